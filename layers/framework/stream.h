@@ -1,0 +1,67 @@
+// Values, texts and objects in a binary stream, little-endian.
+//
+// What is read is never believed: a length or a count is held against what the stream still has
+// before memory is taken for it.
+#pragma once
+
+#include <span>
+#include <string>
+#include <type_traits>
+
+#include "interfaces/ref.h"
+#include "platform/guard.h"
+
+namespace vorn {
+
+// Blocks. A short read is a failure.
+HRESULT QxStreamWrite(IStream* stream, const void* data, uint32_t size) noexcept;
+HRESULT QxStreamRead(IStream* stream, void* data, uint32_t size) noexcept;
+// Bytes between the position and the end; the most there can be when the stream doesn't say.
+uint64_t bytesLeft(IStream* stream) noexcept;
+
+// An object with its class id, so that it can be made again; null is written and read as null.
+// The form starts with the 16-byte class id and 4 unused bytes, then the object's own stream.
+HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexcept;
+HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer = nullptr) noexcept;
+
+// Growable, in memory.
+HRESULT CreateMemoryStream(IStream** stream) noexcept;
+
+// Streams are written for a document version; a new one for the newest.
+int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
+HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
+// What a class writes for a document version, from its table; -1: the class can't be written for it.
+int16_t QxStreamGetSaveVersion(int32_t documentVersion, std::span<const int16_t> versions) noexcept;
+
+// One pair of calls for every type that a persisted member may have.
+template <class T>
+  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
+HRESULT write(IStream* stream, const T& value) noexcept {
+  return QxStreamWrite(stream, &value, sizeof value);
+}
+template <class T>
+  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
+HRESULT read(IStream* stream, T& value) noexcept {
+  if constexpr (std::is_same_v<T, bool>) {  // any other byte would be no bool
+    uint8_t byte = 0;
+    RETURN_IF_FAILED(QxStreamRead(stream, &byte, 1));
+    value = byte != 0;
+    return S_OK;
+  } else {
+    return QxStreamRead(stream, &value, sizeof value);
+  }
+}
+HRESULT write(IStream* stream, std::u16string_view text) noexcept;
+HRESULT read(IStream* stream, std::u16string& text) noexcept;
+HRESULT write(IStream* stream, const VARIANT& value) noexcept;
+HRESULT read(IStream* stream, Variant& value) noexcept;
+template <class I>
+HRESULT write(IStream* stream, const Ref<I>& object) noexcept {
+  return SaveObject(object.get(), stream, false);
+}
+template <class I>
+HRESULT read(IStream* stream, Ref<I>& object) noexcept {
+  return LoadObject(reinterpret_cast<void**>(object.out()), I::iid, stream);
+}
+
+}  // namespace vorn

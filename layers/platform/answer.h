@@ -1,0 +1,53 @@
+// How operations hand values out and keep what they are given.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "interfaces/ref.h"
+#include "platform/guard.h"
+
+namespace vorn {
+
+// Answers an out parameter; a missing one is the caller's mistake.
+template <class T, class U>
+  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
+[[nodiscard]] HRESULT answer(T* out, const U& value) noexcept {
+  if (!out) return E_POINTER;
+  if constexpr (std::is_same_v<U, bool> && std::is_same_v<T, VARIANT_BOOL>)
+    *out = flag(value);
+  else
+    *out = static_cast<T>(value);
+  return S_OK;
+}
+[[nodiscard]] inline HRESULT answer(BSTR* out, std::u16string_view text) noexcept {
+  if (!out) return E_POINTER;
+  *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
+  return *out ? S_OK : E_OUTOFMEMORY;
+}
+[[nodiscard]] inline HRESULT answer(VARIANT* out, const VARIANT& value) noexcept {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  return VariantCopy(out, &value);
+}
+// An interface goes out with a reference of the caller's own; null is an answer too.
+template <class I, class J>
+  requires std::is_convertible_v<J*, I*>
+[[nodiscard]] HRESULT answer(I** out, J* object) noexcept {
+  if (!out) return E_POINTER;
+  *out = object;
+  if (object) object->AddRef();
+  return S_OK;
+}
+template <class I, class J>
+[[nodiscard]] HRESULT answer(I** out, const Ref<J>& object) noexcept {
+  return answer(out, object.get());
+}
+
+// Keeps a copy of a text that was handed in.
+[[nodiscard]] inline HRESULT keep(std::u16string& target, BSTR text) noexcept {
+  return guard([&] { target = view(text); });
+}
+
+}  // namespace vorn

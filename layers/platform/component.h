@@ -1,0 +1,202 @@
+// The base of every component class.
+//
+//   class Field final : public Implements<Field,          // the order in which interfaces answer
+//       IFieldNative, Also<IField, IFieldEdit>, IFieldEdit, IModelInfo> {
+//    public:
+//     static constexpr ClassInfo about{.clsid = CLSID_Field, .name = u"Field"};
+//     ...
+//
+// A class lists its interfaces and writes their operations; counting, aggregation, asking for
+// interfaces, identity and the module's lock count come from here.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <exception>
+#include <new>
+
+#include "interfaces/ref.h"
+#include "interfaces/unknown.h"
+#include "platform/class_table.h"
+
+namespace vorn {
+
+// The object's own unknown, which does not delegate: an outer object holds it.
+struct IVORNInternalUnknown : IUnknown {
+  virtual const char16_t* GetClassName() const noexcept = 0;
+  virtual void Destroy(uint32_t flags) noexcept = 0;  // bit 0: free the memory too
+  virtual HRESULT GetClassID(Guid* clsid) noexcept = 0;
+  virtual void FinalRelease() noexcept = 0;
+};
+
+class Unknown : public IVORNInternalUnknown {
+ public:
+  Unknown(const Unknown&) = delete;
+  Unknown& operator=(const Unknown&) = delete;
+
+  // The class's own interfaces; an override asks this one last.
+  virtual HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept;
+  virtual const ClassInfo& classInfo() const noexcept = 0;
+  // Lets go of what is held, once, before the object is destroyed.
+  void FinalRelease() noexcept override {}
+
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final { return InternalQueryInterface(iid, out); }
+  uint32_t AddRef() noexcept final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  uint32_t Release() noexcept final {
+    const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+    if (left == 0) {
+      FinalRelease();
+      Destroy(1);
+    }
+    return left;
+  }
+  const char16_t* GetClassName() const noexcept override { return classInfo().name; }
+  HRESULT GetClassID(Guid* clsid) noexcept override;
+  void Destroy(uint32_t flags) noexcept final {
+    if (flags & 1)
+      delete this;
+    else
+      this->~Unknown();
+  }
+
+  // The unknown that counts for everybody outside: the outer object's when there is one.
+  IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
+  // Before the object is handed to anybody; not counted, since the outer object outlives it.
+  void aggregateInto(IUnknown* outer) noexcept { outer_ = outer; }
+  uint32_t referenceCount() const noexcept { return count_.load(std::memory_order_acquire); }
+
+  // Reports a failure through the class's own error source and help file and returns it.
+  HRESULT RaiseComError(HRESULT result, uint32_t messageId, const char16_t* text, const Guid& iid) noexcept;
+
+ protected:
+  VORN_OF_THIS_LIBRARY Unknown() noexcept { ModuleLockCount.fetch_add(1, std::memory_order_relaxed); }
+  VORN_OF_THIS_LIBRARY virtual ~Unknown() { ModuleLockCount.fetch_sub(1, std::memory_order_release); }
+
+ private:
+  IUnknown* outer_ = nullptr;
+  std::atomic<uint32_t> count_{1};
+};
+
+// One interface of a class: its IUnknown operations go to whoever counts for the object.
+template <class Self, class I>
+class Face : public I {
+ public:
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final { return unknown().controlling()->QueryInterface(iid, out); }
+  uint32_t AddRef() noexcept final { return unknown().controlling()->AddRef(); }
+  uint32_t Release() noexcept final { return unknown().controlling()->Release(); }
+
+ private:
+  Unknown& unknown() noexcept { return static_cast<Self&>(*this); }
+};
+
+// --- Entries of an interface list besides plain interfaces --------------------------------------
+
+// A is answered with the pointer of B, which continues A's operations.
+template <class A, class B>
+struct Also {};
+// I is answered only while the class's `bool offers(const I*)` says so.
+template <class I>
+struct When {};
+// I is refused, though a base class would answer it.
+template <class I>
+struct Refuse {};
+// The class goes on with what another class implements; stands last in the list.
+template <class Base>
+struct Extends {};
+
+namespace component {
+
+template <class Self, class Entry>
+struct Part : Face<Self, Entry> {
+  template <class S>
+  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
+    if (iid != Entry::iid) return false;
+    *out = static_cast<Entry*>(static_cast<Face<Self, Entry>*>(&self));
+    return true;
+  }
+};
+template <class Self, class A, class B>
+struct Part<Self, Also<A, B>> {
+  template <class S>
+  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
+    if (iid != A::iid) return false;
+    *out = static_cast<A*>(static_cast<B*>(static_cast<Face<Self, B>*>(&self)));
+    return true;
+  }
+};
+template <class Self, class I>
+struct Part<Self, When<I>> : Face<Self, I> {
+  template <class S>
+  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
+    if (iid != I::iid || !self.offers(static_cast<const I*>(nullptr))) return false;
+    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
+    return true;
+  }
+};
+template <class Self, class I>
+struct Part<Self, Refuse<I>> {
+  template <class S>
+  static bool answerQuery(S&, const Guid& iid, void** out) noexcept {
+    if (iid != I::iid) return false;
+    *out = nullptr;
+    return true;
+  }
+};
+template <class Self, class Base>
+struct Part<Self, Extends<Base>> {
+  template <class S>
+  static bool answerQuery(S&, const Guid&, void**) noexcept {
+    return false;
+  }
+};
+
+template <class... Entries>
+struct BaseOf {
+  using type = Unknown;
+};
+template <class First, class... Rest>
+struct BaseOf<First, Rest...> : BaseOf<Rest...> {};
+template <class Base>
+struct BaseOf<Extends<Base>> {
+  using type = Base;
+};
+
+}  // namespace component
+
+// Found by the class table, which sees only the declaration.
+template <class T>
+[[gnu::used]] const ClassMaker* classMaker() noexcept {
+  static constexpr ClassMaker maker{T::about, []() -> Unknown* { return new T; }};
+  return &maker;
+}
+
+template <class Self, class... Entries>
+class Implements : public component::BaseOf<Entries...>::type, public component::Part<Self, Entries>... {
+  using Base = typename component::BaseOf<Entries...>::type;
+
+ public:
+  using Base::Base;
+
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    if (!out) return E_POINTER;
+    Self& self = static_cast<Self&>(*this);
+    if ((component::Part<Self, Entries>::answerQuery(self, iid, out) || ...)) {
+      if (!*out) return E_NOINTERFACE;
+      this->controlling()->AddRef();
+      return S_OK;
+    }
+    return Base::InternalQueryInterface(iid, out);
+  }
+  const ClassInfo& classInfo() const noexcept override {
+    if constexpr (Self::about.clsid != Guid{}) return classMaker<Self>()->info;
+    return Self::about;
+  }
+};
+
+// Makes an object for somebody who knows its class, and hands out the interface I.
+template <class T, class I, class... Arguments>
+[[nodiscard]] Ref<I> make(Arguments&&... arguments) {
+  return Ref<I>::adopt(new T(std::forward<Arguments>(arguments)...));
+}
+
+}  // namespace vorn

@@ -1,0 +1,62 @@
+// The calling thread's error information.
+#include "platform/component.h"
+#include "platform/answer.h"
+#include "platform/guard.h"
+
+namespace vorn {
+namespace {
+
+class ErrorInfo final : public Implements<ErrorInfo, IErrorInfo, ICreateErrorInfo> {
+ public:
+  static constexpr ClassInfo about{.name = u"ErrorInfo"};
+
+  HRESULT GetGUID(Guid* id) noexcept override { return answer(id, id_); }
+  HRESULT GetSource(BSTR* source) noexcept override { return answer(source, source_); }
+  HRESULT GetDescription(BSTR* description) noexcept override { return answer(description, description_); }
+  HRESULT GetHelpFile(BSTR* file) noexcept override { return answer(file, helpFile_); }
+  HRESULT GetHelpContext(uint32_t* context) noexcept override { return answer(context, helpContext_); }
+
+  HRESULT SetGUID(const Guid& id) noexcept override {
+    id_ = id;
+    return S_OK;
+  }
+  HRESULT SetSource(const char16_t* source) noexcept override { return keep(source_, source); }
+  HRESULT SetDescription(const char16_t* description) noexcept override { return keep(description_, description); }
+  HRESULT SetHelpFile(const char16_t* file) noexcept override { return keep(helpFile_, file); }
+  HRESULT SetHelpContext(uint32_t context) noexcept override {
+    helpContext_ = context;
+    return S_OK;
+  }
+
+ private:
+  // Plain texts here, not BSTRs: constants and buffers come in.
+  static HRESULT keep(std::u16string& target, const char16_t* text) noexcept {
+    return guard([&] { target = text ? text : u""; });
+  }
+
+  Guid id_;
+  std::u16string source_, description_, helpFile_;
+  uint32_t helpContext_ = 0;
+};
+
+thread_local Ref<IErrorInfo> current;
+
+}  // namespace
+
+HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept {
+  if (!out) return E_POINTER;
+  return guard([&] { *out = make<ErrorInfo, ICreateErrorInfo>().detach(); });
+}
+
+HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) noexcept {
+  current = info;
+  return S_OK;
+}
+
+HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) noexcept {
+  if (!out) return E_POINTER;
+  *out = current.detach();
+  return *out ? S_OK : S_FALSE;
+}
+
+}  // namespace vorn

@@ -1,0 +1,118 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <mutex>
+
+#include "platform/class_factory.h"
+#include "platform/class_table.h"
+
+namespace vorn {
+namespace {
+
+// Few enough maps that a walk beats a shared table: creation goes through here all the time.
+// Slots only grow; a map that is gone leaves null.
+struct LoadedMaps {
+  std::mutex changing;
+  std::array<std::atomic<const ObjectMap*>, 64> slots{};
+  std::atomic<int> count{0};
+
+  void add(const ObjectMap* map) {
+    std::lock_guard lock(changing);
+    int at = count;
+    while (at > 0 && !slots[at - 1]) --at;
+    if (at == static_cast<int>(slots.size())) std::terminate();
+    slots[at] = map;
+    count = at + 1;
+  }
+  void remove(const ObjectMap* map) {
+    std::lock_guard lock(changing);
+    for (auto& slot : slots)
+      if (slot == map) slot = nullptr;
+  }
+  template <class Visit>
+  void newestFirst(Visit&& visit) const {
+    for (int i = count.load(std::memory_order_acquire); i-- > 0;)
+      if (const ObjectMap* map = slots[i].load(std::memory_order_acquire))
+        if (!visit(*map)) return;
+  }
+};
+LoadedMaps& loadedMaps() {
+  static LoadedMaps* maps = new LoadedMaps;  // outlives every library's map
+  return *maps;
+}
+
+}  // namespace
+
+ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockCount)
+    : rows_(rows), lockCount_(lockCount) {
+  factories_.reserve(rows.size());
+  for (const ClassRow& row : rows) factories_.push_back(row.built() ? makeFactory(row, lockCount) : nullptr);
+  // A handful of rows is scanned faster than hashed. At most half full, probes stay short.
+  if (rows.size() > 5) {
+    slots_.assign(std::max<size_t>(16, std::bit_ceil(2 * rows.size())), -1);
+    for (size_t row = 0; row < rows.size(); ++row) {
+      size_t slot = rows[row].clsid.Data1 & (slots_.size() - 1);
+      while (slots_[slot] >= 0) slot = (slot + 1) & (slots_.size() - 1);
+      slots_[slot] = static_cast<int16_t>(row);
+    }
+  }
+  loadedMaps().add(this);
+}
+
+ObjectMap::~ObjectMap() { loadedMaps().remove(this); }
+
+IClassFactory* ObjectMap::find(const Guid& clsid) const noexcept {
+  if (slots_.empty()) {
+    const auto row = std::ranges::find_if(rows_, [&](const ClassRow& each) { return each.clsid == clsid; });
+    return row == rows_.end() ? nullptr : factories_[row - rows_.begin()].get();
+  }
+  for (size_t slot = clsid.Data1 & (slots_.size() - 1); slots_[slot] >= 0; slot = (slot + 1) & (slots_.size() - 1))
+    if (rows_[slots_[slot]].clsid == clsid) return factories_[slots_[slot]].get();
+  return nullptr;
+}
+
+HRESULT ObjectMap::getClassObject(const Guid& clsid, const Guid& iid, void** out) const noexcept {
+  IClassFactory* factory = find(clsid);
+  return factory ? factory->QueryInterface(iid, out) : CLASS_E_CLASSNOTAVAILABLE;
+}
+
+void ObjectMap::releaseIdleSingletons() const noexcept {
+  for (size_t row = 0; row < rows_.size(); ++row)
+    if (rows_[row].isSingleton())
+      if (auto singleton = query<ISingleton>(factories_[row])) static_cast<void>(singleton->ReleaseIfUnused());
+}
+
+bool ObjectMap::canUnload() const noexcept {
+  releaseIdleSingletons();
+  return lockCount_.load() <= 0;
+}
+
+void releaseIdleSingletonsOfAll() noexcept {
+  loadedMaps().newestFirst([](const ObjectMap& map) {
+    map.releaseIdleSingletons();
+    return true;
+  });
+}
+
+void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
+  loadedMaps().newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
+}
+
+int32_t countLiveObjects() noexcept {
+  int32_t count = 0;
+  loadedMaps().newestFirst([&](const ObjectMap& map) {
+    count += map.lockCount();
+    return true;
+  });
+  return count;
+}
+
+HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Guid& iid, void** out) noexcept {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  IClassFactory* factory = nullptr;
+  loadedMaps().newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
+  return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
+}
+
+}  // namespace vorn

@@ -1,0 +1,11 @@
+// Writes the class table into the registry and removes it again.
+#pragma once
+
+#include "interfaces/results.h"
+
+namespace vorn {
+
+HRESULT registerObjectMap() noexcept;
+HRESULT unregisterObjectMap() noexcept;
+
+}  // namespace vorn

@@ -1,0 +1,27 @@
+// Runs the suite. After every test as many objects live as before it, or the test fails: that finds
+// leaks on every path, the failing ones too.
+#include <gtest/gtest.h>
+
+#include "interfaces/exports.h"
+#include "platform/class_table.h"
+
+namespace {
+
+class NothingLeaks : public testing::EmptyTestEventListener {
+  static int32_t liveObjects() {
+    static_cast<void>(vorn::SetErrorInfo(0, nullptr));
+    static_cast<void>(vorn::DllCanUnloadNow());  // lets idle singletons go
+    return vorn::countLiveObjects() + vorn::ModuleLockCount;
+  }
+  void OnTestStart(const testing::TestInfo&) override { before_ = liveObjects(); }
+  void OnTestEnd(const testing::TestInfo&) override { EXPECT_EQ(liveObjects(), before_) << "objects left behind"; }
+  int32_t before_ = 0;
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  testing::InitGoogleTest(&count, arguments);
+  testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
+  return RUN_ALL_TESTS();
+}
