@@ -1,0 +1,23 @@
+// The one call with which an operation reports that it failed.
+#pragma once
+
+#include <string_view>
+
+#include "interfaces/errors.h"
+#include "interfaces/ref.h"
+
+namespace vorn {
+
+namespace FdaCoreUtil {
+// Adds the failure to the chain that is the calling thread's error information and returns it.
+// A text stands behind the code's own message, in square brackets.
+HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {}) noexcept;
+}  // namespace FdaCoreUtil
+
+//   if (name.empty()) return fail<IFieldEdit>(error::InvalidFieldName, name);
+template <class I>
+HRESULT fail(HRESULT result, std::u16string_view text = {}) noexcept {
+  return FdaCoreUtil::ChainError(result, I::iid, text);
+}
+
+}  // namespace vorn
