@@ -11,7 +11,8 @@ struct IFDOErrorManager : IUnknown {
   virtual HRESULT GetErrorDescription(HRESULT code, BSTR* message) noexcept = 0;
   // Both return the code that they are given.
   virtual HRESULT ChainError(HRESULT code, const Guid& iid, BSTR text) noexcept = 0;
-  virtual HRESULT ChainErrorEx(HRESULT code, const Guid* clsid, BSTR source, const Guid& iid, BSTR description) noexcept = 0;
+  virtual HRESULT ChainErrorEx(HRESULT code, const Guid* clsid, BSTR source, const Guid& iid,
+                               BSTR description) noexcept = 0;
   virtual HRESULT ClearError() noexcept = 0;
 };
 

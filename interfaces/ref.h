@@ -23,8 +23,8 @@ class Ref {
   Ref(const Ref& other) noexcept : Ref(other.pointer_) {}
   Ref(Ref&& other) noexcept : pointer_(std::exchange(other.pointer_, nullptr)) {}
   template <class J>
-    requires std::is_convertible_v<J*, I*>
-  Ref(const Ref<J>& other) noexcept : Ref(static_cast<I*>(other.get())) {}
+  requires std::is_convertible_v<J*, I*> Ref(const Ref<J>& other)
+  noexcept : Ref(static_cast<I*>(other.get())) {}
   ~Ref() {
     if (pointer_) pointer_->Release();
   }
@@ -151,10 +151,8 @@ class Variant : public VARIANT {
   Variant(const char16_t* text) noexcept : Variant(std::u16string_view(text)) {}
   Variant(const std::u16string& text) noexcept : Variant(std::u16string_view(text)) {}
   template <class I>
-    requires std::is_base_of_v<IUnknown, I>
-  Variant(const Ref<I>& object) noexcept : Variant(VT_UNKNOWN) {
-    punkVal = Ref<IUnknown>(object).detach();
-  }
+  requires std::is_base_of_v<IUnknown, I> Variant(const Ref<I>& object)
+  noexcept : Variant(VT_UNKNOWN) { punkVal = Ref<IUnknown>(object).detach(); }
   explicit Variant(const VARIANT& other) noexcept : Variant() { static_cast<void>(VariantCopy(this, &other)); }
   Variant(const Variant& other) noexcept : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other) { VariantInit(&other); }

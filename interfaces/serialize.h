@@ -83,9 +83,11 @@ struct IJSONObject : IUnknown {
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT GetName(int32_t index, BSTR* name) noexcept = 0;
   virtual HRESULT TryGetAsArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT TryGetAsObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) noexcept = 0;  // JSON null: found, null
+  virtual HRESULT TryGetAsObject(BSTR name, IJSONObject** value,
+                                 VARIANT_BOOL* found) noexcept = 0;  // JSON null: found, null
   virtual HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT TryGetSerializable(BSTR name, IPropertySet* options, BSTR typeName, IUnknown** value, VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT TryGetSerializable(BSTR name, IPropertySet* options, BSTR typeName, IUnknown** value,
+                                     VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsLong(BSTR name, int32_t* value, VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsLong64(BSTR name, int64_t* value, VARIANT_BOOL* found) noexcept = 0;
@@ -113,9 +115,12 @@ struct IJSONArray : IUnknown {
   virtual HRESULT GetAsObject(int32_t index, IJSONObject** value) noexcept = 0;
   virtual HRESULT GetAsArray(int32_t index, IJSONArray** value) noexcept = 0;
   virtual HRESULT GetAsString(int32_t index, BSTR* value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT GetSerializable(IPropertySet* options, int32_t index, IUnknown** value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT GetSerializableOfType(IPropertySet* options, int32_t index, BSTR typeName, IUnknown** value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT GetSerializableArray(IPropertySet* options, int32_t index, BSTR typeName, IUnknown** value, VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT GetSerializable(IPropertySet* options, int32_t index, IUnknown** value,
+                                  VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT GetSerializableOfType(IPropertySet* options, int32_t index, BSTR typeName, IUnknown** value,
+                                        VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT GetSerializableArray(IPropertySet* options, int32_t index, BSTR typeName, IUnknown** value,
+                                       VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT AddNewObject(IJSONObject** value) noexcept = 0;
   virtual HRESULT AddNewArray(IJSONArray** value) noexcept = 0;
   virtual HRESULT AddString(BSTR value) noexcept = 0;

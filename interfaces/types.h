@@ -90,7 +90,7 @@ struct VARIANT {
 static_assert(sizeof(VARIANT) == 24);
 
 // Texts.
-BSTR SysAllocString(const char16_t* text) noexcept;  // null for null
+BSTR SysAllocString(const char16_t* text) noexcept;                      // null for null
 BSTR SysAllocStringLen(const char16_t* text, uint32_t length) noexcept;  // null text: not filled
 void SysFreeString(BSTR text) noexcept;
 uint32_t SysStringLen(const char16_t* text) noexcept;  // in code units

@@ -28,8 +28,7 @@ struct IClassFactory : IUnknown {
 inline constexpr uint32_t kAnyContext = 23;
 
 // Creates an object of any loaded library by class id.
-HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid,
-                         void** out) noexcept;
+HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
 

@@ -35,13 +35,13 @@ int16_t QxStreamGetSaveVersion(int32_t documentVersion, std::span<const int16_t>
 
 // One pair of calls for every type that a persisted member may have.
 template <class T>
-  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
-HRESULT write(IStream* stream, const T& value) noexcept {
-  return QxStreamWrite(stream, &value, sizeof value);
-}
+requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
+    write(IStream* stream, const T& value)
+noexcept { return QxStreamWrite(stream, &value, sizeof value); }
 template <class T>
-  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
-HRESULT read(IStream* stream, T& value) noexcept {
+requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
+    read(IStream* stream, T& value)
+noexcept {
   if constexpr (std::is_same_v<T, bool>) {  // any other byte would be no bool
     uint8_t byte = 0;
     RETURN_IF_FAILED(QxStreamRead(stream, &byte, 1));

@@ -11,8 +11,9 @@ struct Namespace {
   int32_t documentVersion;  // the first one that uses it
   std::u16string_view uri;
 };
-constexpr Namespace kNamespaces[] = {{0, c_xml_ns_vorn_90}, {2, c_xml_ns_vorn_92},  {3, c_xml_ns_vorn_93},
-                                     {4, c_xml_ns_vorn_10}, {5, c_xml_ns_vorn_101}, {kNewestDocumentVersion, c_xml_ns_vorn}};
+constexpr Namespace kNamespaces[] = {{0, c_xml_ns_vorn_90},  {2, c_xml_ns_vorn_92},
+                                     {3, c_xml_ns_vorn_93},  {4, c_xml_ns_vorn_10},
+                                     {5, c_xml_ns_vorn_101}, {kNewestDocumentVersion, c_xml_ns_vorn}};
 
 // Versions were counted one by one at first and then named after releases.
 size_t tableIndex(int32_t documentVersion) {
@@ -25,7 +26,8 @@ size_t tableIndex(int32_t documentVersion) {
 }  // namespace
 
 std::u16string_view XmlNamespaceUtil::MapVersionToNamespace(int32_t documentVersion) noexcept {
-  const auto next = std::ranges::upper_bound(kNamespaces, std::max(documentVersion, 0), {}, &Namespace::documentVersion);
+  const auto next =
+      std::ranges::upper_bound(kNamespaces, std::max(documentVersion, 0), {}, &Namespace::documentVersion);
   return std::prev(next)->uri;
 }
 

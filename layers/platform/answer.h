@@ -12,8 +12,8 @@ namespace vorn {
 
 // Answers an out parameter; a missing one is the caller's mistake.
 template <class T, class U>
-  requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>)
-[[nodiscard]] HRESULT answer(T* out, const U& value) noexcept {
+requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) [[nodiscard]] HRESULT
+    answer(T* out, const U& value) noexcept {
   if (!out) return E_POINTER;
   if constexpr (std::is_same_v<U, bool> && std::is_same_v<T, VARIANT_BOOL>)
     *out = flag(value);
@@ -33,7 +33,7 @@ template <class T, class U>
 }
 // An interface goes out with a reference of the caller's own; null is an answer too.
 template <class I, class J>
-  requires std::is_convertible_v<J*, I*>
+requires std::is_convertible_v<J*, I*>
 [[nodiscard]] HRESULT answer(I** out, J* object) noexcept {
   if (!out) return E_POINTER;
   *out = object;

@@ -14,7 +14,9 @@ namespace {
 class PlainFactory : public IClassFactory {
  public:
   PlainFactory(const ClassRow& row, std::atomic<int32_t>& lockCount)
-      : make_(row.maker()->make), refusal_(row.kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION), lockCount_(lockCount) {}
+      : make_(row.maker()->make),
+        refusal_(row.kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION),
+        lockCount_(lockCount) {}
   virtual ~PlainFactory() = default;
 
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {

@@ -23,11 +23,11 @@ VORN_OF_THIS_LIBRARY extern std::atomic<int32_t> ModuleLockCount;
 
 // What a class says of itself.
 struct ClassInfo {
-  Guid clsid{};                           // none: not created by class id
+  Guid clsid{};  // none: not created by class id
   const char16_t* name = u"Unknown";
   const char16_t* errorSource = nullptr;  // none: offers no ISupportErrorInfo
   const char16_t* helpFile = nullptr;
-  const char16_t* xmlType = nullptr;      // the type name under which XML and JSON documents hold it
+  const char16_t* xmlType = nullptr;  // the type name under which XML and JSON documents hold it
 };
 
 // What a row knows of its class once the class is built. component.h defines it for every class

@@ -13,7 +13,9 @@ template <class I>
 class TearOff : public I {
  public:
   explicit TearOff(Unknown& owner) : owner_(owner) { owner_.AddRef(); }
-  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override { return owner_.InternalQueryInterface(iid, out); }
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
+    return owner_.InternalQueryInterface(iid, out);
+  }
   uint32_t AddRef() noexcept override { return ++count_; }
   uint32_t Release() noexcept override {
     const uint32_t left = --count_;

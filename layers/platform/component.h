@@ -81,7 +81,9 @@ class Unknown : public IVORNInternalUnknown {
 template <class Self, class I>
 class Face : public I {
  public:
-  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final { return unknown().controlling()->QueryInterface(iid, out); }
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final {
+    return unknown().controlling()->QueryInterface(iid, out);
+  }
   uint32_t AddRef() noexcept final { return unknown().controlling()->AddRef(); }
   uint32_t Release() noexcept final { return unknown().controlling()->Release(); }
 

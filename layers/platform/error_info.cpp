@@ -1,6 +1,6 @@
 // The calling thread's error information.
-#include "platform/component.h"
 #include "platform/answer.h"
+#include "platform/component.h"
 #include "platform/guard.h"
 
 namespace vorn {

@@ -9,8 +9,8 @@
 #include "interfaces/results.h"
 
 // Leaves the function with the result when it is a failure.
-#define RETURN_IF_FAILED(expression)                                \
-  do {                                                              \
+#define RETURN_IF_FAILED(expression)                                               \
+  do {                                                                             \
     if (const ::vorn::HRESULT result_ = (expression); result_ < 0) return result_; \
   } while (false)
 

@@ -104,7 +104,8 @@ HRESULT SafeArrayCopy(const SAFEARRAY* array, SAFEARRAY** copy) noexcept {
   SAFEARRAY* result = SafeArrayCreateVector(array->type, 0, array->count);
   if (!result) return E_OUTOFMEMORY;
   for (uint32_t i = 0; i < array->count; ++i)
-    if (const HRESULT copied = copyElement(array->type, at(result, i), at(array, i), array->elementSize); failed(copied)) {
+    if (const HRESULT copied = copyElement(array->type, at(result, i), at(array, i), array->elementSize);
+        failed(copied)) {
       static_cast<void>(SafeArrayDestroy(result));
       return copied;
     }
@@ -158,7 +159,9 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* index, const void* 
   // Texts and objects come as the pointer itself, everything else by address.
   const bool byPointer = array->type == VT_BSTR || array->type == VT_UNKNOWN || array->type == VT_DISPATCH;
   alignas(VARIANT) char copy[sizeof(VARIANT)];
-  if (const HRESULT copied = copyElement(array->type, copy, byPointer ? &element : element, array->elementSize); failed(copied)) return copied;
+  if (const HRESULT copied = copyElement(array->type, copy, byPointer ? &element : element, array->elementSize);
+      failed(copied))
+    return copied;
   clearElement(array->type, at(array, *index));
   std::memcpy(at(array, *index), copy, array->elementSize);
   return S_OK;

@@ -22,7 +22,8 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source) noexcept {
   if (target == source) return S_OK;
   VARIANT copy = *source;  // all that isn't owned is copied so
   if (source->vt == VT_BSTR) {
-    if (source->bstrVal && !(copy.bstrVal = SysAllocStringLen(source->bstrVal, SysStringLen(source->bstrVal)))) return E_OUTOFMEMORY;
+    if (source->bstrVal && !(copy.bstrVal = SysAllocStringLen(source->bstrVal, SysStringLen(source->bstrVal))))
+      return E_OUTOFMEMORY;
   } else if (source->vt == VT_UNKNOWN || source->vt == VT_DISPATCH) {
     if (copy.punkVal) copy.punkVal->AddRef();
   } else if ((source->vt & VT_ARRAY) && !(source->vt & VT_BYREF)) {

@@ -118,7 +118,10 @@ TEST_F(ComponentTest, AnInnerObjectCountsOnItsOuterOne) {
   EXPECT_TRUE(query<IClone>(reader));  // the outer object's interface
   EXPECT_EQ((own->AddRef(), own->Release()), 1u);
 
-  for (const auto& [clsid, refusal] : {std::pair{Counter::about.clsid, CLASS_E_NOAGGREGATION}, {kRow, E_INVALIDARG}, {kPerThread, CLASS_E_NOAGGREGATION}, {kPerProcess, CLASS_E_NOAGGREGATION}})
+  for (const auto& [clsid, refusal] : {std::pair{Counter::about.clsid, CLASS_E_NOAGGREGATION},
+                                       {kRow, E_INVALIDARG},
+                                       {kPerThread, CLASS_E_NOAGGREGATION},
+                                       {kPerProcess, CLASS_E_NOAGGREGATION}})
     EXPECT_EQ(QxCreateInstance(clsid, outer.get(), kAnyContext, IReader::iid, &inner), refusal);
 }
 
@@ -177,7 +180,9 @@ TEST(ObjectMapTest, FindsTheFirstRowOfAnIdWithAndWithoutAnIndex) {
   }
   const ObjectMap map(kRows);
   Ref<IUnknown> object;
-  ASSERT_EQ(map.find(Counter::about.clsid)->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())), S_OK);
+  ASSERT_EQ(
+      map.find(Counter::about.clsid)->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())),
+      S_OK);
   EXPECT_FALSE(query<IClone>(object)) << "the earlier of two rows answers";
 }
 

@@ -1,0 +1,88 @@
+// A workspace: the database with its tables.
+#pragma once
+
+#include "interfaces/collections.h"
+#include "interfaces/tables.h"
+#include "interfaces/unknown.h"
+
+namespace vorn {
+
+struct IEnumDatasetName;
+
+enum vornWorkspaceType : int32_t {
+  vornFileSystemWorkspace = 0,
+  vornLocalDatabaseWorkspace = 1,
+  vornRemoteDatabaseWorkspace = 2
+};
+
+struct IWorkspaceFactory;
+
+struct IWorkspace : IUnknown {
+  static constexpr Guid iid{"D4803EE1-79F4-11D0-97FC-0080C7F79481"};
+  virtual HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept = 0;
+  virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept = 0;
+  virtual HRESULT get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept = 0;
+  virtual HRESULT get_DatasetNames(vornDatasetType type, IEnumDatasetName** names) noexcept = 0;
+  virtual HRESULT get_PathName(BSTR* path) noexcept = 0;
+  virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
+  virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
+  virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
+};
+
+struct IWorkspaceFactory : IUnknown {
+  static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
+  virtual HRESULT get_WorkspaceType(vornWorkspaceType* type) noexcept = 0;
+  virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
+  // Makes the file and answers its name object; `parent` is a folder or null.
+  virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
+                         IName** workspaceName) noexcept = 0;
+  virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) noexcept = 0;
+  virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) noexcept = 0;
+  virtual HRESULT GetClassID(IUID** clsid) noexcept = 0;
+  virtual HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept = 0;
+};
+
+struct IWorkspaceOpen : IUnknown {
+  static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
+  virtual HRESULT OpenTable(BSTR name, ITable** table) noexcept = 0;
+  virtual HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR keyword,
+                              ITable** table) noexcept = 0;
+  virtual HRESULT OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept = 0;
+  virtual HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,
+                                     BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept = 0;
+  virtual HRESULT OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept = 0;
+  virtual HRESULT CreateFeatureDataset(BSTR name, ISpatialReference* reference, IFeatureDataset** dataset) noexcept = 0;
+  virtual HRESULT CreateQueryDefinition(IQueryDefinition** definition) noexcept = 0;
+  virtual HRESULT OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept = 0;
+  virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
+};
+
+struct ISQLSyntax : IUnknown {
+  static constexpr Guid iid{"18E2854E-EDC8-11D2-AAEF-00C04FA37849"};
+  virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept = 0;
+  virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* name) noexcept = 0;
+  virtual HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept = 0;
+  virtual HRESULT ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) noexcept = 0;
+  virtual HRESULT GetFunctionName(int32_t code, BSTR* name) noexcept = 0;
+  virtual HRESULT GetSpecialCharacter(int32_t code, BSTR* character) noexcept = 0;
+  virtual HRESULT GetKeywords(IEnumBSTR** keywords) noexcept = 0;
+  virtual HRESULT GetInvalidCharacters(BSTR* characters) noexcept = 0;
+  virtual HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept = 0;
+  virtual HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept = 0;
+};
+
+struct ITransactions : IUnknown {
+  static constexpr Guid iid{"F05D9BC1-D03C-11D1-887F-0000F877762D"};
+  virtual HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept = 0;
+  virtual HRESULT StartTransaction() noexcept = 0;  // S_FALSE: one was open, which the caller leaves alone
+  virtual HRESULT CommitTransaction() noexcept = 0;
+  virtual HRESULT AbortTransaction() noexcept = 0;
+};
+
+struct IWorkspaceSetEdit : IUnknown {
+  static constexpr Guid iid{"C80702E2-D7FD-11D2-8A52-000000000000"};
+  virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;
+  virtual HRESULT EndSetEdit() noexcept = 0;
+};
+
+}  // namespace vorn
