@@ -69,6 +69,47 @@ struct IGeometryDefEdit : IGeometryDef {
   virtual HRESULT put_HasM(VARIANT_BOOL hasM) noexcept = 0;
 };
 
+// A flag that belongs to the column's owner.
+struct IGeometryDefImpl : IUnknown {
+  static constexpr Guid iid{"B7A78CD5-79E2-46BC-9513-014C1AB2745B"};
+  virtual HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept = 0;
+  virtual HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept = 0;
+};
+
+struct ISqlServerSpatialIndex;
+
+// Where the settings of a database's own spatial index come from, when they are first asked for.
+struct ISpatialIndexFiller : IUnknown {
+  static constexpr Guid iid{"A53E933C-287D-4F9F-9A7C-D09D1DFA63D3"};
+  virtual HRESULT Fill(ISqlServerSpatialIndex* settings) noexcept = 0;
+};
+struct ISpatialIndexSource : IUnknown {
+  static constexpr Guid iid{"8D1B6A0C-5F0E-4C58-9E0B-3B7B1D0C2A51"};
+  virtual HRESULT GetObject(IUnknown** filler) noexcept = 0;
+};
+
+// The settings of a grid index that a database builds by itself. Levels count from 1 to 4.
+struct ISqlServerSpatialIndex : IUnknown {
+  static constexpr Guid iid{"D917AAE4-37A6-410D-AC7A-7892DE4717A8"};
+  virtual HRESULT put_HasIndexSettings(VARIANT_BOOL has) noexcept = 0;
+  virtual HRESULT get_HasIndexSettings(VARIANT_BOOL* has) noexcept = 0;
+  virtual HRESULT put_GridDensity(int32_t level, int32_t density) noexcept = 0;
+  virtual HRESULT get_GridDensity(int32_t level, int32_t* density) noexcept = 0;
+  virtual HRESULT put_CellsPerObject(int32_t cells) noexcept = 0;
+  virtual HRESULT get_CellsPerObject(int32_t* cells) noexcept = 0;
+  virtual HRESULT put_HasBoundingBox(VARIANT_BOOL has) noexcept = 0;
+  virtual HRESULT get_HasBoundingBox(VARIANT_BOOL* has) noexcept = 0;
+  virtual HRESULT putref_BoundingBox(IUnknown* box) noexcept = 0;
+  virtual HRESULT get_BoundingBox(IUnknown** box) noexcept = 0;
+  virtual HRESULT putref_SettingsSource(ISpatialIndexSource* source) noexcept = 0;
+};
+
+// The definition of a raster column. Nothing reads its properties here.
+struct IRasterDef : IUnknown {
+  static constexpr Guid iid{"CDBA994F-8F18-4ABE-8A39-502BED07265E"};
+};
+inline constexpr Guid CLSID_RasterDef{"A8386192-3659-4525-984F-5D643A40EE8C"};
+
 // --- Domains -----------------------------------------------------------------------------------
 
 enum vornMergePolicy : int32_t { vornMPTSumValues = 1, vornMPTAreaWeighted = 2, vornMPTDefaultValue = 3 };
@@ -124,7 +165,7 @@ struct IField : IUnknown {
   virtual HRESULT get_Required(VARIANT_BOOL* required) noexcept = 0;
   virtual HRESULT get_Editable(VARIANT_BOOL* editable) noexcept = 0;
   virtual HRESULT CheckValue(const VARIANT* value, VARIANT_BOOL* valid) noexcept = 0;
-  virtual HRESULT get_RasterDef(IUnknown** definition) noexcept = 0;
+  virtual HRESULT get_RasterDef(IRasterDef** definition) noexcept = 0;
 };
 
 struct IFieldEdit : IField {
@@ -142,7 +183,7 @@ struct IFieldEdit : IField {
   virtual HRESULT put_DomainFixed(VARIANT_BOOL fixed) noexcept = 0;
   virtual HRESULT put_Required(VARIANT_BOOL required) noexcept = 0;
   virtual HRESULT put_Editable(VARIANT_BOOL editable) noexcept = 0;  // only ever takes editing away
-  virtual HRESULT putref_RasterDef(IUnknown* definition) noexcept = 0;
+  virtual HRESULT putref_RasterDef(IRasterDef* definition) noexcept = 0;
 };
 
 struct IModelInfo : IUnknown {

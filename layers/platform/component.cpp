@@ -66,6 +66,11 @@ HRESULT Unknown::InternalQueryInterface(const Guid& iid, void** out) noexcept {
     *out = static_cast<IUnknown*>(this);
     return S_OK;
   }
+  if (iid == implementationId) {
+    controlling()->AddRef();
+    *out = this;
+    return S_OK;
+  }
   if (iid == ISupportErrorInfo::iid && classInfo().errorSource) return tearOff<ErrorInfoImpl>(*this, out);
   if (iid == IClassID::iid) return tearOff<ClassIDImpl>(*this, out);
   return E_NOINTERFACE;

@@ -59,6 +59,9 @@ class Unknown : public IVORNInternalUnknown {
       this->~Unknown();
   }
 
+  // Answers the object itself to those who know its class; see implementationOf.
+  static constexpr Guid implementationId{"F0AD3BC4-B3C4-476A-B7B9-AF68D6474253"};
+
   // The unknown that counts for everybody outside: the outer object's when there is one.
   IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
   // Before the object is handed to anybody; not counted, since the outer object outlives it.
@@ -152,6 +155,19 @@ struct Part<Self, Extends<Base>> {
   }
 };
 
+// An entry that brings the interface's operations along; see core/persistence.h.
+template <class Self, class Entry>
+  requires requires { typename Entry::template Body<Self>; }
+struct Part<Self, Entry> : Entry::template Body<Self> {
+  template <class S>
+  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
+    using I = typename Entry::Interface;
+    if (iid != I::iid) return false;
+    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
+    return true;
+  }
+};
+
 template <class... Entries>
 struct BaseOf {
   using type = Unknown;
@@ -194,6 +210,17 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
     return Self::about;
   }
 };
+
+// The object behind an interface when it is of class T, not counted; null for anybody else's. Only
+// objects of one class reach each other's members this way.
+template <class T>
+[[nodiscard]] T* implementationOf(IUnknown* object) noexcept {
+  void* out = nullptr;
+  if (!object || failed(object->QueryInterface(Unknown::implementationId, &out))) return nullptr;
+  auto* found = static_cast<Unknown*>(out);
+  found->controlling()->Release();
+  return found->classInfo().clsid == T::about.clsid ? static_cast<T*>(found) : nullptr;
+}
 
 // Makes an object for somebody who knows its class, and hands out the interface I.
 template <class T, class I, class... Arguments>

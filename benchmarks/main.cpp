@@ -1,0 +1,41 @@
+#include <cstdio>
+#include <map>
+#include <vector>
+
+#include "pairs.h"
+
+namespace {
+
+// The table of times as always, and behind it one line a pair: ours divided by the bare way.
+class RatioReporter : public benchmark::ConsoleReporter {
+  void ReportRuns(const std::vector<Run>& runs) override {
+    ConsoleReporter::ReportRuns(runs);
+    for (const Run& run : runs)
+      if (run.aggregate_name == "median") medians_[run.run_name.function_name] = run.GetAdjustedRealTime();
+  }
+  void Finalize() override {
+    for (const auto& [name, ours] : medians_) {
+      const size_t end = name.rfind("/ours");
+      if (end == std::string::npos) continue;
+      const std::string pair = name.substr(0, end);
+      if (const auto bare = medians_.find(pair + "/bare"); bare != medians_.end()) std::printf("ratio %s %.2f\n", pair.c_str(), ours / bare->second);
+    }
+  }
+  std::map<std::string, double> medians_;
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  // Repetitions of both sides mixed, so that a busy moment meets both. Later arguments win.
+  std::vector<char*> all{arguments[0]};
+  char repetitions[] = "--benchmark_repetitions=7", mixed[] = "--benchmark_enable_random_interleaving=true";
+  char brief[] = "--benchmark_report_aggregates_only=true", shortRuns[] = "--benchmark_min_time=0.1";
+  all.insert(all.end(), {repetitions, mixed, brief, shortRuns});
+  all.insert(all.end(), arguments + 1, arguments + count);
+  int total = static_cast<int>(all.size());
+  benchmark::Initialize(&total, all.data());
+  if (benchmark::ReportUnrecognizedArguments(total, all.data())) return 2;
+  RatioReporter reporter;
+  benchmark::RunSpecifiedBenchmarks(&reporter);
+}
