@@ -56,7 +56,7 @@ struct ClassRow {
   const Guid* category = nullptr;
   Threading threading = Threading::Apartment;
 
-  bool built() const noexcept { return maker != nullptr; }
+  bool built() const noexcept { return maker && maker(); }
   bool isSingleton() const noexcept { return kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess; }
 };
 

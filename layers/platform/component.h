@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <exception>
 #include <new>
+#include <type_traits>
 
 #include "interfaces/ref.h"
 #include "interfaces/unknown.h"
@@ -181,12 +182,28 @@ struct BaseOf<Extends<Base>> {
 
 }  // namespace component
 
-// Found by the class table, which sees only the declaration.
+// Found by the class table, which sees only the declaration. Null for a class that nobody can
+// create by class id.
 template <class T>
 [[gnu::used]] const ClassMaker* classMaker() noexcept {
-  static constexpr ClassMaker maker{T::about, []() -> Unknown* { return new T; }};
-  return &maker;
+  if constexpr (requires { T::about.clsid; } && std::is_default_constructible_v<T>) {
+    static constexpr ClassMaker maker{T::about, []() -> Unknown* { return new T; }};
+    return T::about.clsid != Guid{} ? &maker : nullptr;
+  } else {
+    return nullptr;
+  }
 }
+
+namespace component {
+
+// A class that its own file never creates would not be compiled, and its row would stay empty. To
+// name this is enough to have it compiled.
+template <class T>
+[[gnu::used]] inline constexpr decltype(&classMaker<T>) maker = classMaker<T>;
+template <auto&>
+struct Compiled {};
+
+}  // namespace component
 
 template <class Self, class... Entries>
 class Implements : public component::BaseOf<Entries...>::type, public component::Part<Self, Entries>... {
@@ -205,10 +222,10 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
     }
     return Base::InternalQueryInterface(iid, out);
   }
-  const ClassInfo& classInfo() const noexcept override {
-    if constexpr (Self::about.clsid != Guid{}) return classMaker<Self>()->info;
-    return Self::about;
-  }
+  const ClassInfo& classInfo() const noexcept override { return Self::about; }
+
+ private:
+  using Maker = component::Compiled<component::maker<Self>>;
 };
 
 // The object behind an interface when it is of class T, not counted; null for anybody else's. Only

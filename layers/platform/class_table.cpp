@@ -1,0 +1,13 @@
+// The classes that this layer offers by class id.
+#include "platform/class_table.h"
+
+#include "interfaces/error_records.h"
+
+namespace vorn {
+
+static constexpr ClassRow kRows[] = {
+    {u"ErrorRecords", CLSID_ErrorRecords, classMaker<class ErrorRecords>},
+};
+static const ObjectMap map(kRows);
+
+}  // namespace vorn

@@ -1,0 +1,95 @@
+// Describes failures and chains them into the calling thread's error information.
+#include "framework/event_log.h"
+#include "interfaces/error_manager.h"
+#include "interfaces/error_records.h"
+#include "interfaces/errors.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "resources/texts.h"
+
+namespace vorn {
+namespace {
+
+using Chain = IDuzIzidudodErrorRecordsImpl;
+
+// Somebody else's error information becomes the beginning of the chain. What can't be read is left out.
+void copyRecord(Chain& chain, HRESULT code, const Guid& iid, IErrorInfo& info) noexcept {
+  BString source, description;
+  uint32_t helpContext = 0;
+  static_cast<void>(info.GetDescription(description.out()));
+  static_cast<void>(info.GetSource(source.out()));
+  static_cast<void>(info.GetHelpContext(&helpContext));
+  static_cast<void>(chain.AddRecord(code, iid, source, description, helpContext));
+}
+
+void copyForeign(Chain& chain, IErrorInfo& foreign) noexcept {
+  const auto records = query<IErrorRecords>(&foreign);
+  if (!records) {
+    Guid iid;
+    static_cast<void>(foreign.GetGUID(&iid));
+    return copyRecord(chain, error::DatabaseError, iid, foreign);
+  }
+  uint32_t count = 0;
+  if (failed(records->GetRecordCount(&count))) return;
+  for (uint32_t i = 0; i < count; ++i) {
+    ERRORINFO basic{};
+    Ref<IErrorInfo> info;
+    if (succeeded(records->GetBasicErrorInfo(i, &basic)) && succeeded(records->GetErrorInfo(i, 0, info.out())) && info)
+      copyRecord(chain, basic.code, basic.iid, *info);
+  }
+}
+
+// Takes the thread's chain, or begins one. Null when there is no memory for it.
+Ref<Chain> takeChain() noexcept {
+  Ref<IErrorInfo> current;
+  static_cast<void>(GetErrorInfo(0, current.out()));
+  auto chain = query<Chain>(current);
+  if (chain) return chain;
+  chain = create<Chain>(CLSID_DuzIzidudodError);
+  if (chain && current) copyForeign(*chain, *current);
+  return chain;
+}
+
+std::u16string describe(HRESULT code, std::u16string_view text) {
+  std::u16string message(loadString(getMessageId(code)));
+  if (message.empty()) {
+    const std::string number = std::to_string(code);
+    message = u"FDO error: " + std::u16string(number.begin(), number.end());
+  }
+  if (!text.empty()) message.append(u" [").append(text).append(u"]");
+  return message;
+}
+
+}  // namespace
+
+class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManager> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_FdoErrorManager, .name = u"FdoErrorManager"};
+
+  HRESULT GetErrorDescription(HRESULT code, BSTR* message) noexcept override {
+    if (!message) return E_POINTER;
+    *message = nullptr;
+    const uint32_t id = getMessageId(code);
+    return id ? answer(message, loadString(id)) : S_FALSE;
+  }
+
+  HRESULT ChainError(HRESULT code, const Guid& iid, BSTR text) noexcept override {
+    BString message;
+    static_cast<void>(guard([&] { message = describe(code, view(text)); }));
+    return ChainErrorEx(code, nullptr, BString(u"Vorn DuzIzidudod"), iid, message);
+  }
+
+  HRESULT ChainErrorEx(HRESULT code, const Guid* clsid, BSTR source, const Guid& iid,
+                       BSTR description) noexcept override {
+    const auto chain = takeChain();
+    if (!chain) return code;
+    static_cast<void>(chain->AddRecordEx(code, clsid ? *clsid : CLSID_DuzIzidudodELS, iid, source, description, 0));
+    static_cast<void>(SetErrorInfo(0, query<IErrorInfo>(chain).get()));
+    EventLog::IncrementCounter(u"ChainedError");
+    return code;
+  }
+
+  HRESULT ClearError() noexcept override { return SetErrorInfo(0, nullptr); }
+};
+
+}  // namespace vorn
