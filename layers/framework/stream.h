@@ -28,7 +28,12 @@ HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer
 // Growable, in memory.
 HRESULT CreateMemoryStream(IStream** stream) noexcept;
 
-// Streams are written for a document version; a new one for the newest.
+// Streams are written for a document version; a new one, and one that doesn't know, for the newest.
+struct IVersionedStream : IUnknown {
+  static constexpr Guid iid{"0E6B4C0A-53C7-4C5E-9B7B-6D1E2F3A9C41"};
+  virtual HRESULT get_DocumentVersion(int32_t* version) noexcept = 0;
+  virtual HRESULT put_DocumentVersion(int32_t version) noexcept = 0;
+};
 int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
 // What a class writes for a document version, from its table; -1: the class can't be written for it.
