@@ -9,7 +9,8 @@
 namespace vorn {
 namespace {
 
-constexpr bool isBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
+// The database passes over a byte order mark before a token, too.
+constexpr bool isBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c == u'\uFEFF'; }
 constexpr bool isDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 // Everything above ASCII is a letter to the database.
 constexpr bool isNameCharacter(char16_t c) {
@@ -24,10 +25,13 @@ size_t quotedLength(std::u16string_view text, char16_t close) {
 }
 
 size_t numberLength(std::u16string_view text) {
+  const bool hexadecimal = text.size() > 1 && (text[1] | 0x20) == u'x';
   size_t end = 1;
   for (; end < text.size(); ++end) {
-    const bool exponent = (text[end - 1] | 0x20) == u'e' && (text[end] == u'+' || text[end] == u'-');
-    if (!isNameCharacter(text[end]) && text[end] != u'.' && !exponent) break;
+    const bool exponentSign = !hexadecimal && (text[end - 1] | 0x20) == u'e' &&
+                              (text[end] == u'+' || text[end] == u'-') && end + 1 < text.size() &&
+                              isDigit(text[end + 1]);
+    if (!isNameCharacter(text[end]) && text[end] != u'.' && !exponentSign) break;
   }
   return end;
 }
@@ -178,6 +182,7 @@ class SqlClauseReader {
 
   void readSymbol() {
     const char16_t symbol = token().text[0];
+    if (symbol == u':') throw Failure(error::InvalidSql);  // a parameter, unless it stood inside a name
     if (symbol == u'(') ++depth_;
     if (symbol == u')' && depth_-- == subquery_) subquery_.reset();
     // A star is an operator behind a value and stands for all columns elsewhere.

@@ -47,10 +47,10 @@ TEST(SqlClauseTest, NamesItsColumnsInOrder) {
 
 TEST(SqlClauseTest, RefusesWhatReachesOutOfItsPlace) {
   for (const std::u16string_view clause :
-       {u"A = 1; DROP TABLE T", u"A = 1 --", u"A = 1 /* x", u"A = 1) OR (1 = 1", u"(A = 1", u"A = 1)"})
+       {u"A = 1; DROP TABLE T", u"A = 1 --", u"A = 1 /* x", u"A = 1) OR (1 = 1", u"(A = 1", u"A = 1)", u"A = 0x1e--1"})
     EXPECT_EQ(reading(clause), error::SqlWithComments) << testing::PrintToString(clause);
-  for (const std::u16string& clause :
-       {u"A = 'x"s, u"A = \"x"s, u"A = ?1"s, u"A = @x"s, u"A = 1 \0 AND B = 2"s, u"\"A\0\" = 1"s, u"A = {1}"s})
+  for (const std::u16string& clause : {u"A = 'x"s, u"A = \"x"s, u"A = ?1"s, u"A = @x"s, u"A = :x"s, u"\uFEFF$A = 1"s,
+                                       u"A = 1 \0 AND B = 2"s, u"\"A\0\" = 1"s, u"A = {1}"s})
     EXPECT_EQ(reading(clause), error::InvalidSql) << testing::PrintToString(clause);
   for (const std::u16string_view clause :
        {u"A = ';--/*)'", u"\"A;--(\" = 1", u"A - -1 = 2", u"A = 'it''s (' AND B = ''"})
