@@ -6,11 +6,12 @@
 namespace vorn::MerivalUtil {
 
 static constexpr std::u16string_view kNames[] = {
-    u"vornFieldTypeSmallInteger", u"vornFieldTypeInteger",  u"vornFieldTypeSingle",   u"vornFieldTypeDouble",
-    u"vornFieldTypeString",       u"vornFieldTypeDate",     u"vornFieldTypeOID",      u"vornFieldTypeGeometry",
-    u"vornFieldTypeBlob",         u"vornFieldTypeRaster",   u"vornFieldTypeGUID",     u"vornFieldTypeGlobalID",
-    u"vornFieldTypeXML",          u"vornFieldTypeBigInteger", u"vornFieldTypeDateOnly", u"vornFieldTypeTimeOnly",
-    u"vornFieldTypeTimestampOffset"};
+    u"vornFieldTypeSmallInteger", u"vornFieldTypeInteger",        u"vornFieldTypeSingle",
+    u"vornFieldTypeDouble",       u"vornFieldTypeString",         u"vornFieldTypeDate",
+    u"vornFieldTypeOID",          u"vornFieldTypeGeometry",       u"vornFieldTypeBlob",
+    u"vornFieldTypeRaster",       u"vornFieldTypeGUID",           u"vornFieldTypeGlobalID",
+    u"vornFieldTypeXML",          u"vornFieldTypeBigInteger",     u"vornFieldTypeDateOnly",
+    u"vornFieldTypeTimeOnly",     u"vornFieldTypeTimestampOffset"};
 static_assert(std::size(kNames) == vornFieldTypeTimestampOffset + 1);
 
 std::u16string_view FieldTypeToString(vornFieldType type) noexcept {

@@ -5,19 +5,18 @@
 // reported, so that operations can use it without an exception's detour.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <new>
-#include <span>
 #include <stdexcept>
 #include <type_traits>
 
 namespace vorn {
 
 template <class T>
-  requires std::is_trivially_copyable_v<T>
 class BaseArray {
+  static_assert(std::is_trivially_copyable_v<T>);
+
  public:
   BaseArray() {
     if (!move(kFirstBlock)) throw std::bad_alloc();
@@ -30,7 +29,6 @@ class BaseArray {
   int32_t capacity() const noexcept { return capacity_; }
   T& operator[](int32_t index) noexcept { return data_[index]; }
   const T& operator[](int32_t index) const noexcept { return data_[index]; }
-  std::span<const T> elements() const noexcept { return {data_, static_cast<size_t>(count_)}; }
 
   // False when memory is refused; the array is then as it was.
   [[nodiscard]] bool Add(T value) { return InsertAt(value, -1); }

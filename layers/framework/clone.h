@@ -1,11 +1,11 @@
 // IClone for classes that can be written to a stream: an object is copied, compared and assigned in
 // its written form.
 //
-//   class Thing final : public QXClone<Implements<Thing, IThing, IPersistStream, IClone>> {
-//     ...                                 // writes IPersistStream and no line of IClone
+//   class Thing final : public Implements<Thing, IThing, IPersistStream, QXClone> {
+//     ...                          // writes its stream form and no line of IClone
 #pragma once
 
-#include "interfaces/unknown.h"
+#include "platform/component.h"
 
 namespace vorn {
 
@@ -16,18 +16,20 @@ HRESULT assignThroughStream(IClone* object, IClone* source) noexcept;
 HRESULT compareThroughStream(IClone* object, IClone* other, VARIANT_BOOL* equal) noexcept;
 HRESULT compareIdentity(IClone* object, IClone* other, VARIANT_BOOL* identical) noexcept;
 
-template <class Base>
-class QXClone : public Base {
- public:
-  using Base::Base;
-  HRESULT Clone(IClone** clone) noexcept override { return cloneThroughStream(this, clone); }
-  HRESULT Assign(IClone* source) noexcept override { return assignThroughStream(this, source); }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-    return compareThroughStream(this, other, equal);
-  }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-    return compareIdentity(this, other, identical);
-  }
+// An entry of an interface list.
+struct QXClone {
+  using Interface = IClone;
+  template <class Self>
+  struct Body : Face<Self, IClone> {
+    HRESULT Clone(IClone** clone) noexcept override { return cloneThroughStream(this, clone); }
+    HRESULT Assign(IClone* source) noexcept override { return assignThroughStream(this, source); }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+      return compareThroughStream(this, other, equal);
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+      return compareIdentity(this, other, identical);
+    }
+  };
 };
 
 }  // namespace vorn

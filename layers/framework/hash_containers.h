@@ -22,8 +22,6 @@ class PtrHashMap : public std::unordered_map<uint64_t, void*, AddressHash> {
 };
 
 using StringHashSet = std::unordered_set<std::u16string>;
-inline int32_t InsertStringHashSet(StringHashSet& set, std::u16string_view text) {
-  return !set.emplace(text).second;
-}
+inline int32_t InsertStringHashSet(StringHashSet& set, std::u16string_view text) { return !set.emplace(text).second; }
 
 }  // namespace vorn

@@ -24,8 +24,8 @@ namespace vorn {
 
 template <class Self, class IColl, class... More>
 class XMLArray
-    : public QXClone<Implements<Self, IColl, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport,
-                                IXMLVersionSupport, More..., IPersistStream, Also<IPersist, IPersistStream>, IClone>> {
+    : public Implements<Self, IColl, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport, IXMLVersionSupport,
+                        More..., IPersistStream, Also<IPersist, IPersistStream>, QXClone> {
  public:
   using Element = typename IColl::Element;
 
@@ -118,7 +118,9 @@ class XMLArray
   HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, documentVersion >= Self::minimumVersion);
   }
-  HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return answer(object, Ref<IUnknown>()); }
+  HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
+    return answer(object, Ref<IUnknown>());
+  }
   HRESULT get_MinNamespaceSupported(BSTR* uri) noexcept override {
     return answer(uri, XmlNamespaceUtil::MapVersionToNamespace(Self::minimumVersion));
   }

@@ -1,17 +1,48 @@
 // The collection classes. All that sets them apart stands in their rows.
+#include "core/field_types.h"
 #include "framework/xml_array.h"
 #include "interfaces/class_ids.h"
 
 namespace vorn {
 
-#define COLLECTION(Class, Template, Interface, className, element, since)                                          \
-  class Class final : public Template<Class, Interface> {                                                          \
-   public:                                                                                                         \
-    static constexpr ClassInfo about{.clsid = CLSID_##Class, .name = className, .xmlType = u"ArrayOf" element};    \
-    static constexpr BSTR arrayType = u"ArrayOf" element##_bstr, elementName = element##_bstr;                     \
-    static constexpr int32_t minimumVersion = since;                                                               \
-  };                                                                                                               \
-  template const ClassMaker* classMaker<Class>() noexcept;
+// Documents hold field types by name, streams by number.
+template <class Self, class IColl>
+class FieldTypeArray : public XMLArray<Self, IColl> {
+ public:
+  static HRESULT SaveElement(IStream* stream, int32_t, vornFieldType type) noexcept { return write(stream, type); }
+  static HRESULT LoadElement(IStream* stream, vornFieldType& type) noexcept { return read(stream, type); }
+
+  static HRESULT WriteElementXML(IXMLSerializeData* data, vornFieldType type) noexcept {
+    BString name;
+    RETURN_IF_FAILED(answer(name.out(), MerivalUtil::FieldTypeToString(type)));
+    return data->AddString(Self::elementName, name);
+  }
+  static HRESULT ReadElementXML(IXMLSerializeData* data, int32_t index, vornFieldType& type) noexcept {
+    BString name;
+    RETURN_IF_FAILED(data->GetString(index, name.out()));
+    return MerivalUtil::StringToFieldType(name.view(), type);
+  }
+
+  static HRESULT WriteElementJSON(IPropertySet*, IJSONArray* json, vornFieldType type) noexcept {
+    BString name;
+    RETURN_IF_FAILED(answer(name.out(), MerivalUtil::FieldTypeToString(type)));
+    return json->AddString(name);
+  }
+  static HRESULT ReadElementJSON(IPropertySet*, IJSONArray* json, int32_t index, vornFieldType& type) noexcept {
+    BString name;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    RETURN_IF_FAILED(json->GetAsString(index, name.out(), &found));
+    return MerivalUtil::StringToFieldType(name.view(), type);
+  }
+};
+
+#define COLLECTION(Class, Template, Interface, className, element, since)                                       \
+  class Class final : public Template<Class, Interface> {                                                       \
+   public:                                                                                                      \
+    static constexpr ClassInfo about{.clsid = CLSID_##Class, .name = className, .xmlType = u"ArrayOf" element}; \
+    static constexpr BSTR arrayType = u"ArrayOf" element##_bstr, elementName = element##_bstr;                  \
+    static constexpr int32_t minimumVersion = since;                                                            \
+  };
 
 // clang-format off
 //         class                     kind                   interface                  class name               element                     since
@@ -31,6 +62,7 @@ COLLECTION(DocMaps,                  CatalogXMLObjectArray, IDocMaps,           
 COLLECTION(DocTypes,                 CatalogXMLObjectArray, IDocTypes,                 u"ARRAY_INTERFACE",      u"DocType",                 4)
 COLLECTION(DocProps,                 CatalogXMLObjectArray, IDocProps,                 u"ARRAY_INTERFACE",      u"DocProp",                 4)
 COLLECTION(Nodes,                    CatalogXMLObjectArray, INodes,                    u"ARRAY_INTERFACE",      u"Node",                    4)
+COLLECTION(ArrayOfFieldType,         FieldTypeArray,        IArrayOfFieldType,         u"ArrayOfFieldType",     u"FieldType",               1)
 // clang-format on
 
 #undef COLLECTION

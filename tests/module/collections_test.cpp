@@ -1,6 +1,7 @@
 // The collection classes: one set of operations and of written forms for all of them.
 #include "interfaces/collection_classes.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "framework/document.h"
@@ -8,6 +9,7 @@
 #include "interfaces/class_ids.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/text_literal.h"
 #include "support/failing_memory.h"
 
 namespace vorn {
@@ -34,7 +36,7 @@ struct BlankField : IField {
   HRESULT get_Required(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Editable(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT CheckValue(const VARIANT*, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_RasterDef(IUnknown**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_RasterDef(IRasterDef**) noexcept override { return E_NOTIMPL; }
 };
 
 // An element for every collection: a text that can be written in all forms.
@@ -80,7 +82,32 @@ class Piece final : public Implements<Piece, IPiece, BlankField, ICodedValue, IR
   std::u16string text_;
 };
 
-static constexpr ClassRow kRows[] = {{u"Piece", Piece::about.clsid, classMaker<Piece>}};
+// JSON doesn't say what an element is: each collection makes the class that it expects.
+template <TextLiteral xmlType>
+const ClassMaker* pieceAs() noexcept {
+  static constexpr ClassInfo info{.clsid = Piece::about.clsid, .name = u"Piece", .xmlType = xmlType.text};
+  static constexpr ClassMaker maker{info, []() -> Unknown* { return new Piece; }};
+  return &maker;
+}
+static constexpr ClassRow kRows[] = {
+    {u"Piece", Piece::about.clsid, classMaker<Piece>},
+    {u"Piece", Piece::about.clsid, pieceAs<u"Field">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"CodedValue">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"Record">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"FilterDef">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"WorkspaceFieldInfo">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"AttachmentInfo">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"AttachmentData">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"ItemInfo">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogItem">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogItemType">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogRelationshipType">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogRelationship">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"DocMap">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"DocType">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"DocProp">},
+    {u"Piece", Piece::about.clsid, pieceAs<u"Node">},
+};
 
 namespace {
 
@@ -204,6 +231,63 @@ TEST_F(CollectionsTest, EachHasItsNamesVersionsAndForms) {
     EXPECT_EQ(query<IXMLVersionSupport>(collection)->get_MinNamespaceSupported(uri.out()), S_OK);
     EXPECT_EQ(uri.view(), XmlNamespaceUtil::MapVersionToNamespace(row.since));
   });
+}
+
+TEST_F(CollectionsTest, ReadBackWhatTheyWrote) {
+  forEachCollection([](const auto& row) {
+    using IColl = typename std::decay_t<decltype(row)>::I;
+    const auto collection = filled<IColl>(row.clsid, {u"a", u"\u00fc<&", u"c"});
+    const auto expected = texts(collection);
+    if (row.kind == Kind::Stream) {
+      const auto loaded = create<IColl>(row.clsid);
+      EXPECT_EQ(load(loaded, bytesOf(collection)), S_OK);
+      EXPECT_EQ(texts(loaded), expected);
+    }
+
+    std::string xml;
+    ASSERT_EQ(saveXml(collection.get(), u"Elements", nullptr, xml), S_OK);
+    Ref<IUnknown> read;
+    ASSERT_EQ(loadXml(xml, nullptr, read), S_OK) << xml;
+    ASSERT_TRUE(query<IColl>(read)) << xml;
+    EXPECT_EQ(texts(read), expected) << xml;
+
+    std::u16string json;
+    ASSERT_EQ(saveJson(collection.get(), nullptr, json), S_OK);
+    const auto parsed = create<IColl>(row.clsid);
+    ASSERT_EQ(loadJson(json, nullptr, parsed.get()), S_OK);
+    EXPECT_EQ(texts(parsed), expected);
+  });
+}
+
+TEST_F(CollectionsTest, FieldTypesAreNumbersInStreamsAndNamesInDocuments) {
+  const auto create = [] { return vorn::create<IArrayOfFieldType>(CLSID_ArrayOfFieldType); };
+  const auto types = create();
+  ASSERT_TRUE(types);
+  EXPECT_FALSE(query<IXMLObjectArrayImpl>(types));
+  EXPECT_EQ(types->Add(vornFieldTypeString), S_OK);
+  EXPECT_EQ(types->Insert(0, vornFieldTypeInteger), S_OK);
+  const std::string bytes = bytesOf(types);
+  EXPECT_EQ(bytes, std::string("\1\0\2\0\0\0\1\0\0\0\4\0\0\0", 14));
+
+  std::string xml;
+  EXPECT_EQ(saveXml(types.get(), u"Types", nullptr, xml), S_OK);
+  EXPECT_THAT(xml, testing::HasSubstr("<FieldType>vornFieldTypeInteger</FieldType>"));
+  std::u16string json;
+  EXPECT_EQ(saveJson(types.get(), nullptr, json), S_OK);
+  EXPECT_EQ(json, u"[\"vornFieldTypeInteger\",\"vornFieldTypeString\"]");
+
+  Ref<IUnknown> fromXml;
+  EXPECT_EQ(loadXml(xml, nullptr, fromXml), S_OK);
+  const auto fromStream = create(), fromJson = create();
+  EXPECT_EQ(load(fromStream, bytes), S_OK);
+  EXPECT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK);
+  for (const auto& read : {query<IArrayOfFieldType>(fromXml), fromStream, fromJson}) {
+    ASSERT_TRUE(read);
+    EXPECT_EQ(bytesOf(read), bytes);
+  }
+
+  EXPECT_TRUE(failed(loadJson(u"[\"Text\"]", nullptr, fromJson.get()))) << "no type has this name";
+  EXPECT_TRUE(failed(load(fromStream, std::string_view("\1\0\0\0\0\x70\1\0\0\0", 10)))) << "fewer than it says";
 }
 
 TEST_F(CollectionsTest, KeepTheirElementsInOrder) {

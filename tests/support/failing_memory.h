@@ -13,7 +13,7 @@ class FailingMemory {
  public:
   explicit FailingMemory(int32_t allowed) noexcept;
   ~FailingMemory();
-  bool refused() const noexcept;   // whether somebody asked for more
+  bool refused() const noexcept;    // whether somebody asked for more
   size_t largest() const noexcept;  // the most bytes asked for at once
 };
 
