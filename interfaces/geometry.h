@@ -43,7 +43,7 @@ struct IGeometry : IUnknown {
   static constexpr Guid iid{"1B07790D-38C5-11D0-92D2-00805F7C28B0"};
   virtual HRESULT get_GeometryType(vornGeometryType* type) noexcept = 0;
   virtual HRESULT Reserved4() noexcept { return E_NOTIMPL; }
-  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;  // null: none
+  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;    // null: none
   virtual HRESULT putref_SpatialReference(ISpatialReference* reference) noexcept = 0;  // moves nothing
   virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) noexcept = 0;
   virtual HRESULT SetEmpty() noexcept = 0;
@@ -124,8 +124,7 @@ struct ICurve : IGeometry {
   virtual HRESULT Reserved20() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved21() noexcept { return E_NOTIMPL; }
   // The place at a distance from the start, held to the curve; extension is 0.
-  virtual HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio,
-                                  IPoint* point) noexcept = 0;
+  virtual HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio, IPoint* point) noexcept = 0;
 };
 
 struct IPolyline : Unused<ICurve, 23, 32> {

@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/names.h"
+#include "framework/text.h"
 #include "interfaces/results.h"
 
 struct sqlite3;
@@ -69,7 +69,7 @@ class SqlClause {
 
   std::u16string text_;
   std::vector<std::u16string> columns_;
-  std::set<std::u16string, LessFoldCase> nullTested_;
+  std::set<std::u16string, FoldCaseLess> nullTested_;
   std::vector<Place> places_;
   bool hasSubquery_ = false;
 };
@@ -115,7 +115,7 @@ class SqlFormatHelper {
   std::u16string Format(std::u16string_view clause) const;
 
  private:
-  std::map<std::u16string, std::u16string, LessFoldCase> names_;
+  std::map<std::u16string, std::u16string, FoldCaseLess> names_;
 };
 
 namespace MerivalUtil {

@@ -251,7 +251,7 @@ class SqlClauseReader {
 
   SqlClause& clause_;
   std::vector<SqlToken> tokens_;
-  std::map<std::u16string, size_t, LessFoldCase> columns_;
+  std::map<std::u16string, size_t, FoldCaseLess> columns_;
   size_t at_ = 0;
   int32_t depth_ = 0;
   std::optional<int32_t> subquery_;  // the depth at which the outermost one ends

@@ -167,7 +167,8 @@ HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer
 
 int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept {
   int32_t version = kNewestDocumentVersion;
-  if (const auto versioned = query<IVersionedStream>(stream)) static_cast<void>(versioned->get_DocumentVersion(&version));
+  if (const auto versioned = query<IVersionedStream>(stream))
+    static_cast<void>(versioned->get_DocumentVersion(&version));
   return version;
 }
 

@@ -63,14 +63,14 @@ HRESULT write(IStream* stream, const VARIANT& value) noexcept;
 HRESULT read(IStream* stream, Variant& value) noexcept;
 // A count, then the elements. What can't be there any more is not believed.
 template <class T>
-  requires std::is_arithmetic_v<T>
-HRESULT write(IStream* stream, const std::vector<T>& values) noexcept {
+requires std::is_arithmetic_v<T> HRESULT write(IStream* stream, const std::vector<T>& values)
+noexcept {
   RETURN_IF_FAILED(write(stream, static_cast<int32_t>(values.size())));
   return QxStreamWrite(stream, values.data(), static_cast<uint32_t>(values.size() * sizeof(T)));
 }
 template <class T>
-  requires std::is_arithmetic_v<T>
-HRESULT read(IStream* stream, std::vector<T>& values) noexcept {
+requires std::is_arithmetic_v<T> HRESULT read(IStream* stream, std::vector<T>& values)
+noexcept {
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / sizeof(T)) return E_FAIL;

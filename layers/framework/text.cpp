@@ -58,7 +58,8 @@ int MerivalUtil::CompareFoldCase(std::u16string_view a, std::u16string_view b) n
       a.remove_prefix(i);
       b.remove_prefix(i);
       UErrorCode status = U_ZERO_ERROR;
-      return u_strCaseCompare(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()), U_FOLD_CASE_DEFAULT, &status);
+      return u_strCaseCompare(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()),
+                              U_FOLD_CASE_DEFAULT | U_COMPARE_CODE_POINT_ORDER, &status);
     }
     if (const int order = lowerAscii(a[i]) - lowerAscii(b[i])) return order;
   }

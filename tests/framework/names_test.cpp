@@ -1,4 +1,4 @@
-#include "core/names.h"
+#include "framework/text.h"
 
 #include <gtest/gtest.h>
 
