@@ -2,6 +2,7 @@
 #include "platform/class_table.h"
 
 #include "interfaces/collections.h"
+#include "interfaces/serialize.h"
 #include "interfaces/streams.h"
 
 namespace vorn {
@@ -9,6 +10,9 @@ namespace vorn {
 // Not in an unnamed namespace: the rows name the classes of this one.
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
+    {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
+    {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
+    {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
     {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
     {u"Set", CLSID_Set, classMaker<class Set>},
