@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/answer.h"
-
 namespace vorn {
 
 // Rows of object classes.

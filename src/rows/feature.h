@@ -15,20 +15,20 @@
 #include "interfaces/geometry.h"
 #include "interfaces/rows.h"
 #include "interfaces/tables.h"
+#include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
 
 enum class RowKind : uint32_t { Row = 0, Object = 1, Feature = 2 };
 
-class Feature
-    : public Implements<Feature, IRow64, When<IFeature>, When<IFeatureBuffer>, Also<IRowBuffer, IFeature>,
-                        Also<IRow, IFeature>, IRowSetup, IRowEvents, IRowBufferImpl, IRowCompare,
-                        Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
-                        IRowChanges, IRowChangesImpl, IRowSubtypes, IValidate, When<IFeatureBufferImpl>,
-                        When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>, When<IFeatureSetup>,
-                        IRowStatusImpl, IRestoredRowImpl, IRowReplicaTracking, IRowObjectPool,
-                        IFeatureTileSupportNative, ITimeOffsetProject> {
+class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeatureBuffer>, Also<IRowBuffer, IFeature>,
+                                  Also<IRow, IFeature>, IRowSetup, IRowEvents, IRowBufferImpl, IRowCompare,
+                                  Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
+                                  IRowChanges, IRowChangesImpl, IRowSubtypes, IValidate, When<IFeatureBufferImpl>,
+                                  When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>,
+                                  When<IFeatureSetup>, IRowStatusImpl, IRestoredRowImpl, IRowReplicaTracking,
+                                  IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",
@@ -245,8 +245,8 @@ class Feature
   Ref<IFields> fields_;
   int32_t fieldCount_ = 0;
   int32_t slotCount_ = 0;
-  RowValueSlot* slots_ = nullptr;        // freed with the row
-  const int32_t* fieldMap_ = nullptr;    // slot by field, -1: none; belongs to fields_
+  RowValueSlot* slots_ = nullptr;         // freed with the row
+  const int32_t* fieldMap_ = nullptr;     // slot by field, -1: none; belongs to fields_
   const uint32_t* valueTypes_ = nullptr;  // VARTYPE by field; belongs to fields_
 
   int32_t oidField_ = -1;

@@ -1,5 +1,4 @@
 // What values were before they were changed: since the last store, and since the row was read.
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {

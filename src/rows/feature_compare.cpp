@@ -1,7 +1,6 @@
 // Rows with equal values, field by field.
-#include "core/values.h"
+#include "core/persistence.h"
 #include "interfaces/collections.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {
@@ -42,7 +41,7 @@ HRESULT Feature::ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields,
     RETURN_IF_FAILED(field->get_Type(&type));
     RETURN_IF_FAILED(get_Value(index, &mine));
     RETURN_IF_FAILED(other->get_Value(index, &others));
-    if (VariantEqual(mine, others)) continue;
+    if (equalValues(mine, others)) continue;
     if (mine.vt != others.vt || !canBeIgnored(type) || !contains(ignoredFields, index)) return S_OK;
     allSame = false;
   }

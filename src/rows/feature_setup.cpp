@@ -3,7 +3,6 @@
 
 #include "core/errors.h"
 #include "interfaces/streams.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {
@@ -78,8 +77,9 @@ HRESULT Feature::adoptFields(IFields* fields) noexcept {
   fieldCount_ = map && types ? count : 0;
   for (int32_t index = 0; index < fieldCount_; ++index)
     if (fieldMap_[index] >= slotCount_)
-      return fail<IRowSetup>(error::IndexOutOfRange,
-                             u"Feature setup failed because field map contained indexes past the end of the value array.");
+      return fail<IRowSetup>(
+          error::IndexOutOfRange,
+          u"Feature setup failed because field map contained indexes past the end of the value array.");
   return S_OK;
 }
 

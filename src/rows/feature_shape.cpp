@@ -4,7 +4,6 @@
 
 #include "core/errors.h"
 #include "interfaces/row_owner.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {

@@ -2,7 +2,6 @@
 #include "core/errors.h"
 #include "interfaces/query.h"
 #include "interfaces/time_values.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {

@@ -6,7 +6,6 @@
 #include "interfaces/collections.h"
 #include "interfaces/row_owner.h"
 #include "interfaces/workspace.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {

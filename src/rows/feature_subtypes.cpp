@@ -1,7 +1,6 @@
 // What a row's subtype brings: default values, and the rules that its table's validator knows.
 #include "core/errors.h"
 #include "interfaces/validation.h"
-#include "platform/answer.h"
 #include "rows/feature.h"
 
 namespace vorn {

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "core/persistence.h"
 #include "framework/display_text.h"
 #include "framework/utf8.h"
-#include "platform/answer.h"
 #include "platform/variant.h"
 #include "rows/feature.h"
 #include "rows/field_errors.h"
@@ -67,8 +67,8 @@ HRESULT Feature::WriteValue(int32_t index, const VARIANT* value) noexcept {
   RETURN_IF_FAILED(field->get_Type(&type));
   if (type == vornFieldTypeGlobalID) return S_FALSE;
 
-  const bool isEmptyGuid = type == vornFieldTypeGUID &&
-                           (value->vt == VT_EMPTY || (value->vt == VT_BSTR && view(value->bstrVal).empty()));
+  const bool isEmptyGuid =
+      type == vornFieldTypeGUID && (value->vt == VT_EMPTY || (value->vt == VT_BSTR && view(value->bstrVal).empty()));
   if (value->vt == VT_NULL || isEmptyGuid) {
     VARIANT_BOOL nullable = VARIANT_FALSE;
     RETURN_IF_FAILED(field->get_IsNullable(&nullable));
@@ -97,7 +97,7 @@ HRESULT Feature::WriteValue(int32_t index, const VARIANT* value) noexcept {
 HRESULT Feature::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {
   return guard([&] {
     const auto [original, isFirstChange] = editOriginals_.try_emplace(index);
-    if (unchanged_ && !VariantEqual(slot.value, value)) unchanged_ = false;
+    if (unchanged_ && !equalValues(slot.value, value)) unchanged_ = false;
     std::swap(slot.value, static_cast<VARIANT&>(value));
     slot.changed = 1;
     if (isFirstChange) original->second = std::move(value);
