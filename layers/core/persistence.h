@@ -8,6 +8,7 @@
 // them. Reading a stream sets the members as they stand; documents go through the class's setters.
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <initializer_list>
 #include <vector>
@@ -23,6 +24,10 @@
 namespace vorn {
 
 // --- Streams -------------------------------------------------------------------------------------
+
+// Where a class can't be written for a document version: nothing is written, or a mark that every
+// reader refuses.
+inline constexpr int16_t kNothing = -1, kRefused = -2;
 
 template <class Self>
 class StreamForm {
@@ -54,8 +59,7 @@ class StreamForm {
     bool (*when_)(const Self&) = nullptr;
   };
 
-  // `versions`: what is written for each document version, -1 for nothing; the largest is the newest
-  // that can be read.
+  // `versions`: what is written for each document version; the largest is the newest that can be read.
   StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items)
       : versions_(std::move(versions)), items_(items) {
     for (int16_t version : versions_) newest_ = std::max(newest_, version);
@@ -63,7 +67,8 @@ class StreamForm {
 
   HRESULT save(const Self& self, IStream* stream) const noexcept {
     const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
-    if (version < 0) return S_OK;
+    if (version == kNothing) return S_OK;
+    if (version == kRefused) return write(stream, int16_t{-1});
     RETURN_IF_FAILED(write(stream, version));
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream));
@@ -72,7 +77,8 @@ class StreamForm {
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version > newest_) return E_FAIL;
+    if (version < 0 || version > newest_)
+      return fail<IPersistStream>(E_FAIL, u"The stream has a version that this release can't read.");
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
     return S_OK;
@@ -144,6 +150,10 @@ class DocumentPlace {
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
   HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
+  template <std::same_as<BString> T>
+  HRESULT put(const ElementName& name, const T& value) const noexcept {
+    return xml_ ? xml_->AddString(name.xml, value) : json_->PutString(name.json, value);
+  }
   HRESULT put(const ElementName& name, bool value) const noexcept;
   HRESULT put(const ElementName& name, int32_t value) const noexcept;
   HRESULT put(const ElementName& name, double value) const noexcept;
@@ -332,7 +342,23 @@ struct SinceDocumentVersion {
     HRESULT IsSupportedAtVersion(int32_t version, VARIANT_BOOL* supported) noexcept override {
       return answer(supported, version >= Oldest);
     }
-    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return object ? S_OK : E_POINTER; }
+    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
+      if (!object) return E_POINTER;
+      if constexpr (Oldest > 1) *object = nullptr;  // the oldest classes never touched it
+      return S_OK;
+    }
+  };
+};
+
+// IXMLVersionSupport: the same as an XML namespace.
+template <int32_t Oldest>
+struct SinceXmlNamespace {
+  using Interface = IXMLVersionSupport;
+  template <class Self>
+  struct Body : Face<Self, IXMLVersionSupport> {
+    HRESULT get_MinNamespaceSupported(BSTR* uri) noexcept override {
+      return answer(uri, XmlNamespaceUtil::MapVersionToNamespace(Oldest));
+    }
   };
 };
 
@@ -362,6 +388,44 @@ struct Cloned {
       if (!equal) return E_POINTER;
       Self* same = implementationOf<Self>(other);
       *equal = flag(same && self().isEqual(*same));
+      return *equal ? S_OK : S_FALSE;
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+      if (!identical) return E_POINTER;
+      *identical = flag(other == this);
+      return *identical ? S_OK : S_FALSE;
+    }
+
+   private:
+    Self& self() { return static_cast<Self&>(*this); }
+  };
+};
+
+// IClone for classes that take any object with interface I as one of theirs, by their
+// `HRESULT assign(I&)` and `bool isEqual(I&)`.
+template <class I>
+struct ClonedAs {
+  using Interface = IClone;
+  template <class Self>
+  struct Body : Face<Self, IClone> {
+    HRESULT Clone(IClone** clone) noexcept override {
+      if (!clone) return E_POINTER;
+      *clone = nullptr;
+      return guard([&]() -> HRESULT {
+        const auto copy = make<Self, IClone>();
+        RETURN_IF_FAILED(copy->Assign(this));
+        return answer(clone, copy);
+      });
+    }
+    HRESULT Assign(IClone* source) noexcept override {
+      const auto other = query<I>(source);
+      return other ? guard([&] { return self().assign(*other); }) : E_POINTER;
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+      if (!equal) return E_POINTER;
+      *equal = VARIANT_FALSE;
+      const auto same = query<I>(other);
+      if (same) RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
       return *equal ? S_OK : S_FALSE;
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {

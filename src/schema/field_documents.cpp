@@ -6,7 +6,7 @@
 namespace vorn {
 
 const StreamForm<Field> Field::streamForm(
-    {-1, 2, 2, 2, 2, 2, 2, 2, 3},
+    {kNothing, 2, 2, 2, 2, 2, 2, 2, 3},
     {
         &Field::name_,
         &Field::aliasNameSet_,
