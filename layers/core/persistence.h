@@ -192,28 +192,17 @@ class DocumentForm {
     // A text, number, flag or VARIANT that a member holds and a setter takes.
     template <class T, class Argument>
     Element(const char16_t* xml, const char16_t* json, T Self::*member, HRESULT (Self::*setter)(Argument) noexcept)
-        : Element(
-              xml, json,
-              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
-                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
-                  return place.put(name, self.*member != VARIANT_FALSE);
-                else
-                  return place.put(name, self.*member);
-              },
-              [setter](Self& self, const DocumentPlace& place, const ElementName& name) {
-                constexpr bool isFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
-                std::conditional_t<std::is_same_v<T, std::u16string>, BString, std::conditional_t<isFlag, bool, T>>
-                    value{};
-                bool found = false;
-                RETURN_IF_FAILED(place.get(name, value, found));
-                if (!found) return S_OK;
-                if constexpr (isFlag)
-                  return (self.*setter)(flag(value));
-                else if constexpr (std::is_same_v<T, Variant>)
-                  return (self.*setter)(&value);
-                else
-                  return (self.*setter)(value);
-              }) {}
+        : Element(xml, json, writer(member), reader<T>([setter](Self& self, Argument value) {
+                    return (self.*setter)(value);
+                  })) {}
+
+    // A number or flag that is read as it stands.
+    template <class T>
+    Element(const char16_t* xml, const char16_t* json, T Self::*member)
+        : Element(xml, json, writer(member), reader<T>([member](Self& self, auto value) {
+                    self.*member = value;
+                    return S_OK;
+                  })) {}
 
     // An enumeration, written by name. An unknown name is refused.
     template <class E>
@@ -269,6 +258,35 @@ class DocumentForm {
 
    private:
     friend class DocumentForm;
+    template <class T>
+    static constexpr bool kIsFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
+
+    template <class T>
+    static Write writer(T Self::*member) {
+      return [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+        if constexpr (kIsFlag<T>)
+          return place.put(name, self.*member != 0);
+        else
+          return place.put(name, self.*member);
+      };
+    }
+    // Hands on what the child holds, if it is there.
+    template <class T, class Take>
+    static Read reader(Take take) {
+      return [take](Self& self, const DocumentPlace& place, const ElementName& name) {
+        std::conditional_t<std::is_same_v<T, std::u16string>, BString, std::conditional_t<kIsFlag<T>, bool, T>> value{};
+        bool found = false;
+        RETURN_IF_FAILED(place.get(name, value, found));
+        if (!found) return S_OK;
+        if constexpr (kIsFlag<T>)
+          return take(self, flag(value));
+        else if constexpr (std::is_same_v<T, Variant>)
+          return take(self, &value);
+        else
+          return take(self, value);
+      };
+    }
+
     ElementName name_;
     Write write_;
     Read read_;
