@@ -18,7 +18,8 @@ class RatioReporter : public benchmark::ConsoleReporter {
       const size_t end = name.rfind("/ours");
       if (end == std::string::npos) continue;
       const std::string pair = name.substr(0, end);
-      if (const auto bare = medians_.find(pair + "/bare"); bare != medians_.end()) std::printf("ratio %s %.2f\n", pair.c_str(), ours / bare->second);
+      if (const auto bare = medians_.find(pair + "/bare"); bare != medians_.end())
+        std::printf("ratio %s %.2f\n", pair.c_str(), ours / bare->second);
     }
   }
   std::map<std::string, double> medians_;

@@ -27,6 +27,12 @@ struct IArray : IUnknown {
   virtual HRESULT Remove(int32_t index) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
 };
+// The type under which the elements stand in documents.
+struct IArrayElementType : IUnknown {
+  static constexpr Guid iid{"E262A50C-4526-4589-BF4A-4F8D35F91E8F"};
+  virtual HRESULT put_TypeName(BSTR name) noexcept = 0;
+  virtual HRESULT put_TypeNamespaceURI(BSTR uri) noexcept = 0;
+};
 inline constexpr Guid CLSID_Array{"8F2B6061-AB00-11D2-87F4-0000F8751720"};
 
 struct IStringArray : IUnknown {
@@ -37,6 +43,7 @@ struct IStringArray : IUnknown {
   virtual HRESULT RemoveAll() noexcept = 0;
 };
 inline constexpr Guid CLSID_StringArray{"A7F92065-36CE-47B6-A463-4763DA947CC2"};
+inline constexpr Guid CLSID_StringList{"E141C7AF-1C30-4B67-99A1-2DDD2FF2C04D"};  // the same class
 
 // Each object once, by identity, in the order of adding. A walk goes on while members are removed.
 struct ISet : IUnknown {

@@ -107,7 +107,7 @@ class BString {
   BString() noexcept = default;
   BString(std::u16string_view text) noexcept
       : text_(SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))) {}
-  BString(const char16_t* text) noexcept : BString(std::u16string_view(text)) {}
+  BString(const char16_t* text) noexcept : text_(SysAllocString(text)) {}
   BString(const std::u16string& text) noexcept : BString(std::u16string_view(text)) {}
   BString(const BString& other) noexcept : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}
   BString(BString&& other) noexcept : text_(other.detach()) {}
@@ -148,7 +148,8 @@ class Variant : public VARIANT {
   Variant(double value) noexcept : Variant(VT_R8) { dblVal = value; }
   Variant(bool value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }
   Variant(std::u16string_view text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
-  Variant(const char16_t* text) noexcept : Variant(std::u16string_view(text)) {}
+  Variant(const char16_t* text) noexcept : Variant(VT_BSTR) { bstrVal = SysAllocString(text); }
+  Variant(const BString& text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
   Variant(const std::u16string& text) noexcept : Variant(std::u16string_view(text)) {}
   template <class I>
   requires std::is_base_of_v<IUnknown, I> Variant(const Ref<I>& object)

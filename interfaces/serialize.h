@@ -18,7 +18,7 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT put_TypeName(BSTR name) noexcept = 0;
   virtual HRESULT put_TypeNamespaceURI(BSTR uri) noexcept = 0;
   virtual HRESULT get_Properties(IPropertySet** properties) noexcept = 0;  // of the whole document
-  virtual HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept = 0;       // for the rest of this element
   virtual HRESULT Find(BSTR name, int32_t* index) noexcept = 0;  // S_OK only when the child is there
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;        // 0 also when it fails
 
@@ -46,6 +46,11 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT AddObject(BSTR name, IUnknown* object) noexcept = 0;  // null is written too
   virtual HRESULT AddDate(BSTR name, double date) noexcept = 0;
   virtual HRESULT AddVariant(BSTR name, const VARIANT* value) noexcept = 0;
+
+  // Whether a flag was set for this element or one around it, or is a property of the document.
+  virtual HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept = 0;
+  // The namespace that tells the document's version.
+  virtual HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept = 0;
 };
 
 // 64-bit integers, answered by the same object.
@@ -76,16 +81,22 @@ struct IJSONArraySerialize : IUnknown {
   virtual HRESULT FromJSON(IPropertySet* options, IJSONArray* json) noexcept = 0;
 };
 
+// Another id that hosts know a JSON object by, before they let somebody fill or read it.
+struct IJSONMembers : IUnknown {
+  static constexpr Guid iid{"912E9E23-2730-4194-AF50-2ED87FB62289"};
+};
+
 // A JSON object. Members keep the order in which they were put. An absent member is S_OK with
-// `found` false, which leaves the out value alone; a value of the wrong kind is a failure.
-struct IJSONObject : IUnknown {
+// `found` false, which leaves the out value alone, and so is a null where it isn't said otherwise;
+// a value of the wrong kind is a failure.
+struct IJSONObject : IJSONMembers {
   static constexpr Guid iid{"EEA70515-FA6B-4DEE-AB79-D7935BF3A838"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT GetName(int32_t index, BSTR* name) noexcept = 0;
   virtual HRESULT TryGetAsArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsObject(BSTR name, IJSONObject** value,
                                  VARIANT_BOOL* found) noexcept = 0;  // JSON null: found, null
-  virtual HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept = 0;  // null: VT_NULL
   virtual HRESULT TryGetSerializable(BSTR name, IPropertySet* options, BSTR typeName, IUnknown** value,
                                      VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) noexcept = 0;
@@ -131,8 +142,53 @@ struct IJSONArray : IUnknown {
   virtual HRESULT ToText(BSTR* text) noexcept = 0;
 };
 
+// Writes JSON as it comes, for documents too large to be held as objects. Members of an object need
+// a name; the document, and what stands in an array, has none.
+struct IJSONWriter : IUnknown {
+  static constexpr Guid iid{"5D543160-39BD-4DE5-8F53-9D9E8F09A426"};
+  virtual HRESULT Init() noexcept = 0;                         // starts an empty document
+  virtual HRESULT GetOutput(SAFEARRAY** bytes) noexcept = 0;  // the whole document, in UTF-8
+  virtual HRESULT get_FormattedOutput(VARIANT_BOOL* formatted) noexcept = 0;
+  virtual HRESULT put_FormattedOutput(VARIANT_BOOL formatted) noexcept = 0;  // with line breaks
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
+  virtual HRESULT StartObject(BSTR name) noexcept = 0;
+  virtual HRESULT EndObject() noexcept = 0;
+  virtual HRESULT StartArray(BSTR name) noexcept = 0;
+  virtual HRESULT EndArray() noexcept = 0;
+  virtual HRESULT WriteNull(BSTR name) noexcept = 0;
+  virtual HRESULT WriteString(BSTR name, BSTR value) noexcept = 0;
+  virtual HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT WriteVariant(BSTR name, const VARIANT* value) noexcept = 0;
+  virtual HRESULT WriteDate(BSTR name, double date, VARIANT_BOOL asNumber) noexcept = 0;
+  virtual HRESULT WriteInteger(BSTR name, int32_t value) noexcept = 0;
+  virtual HRESULT WriteFloat(BSTR name, float value) noexcept = 0;
+  virtual HRESULT WriteDouble(BSTR name, double value) noexcept = 0;
+  virtual HRESULT WriteStringElement(BSTR value) noexcept = 0;
+  virtual HRESULT WriteBooleanElement(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT WriteIntegerElement(int32_t value) noexcept = 0;
+  virtual HRESULT WriteFloatElement(float value) noexcept = 0;
+  virtual HRESULT WriteDoubleElement(double value) noexcept = 0;
+  virtual HRESULT WriteDateElement(double date, VARIANT_BOOL asNumber) noexcept = 0;  // milliseconds since 1970
+  virtual HRESULT WriteNullElement() noexcept = 0;
+  virtual HRESULT WriteVariantElement(const VARIANT* value) noexcept = 0;
+  virtual HRESULT Reserved29() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved30() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved31() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved32() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved33() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved34() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved35() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved36() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved37() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved38() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved39() noexcept { return E_NOTIMPL; }
+  virtual HRESULT WriteLong64(BSTR name, int64_t value) noexcept = 0;
+};
+
 inline constexpr Guid CLSID_JSONObject{"DB25E387-8D9F-4D79-B1DF-8F65694465F0"};
 inline constexpr Guid CLSID_JSONArray{"7F763998-814E-45BD-9EBD-28CDA2A10FC6"};
+inline constexpr Guid CLSID_JSONWriter{"BEC303DC-37AE-4EB3-92F5-397E5B6E7509"};
 
 // What an object can be written for: older documents don't know newer classes.
 struct IDocumentVersionSupport : IUnknown {

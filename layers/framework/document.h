@@ -20,11 +20,20 @@ inline constexpr char16_t c_xml_ns_vorn_10[] = u"http://www.vorn.example/schemas
 inline constexpr char16_t c_xml_ns_vorn_101[] = u"http://www.vorn.example/schemas/10.1";
 inline constexpr char16_t c_xml_ns_vorn[] = u"http://www.vorn.example/schemas/current";
 
+// Those of the XML schema, whose types say what kind a value is.
+inline constexpr char16_t c_xml_ns_xsd[] = u"http://www.w3.org/2001/XMLSchema";
+inline constexpr char16_t c_xml_ns_xsi[] = u"http://www.w3.org/2001/XMLSchema-instance";
+
+// Objects may stand in objects so deep; neither side writes or reads a deeper document.
+inline constexpr size_t kDeepestNesting = 250;
+
 namespace XmlNamespaceUtil {
 std::u16string_view MapVersionToNamespace(int32_t documentVersion) noexcept;
 int32_t MapNamespaceToVersion(std::u16string_view uri) noexcept;
 // The namespace that the document being written or read declares.
 std::u16string GetDocumentNamespace(IXMLSerializeData* data);
+// The one that a document's properties ask for; empty when they don't.
+std::u16string GetNamespace(IPropertySet* properties);
 }  // namespace XmlNamespaceUtil
 
 // Properties of a document that objects look at while they are written or read.

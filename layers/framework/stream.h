@@ -28,7 +28,12 @@ HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer
 // Growable, in memory.
 HRESULT CreateMemoryStream(IStream** stream) noexcept;
 
-// Streams are written for a document version; a new one for the newest.
+// Streams are written for a document version; a new one, and one that doesn't know, for the newest.
+struct IVersionedStream : IUnknown {
+  static constexpr Guid iid{"0E6B4C0A-53C7-4C5E-9B7B-6D1E2F3A9C41"};
+  virtual HRESULT get_DocumentVersion(int32_t* version) noexcept = 0;
+  virtual HRESULT put_DocumentVersion(int32_t version) noexcept = 0;
+};
 int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
 // What a class writes for a document version, from its table; -1: the class can't be written for it.
@@ -58,14 +63,14 @@ HRESULT write(IStream* stream, const VARIANT& value) noexcept;
 HRESULT read(IStream* stream, Variant& value) noexcept;
 // A count, then the elements. What can't be there any more is not believed.
 template <class T>
-  requires std::is_arithmetic_v<T>
-HRESULT write(IStream* stream, const std::vector<T>& values) noexcept {
+requires std::is_arithmetic_v<T> HRESULT write(IStream* stream, const std::vector<T>& values)
+noexcept {
   RETURN_IF_FAILED(write(stream, static_cast<int32_t>(values.size())));
   return QxStreamWrite(stream, values.data(), static_cast<uint32_t>(values.size() * sizeof(T)));
 }
 template <class T>
-  requires std::is_arithmetic_v<T>
-HRESULT read(IStream* stream, std::vector<T>& values) noexcept {
+requires std::is_arithmetic_v<T> HRESULT read(IStream* stream, std::vector<T>& values)
+noexcept {
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / sizeof(T)) return E_FAIL;

@@ -94,6 +94,8 @@ class ObjectMap {
 
 // Walks the rows of every library in the process, newest first, until `visit` answers false.
 void forEachClass(const std::function<bool(const ClassRow&)>& visit);
+// Another number whenever a library's classes come or go, for those who remember what they found.
+uint32_t classTableChanges() noexcept;
 // Objects alive and locks held in all of them.
 int32_t countLiveObjects() noexcept;
 

@@ -15,6 +15,7 @@ struct LoadedMaps {
   std::mutex changing;
   std::array<std::atomic<const ObjectMap*>, 64> slots{};
   std::atomic<int> count{0};
+  std::atomic<uint32_t> changes{1};
 
   void add(const ObjectMap* map) {
     std::lock_guard lock(changing);
@@ -23,11 +24,13 @@ struct LoadedMaps {
     if (at == static_cast<int>(slots.size())) std::terminate();
     slots[at] = map;
     count = at + 1;
+    ++changes;
   }
   void remove(const ObjectMap* map) {
     std::lock_guard lock(changing);
     for (auto& slot : slots)
       if (slot == map) slot = nullptr;
+    ++changes;
   }
   template <class Visit>
   void newestFirst(Visit&& visit) const {
@@ -97,6 +100,8 @@ void releaseIdleSingletonsOfAll() noexcept {
 void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
   loadedMaps().newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
 }
+
+uint32_t classTableChanges() noexcept { return loadedMaps().changes.load(std::memory_order_acquire); }
 
 int32_t countLiveObjects() noexcept {
   int32_t count = 0;

@@ -2,11 +2,11 @@
 #include <new>
 
 #include "interfaces/ref.h"
+#include "platform/variant.h"
 
 namespace vorn {
-namespace {
 
-uint32_t elementSize(VARTYPE type) {
+uint32_t elementSize(VARTYPE type) noexcept {
   switch (type) {
     case VT_I1:
     case VT_UI1:
@@ -37,6 +37,8 @@ uint32_t elementSize(VARTYPE type) {
       return 0;
   }
 }
+
+namespace {
 
 HRESULT copyElement(VARTYPE type, void* target, const void* source, uint32_t size) {
   switch (type) {

@@ -1,0 +1,46 @@
+// Field types: the names that documents use for them and how their values travel.
+#pragma once
+
+#include <string_view>
+
+#include "core/persistence.h"
+#include "interfaces/schema.h"
+
+namespace vorn {
+
+inline constexpr NamedValue kFieldTypeNames[] = {
+    {vornFieldTypeSmallInteger, u"vornFieldTypeSmallInteger"},
+    {vornFieldTypeInteger, u"vornFieldTypeInteger"},
+    {vornFieldTypeSingle, u"vornFieldTypeSingle"},
+    {vornFieldTypeDouble, u"vornFieldTypeDouble"},
+    {vornFieldTypeString, u"vornFieldTypeString"},
+    {vornFieldTypeDate, u"vornFieldTypeDate"},
+    {vornFieldTypeOID, u"vornFieldTypeOID"},
+    {vornFieldTypeGeometry, u"vornFieldTypeGeometry"},
+    {vornFieldTypeBlob, u"vornFieldTypeBlob"},
+    {vornFieldTypeRaster, u"vornFieldTypeRaster"},
+    {vornFieldTypeGUID, u"vornFieldTypeGUID"},
+    {vornFieldTypeGlobalID, u"vornFieldTypeGlobalID"},
+    {vornFieldTypeXML, u"vornFieldTypeXML"},
+    {vornFieldTypeBigInteger, u"vornFieldTypeBigInteger"},
+    {vornFieldTypeDateOnly, u"vornFieldTypeDateOnly"},
+    {vornFieldTypeTimeOnly, u"vornFieldTypeTimeOnly"},
+    {vornFieldTypeTimestampOffset, u"vornFieldTypeTimestampOffset"},
+};
+
+// Dates, with or without a time of day.
+constexpr bool isDateType(vornFieldType type) {
+  return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
+}
+
+namespace FdaCoreUtil {
+// The VARTYPE of a field type's values; E_INVALIDARG for a type that doesn't exist.
+HRESULT FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept;
+}  // namespace FdaCoreUtil
+
+namespace MerivalUtil {
+std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for what is no type
+HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept;
+}  // namespace MerivalUtil
+
+}  // namespace vorn

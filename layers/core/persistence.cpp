@@ -1,0 +1,161 @@
+#include "core/persistence.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "interfaces/collections.h"
+
+namespace vorn {
+
+const char16_t* nameOf(NamedValues values, int32_t value) noexcept {
+  const auto found = std::ranges::find(values, value, &NamedValue::value);
+  return found != values.end() ? found->name : nullptr;
+}
+
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept {
+  const auto found =
+      std::ranges::find(values, name, [](const NamedValue& each) { return std::u16string_view(each.name); });
+  if (found == values.end()) return false;
+  value = found->value;
+  return true;
+}
+
+bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
+  if (!a || !b) return a == b;
+  const auto first = query<IClone>(a), second = query<IClone>(b);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  return first && second && succeeded(first->IsEqual(second.get(), &equal)) && equal;
+}
+
+bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
+  if (a.vt != b.vt) return false;
+  if (a.vt == VT_EMPTY || a.vt == VT_NULL) return true;
+  if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
+  if (a.vt == VT_UNKNOWN || a.vt == VT_DISPATCH) return a.punkVal == b.punkVal || equalObjects(a.punkVal, b.punkVal);
+  if (a.vt == (VT_ARRAY | VT_UI1)) {
+    const uint32_t sizes[] = {a.parray ? a.parray->count : 0, b.parray ? b.parray->count : 0};
+    return sizes[0] == sizes[1] && (sizes[0] == 0 || std::memcmp(a.parray->data, b.parray->data, sizes[0]) == 0);
+  }
+  constexpr HRESULT kEqual = 1;
+  return VarCmp(&a, &b, 0x400, 0) == kEqual;
+}
+
+int32_t DocumentPlace::documentVersion() const noexcept {
+  int32_t version = kNewestDocumentVersion;
+  if (xml_)
+    static_cast<void>(guard(
+        [&] { version = XmlNamespaceUtil::MapNamespaceToVersion(XmlNamespaceUtil::GetDocumentNamespace(xml_)); }));
+  return version;
+}
+
+bool DocumentPlace::hasProperty(const char16_t* name) const noexcept {
+  Ref<IPropertySet> properties = options_;
+  if (xml_) static_cast<void>(xml_->get_Properties(properties.out()));
+  Variant value;
+  return properties && succeeded(properties->GetProperty(BString(name), value.out()));
+}
+
+HRESULT DocumentPlace::put(const ElementName& name, std::u16string_view value) const noexcept {
+  const BString text(value);
+  return xml_ ? xml_->AddString(name.xml, text) : json_->PutString(name.json, text);
+}
+HRESULT DocumentPlace::put(const ElementName& name, bool value) const noexcept {
+  return xml_ ? xml_->AddBoolean(name.xml, flag(value)) : json_->PutBoolean(name.json, flag(value));
+}
+HRESULT DocumentPlace::put(const ElementName& name, int32_t value) const noexcept {
+  return xml_ ? xml_->AddInteger(name.xml, value) : json_->PutLong(name.json, value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, double value) const noexcept {
+  return xml_ ? xml_->AddDouble(name.xml, value) : json_->PutDouble(name.json, value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, const VARIANT& value) const noexcept {
+  return xml_ ? xml_->AddVariant(name.xml, &value) : json_->PutVariant(name.json, &value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, IUnknown* object) const noexcept {
+  if (xml_) return xml_->AddObject(name.xml, object);
+  if (!object) return json_->PutNull(name.json);
+  if (const auto members = query<IJSONObjectSerialize>(object))
+    return json_->PutSerializable(name.json, options_, members.get());
+  if (const auto elements = query<IJSONArraySerialize>(object))
+    return json_->PutSerializableArray(name.json, options_, elements.get());
+  return E_NOINTERFACE;
+}
+
+HRESULT DocumentPlace::find(const ElementName& name, int32_t& index, bool& found) const noexcept {
+  const HRESULT result = xml_->Find(name.xml, &index);
+  found = result == S_OK;
+  return S_OK;
+}
+
+HRESULT DocumentPlace::get(const ElementName& name, BString& value, bool& found) const noexcept {
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetString(index, value.out()) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetAsString(name.json, value.out(), &there));
+  found = there;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, bool& value, bool& found) const noexcept {
+  VARIANT_BOOL there = VARIANT_FALSE, read = VARIANT_FALSE;
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    if (found) RETURN_IF_FAILED(xml_->GetBoolean(index, &read));
+  } else {
+    RETURN_IF_FAILED(json_->TryGetAsBoolean(name.json, &read, &there));
+    found = there;
+  }
+  if (found) value = read;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, int32_t& value, bool& found) const noexcept {
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetInteger(index, &value) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetAsLong(name.json, &value, &there));
+  found = there;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, double& value, bool& found) const noexcept {
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetDouble(index, &value) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetAsDouble(name.json, &value, &there));
+  found = there;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, Variant& value, bool& found) const noexcept {
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetVariant(index, value.out()) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetAsVariant(name.json, value.out(), &there));
+  found = there;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object,
+                           bool& found) const noexcept {
+  const BString type(typeName);
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetObject(index, BString(c_xml_ns_vorn), type, object.out()) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &there));
+  found = there && object;  // a JSON null stands for "none"
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,390 @@
+// The persisted forms of a class, written as tables.
+//
+//   class GeometryDef final : public Implements<GeometryDef, ..., Streamed, Documented, ...> {
+//     static const StreamForm<GeometryDef> streamForm;      // members in the order of the stream
+//     static const DocumentForm<GeometryDef> documentForm;  // elements of the XML and JSON documents
+//
+// The entries of the interface list bring the operations along; a class with an odd form overrides
+// them. Reading a stream sets the members as they stand; documents go through the class's setters.
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <vector>
+
+#include "core/errors.h"
+#include "framework/document.h"
+#include "framework/stream.h"
+#include "interfaces/errors.h"
+#include "interfaces/serialize.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+
+// --- Streams -------------------------------------------------------------------------------------
+
+template <class Self>
+class StreamForm {
+ public:
+  class Item {
+   public:
+    template <class T>
+    Item(T Self::*member)
+        : write_([member](const Self& self, IStream* stream) { return write(stream, self.*member); }),
+          read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
+    // For a member that has a way of its own.
+    Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
+        : write_(std::move(write)), read_(std::move(read)) {}
+    Item since(int16_t version) && {
+      since_ = version;
+      return std::move(*this);
+    }
+    Item when(bool (*condition)(const Self&)) && {
+      when_ = condition;
+      return std::move(*this);
+    }
+
+   private:
+    friend class StreamForm;
+    bool present(const Self& self, int16_t version) const { return version >= since_ && (!when_ || when_(self)); }
+    std::function<HRESULT(const Self&, IStream*)> write_;
+    std::function<HRESULT(Self&, IStream*)> read_;
+    int16_t since_ = 0;
+    bool (*when_)(const Self&) = nullptr;
+  };
+
+  // `versions`: what is written for each document version, -1 for nothing; the largest is the newest
+  // that can be read.
+  StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items)
+      : versions_(std::move(versions)), items_(items) {
+    for (int16_t version : versions_) newest_ = std::max(newest_, version);
+  }
+
+  HRESULT save(const Self& self, IStream* stream) const noexcept {
+    const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
+    if (version < 0) return S_OK;
+    RETURN_IF_FAILED(write(stream, version));
+    for (const Item& item : items_)
+      if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream));
+    return S_OK;
+  }
+  HRESULT load(Self& self, IStream* stream) const noexcept {
+    int16_t version = 0;
+    RETURN_IF_FAILED(read(stream, version));
+    if (version > newest_) return E_FAIL;
+    for (const Item& item : items_)
+      if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
+    return S_OK;
+  }
+
+ private:
+  std::vector<int16_t> versions_;
+  std::vector<Item> items_;
+  int16_t newest_ = 0;
+};
+
+// IPersistStream by Self::streamForm. Setters set `dirty_`.
+struct Streamed {
+  using Interface = IPersistStream;
+  template <class Self>
+  class Body : public Face<Self, IPersistStream> {
+   public:
+    HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, Self::about.clsid); }
+    HRESULT IsDirty() noexcept override { return dirty_ ? S_OK : S_FALSE; }
+    HRESULT Load(IStream* stream) noexcept override {
+      if (!stream) return E_POINTER;
+      RETURN_IF_FAILED(Self::streamForm.load(static_cast<Self&>(*this), stream));
+      dirty_ = false;
+      return S_OK;
+    }
+    HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
+      if (!stream) return E_POINTER;
+      RETURN_IF_FAILED(Self::streamForm.save(static_cast<const Self&>(*this), stream));
+      if (clearDirty) dirty_ = false;
+      return S_OK;
+    }
+    HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
+
+   protected:
+    bool dirty_ = false;
+  };
+};
+
+// --- XML and JSON ----------------------------------------------------------------------------------
+
+// An enumeration's values and the texts by which documents name them.
+struct NamedValue {
+  int32_t value;
+  const char16_t* name;
+};
+using NamedValues = std::span<const NamedValue>;
+// Null for a value without a name.
+const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept;
+
+// A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
+struct ElementName {
+  BString xml;   // null: not in XML
+  BString json;  // null: not in JSON
+};
+
+// One object being written or read, whichever kind of document it is in.
+class DocumentPlace {
+ public:
+  explicit DocumentPlace(IXMLSerializeData* xml) : xml_(xml) {}
+  DocumentPlace(IJSONObject* json, IPropertySet* options) : json_(json), options_(options) {}
+  IXMLSerializeData* xml() const { return xml_; }
+  IJSONObject* json() const { return json_; }
+  IPropertySet* options() const { return options_; }
+  // The version that the document is written for; JSON has only the newest.
+  int32_t documentVersion() const noexcept;
+  // Whether the document as a whole carries such a property.
+  bool hasProperty(const char16_t* name) const noexcept;
+  bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
+
+  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
+  HRESULT put(const ElementName& name, bool value) const noexcept;
+  HRESULT put(const ElementName& name, int32_t value) const noexcept;
+  HRESULT put(const ElementName& name, double value) const noexcept;
+  HRESULT put(const ElementName& name, const VARIANT& value) const noexcept;
+  HRESULT put(const ElementName& name, IUnknown* object) const noexcept;
+
+  // `found` tells whether the child is there; an absent one is no failure.
+  HRESULT get(const ElementName& name, BString& value, bool& found) const noexcept;
+  HRESULT get(const ElementName& name, bool& value, bool& found) const noexcept;
+  HRESULT get(const ElementName& name, int32_t& value, bool& found) const noexcept;
+  HRESULT get(const ElementName& name, double& value, bool& found) const noexcept;
+  HRESULT get(const ElementName& name, Variant& value, bool& found) const noexcept;
+  // `typeName`: what to make when the document doesn't say.
+  HRESULT get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object, bool& found) const noexcept;
+
+ private:
+  HRESULT find(const ElementName& name, int32_t& index, bool& found) const noexcept;
+  IXMLSerializeData* xml_ = nullptr;
+  IJSONObject* json_ = nullptr;
+  IPropertySet* options_ = nullptr;
+};
+
+template <class Self>
+class DocumentForm {
+ public:
+  class Element {
+   public:
+    using Write = std::function<HRESULT(const Self&, const DocumentPlace&, const ElementName&)>;
+    using Read = std::function<HRESULT(Self&, const DocumentPlace&, const ElementName&)>;
+    // For a child that has a way of its own.
+    Element(const char16_t* xml, const char16_t* json, Write write, Read read)
+        : name_{xml ? BString(xml) : BString(), json ? BString(json) : BString()},
+          write_(std::move(write)),
+          read_(std::move(read)) {}
+
+    // A text, number, flag or VARIANT that a member holds and a setter takes.
+    template <class T, class Argument>
+    Element(const char16_t* xml, const char16_t* json, T Self::*member, HRESULT (Self::*setter)(Argument) noexcept)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
+                  return place.put(name, self.*member != VARIANT_FALSE);
+                else
+                  return place.put(name, self.*member);
+              },
+              [setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+                constexpr bool isFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
+                std::conditional_t<std::is_same_v<T, std::u16string>, BString, std::conditional_t<isFlag, bool, T>>
+                    value{};
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, value, found));
+                if (!found) return S_OK;
+                if constexpr (isFlag)
+                  return (self.*setter)(flag(value));
+                else if constexpr (std::is_same_v<T, Variant>)
+                  return (self.*setter)(&value);
+                else
+                  return (self.*setter)(value);
+              }) {}
+
+    // An enumeration, written by name. An unknown name is refused.
+    template <class E>
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Self::*member,
+            HRESULT (Self::*setter)(E) noexcept)
+        : Element(
+              xml, json,
+              [values, member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                const char16_t* text = nameOf(values, self.*member);
+                return place.put(name, std::u16string_view(text ? text : u""));
+              },
+              [values, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+                BString text;
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, text, found));
+                if (!found) return S_OK;
+                int32_t value = 0;
+                if (!valueOf(values, text.view(), value))
+                  return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
+                return (self.*setter)(static_cast<E>(value));
+              }) {}
+
+    // An object, written only while there is one.
+    template <class I>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member,
+            HRESULT (Self::*setter)(I*) noexcept)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                return place.put(name, (self.*member).get());
+              },
+              [typeName, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+                Ref<IUnknown> object;
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, typeName, object, found));
+                if (!found) return S_OK;
+                const Ref<I> value = query<I>(object);
+                if (object && !value) return E_NOINTERFACE;
+                return (self.*setter)(value.get());
+              }) {
+      when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
+    }
+
+    Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
+      when_ = std::move(condition);
+      return std::move(*this);
+    }
+    // The setter may refuse: the class's own rules then stand over what the document says.
+    Element lenient() && {
+      lenient_ = true;
+      return std::move(*this);
+    }
+
+   private:
+    friend class DocumentForm;
+    ElementName name_;
+    Write write_;
+    Read read_;
+    std::function<bool(const Self&, const DocumentPlace&)> when_;
+    bool lenient_ = false;
+  };
+
+  DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
+
+  // S_FALSE from an element ends the writing with it.
+  HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
+    for (const Element& element : elements_) {
+      if (!place.holds(element.name_) || (element.when_ && !element.when_(self, place))) continue;
+      if (const HRESULT written = element.write_(self, place, element.name_); written != S_OK) return written;
+    }
+    return S_OK;
+  }
+  HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
+    for (const Element& element : elements_) {
+      if (!place.holds(element.name_)) continue;
+      const HRESULT result = element.read_(self, place, element.name_);
+      if (failed(result) && !element.lenient_) return result;
+    }
+    return S_OK;
+  }
+
+ private:
+  std::vector<Element> elements_;
+};
+
+// IXMLSerialize by Self::documentForm, as an element of type Self::about.xmlType.
+struct XmlDocumented {
+  using Interface = IXMLSerialize;
+  template <class Self>
+  struct Body : Face<Self, IXMLSerialize> {
+    HRESULT Serialize(IXMLSerializeData* data) noexcept override {
+      if (!data) return E_POINTER;
+      static_cast<void>(data->put_TypeName(BString(Self::about.xmlType)));
+      static_cast<void>(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+      return Self::documentForm.save(static_cast<const Self&>(*this), DocumentPlace(data));
+    }
+    HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
+      if (!data) return E_POINTER;
+      return Self::documentForm.load(static_cast<Self&>(*this), DocumentPlace(data));
+    }
+  };
+};
+
+// IJSONObjectSerialize by Self::documentForm.
+struct JsonDocumented {
+  using Interface = IJSONObjectSerialize;
+  template <class Self>
+  struct Body : Face<Self, IJSONObjectSerialize> {
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override {
+      if (!json) return E_POINTER;
+      return Self::documentForm.save(static_cast<const Self&>(*this), DocumentPlace(json, options));
+    }
+    HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override {
+      if (!json) return E_POINTER;
+      return Self::documentForm.load(static_cast<Self&>(*this), DocumentPlace(json, options));
+    }
+  };
+};
+
+// IDocumentVersionSupport: every document from Oldest on can hold the object.
+template <int32_t Oldest>
+struct SinceDocumentVersion {
+  using Interface = IDocumentVersionSupport;
+  template <class Self>
+  struct Body : Face<Self, IDocumentVersionSupport> {
+    HRESULT IsSupportedAtVersion(int32_t version, VARIANT_BOOL* supported) noexcept override {
+      return answer(supported, version >= Oldest);
+    }
+    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return object ? S_OK : E_POINTER; }
+  };
+};
+
+// --- Copying and comparing -------------------------------------------------------------------------
+
+// IClone by the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`. Objects of other classes
+// are never equal and can't be assigned.
+struct Cloned {
+  using Interface = IClone;
+  template <class Self>
+  struct Body : Face<Self, IClone> {
+    HRESULT Clone(IClone** clone) noexcept override {
+      if (!clone) return E_POINTER;
+      *clone = nullptr;
+      return guard([&]() -> HRESULT {
+        const auto copy = make<Self, IClone>();
+        RETURN_IF_FAILED(self().copyTo(*implementationOf<Self>(copy.get())));
+        return answer(clone, copy);
+      });
+    }
+    HRESULT Assign(IClone* source) noexcept override {
+      if (!source) return E_POINTER;
+      Self* other = implementationOf<Self>(source);
+      return other ? guard([&] { return other->copyTo(self()); }) : E_FAIL;
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+      if (!equal) return E_POINTER;
+      Self* same = implementationOf<Self>(other);
+      *equal = flag(same && self().isEqual(*same));
+      return *equal ? S_OK : S_FALSE;
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+      if (!identical) return E_POINTER;
+      *identical = flag(other == this);
+      return *identical ? S_OK : S_FALSE;
+    }
+
+   private:
+    Self& self() { return static_cast<Self&>(*this); }
+  };
+};
+
+// Whether two held objects are equal by their own judgement; both absent is equal.
+[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;
+// Whether two values have the same type and the same content; objects judge for themselves.
+[[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
+// A copy of an object that it makes itself; null for null and for one that can't.
+template <class I>
+[[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) noexcept {
+  Ref<IClone> clone;
+  if (const auto cloneable = query<IClone>(object)) static_cast<void>(cloneable->Clone(clone.out()));
+  return query<I>(clone);
+}
+
+}  // namespace vorn

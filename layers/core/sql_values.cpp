@@ -1,0 +1,107 @@
+#include "core/sql_values.h"
+
+#include <fmt/format.h>
+#include <sqlite3.h>
+
+#include <chrono>
+#include <cmath>
+
+#include "interfaces/errors.h"
+#include "interfaces/ref.h"
+#include "platform/guard.h"
+
+namespace vorn {
+
+const char* sqlColumnType(vornFieldType type) noexcept {
+  switch (type) {
+    case vornFieldTypeSmallInteger:
+    case vornFieldTypeInteger:
+    case vornFieldTypeOID:
+    case vornFieldTypeBigInteger:
+      return "INTEGER";
+    case vornFieldTypeSingle:
+    case vornFieldTypeDouble:
+      return "REAL";
+    case vornFieldTypeGUID:
+    case vornFieldTypeGlobalID:
+      return "TEXT COLLATE NOCASE";
+    case vornFieldTypeString:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeTimestampOffset:
+      return "TEXT";
+    case vornFieldTypeGeometry:
+    case vornFieldTypeBlob:
+    case vornFieldTypeRaster:
+    case vornFieldTypeXML:
+      break;
+  }
+  return "BLOB";
+}
+
+std::string sqlDate(double date, vornFieldType type) {
+  using namespace std::chrono;
+  if (!(date > -657435 && date < 2958466)) throw Failure(E_INVALIDARG);  // years 100 to 9999
+  constexpr int64_t kDay = 86400;
+  // The time counts forward from the day, in dates before the first one too.
+  const double day = std::trunc(date);
+  const int64_t time = std::llround(std::abs(date - day) * kDay);
+  const year_month_day calendar = sys_days(1899y / December / 30) + days(static_cast<int64_t>(day) + time / kDay);
+  const auto dateText = [&] {
+    return fmt::format("{:04}-{:02}-{:02}", int(calendar.year()), unsigned(calendar.month()), unsigned(calendar.day()));
+  };
+  const auto timeText = [&] { return fmt::format("{:02}:{:02}:{:02}", time % kDay / 3600, time / 60 % 60, time % 60); };
+  if (type == vornFieldTypeDateOnly) return dateText();
+  if (type == vornFieldTypeTimeOnly) return timeText();
+  return dateText() + ' ' + timeText();
+}
+
+void bindSqlValue(sqlite3_stmt* statement, int parameter, const VARIANT& value, vornFieldType type) {
+  const auto bind = [&]() -> int {
+    switch (value.vt) {
+      case VT_EMPTY:
+      case VT_NULL:
+        return sqlite3_bind_null(statement, parameter);
+      case VT_I1:
+        return sqlite3_bind_int(statement, parameter, value.cVal);
+      case VT_UI1:
+        return sqlite3_bind_int(statement, parameter, value.bVal);
+      case VT_I2:
+      case VT_BOOL:
+        return sqlite3_bind_int(statement, parameter, value.iVal);
+      case VT_UI2:
+        return sqlite3_bind_int(statement, parameter, value.uiVal);
+      case VT_I4:
+      case VT_INT:
+        return sqlite3_bind_int(statement, parameter, value.lVal);
+      case VT_UI4:
+      case VT_UINT:
+        return sqlite3_bind_int64(statement, parameter, value.ulVal);
+      case VT_I8:
+        return sqlite3_bind_int64(statement, parameter, value.llVal);
+      case VT_R4:
+        return sqlite3_bind_double(statement, parameter, value.fltVal);
+      case VT_R8:
+        return sqlite3_bind_double(statement, parameter, value.dblVal);
+      case VT_DATE: {
+        const std::string text = sqlDate(value.date, type);
+        return sqlite3_bind_text64(statement, parameter, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+      }
+      case VT_BSTR: {
+        const std::u16string_view text = view(value.bstrVal);
+        return sqlite3_bind_text64(statement, parameter, reinterpret_cast<const char*>(text.data()),
+                                   text.size() * sizeof(char16_t), SQLITE_TRANSIENT, SQLITE_UTF16);
+      }
+      case VT_ARRAY | VT_UI1:
+        if (!value.parray) return sqlite3_bind_null(statement, parameter);
+        if (!value.parray->count) return sqlite3_bind_zeroblob(statement, parameter, 0);
+        return sqlite3_bind_blob64(statement, parameter, value.parray->data, value.parray->count, SQLITE_TRANSIENT);
+      default:
+        throw Failure(DISP_E_TYPEMISMATCH);
+    }
+  };
+  if (bind() != SQLITE_OK) throw Failure(error::DatabaseError);
+}
+
+}  // namespace vorn

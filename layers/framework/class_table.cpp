@@ -1,0 +1,26 @@
+// The small classes that everybody uses, by class id.
+#include "platform/class_table.h"
+
+#include "interfaces/collections.h"
+#include "interfaces/serialize.h"
+#include "interfaces/streams.h"
+
+namespace vorn {
+
+// Not in an unnamed namespace: the rows name the classes of this one.
+static constexpr ClassRow kRows[] = {
+    {u"Array", CLSID_Array, classMaker<class Array>},
+    {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
+    {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
+    {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
+    {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
+    {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
+    {u"Set", CLSID_Set, classMaker<class Set>},
+    {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
+    {u"StringList", CLSID_StringList, classMaker<class StringArray>},
+    {u"UID", CLSID_UID, classMaker<class UID>},
+};
+
+static const ObjectMap classes(kRows);
+
+}  // namespace vorn

@@ -1,0 +1,20 @@
+#include "framework/document_error.h"
+
+#include "framework/utf8.h"
+#include "interfaces/ref.h"
+#include "platform/guard.h"
+
+namespace vorn {
+
+HRESULT explain(HRESULT result, const Guid& iid, std::string_view text) noexcept {
+  static_cast<void>(guard([&] {
+    Ref<ICreateErrorInfo> error;
+    check(CreateErrorInfo(error.out()));
+    check(error->SetGUID(iid));
+    check(error->SetDescription(toUtf16(text).c_str()));
+    check(SetErrorInfo(0, query<IErrorInfo>(error).get()));
+  }));
+  return result;
+}
+
+}  // namespace vorn

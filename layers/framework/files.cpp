@@ -1,0 +1,17 @@
+#include "framework/files.h"
+
+#include <algorithm>
+
+#include "framework/utf8.h"
+
+namespace vorn {
+
+std::filesystem::path nativePath(std::u16string_view name) {
+  std::string path = toUtf8(name);
+  std::ranges::replace(path, '\\', '/');
+  const auto doubled = std::ranges::unique(path, [](char a, char b) { return a == '/' && b == '/'; });
+  path.erase(doubled.begin(), doubled.end());
+  return path;
+}
+
+}  // namespace vorn

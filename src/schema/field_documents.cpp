@@ -1,0 +1,147 @@
+// How a field is kept in streams, XML and JSON.
+#include "core/field_types.h"
+#include "interfaces/collections.h"
+#include "schema/field.h"
+
+namespace vorn {
+
+const StreamForm<Field> Field::streamForm(
+    {-1, 2, 2, 2, 2, 2, 2, 2, 3},
+    {
+        &Field::name_,
+        &Field::aliasNameSet_,
+        &Field::aliasName_,
+        &Field::modelNameSet_,
+        {[](const Field& self, IStream* stream) { return write(stream, self.modelName_); },
+         [](Field& self, IStream* stream) {
+           RETURN_IF_FAILED(read(stream, self.modelName_));
+           self.modelNameSet_ &= !self.modelName_.empty();
+           return S_OK;
+         }},
+        &Field::queryName_,
+        &Field::hasDefaultValue_,
+        &Field::defaultValue_,
+        &Field::type_,
+        &Field::length_,
+        &Field::precision_,
+        &Field::scale_,
+        &Field::isNullableSet_,
+        &Field::isNullable_,
+        &Field::editable_,
+        &Field::required_,
+        &Field::domainFixed_,
+        &Field::domain_,
+        &Field::geometryDef_,
+        StreamForm<Field>::Item(&Field::rasterDef_).since(2).when([](const Field& self) {
+          return self.type_ == vornFieldTypeRaster;
+        }),
+        StreamForm<Field>::Item(&Field::attachment_).since(3),
+        StreamForm<Field>::Item(&Field::attachmentFlag_).since(3),
+    });
+
+using Element = DocumentForm<Field>::Element;
+
+// A field's type comes with rules of its own, so the setters behind it may refuse what follows.
+const DocumentForm<Field> Field::documentForm = {
+    {u"Name", u"name", &Field::name_, &Field::put_Name},
+    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, &Field::put_Type),
+    Element(u"IsNullable", u"isNullable", &Field::isNullable_, &Field::put_IsNullable).lenient(),
+    {u"Length", u"length", &Field::length_, &Field::put_Length},
+    {u"Precision", u"precision", &Field::precision_, &Field::put_Precision},
+    {u"Scale", u"scale", &Field::scale_, &Field::put_Scale},
+    Element(u"Required", u"required", &Field::required_, &Field::put_Required).when([](auto& self, auto&) {
+      return self.required_;
+    }),
+    Element(u"Editable", u"editable", &Field::editable_, &Field::put_Editable).when([](auto& self, auto&) {
+      return !self.editable_;
+    }),
+    Element(u"DomainFixed", u"domainFixed", &Field::domainFixed_, &Field::put_DomainFixed)
+        .when([](auto& self, auto&) { return self.domainFixed_; })
+        .lenient(),
+    Element(u"IsAutoIncrementing", u"isAutoIncrementing", &Field::isAutoIncrementing_, &Field::put_IsAutoIncrementing)
+        .when([](auto& self, auto&) { return self.isAutoIncrementing_; }),
+    {u"GeometryDef", u"geometryDef", u"GeometryDef", &Field::geometryDef_, &Field::putref_GeometryDef},
+    Element(u"AliasName", u"aliasName", &Field::aliasName_, &Field::put_AliasName).when([](auto& self, auto&) {
+      return self.aliasNameSet_;
+    }),
+    Element(u"ModelName", u"modelName", &Field::modelName_, &Field::put_ModelName).when([](auto& self, auto&) {
+      return self.modelNameSet_;
+    }),
+    Element(u"DefaultValue", u"defaultValue", std::mem_fn(&Field::writeDefaultValue),
+            std::mem_fn(&Field::readDefaultValue))
+        .when([](auto& self, auto&) { return self.writesDefaultValue(); }),
+    Element(
+        u"Domain", u"domain",
+        [](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          return place.put(name, self.domain_.get());
+        },
+        std::mem_fn(&Field::readDomain))
+        .when([](auto& self, auto&) { return self.domain_ != nullptr; }),
+    {u"RasterDef", u"rasterDef", u"RasterDef", &Field::rasterDef_, &Field::putref_RasterDef},
+    Element(u"QueryName", nullptr, &Field::queryName_, &Field::put_QueryName).when([](auto& self, auto& place) {
+      return self.queryName_ != self.name_ && place.hasProperty(u"ForClone");
+    }),
+    Element(
+        u"DBMSType", u"dbmsType",
+        [](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          return place.put(name, *self.dbmsType_);
+        },
+        [](Field& self, const DocumentPlace& place, const ElementName& name) {
+          int32_t type = 0;
+          bool found = false;
+          RETURN_IF_FAILED(place.get(name, type, found));
+          return found ? self.put_DBMSType(type) : S_OK;
+        })
+        .when([](auto& self, auto& place) {
+          constexpr int32_t kFirstVersionWithIt = 208;
+          return self.dbmsType_ && place.documentVersion() >= kFirstVersionWithIt;
+        }),
+};
+
+// Dates are kept as dates, whatever kind of value was given; S_FALSE when it can't be one.
+HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept {
+  if (type_ == vornFieldTypeTimestampOffset)
+    return place.put(name, defaultValue_.vt == VT_UNKNOWN ? defaultValue_.punkVal : nullptr);
+  if (!isDateType(type_)) return place.put(name, defaultValue_);
+  Variant date;
+  if (failed(VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE))) return S_FALSE;
+  return place.put(name, date);
+}
+
+HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept {
+  Variant value;
+  bool found = false;
+  if (type_ == vornFieldTypeTimestampOffset) {
+    Ref<IUnknown> object;
+    RETURN_IF_FAILED(place.get(name, u"TimestampOffset", object, found));
+    value = Variant(object);
+  } else {
+    RETURN_IF_FAILED(place.get(name, value, found));
+  }
+  return found ? put_DefaultValue(&value) : S_OK;
+}
+
+// JSON doesn't name the kind of domain: the first kind that can read it takes it.
+HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) noexcept {
+  if (place.xml()) {
+    Ref<IUnknown> object;
+    bool found = false;
+    RETURN_IF_FAILED(place.get(name, u"Domain", object, found));
+    const auto domain = query<IDomain>(object);
+    if (found && !domain) return E_NOINTERFACE;
+    return found ? putref_Domain(domain.get()) : S_OK;
+  }
+  Ref<IJSONObject> json;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  RETURN_IF_FAILED(place.json()->TryGetAsObject(name.json, json.out(), &found));
+  if (!json) return S_OK;
+  for (const Guid& kind : {CLSID_CodedValueDomain, CLSID_RangeDomain}) {
+    const auto domain = create<IDomain>(kind);
+    const auto reader = query<IJSONObjectSerialize>(domain);
+    if (reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get())))
+      return putref_Domain(domain.get());
+  }
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,150 @@
+// How a collection of fields is kept in streams, XML and JSON.
+#include "interfaces/collection_classes.h"
+#include "interfaces/collections.h"
+#include "schema/fields.h"
+
+namespace vorn {
+
+const StreamForm<FieldSet> FieldSet::streamForm(
+    {-1, 2}, {
+                 {std::mem_fn(&FieldSet::saveFields), std::mem_fn(&FieldSet::loadFields)},
+                 StreamForm<FieldSet>::Item(
+                     [](const FieldSet& self, IStream* stream) {
+                       return QxStreamWrite(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
+                     },
+                     [](FieldSet& self, IStream* stream) {
+                       return QxStreamRead(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
+                     })
+                     .since(2),
+             });
+
+const DocumentForm<FieldSet> FieldSet::documentForm = {
+    {u"FieldArray", nullptr, std::mem_fn(&FieldSet::writeFieldArray), std::mem_fn(&FieldSet::readFieldArray)},
+};
+
+HRESULT FieldSet::saveFields(IStream* stream) const noexcept {
+  RETURN_IF_FAILED(write(stream, static_cast<int32_t>(fields_.size())));
+  for (const Ref<IField>& field : fields_) RETURN_IF_FAILED(write(stream, field));
+  return S_OK;
+}
+
+HRESULT FieldSet::loadFields(IStream* stream) noexcept {
+  constexpr uint64_t kSmallestObject = 20;  // class id and header
+  int32_t count = 0;
+  RETURN_IF_FAILED(read(stream, count));
+  if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / kSmallestObject) return E_FAIL;
+  RETURN_IF_FAILED(put_FieldCount(count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    RETURN_IF_FAILED(read(stream, field));
+    if (field) RETURN_IF_FAILED(putref_Field(i, field.get()));
+  }
+  return ResetFieldMap();
+}
+
+// What was loaded still has to be saved with whatever holds it.
+HRESULT FieldSet::Load(IStream* stream) noexcept {
+  RETURN_IF_FAILED(Streamed::Body<FieldSet>::Load(stream));
+  dirty_ = true;
+  return S_OK;
+}
+
+HRESULT FieldSet::writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept {
+  const auto array = create<IFieldArray>(CLSID_FieldArray);
+  if (!array) return E_FAIL;
+  for (const Ref<IField>& field : fields_) RETURN_IF_FAILED(array->Add(field.get()));
+  return place.put(name, array.get());
+}
+
+HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& name) noexcept {
+  Ref<IUnknown> object;
+  bool found = false;
+  RETURN_IF_FAILED(place.get(name, u"ArrayOfField", object, found));
+  // Older writers gave the only child another name.
+  if (!found)
+    RETURN_IF_FAILED(place.xml()->GetObject(0, BString(c_xml_ns_vorn), BString(u"ArrayOfField"), object.out()));
+  const auto array = query<IFieldArray>(object);
+  if (!array) return E_NOINTERFACE;
+  int32_t count = 0;
+  RETURN_IF_FAILED(array->get_Count(&count));
+  RETURN_IF_FAILED(put_FieldCount(count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    RETURN_IF_FAILED(array->get_Element(i, field.out()));
+    if (field) RETURN_IF_FAILED(putref_Field(i, field.get()));
+  }
+  return ResetFieldMap();
+}
+
+// --- JSON ----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Services name the columns by a map of their own and want the shape last.
+bool isForServices(IPropertySet* options) {
+  Variant objective;
+  return options && succeeded(options->GetProperty(BString(u"serializationObjective"), objective.out())) &&
+         objective.vt == VT_BSTR && MerivalUtil::CompareFoldCase(view(objective.bstrVal), u"fsRestAPI") == 0;
+}
+
+}  // namespace
+
+HRESULT FieldSet::SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
+  if (!json) return E_POINTER;
+  Ref<IPropertySet> served;
+  if (isForServices(options)) {
+    Variant names;
+    if (succeeded(options->GetProperty(BString(u"fieldNames"), names.out())) && names.vt == VT_UNKNOWN)
+      served = query<IPropertySet>(names.punkVal);
+    if (!served) return error::PropertyNotFound;
+  }
+  Ref<IJSONArray> array;
+  RETURN_IF_FAILED(json->PutNewArray(BString(u"fieldArray"), array.out()));
+  for (const Ref<IField>& field : fields_) {
+    if (!field) continue;
+    BString name;
+    Variant known;
+    RETURN_IF_FAILED(field->get_Name(name.out()));
+    if (served && failed(served->GetProperty(name, known.out()))) continue;
+    Ref<IJSONObject> element;
+    RETURN_IF_FAILED(array->AddNewObject(element.out()));
+    const auto writer = query<IJSONObjectSerialize>(field);
+    if (!writer) return E_NOINTERFACE;
+    RETURN_IF_FAILED(writer->SerializeJSONObject(options, element.get()));
+  }
+  return S_OK;
+}
+
+HRESULT FieldSet::DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
+  if (!json) return E_POINTER;
+  const bool shapeLast = isForServices(options);
+  Ref<IJSONArray> array;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  RETURN_IF_FAILED(json->TryGetAsArray(BString(u"fieldArray"), array.out(), &found));
+  if (!array) return S_OK;
+  int32_t count = 0;
+  RETURN_IF_FAILED(array->get_Count(&count));
+  Ref<IField> shape;
+  const auto readElements = [&]() -> HRESULT {
+    for (int32_t i = 0; i < count; ++i) {
+      Ref<IJSONObject> element;
+      RETURN_IF_FAILED(array->GetAsObject(i, element.out()));
+      const auto field = create<IField>(CLSID_Field);
+      const auto reader = query<IJSONObjectSerialize>(field);
+      if (!reader) return E_FAIL;
+      RETURN_IF_FAILED(reader->DeserializeJSONObject(options, element.get()));
+      vornFieldType type = vornFieldTypeInteger;
+      static_cast<void>(field->get_Type(&type));
+      if (shapeLast && type == vornFieldTypeGeometry)
+        shape = field;
+      else
+        RETURN_IF_FAILED(append(field.get()));
+    }
+    return shape ? append(shape.get()) : S_OK;
+  };
+  const HRESULT result = readElements();
+  layOut();
+  return result;
+}
+
+}  // namespace vorn

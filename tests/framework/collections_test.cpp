@@ -1,0 +1,156 @@
+// The small objects that carry others.
+#include "interfaces/collections.h"
+
+#include <gtest/gtest.h>
+
+#include "interfaces/errors.h"
+#include "interfaces/ref.h"
+#include "platform/variant.h"
+
+namespace vorn {
+namespace {
+
+class PropertySetTest : public testing::Test {
+ protected:
+  static HRESULT set(const Ref<IPropertySet>& target, const char16_t* name, const Variant& value) {
+    return target->SetProperty(BString(name), &value);
+  }
+  static Variant get(const Ref<IPropertySet>& source, const char16_t* name) {
+    Variant value;
+    EXPECT_EQ(source->GetProperty(BString(name), &value), S_OK);
+    return value;
+  }
+  static bool equal(const Ref<IPropertySet>& a, const Ref<IPropertySet>& b) {
+    VARIANT_BOOL result = VARIANT_FALSE;
+    EXPECT_EQ(a->IsEqual(b.get(), &result), S_OK);
+    return result;
+  }
+  const Ref<IPropertySet> properties = create<IPropertySet>(CLSID_PropertySet);
+};
+
+TEST_F(PropertySetTest, FindsNamesWhateverTheirCase) {
+  EXPECT_EQ(set(properties, u"Server", u"alpha"), S_OK);
+  EXPECT_EQ(set(properties, u"INSTANCE", int32_t{5151}), S_OK);
+  EXPECT_EQ(set(properties, u"SERVER", u"beta"), S_OK);
+  EXPECT_EQ(view(get(properties, u"server").bstrVal), u"beta");
+
+  Variant names, values;
+  ASSERT_EQ(properties->GetAllProperties(&names, &values), S_OK);
+  ASSERT_EQ(elementsOf<BSTR>(names).size(), 2u);
+  EXPECT_EQ(view(elementsOf<BSTR>(names)[0]), u"Server");
+  EXPECT_EQ(elementsOf<VARIANT>(values)[1].lVal, 5151);
+
+  const auto copy = create<IPropertySet>(CLSID_PropertySet);
+  ASSERT_EQ(copy->SetProperties(&names, &values), S_OK);
+  EXPECT_TRUE(equal(copy, properties));
+  Variant some;
+  ASSERT_EQ(copy->GetProperties(&names, some.out()), S_OK);
+  EXPECT_EQ(elementsOf<VARIANT>(some)[1].lVal, 5151);
+
+  EXPECT_EQ(copy->RemoveProperty(BString(u"instance")), S_OK);
+  EXPECT_EQ(copy->RemoveProperty(BString(u"instance")), error::PropertyNotFound);
+  EXPECT_EQ(copy->GetProperties(&names, some.out()), error::PropertyNotFound);
+  EXPECT_EQ(copy->GetProperty(BString(u"instance"), some.out()), error::PropertyNotFound);
+  EXPECT_FALSE(equal(copy, properties));
+  EXPECT_EQ(copy->SetProperties(&names, &names), E_INVALIDARG);
+}
+
+TEST_F(PropertySetTest, ACopyLivesItsOwnLife) {
+  const auto inner = create<IPropertySet>(CLSID_PropertySet);
+  ASSERT_EQ(set(inner, u"depth", int32_t{1}), S_OK);
+  ASSERT_EQ(set(properties, u"inner", inner), S_OK);
+  ASSERT_EQ(set(properties, u"nothing", Variant::null()), S_OK);
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(properties)->Clone(clone.out()), S_OK);
+  const auto copy = query<IPropertySet>(clone);
+  EXPECT_TRUE(equal(copy, properties));
+  ASSERT_EQ(set(inner, u"depth", int32_t{2}), S_OK);
+  EXPECT_FALSE(equal(copy, properties));
+  VARIANT_BOOL identical = VARIANT_TRUE;
+  EXPECT_EQ(clone->IsIdentical(query<IClone>(properties).get(), &identical), S_OK);
+  EXPECT_FALSE(identical);
+}
+
+TEST(ArrayTest, KeepsObjectsAndEmptyPlaces) {
+  const auto array = create<IArray>(CLSID_Array);
+  const auto member = create<IUID>(CLSID_UID);
+  ASSERT_EQ(array->Add(member.get()), S_OK);
+  ASSERT_EQ(array->Add(nullptr), S_OK);
+  Ref<IUnknown> found;
+  EXPECT_EQ(array->get_Element(0, found.out()), S_OK);
+  EXPECT_TRUE(sameObject(found.get(), member.get()));
+  EXPECT_EQ(array->get_Element(1, found.out()), S_OK);
+  EXPECT_FALSE(found);
+  for (const int32_t index : {-1, 2}) {
+    EXPECT_EQ(array->get_Element(index, found.out()), E_INVALIDARG);
+    EXPECT_EQ(array->Remove(index), E_INVALIDARG);
+  }
+  EXPECT_EQ(array->Remove(0), S_OK);
+  int32_t count = 0;
+  EXPECT_EQ(array->get_Count(&count), S_OK);
+  EXPECT_EQ(count, 1);
+}
+
+TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
+  const auto set = create<ISet>(CLSID_Set);
+  std::vector<Ref<IUID>> members;
+  for (int i = 0; i < 5; ++i) {
+    members.push_back(create<IUID>(CLSID_UID));
+    ASSERT_EQ(set->Add(members.back().get()), S_OK);
+  }
+  ASSERT_EQ(set->Add(query<IUIDGuid>(members[1]).get()), S_OK);  // the same object
+  const auto next = [&] {
+    Ref<IUnknown> found;
+    if (set->Next(found.out()) != S_OK) return -1;
+    for (int i = 0; i < 5; ++i)
+      if (sameObject(found.get(), members[i].get())) return i;
+    return -2;
+  };
+  EXPECT_EQ(next(), 0);
+  EXPECT_EQ(set->Remove(members[0].get()), S_OK);
+  EXPECT_EQ(next(), 1);
+  EXPECT_EQ(set->Remove(members[2].get()), S_OK);
+  EXPECT_EQ(set->Remove(members[2].get()), S_FALSE);
+  EXPECT_EQ(next(), 3);
+  EXPECT_EQ(set->Add(members[0].get()), S_OK);
+  EXPECT_EQ(next(), 4);
+  EXPECT_EQ(next(), 0);
+  EXPECT_EQ(next(), -1);
+  ASSERT_EQ(set->Reset(), S_OK);
+  for (const int expected : {1, 3, 4, 0, -1}) EXPECT_EQ(next(), expected);
+  VARIANT_BOOL found = VARIANT_FALSE;
+  EXPECT_EQ(set->Remove(members[4].get()), S_OK);
+  EXPECT_EQ(set->Find(members[0].get(), &found), S_OK);
+  EXPECT_TRUE(found);
+  EXPECT_EQ(set->Find(members[4].get(), &found), S_OK);
+  EXPECT_FALSE(found);
+  int32_t count = 0;
+  EXPECT_EQ(set->get_Count(&count), S_OK);
+  EXPECT_EQ(count, 3);
+}
+
+TEST(UIDTest, HoldsAnIdAsTextAndAsItself) {
+  const auto uid = create<IUID>(CLSID_UID);
+  const Variant text(u"{fcb01cb3-9f0b-11d0-bec7-00805f7c4268}"), wrong(u"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268");
+  ASSERT_EQ(uid->put_Value(&text), S_OK);
+  EXPECT_EQ(uid->put_Value(&wrong), CO_E_CLASSSTRING);
+  Variant value;
+  ASSERT_EQ(uid->get_Value(&value), S_OK);
+  EXPECT_EQ(view(value.bstrVal), u"{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}");
+  Guid id;
+  int32_t subtype = -1;
+  ASSERT_EQ(query<IUIDGuid>(uid)->GetGuid(&id, &subtype), S_OK);
+  EXPECT_EQ(id, Guid{"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268"});
+
+  const auto other = create<IUID>(CLSID_UID);
+  VARIANT_BOOL equal = VARIANT_TRUE;
+  ASSERT_EQ(other->Generate(), S_OK);
+  EXPECT_EQ(uid->Compare(other.get(), &equal), S_OK);
+  EXPECT_FALSE(equal);
+  ASSERT_EQ(query<IUIDGuid>(other)->SetGuid(id, 0), S_OK);
+  EXPECT_EQ(uid->Compare(other.get(), &equal), S_OK);
+  EXPECT_TRUE(equal);
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,210 @@
+// Fields by class id: their rules, their copies and their three persisted forms.
+#include <gtest/gtest.h>
+
+#include "framework/document.h"
+#include "framework/stream.h"
+#include "interfaces/collections.h"
+#include "interfaces/errors.h"
+#include "interfaces/schema.h"
+
+namespace vorn {
+namespace {
+
+Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_t length = 0) {
+  auto field = create<IFieldEdit>(CLSID_Field);
+  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+  EXPECT_EQ(field->put_Type(type), S_OK);
+  if (length) {
+    EXPECT_EQ(field->put_Length(length), S_OK);
+  }
+  return field;
+}
+
+template <class T, class I>
+T ask(const Ref<I>& object, HRESULT (I::*getter)(T*) noexcept) {
+  T value{};
+  EXPECT_GE((object.get()->*getter)(&value), 0);
+  return value;
+}
+std::u16string askText(const Ref<IFieldEdit>& field, HRESULT (IField::*getter)(BSTR*) noexcept) {
+  BString text;
+  EXPECT_EQ((field.get()->*getter)(text.out()), S_OK);
+  return text.str();
+}
+
+bool equal(IUnknown* a, IUnknown* b) {
+  VARIANT_BOOL same = VARIANT_FALSE;
+  const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
+  EXPECT_EQ(result, same ? S_OK : S_FALSE);
+  return same;
+}
+
+// A field of every kind of member that a document can hold.
+Ref<IFieldEdit> fullField() {
+  auto field = newField(u"Höhe", vornFieldTypeDouble, 8);
+  EXPECT_EQ(field->put_AliasName(BString(u"Height <above> sea & lake")), S_OK);
+  EXPECT_EQ(query<IModelInfo>(field)->put_ModelName(BString(u"HEIGHT")), S_OK);
+  EXPECT_EQ(field->put_Precision(10), S_OK);
+  EXPECT_EQ(field->put_Scale(3), S_OK);
+  const Variant value(-0.1);
+  EXPECT_EQ(field->put_DefaultValue(&value), S_OK);
+  EXPECT_EQ(field->put_IsNullable(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(field->put_Required(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(query<IFieldImpl>(field)->put_DBMSType(77), S_OK);
+  return field;
+}
+
+TEST(FieldTest, ANewFieldIsAPlainInteger) {
+  const auto field = create<IField>(CLSID_Field);
+  ASSERT_TRUE(field);
+  EXPECT_EQ(ask(field, &IField::get_Type), vornFieldTypeInteger);
+  EXPECT_EQ(ask(field, &IField::get_Length), 0);
+  EXPECT_EQ(ask(field, &IField::get_IsNullable), VARIANT_TRUE);
+  EXPECT_EQ(ask(field, &IField::get_Editable), VARIANT_TRUE);
+  Variant value(1);
+  EXPECT_EQ(field->get_DefaultValue(value.out()), S_FALSE);
+  EXPECT_EQ(value.vt, VT_NULL);
+  EXPECT_EQ(query<IPersistStream>(field)->IsDirty(), S_FALSE);
+  EXPECT_EQ(field->get_Name(nullptr), E_POINTER);
+}
+
+TEST(FieldTest, AQuotedNameShowsWithoutQuotesUntilAnAliasIsSet) {
+  const auto field = newField(u"\"OBJECTID\"", vornFieldTypeInteger);
+  EXPECT_EQ(askText(field, &IField::get_AliasName), u"OBJECTID");
+  EXPECT_EQ(field->put_AliasName(BString(u"Number")), S_OK);
+  EXPECT_EQ(askText(field, &IField::get_AliasName), u"Number");
+  EXPECT_EQ(field->put_AliasName(BString(u"")), S_OK);
+  EXPECT_EQ(askText(field, &IField::get_AliasName), u"OBJECTID");
+  EXPECT_EQ(field->put_Name(nullptr), E_INVALIDARG);
+}
+
+TEST(FieldTest, IdentityFieldsBelongToTheDatabase) {
+  for (const auto& [type, length] : {std::pair{vornFieldTypeOID, 4}, {vornFieldTypeGlobalID, 38}}) {
+    const auto field = newField(u"Id", type);
+    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), length);
+    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_IsNullable), VARIANT_FALSE);
+    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Required), VARIANT_TRUE);
+    EXPECT_EQ(field->put_Editable(VARIANT_TRUE), S_FALSE);
+    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Editable), VARIANT_FALSE);
+    EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), error::FieldNotNullable);
+    Ref<IErrorInfo> info;
+    BString text;
+    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+    EXPECT_EQ(info->GetDescription(text.out()), S_OK);
+    EXPECT_EQ(text.str(), u"The field is not nullable.");
+
+    const auto nullable = newField(u"Id", vornFieldTypeInteger);
+    EXPECT_EQ(nullable->put_IsNullable(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(nullable->put_Type(type), error::FieldNotNullable);
+    EXPECT_EQ(ask(Ref<IField>(nullable), &IField::get_IsNullable), VARIANT_TRUE);
+  }
+}
+
+TEST(FieldTest, ValuesMustFitTheType) {
+  const struct {
+    vornFieldType type;
+    Variant value;
+    bool valid;
+  } cases[] = {
+      {vornFieldTypeSmallInteger, 32767, true},
+      {vornFieldTypeSmallInteger, 40000, false},
+      {vornFieldTypeSmallInteger, int64_t{-32769}, false},
+      {vornFieldTypeInteger, 40000, true},
+      {vornFieldTypeInteger, int64_t{1} << 31, false},
+      {vornFieldTypeInteger, -(int64_t{1} << 31), true},
+      {vornFieldTypeDouble, int64_t{1} << 31, true},
+      {vornFieldTypeString, u"0123456789", true},
+      {vornFieldTypeString, u"0123456789A", false},
+      {vornFieldTypeString, Variant::null(), true},
+  };
+  for (const auto& [type, value, valid] : cases) {
+    const auto field = newField(u"Value", type, 10);
+    VARIANT_BOOL answered = VARIANT_FALSE;
+    EXPECT_EQ(field->CheckValue(&value, &answered), valid ? S_OK : S_FALSE) << type << " " << value.vt;
+    EXPECT_EQ(answered, flag(valid));
+  }
+}
+
+TEST(FieldTest, DefinitionsBelongToTheirType) {
+  const auto geometry = create<IGeometryDef>(CLSID_GeometryDef);
+  const auto field = newField(u"Shape", vornFieldTypeInteger);
+  EXPECT_EQ(field->putref_GeometryDef(geometry.get()), E_FAIL);
+  EXPECT_EQ(field->put_Type(vornFieldTypeGeometry), S_OK);
+  EXPECT_EQ(field->putref_GeometryDef(geometry.get()), S_OK);
+  EXPECT_EQ(field->put_DomainFixed(VARIANT_FALSE), E_FAIL);
+  Ref<IGeometryDef> held;
+  EXPECT_EQ(field->get_GeometryDef(held.out()), S_OK);
+  EXPECT_EQ(held, geometry);
+
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(field)->Clone(clone.out()), S_OK);
+  EXPECT_EQ(query<IField>(clone)->get_GeometryDef(held.out()), S_OK);
+  EXPECT_NE(held, geometry) << "a clone has a definition of its own";
+  EXPECT_TRUE(equal(field.get(), clone.get()));
+}
+
+TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
+  const auto field = fullField();
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(field)->Clone(clone.out()), S_OK);
+  const auto copy = query<IFieldEdit>(clone);
+  EXPECT_TRUE(equal(field.get(), copy.get()));
+  EXPECT_EQ(copy->put_Required(VARIANT_FALSE), S_OK);
+  EXPECT_TRUE(equal(field.get(), copy.get())) << "flags don't count";
+  EXPECT_EQ(copy->put_Length(9), S_OK);
+  EXPECT_FALSE(equal(field.get(), copy.get()));
+  EXPECT_FALSE(equal(field.get(), create<IUnknown>(CLSID_GeometryDef).get()));
+  EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(create<IUnknown>(CLSID_GeometryDef)).get()), E_FAIL);
+  EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(field).get()), S_OK);
+  EXPECT_TRUE(equal(field.get(), copy.get()));
+}
+
+// --- Persisted forms ---------------------------------------------------------------------------------
+
+Ref<IStream> saved(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion) {
+  Ref<IStream> stream;
+  EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
+  EXPECT_EQ(setStreamDocumentVersion(stream.get(), documentVersion), S_OK);
+  EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), true), S_OK);
+  uint64_t position = 0;
+  EXPECT_EQ(stream->Seek(0, SeekFrom::Start, &position), S_OK);
+  return stream;
+}
+
+TEST(FieldTest, StreamsOfEveryDocumentVersionReadBackEqual) {
+  const auto field = fullField();
+  EXPECT_EQ(bytesLeft(saved(field.get(), 0).get()), 0u) << "the oldest documents know no fields";
+  for (int32_t version : {1, 7, 8, 208, 310, kNewestDocumentVersion}) {
+    const auto stream = saved(field.get(), version);
+    int16_t written = 0;
+    ASSERT_EQ(read(stream.get(), written), S_OK);
+    EXPECT_EQ(written, version == 8 || version >= 310 ? 3 : 2) << version;
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    const auto copy = create<IFieldEdit>(CLSID_Field);
+    ASSERT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
+    EXPECT_EQ(bytesLeft(stream.get()), 0u);
+    EXPECT_EQ(query<IFieldImpl>(copy)->put_DBMSType(77), S_OK);  // no stream holds it
+    EXPECT_TRUE(equal(field.get(), copy.get())) << version;
+  }
+}
+
+TEST(FieldTest, ADamagedStreamFails) {
+  const auto stream = saved(fullField().get());
+  const uint64_t size = bytesLeft(stream.get());
+  for (uint64_t length = 0; length < size; ++length) {
+    ASSERT_EQ(stream->SetSize(length), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    EXPECT_LT(query<IPersistStream>(create<IField>(CLSID_Field))->Load(stream.get()), 0) << length;
+    const auto whole = saved(fullField().get());
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    ASSERT_EQ(whole->CopyTo(stream.get(), size, nullptr, nullptr), S_OK);
+  }
+  Ref<IStream> newer;
+  ASSERT_EQ(CreateMemoryStream(newer.out()), S_OK);
+  ASSERT_EQ(write(newer.get(), int16_t{4}), S_OK);
+  ASSERT_EQ(newer->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  EXPECT_EQ(query<IPersistStream>(create<IField>(CLSID_Field))->Load(newer.get()), E_FAIL);
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,47 @@
+#include "support/failing_memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+constexpr int32_t kUnlimited = -1;
+thread_local int32_t left = kUnlimited;
+thread_local bool refusedOne = false;
+thread_local size_t largestSize = 0;
+
+void* allocate(size_t size) noexcept {
+  largestSize = std::max(largestSize, size);
+  if (left == 0) {
+    refusedOne = true;
+    return nullptr;
+  }
+  if (left > 0) --left;
+  return std::malloc(size ? size : 1);
+}
+
+}  // namespace
+
+// The program's own, so that every library of the process uses them.
+void* operator new(size_t size) {
+  if (void* memory = allocate(size)) return memory;
+  throw std::bad_alloc();
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return allocate(size); }
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
+
+namespace vorn {
+
+FailingMemory::FailingMemory(int32_t allowed) noexcept {
+  left = allowed;
+  refusedOne = false;
+  largestSize = 0;
+}
+FailingMemory::~FailingMemory() { left = kUnlimited; }
+bool FailingMemory::refused() const noexcept { return refusedOne; }
+size_t FailingMemory::largest() const noexcept { return largestSize; }
+
+}  // namespace vorn
