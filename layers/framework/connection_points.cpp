@@ -7,22 +7,24 @@
 namespace vorn {
 namespace {
 
-class EnumConnections final : public Implements<EnumConnections, IEnumConnections> {
+class ConnectionEnumerator final : public Implements<ConnectionEnumerator, IEnumConnections> {
  public:
   static constexpr ClassInfo about{.name = u"EnumConnections"};
-  explicit EnumConnections(const ConnectionPoint::Walk& walk) : walk_(walk) {}
+  explicit ConnectionEnumerator(const ConnectionPoint::Walk& walk) noexcept : walk_(walk) {}
 
   HRESULT Next(uint32_t count, CONNECTDATA* connections, uint32_t* fetched) noexcept override {
     if (!connections || (!fetched && count > 1)) return E_POINTER;
+    if (fetched) *fetched = 0;
+    if (walk_.atEnd()) return S_FALSE;
     uint32_t given = 0;
-    const bool atEnd = walk_.atEnd();
     while (given < count) {
-      const auto* connection = walk_.next(walk_.size());
-      if (!connection) break;
-      connections[given++] = {Ref(connection->sink).detach(), connection->cookie};
+      uint32_t cookie = 0;
+      Ref<IUnknown> sink = walk_.next(SIZE_MAX, &cookie);
+      if (!sink) break;
+      connections[given++] = {sink.detach(), cookie};
     }
     if (fetched) *fetched = given;
-    return given == count && !atEnd ? S_OK : S_FALSE;
+    return given == count ? S_OK : S_FALSE;
   }
   HRESULT Skip(uint32_t count) noexcept override { return walk_.skip(count) ? S_OK : S_FALSE; }
   HRESULT Reset() noexcept override {
@@ -31,19 +33,18 @@ class EnumConnections final : public Implements<EnumConnections, IEnumConnection
   }
   HRESULT Clone(IEnumConnections** clone) noexcept override {
     if (!clone) return E_POINTER;
-    return guard([&] { *clone = make<EnumConnections, IEnumConnections>(walk_).detach(); });
+    *clone = nullptr;
+    return guard([&] { *clone = make<ConnectionEnumerator, IEnumConnections>(walk_).detach(); });
   }
 
  private:
   ConnectionPoint::Walk walk_;
 };
 
-// The points live as long as their container.
-class EnumConnectionPoints final : public Implements<EnumConnectionPoints, IEnumConnectionPoints> {
+class ConnectionPointEnumerator final : public Implements<ConnectionPointEnumerator, IEnumConnectionPoints> {
  public:
   static constexpr ClassInfo about{.name = u"ENUM_TYPE"};
-  using Points = std::vector<Ref<ConnectionPoint>>;
-  EnumConnectionPoints(IConnectionPointContainer* container, const Points& points, size_t position = 0)
+  ConnectionPointEnumerator(IConnectionPointContainer* container, ConnectionPoints points, size_t position) noexcept
       : container_(container), points_(points), position_(position) {}
 
   HRESULT Next(uint32_t count, IConnectionPoint** points, uint32_t* fetched) noexcept override {
@@ -51,8 +52,7 @@ class EnumConnectionPoints final : public Implements<EnumConnectionPoints, IEnum
     std::fill_n(points, count, nullptr);
     *fetched = 0;
     if (position_ >= points_.size()) return S_FALSE;
-    while (*fetched < count && position_ < points_.size())
-      static_cast<void>(answer(&points[(*fetched)++], points_[position_++]));
+    while (*fetched < count && position_ < points_.size()) points[(*fetched)++] = Ref(points_[position_++]).detach();
     return S_OK;
   }
   HRESULT Skip(uint32_t count) noexcept override {
@@ -65,26 +65,35 @@ class EnumConnectionPoints final : public Implements<EnumConnectionPoints, IEnum
   }
   HRESULT Clone(IEnumConnectionPoints** clone) noexcept override {
     if (!clone) return E_POINTER;
+    *clone = nullptr;
     return guard([&] {
-      *clone = make<EnumConnectionPoints, IEnumConnectionPoints>(container_.get(), points_, position_).detach();
+      *clone = make<ConnectionPointEnumerator, IEnumConnectionPoints>(container_.get(), points_, position_).detach();
     });
   }
 
  private:
-  Ref<IConnectionPointContainer> container_;
-  const Points& points_;
+  const Ref<IConnectionPointContainer> container_;  // holds the points
+  const ConnectionPoints points_;
   size_t position_;
 };
 
 }  // namespace
 
-// --- One point -----------------------------------------------------------------------------------
+// Not inline: the library that counts the point's birth must be the one that counts its end.
+ConnectionPoint::ConnectionPoint(IConnectionPointContainer* container, const Guid& events) noexcept
+    : events_(events), container_(container) {}
 
 HRESULT ConnectionPoint::GetConnectionInterface(Guid* events) noexcept { return answer(events, events_); }
 
 HRESULT ConnectionPoint::GetConnectionPointContainer(IConnectionPointContainer** container) noexcept {
+  std::lock_guard lock(lock_);
   RETURN_IF_FAILED(answer(container, container_));
   return container_ ? S_OK : E_UNEXPECTED;
+}
+
+void ConnectionPoint::forgetContainer() noexcept {
+  std::lock_guard lock(lock_);
+  container_ = nullptr;
 }
 
 HRESULT ConnectionPoint::Advise(IUnknown* sink, uint32_t* cookie) noexcept {
@@ -93,95 +102,106 @@ HRESULT ConnectionPoint::Advise(IUnknown* sink, uint32_t* cookie) noexcept {
   Ref<IUnknown> events;
   if (failed(sink->QueryInterface(events_, reinterpret_cast<void**>(events.out())))) return CONNECT_E_CANNOTCONNECT;
   return guard([&] {
+    std::lock_guard lock(lock_);
     connections_.push_back({std::move(events), nextCookie_});
     *cookie = nextCookie_++;
+    ++sinks_;
   });
 }
 
 HRESULT ConnectionPoint::Unadvise(uint32_t cookie) noexcept {
   if (cookie == 0) return E_INVALIDARG;
-  const auto found = std::ranges::find(connections_, cookie, &Connection::cookie);
-  if (found == connections_.end()) return CONNECT_E_NOCONNECTION;
-  found->leaving = true;
-  static_cast<void>(Walk(this));  // lets it go unless somebody else walks
+  {
+    std::lock_guard lock(lock_);
+    const auto found = std::ranges::find(connections_, cookie, &Connection::cookie);
+    if (found == connections_.end()) return CONNECT_E_NOCONNECTION;
+    if (!std::exchange(found->leaving, true)) --sinks_;
+  }
+  releaseLeaving();
   return S_OK;
+}
+
+// One at a time and outside the lock: the end of a sink may call back into the point.
+void ConnectionPoint::releaseLeaving() noexcept {
+  for (;;) {
+    Ref<IUnknown> sink;
+    std::lock_guard lock(lock_);
+    if (walks_ > 0) return;
+    const auto leaving = std::ranges::find_if(connections_, &Connection::leaving);
+    if (leaving == connections_.end()) return;
+    sink = std::move(leaving->sink);
+    connections_.erase(leaving);
+  }
 }
 
 HRESULT ConnectionPoint::EnumConnections(IEnumConnections** connections) noexcept {
   if (!connections) return E_POINTER;
   *connections = nullptr;
-  if (connections_.empty()) return OLE_E_NOCONNECTION;
-  return guard([&] { *connections = make<vorn::EnumConnections, IEnumConnections>(Walk(this)).detach(); });
+  const Walk walk(*this);
+  if (walk.size() == 0) return OLE_E_NOCONNECTION;
+  return guard([&] { *connections = make<ConnectionEnumerator, IEnumConnections>(walk).detach(); });
 }
+
+ConnectionPoint::Walk::Walk(ConnectionPoint& point) noexcept : point_(point), kept_(&point) {
+  std::lock_guard lock(point_.lock_);
+  ++point_.walks_;
+}
+
+ConnectionPoint::Walk::Walk(const Walk& other) noexcept : Walk(other.point_) { position_ = other.position_; }
 
 ConnectionPoint::Walk::~Walk() {
-  if (!point_ || --point_->walks_ > 0) return;
-  auto& connections = point_->connections_;
-  // One at a time: the end of a sink may call back into the point.
-  while (point_->walks_ == 0) {
-    const auto leaving = std::ranges::find_if(connections, &Connection::leaving);
-    if (leaving == connections.end()) return;
-    const Ref<IUnknown> sink = std::move(leaving->sink);
-    connections.erase(leaving);
+  {
+    std::lock_guard lock(point_.lock_);
+    --point_.walks_;
   }
+  point_.releaseLeaving();
 }
 
-const ConnectionPoint::Connection* ConnectionPoint::Walk::next(size_t end) noexcept {
-  while (position_ < end) {
-    const Connection& connection = point_->connections_[position_++];
-    if (!connection.leaving) return &connection;
+size_t ConnectionPoint::Walk::size() const noexcept {
+  std::lock_guard lock(point_.lock_);
+  return point_.connections_.size();
+}
+
+Ref<IUnknown> ConnectionPoint::Walk::next(size_t end, uint32_t* cookie) noexcept {
+  std::lock_guard lock(point_.lock_);
+  for (end = std::min(end, point_.connections_.size()); position_ < end;) {
+    const Connection& connection = point_.connections_[position_++];
+    if (connection.leaving) continue;
+    if (cookie) *cookie = connection.cookie;
+    return connection.sink;
   }
   return nullptr;
 }
 
 bool ConnectionPoint::Walk::skip(uint32_t count) noexcept {
+  std::lock_guard lock(point_.lock_);
+  const auto& connections = point_.connections_;
   while (count > 0) {
-    if (position_ + 1 >= size()) {
-      position_ = size();
+    if (++position_ >= connections.size()) {
+      position_ = connections.size();
       return false;
     }
-    if (!point_->connections_[++position_].leaving) --count;
+    if (!connections[position_].leaving) --count;
   }
   return true;
 }
 
-// --- The points of an object ---------------------------------------------------------------------
-
-ConnectionPoints::~ConnectionPoints() {
-  for (const auto& point : points_) point->forgetContainer();
-}
-
-HRESULT ConnectionPoints::make(IConnectionPointContainer* container, std::initializer_list<Guid> events) noexcept {
-  if (!points_.empty()) return S_OK;
-  return guard([&] {
-    std::vector<Ref<ConnectionPoint>> points;
-    for (const Guid& each : events) points.push_back(vorn::make<ConnectionPoint, ConnectionPoint>(container, each));
-    points_ = std::move(points);
-  });
-}
-
-HRESULT ConnectionPoints::enumerate(IConnectionPointContainer* container, std::initializer_list<Guid> events,
-                                    IEnumConnectionPoints** points) noexcept {
+HRESULT enumerateConnectionPoints(IConnectionPointContainer* container, ConnectionPoints all,
+                                  IEnumConnectionPoints** points) noexcept {
   if (!points) return E_POINTER;
   *points = nullptr;
-  RETURN_IF_FAILED(make(container, events));
-  return guard([&] {
-    *points = vorn::make<EnumConnectionPoints, IEnumConnectionPoints>(container, points_).detach();
-  });
+  return guard(
+      [&] { *points = make<ConnectionPointEnumerator, IEnumConnectionPoints>(container, all, size_t{0}).detach(); });
 }
 
-HRESULT ConnectionPoints::find(IConnectionPointContainer* container, std::initializer_list<Guid> events,
-                               const Guid& wanted, IConnectionPoint** point) noexcept {
+HRESULT findConnectionPoint(ConnectionPoints all, const Guid& events, IConnectionPoint** point) noexcept {
   if (!point) return E_POINTER;
   *point = nullptr;
-  RETURN_IF_FAILED(make(container, events));
-  RETURN_IF_FAILED(answer(point, find(wanted)));
-  return *point ? S_OK : E_NOINTERFACE;
-}
-
-ConnectionPoint* ConnectionPoints::find(const Guid& wanted) const noexcept {
-  const auto found = std::ranges::find(points_, wanted, [](const auto& point) { return point->events(); });
-  return found == points_.end() ? nullptr : found->get();
+  for (const auto& each : all) {
+    Guid sent;
+    if (succeeded(each->GetConnectionInterface(&sent)) && sent == events) return answer(point, each);
+  }
+  return E_NOINTERFACE;
 }
 
 }  // namespace vorn

@@ -5,11 +5,14 @@
 //     ...
 //     fire(&IObjectClassEvents::OnCreate, object);
 //
-// Sinks may come and go while they are told: one that leaves hears nothing more, a new one hears
-// the next event.
+// Sinks may come and go while they are told, from this thread and from others: one that leaves
+// hears no further event, a new one hears the next.
 #pragma once
 
-#include <type_traits>
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <span>
 #include <vector>
 
 #include "platform/component.h"
@@ -19,8 +22,7 @@ namespace vorn {
 class ConnectionPoint final : public Implements<ConnectionPoint, IConnectionPoint> {
  public:
   static constexpr ClassInfo about{.name = u"ConnectionPoint"};
-
-  ConnectionPoint(IConnectionPointContainer* container, const Guid& events) : container_(container), events_(events) {}
+  ConnectionPoint(IConnectionPointContainer* container, const Guid& events) noexcept;
 
   HRESULT GetConnectionInterface(Guid* events) noexcept override;
   HRESULT GetConnectionPointContainer(IConnectionPointContainer** container) noexcept override;
@@ -28,68 +30,57 @@ class ConnectionPoint final : public Implements<ConnectionPoint, IConnectionPoin
   HRESULT Unadvise(uint32_t cookie) noexcept override;
   HRESULT EnumConnections(IEnumConnections** connections) noexcept override;
 
-  const Guid& events() const noexcept { return events_; }
   // Somebody may keep the point longer than its container lives.
-  void forgetContainer() noexcept { container_ = nullptr; }
+  void forgetContainer() noexcept;
+  // Costs next to nothing while nobody listens, as mostly.
+  bool hasSinks() const noexcept { return sinks_.load(std::memory_order_acquire) > 0; }
 
+  // Goes through the connections in the order in which they came. While a walk lives every one stays
+  // in its place; those that leave are passed over, and let go when the last walk ends.
+  class Walk {
+   public:
+    explicit Walk(ConnectionPoint& point) noexcept;
+    Walk(const Walk& other) noexcept;
+    Walk& operator=(const Walk&) = delete;
+    ~Walk();
+
+    size_t size() const noexcept;
+    bool atEnd() const noexcept { return position_ >= size(); }
+    // Null when none is left before the place `end`.
+    Ref<IUnknown> next(size_t end = SIZE_MAX, uint32_t* cookie = nullptr) noexcept;
+    bool skip(uint32_t count) noexcept;
+    void reset() noexcept { position_ = 0; }
+
+   private:
+    ConnectionPoint& point_;
+    const Ref<IConnectionPoint> kept_;
+    size_t position_ = 0;
+  };
+
+ private:
   struct Connection {
     Ref<IUnknown> sink;  // the pointer of its event interface
     uint32_t cookie;
     bool leaving = false;
   };
+  void releaseLeaving() noexcept;
 
-  // While one lives, every connection stays in its place; those that leave are marked and go when
-  // the last walk ends.
-  class Walk {
-   public:
-    explicit Walk(ConnectionPoint* point) noexcept : point_(point) { begin(); }
-    Walk(const Walk& other) noexcept : point_(other.point_), position_(other.position_) { begin(); }
-    Walk& operator=(const Walk&) = delete;
-    ~Walk();
-
-    size_t size() const noexcept { return point_ ? point_->connections_.size() : 0; }
-    bool atEnd() const noexcept { return position_ >= size(); }
-    // The next connection that isn't leaving and stands before `end`, or null.
-    const Connection* next(size_t end) noexcept;
-    bool skip(uint32_t count) noexcept;
-    void reset() noexcept { position_ = 0; }
-
-   private:
-    void begin() noexcept {
-      if (point_) ++point_->walks_;
-    }
-    Ref<ConnectionPoint> point_;
-    size_t position_ = 0;
-  };
-
- private:
-  IConnectionPointContainer* container_;
   const Guid events_;
-  std::vector<Connection> connections_;  // in the order in which they came
+  mutable std::mutex lock_;  // never held while somebody else's code runs, except to count a reference
+  IConnectionPointContainer* container_;
+  std::vector<Connection> connections_;
+  std::atomic<size_t> sinks_{0};  // without those that leave
   uint32_t nextCookie_ = 100;
   uint32_t walks_ = 0;
 };
 
-// The points of one object. Most objects are never listened to: theirs are made when somebody asks.
-class ConnectionPoints {
- public:
-  ConnectionPoints() noexcept = default;
-  ConnectionPoints(const ConnectionPoints&) = delete;
-  ConnectionPoints& operator=(const ConnectionPoints&) = delete;
-  ~ConnectionPoints();
+// What a container answers, whichever events it sends.
+using ConnectionPoints = std::span<const Ref<IConnectionPoint>>;
+HRESULT enumerateConnectionPoints(IConnectionPointContainer* container, ConnectionPoints all,
+                                  IEnumConnectionPoints** points) noexcept;
+HRESULT findConnectionPoint(ConnectionPoints all, const Guid& events, IConnectionPoint** point) noexcept;
 
-  HRESULT enumerate(IConnectionPointContainer* container, std::initializer_list<Guid> events,
-                    IEnumConnectionPoints** points) noexcept;
-  HRESULT find(IConnectionPointContainer* container, std::initializer_list<Guid> events, const Guid& wanted,
-               IConnectionPoint** point) noexcept;
-  // Null while nobody has asked for the points.
-  ConnectionPoint* find(const Guid& wanted) const noexcept;
-
- private:
-  HRESULT make(IConnectionPointContainer* container, std::initializer_list<Guid> events) noexcept;
-  std::vector<Ref<ConnectionPoint>> points_;
-};
-
+// An entry of an interface list.
 template <class... Events>
 struct ConnectionPointContainer {
   using Interface = IConnectionPointContainer;
@@ -97,32 +88,42 @@ struct ConnectionPointContainer {
   template <class Self>
   class Body : public Face<Self, IConnectionPointContainer> {
    public:
+    ~Body() { (point<Events>().forgetContainer(), ...); }
+
     HRESULT EnumConnectionPoints(IEnumConnectionPoints** points) noexcept override {
-      return points_.enumerate(this, {Events::iid...}, points);
+      return enumerateConnectionPoints(this, points_, points);
     }
-    HRESULT FindConnectionPoint(const Guid& iid, IConnectionPoint** point) noexcept override {
-      return points_.find(this, {Events::iid...}, iid, point);
+    HRESULT FindConnectionPoint(const Guid& events, IConnectionPoint** point) noexcept override {
+      return findConnectionPoint(points_, events, point);
     }
 
    protected:
     // What a sink answers is its own affair.
     template <class Event, class... Parameters>
     void fire(HRESULT (Event::*event)(Parameters...) noexcept, std::type_identity_t<Parameters>... arguments) noexcept {
-      static_assert((std::is_same_v<Event, Events> || ...), "the interface list doesn't name these events");
-      ConnectionPoint::Walk walk(points_.find(Event::iid));
+      if (!hasSinks<Event>()) return;
+      ConnectionPoint::Walk walk(point<Event>());
       const size_t end = walk.size();
-      while (const auto* connection = walk.next(end))
-        static_cast<void>((static_cast<Event*>(connection->sink.get())->*event)(arguments...));
+      while (const Ref<IUnknown> sink = walk.next(end))
+        static_cast<void>((static_cast<Event*>(sink.get())->*event)(arguments...));
     }
     // For events that take work to describe.
     template <class Event>
     bool hasSinks() const noexcept {
-      ConnectionPoint::Walk walk(points_.find(Event::iid));
-      return walk.next(walk.size()) != nullptr;
+      return point<Event>().hasSinks();
     }
 
    private:
-    ConnectionPoints points_;
+    template <class Event>
+    ConnectionPoint& point() const noexcept {
+      constexpr std::array named{std::is_same_v<Event, Events>...};
+      constexpr size_t place = std::ranges::find(named, true) - named.begin();
+      static_assert(place < named.size(), "the interface list doesn't name these events");
+      return static_cast<ConnectionPoint&>(*points_[place]);
+    }
+
+    const std::array<Ref<IConnectionPoint>, sizeof...(Events)> points_{
+        make<ConnectionPoint, IConnectionPoint>(this, Events::iid)...};
   };
 };
 
