@@ -61,11 +61,13 @@ template <int Number>
 struct EventNumber {};
 template <int Last, class Argument>
 struct Notifications : Notifications<Last - 1, Argument> {
+  static constexpr int last = Last;
   using Notifications<Last - 1, Argument>::On;
   virtual HRESULT On(EventNumber<Last>, Argument argument) noexcept = 0;
 };
 template <class Argument>
 struct Notifications<0, Argument> : IUnknown {
+  using Told = Argument;
   void On() = delete;
 };
 
