@@ -305,6 +305,29 @@ TEST(DomainTest, EveryFormReadsBackEqual) {
   }
 }
 
+TEST(DomainTest, AFieldTakesItsDomainAlong) {
+  for (const auto& domain : fullDomains()) {
+    SCOPED_TRACE(describe(domain));
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    ASSERT_EQ(field->putref_Domain(domain.get()), S_OK);
+    const auto expectDomain = [&](IUnknown* copy) {
+      Ref<IDomain> read;
+      ASSERT_EQ(query<IField>(copy)->get_Domain(read.out()), S_OK);
+      EXPECT_TRUE(equal(domain.get(), read.get()));
+    };
+    std::string xml;
+    Ref<IUnknown> fromXml;
+    ASSERT_EQ(saveXml(field.get(), u"Field", nullptr, xml), S_OK);
+    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
+    expectDomain(fromXml.get());
+    std::u16string json;
+    const auto fromJson = create<IField>(CLSID_Field);
+    ASSERT_EQ(saveJson(field.get(), nullptr, json), S_OK);
+    ASSERT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK);
+    expectDomain(fromJson.get());
+  }
+}
+
 TEST(DomainTest, DamagedFormsFail) {
   for (const auto& domain : fullDomains()) {
     SCOPED_TRACE(describe(domain));
