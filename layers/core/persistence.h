@@ -34,8 +34,8 @@ class StreamForm {
  public:
   class Item {
    public:
-    template <class T>
-    Item(T Self::*member)
+    template <class T, class Holder>
+    Item(T Holder::*member)  // of the class itself or of a base
         : write_([member](const Self& self, IStream* stream) { return write(stream, self.*member); }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
@@ -45,6 +45,11 @@ class StreamForm {
       since_ = version;
       return std::move(*this);
     }
+    // For a member that only some versions have.
+    Item in(bool (*versions)(int16_t version)) && {
+      in_ = versions;
+      return std::move(*this);
+    }
     Item when(bool (*condition)(const Self&)) && {
       when_ = condition;
       return std::move(*this);
@@ -52,10 +57,13 @@ class StreamForm {
 
    private:
     friend class StreamForm;
-    bool present(const Self& self, int16_t version) const { return version >= since_ && (!when_ || when_(self)); }
+    bool present(const Self& self, int16_t version) const {
+      return version >= since_ && (!in_ || in_(version)) && (!when_ || when_(self));
+    }
     std::function<HRESULT(const Self&, IStream*)> write_;
     std::function<HRESULT(Self&, IStream*)> read_;
     int16_t since_ = 0;
+    bool (*in_)(int16_t version) = nullptr;
     bool (*when_)(const Self&) = nullptr;
   };
 
@@ -113,6 +121,18 @@ struct Streamed {
     HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
 
    protected:
+    // What setters do: the member changes, and there is something to save.
+    template <class T, class U>
+    HRESULT set(T& member, const U& value) noexcept {
+      member = value;
+      dirty_ = true;
+      return S_OK;
+    }
+    HRESULT set(std::u16string& member, BSTR text) noexcept {
+      RETURN_IF_FAILED(keep(member, text));
+      dirty_ = true;
+      return S_OK;
+    }
     bool dirty_ = false;
   };
 };
@@ -127,7 +147,9 @@ struct NamedValue {
 using NamedValues = std::span<const NamedValue>;
 // Null for a value without a name.
 const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept;
+enum class LetterCase { Matters, Ignored };
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value,
+             LetterCase letterCase = LetterCase::Matters) noexcept;
 
 // A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
 struct ElementName {
@@ -145,13 +167,20 @@ class DocumentPlace {
   IPropertySet* options() const { return options_; }
   // The version that the document is written for; JSON has only the newest.
   int32_t documentVersion() const noexcept;
+  // The same place for who writes the newest form into every document.
+  DocumentPlace newest() const {
+    DocumentPlace place = *this;
+    place.newest_ = true;
+    return place;
+  }
   // Whether the document as a whole carries such a property.
   bool hasProperty(const char16_t* name) const noexcept;
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
-  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
+  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;  // without data: JSON's null
   template <std::same_as<BString> T>
   HRESULT put(const ElementName& name, const T& value) const noexcept {
+    if (json_ && !value) return json_->PutNull(name.json);
     return xml_ ? xml_->AddString(name.xml, value) : json_->PutString(name.json, value);
   }
   HRESULT put(const ElementName& name, bool value) const noexcept;
@@ -174,7 +203,20 @@ class DocumentPlace {
   IXMLSerializeData* xml_ = nullptr;
   IJSONObject* json_ = nullptr;
   IPropertySet* options_ = nullptr;
+  bool newest_ = false;
 };
+
+// JSON has no dates: the number that stands for one counts the milliseconds since 1970.
+void dateFromJson(Variant& value) noexcept;
+
+// A setter that may refuse what a document says: the class's own rules then stand.
+template <class Self, class Argument>
+auto lenient(HRESULT (Self::*setter)(Argument) noexcept) {
+  return [setter](Self& self, Argument value) {
+    static_cast<void>((self.*setter)(value));
+    return S_OK;
+  };
+}
 
 template <class Self>
 class DocumentForm {
@@ -189,70 +231,81 @@ class DocumentForm {
           write_(std::move(write)),
           read_(std::move(read)) {}
 
-    // A text, number, flag or VARIANT that a member holds and a setter takes.
-    template <class T, class Argument>
-    Element(const char16_t* xml, const char16_t* json, T Self::*member, HRESULT (Self::*setter)(Argument) noexcept)
-        : Element(xml, json, writer(member), reader<T>([setter](Self& self, Argument value) {
-                    return (self.*setter)(value);
-                  })) {}
-
-    // A number or flag that is read as it stands.
-    template <class T>
-    Element(const char16_t* xml, const char16_t* json, T Self::*member)
-        : Element(xml, json, writer(member), reader<T>([member](Self& self, auto value) {
-                    self.*member = value;
-                    return S_OK;
-                  })) {}
+    // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
+    // setter of the class, or the member itself where no rule applies.
+    template <class T, class Holder, class Taker>
+    requires std::is_object_v<T>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                if constexpr (kIsFlag<T>)
+                  return place.put(name, self.*member != 0);
+                else
+                  return place.put(name, self.*member);
+              },
+              [taker](Self& self, const DocumentPlace& place, const ElementName& name) {
+                std::conditional_t<kIsFlag<T>, bool, std::conditional_t<kIsText<T>, BString, T>> value{};
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, value, found));
+                if (!found) return S_OK;
+                if constexpr (kIsFlag<T>)
+                  return give(self, taker, flag(value));
+                else
+                  return give(self, taker, value);
+              }) {}
+    template <class T, class Holder>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member) : Element(xml, json, member, member) {}
 
     // An enumeration, written by name. An unknown name is refused.
-    template <class E>
-    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Self::*member,
-            HRESULT (Self::*setter)(E) noexcept)
+    template <class E, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member, Taker taker,
+            LetterCase letterCase = LetterCase::Matters)
         : Element(
               xml, json,
               [values, member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 const char16_t* text = nameOf(values, self.*member);
-                return place.put(name, std::u16string_view(text ? text : u""));
+                return place.put(name, text ? std::u16string_view(text) : std::u16string_view());
               },
-              [values, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [values, taker, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
                 BString text;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, text, found));
                 if (!found) return S_OK;
                 int32_t value = 0;
-                if (!valueOf(values, text.view(), value))
+                if (!valueOf(values, text.view(), value, letterCase))
                   return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
-                return (self.*setter)(static_cast<E>(value));
+                return give(self, taker, static_cast<E>(value));
               }) {}
 
     // An object, written only while there is one.
-    template <class I>
-    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member,
-            HRESULT (Self::*setter)(I*) noexcept)
+    template <class I, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 return place.put(name, (self.*member).get());
               },
-              [typeName, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [typeName, taker](Self& self, const DocumentPlace& place, const ElementName& name) {
                 Ref<IUnknown> object;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, typeName, object, found));
                 if (!found) return S_OK;
                 const Ref<I> value = query<I>(object);
                 if (object && !value) return E_NOINTERFACE;
-                return (self.*setter)(value.get());
+                return give(self, taker, value.get());
               }) {
       when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
+    }
+    // An object that is read as it stands; documents tell when there is none.
+    template <class I, class Holder>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member)
+        : Element(xml, json, typeName, member, member) {
+      when_ = nullptr;
     }
 
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
-      return std::move(*this);
-    }
-    // The setter may refuse: the class's own rules then stand over what the document says.
-    Element lenient() && {
-      lenient_ = true;
       return std::move(*this);
     }
 
@@ -260,41 +313,34 @@ class DocumentForm {
     friend class DocumentForm;
     template <class T>
     static constexpr bool kIsFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
-
     template <class T>
-    static Write writer(T Self::*member) {
-      return [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
-        if constexpr (kIsFlag<T>)
-          return place.put(name, self.*member != 0);
-        else
-          return place.put(name, self.*member);
-      };
-    }
-    // Hands on what the child holds, if it is there.
-    template <class T, class Take>
-    static Read reader(Take take) {
-      return [take](Self& self, const DocumentPlace& place, const ElementName& name) {
-        std::conditional_t<std::is_same_v<T, std::u16string>, BString, std::conditional_t<kIsFlag<T>, bool, T>> value{};
-        bool found = false;
-        RETURN_IF_FAILED(place.get(name, value, found));
-        if (!found) return S_OK;
-        if constexpr (kIsFlag<T>)
-          return take(self, flag(value));
-        else if constexpr (std::is_same_v<T, Variant>)
-          return take(self, &value);
-        else
-          return take(self, value);
-      };
+    static constexpr bool kIsText = std::is_same_v<T, std::u16string>;
+
+    template <class Taker, class Value>
+    static HRESULT give(Self& self, Taker taker, const Value& value) {
+      if constexpr (std::is_member_function_pointer_v<Taker> && std::is_same_v<Value, Variant>) {
+        return (self.*taker)(&value);
+      } else if constexpr (!std::is_member_object_pointer_v<Taker>) {
+        return std::invoke(taker, self, value);
+      } else if constexpr (requires { keep(self.*taker, value); }) {
+        return keep(self.*taker, value);
+      } else {
+        self.*taker = value;
+        return S_OK;
+      }
     }
 
     ElementName name_;
     Write write_;
     Read read_;
     std::function<bool(const Self&, const DocumentPlace&)> when_;
-    bool lenient_ = false;
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
+  // A base's elements, then the class's own.
+  DocumentForm(DocumentForm base, std::initializer_list<Element> elements) : elements_(std::move(base.elements_)) {
+    elements_.insert(elements_.end(), elements);
+  }
 
   // S_FALSE from an element ends the writing with it.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
@@ -307,8 +353,7 @@ class DocumentForm {
   HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
     for (const Element& element : elements_) {
       if (!place.holds(element.name_)) continue;
-      const HRESULT result = element.read_(self, place, element.name_);
-      if (failed(result) && !element.lenient_) return result;
+      RETURN_IF_FAILED(element.read_(self, place, element.name_));
     }
     return S_OK;
   }
@@ -459,7 +504,8 @@ struct ClonedAs {
 
 // Whether two held objects are equal by their own judgement, streams of bytes by their content; both
 // absent is equal.
-[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;
+[[nodiscard]] HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept;
+[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
 // Whether two values have the same type and the same content; objects judge for themselves.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
 // A copy of an object that it makes itself; null for null and for one that can't.
