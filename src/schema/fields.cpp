@@ -148,6 +148,13 @@ HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
   return S_OK;
 }
 
+HRESULT FieldSet::putAll(const std::vector<Ref<IField>>& fields) noexcept {
+  RETURN_IF_FAILED(put_FieldCount(static_cast<int32_t>(fields.size())));
+  for (int32_t i = 0; i < std::ssize(fields); ++i)
+    if (fields[i]) RETURN_IF_FAILED(putref_Field(i, fields[i].get()));
+  return ResetFieldMap();
+}
+
 HRESULT FieldSet::append(IField* field) noexcept {
   if (!field) return E_POINTER;
   if (isSecondOid(field, -1)) return fail<IFieldsEdit>(error::SeveralOidFields);

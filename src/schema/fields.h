@@ -61,7 +61,7 @@ class FieldSet final
   void listChanged() noexcept;
   HRESULT append(IField* field) noexcept;  // layOut must follow
   void layOut();
-  HRESULT saveFields(IStream* stream) const noexcept;
+  HRESULT putAll(const std::vector<Ref<IField>>& fields) noexcept;  // in place of those that were here
   HRESULT loadFields(IStream* stream) noexcept;
   HRESULT writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readFieldArray(const DocumentPlace& place, const ElementName& name) noexcept;
