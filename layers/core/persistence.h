@@ -355,13 +355,16 @@ class DocumentForm {
     elements_.insert(elements_.end(), elements);
   }
 
-  // S_FALSE from an element ends the writing with it.
+  // S_FALSE: something had no form in the document and was left out.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
+    HRESULT result = S_OK;
     for (const Element& element : elements_) {
       if (!place.holds(element.name_) || (element.when_ && !element.when_(self, place))) continue;
-      if (const HRESULT written = element.write_(self, place, element.name_); written != S_OK) return written;
+      const HRESULT written = element.write_(self, place, element.name_);
+      RETURN_IF_FAILED(written);
+      if (written != S_OK) result = written;
     }
-    return S_OK;
+    return result;
   }
   HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
     for (const Element& element : elements_) {

@@ -59,7 +59,7 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
         if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names_.add(each, i); });
     *index = names_.find(key);
     if (*index >= 0) return;
-    // A field may have got another name since.
+    // A field may have got another name since, or be meant by another spelling.
     for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i)
       if (fields_[i] && withNameOf(fields_[i].get(), [&](std::u16string_view each) {
             return MerivalUtil::CompareFoldCase2(each, key) == 0;

@@ -54,7 +54,12 @@ class FieldSet final
     bool empty() const noexcept { return positions_.empty(); }
 
    private:
-    std::unordered_map<std::u16string, int32_t, FoldCaseHash, FoldCaseEqual> positions_;
+    // Tells "STRASSE" from "straße", which may be columns of one table.
+    struct SameLetters {
+      using is_transparent = void;
+      bool operator()(std::u16string_view a, std::u16string_view b) const noexcept { return wcsicmp(a, b) == 0; }
+    };
+    std::unordered_map<std::u16string, int32_t, FoldCaseHash, SameLetters> positions_;
   };
 
   bool isSecondOid(IField* field, int32_t position) const noexcept;
