@@ -3,6 +3,7 @@
 
 #include "interfaces/collections.h"
 #include "interfaces/contingent_values.h"
+#include "interfaces/geoprocessing.h"
 #include "interfaces/serialize.h"
 #include "interfaces/streams.h"
 
@@ -12,6 +13,7 @@ namespace vorn {
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
+    {u"GPMessage", CLSID_GPMessage, classMaker<class GPMessage>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
