@@ -29,8 +29,8 @@ class StreamForm {
  public:
   class Item {
    public:
-    template <class T>
-    Item(T Self::*member)
+    template <class T, class Holder>
+    Item(T Holder::*member)  // of the class itself or of a base
         : write_([member](const Self& self, IStream* stream) { return write(stream, self.*member); }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
@@ -40,6 +40,11 @@ class StreamForm {
       since_ = version;
       return std::move(*this);
     }
+    // For a member that only some versions have.
+    Item in(bool (*versions)(int16_t version)) && {
+      in_ = versions;
+      return std::move(*this);
+    }
     Item when(bool (*condition)(const Self&)) && {
       when_ = condition;
       return std::move(*this);
@@ -47,10 +52,13 @@ class StreamForm {
 
    private:
     friend class StreamForm;
-    bool present(const Self& self, int16_t version) const { return version >= since_ && (!when_ || when_(self)); }
+    bool present(const Self& self, int16_t version) const {
+      return version >= since_ && (!in_ || in_(version)) && (!when_ || when_(self));
+    }
     std::function<HRESULT(const Self&, IStream*)> write_;
     std::function<HRESULT(Self&, IStream*)> read_;
     int16_t since_ = 0;
+    bool (*in_)(int16_t version) = nullptr;
     bool (*when_)(const Self&) = nullptr;
   };
 
@@ -107,6 +115,18 @@ struct Streamed {
     HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
 
    protected:
+    // What setters do: the member changes, and there is something to save.
+    template <class T, class U>
+    HRESULT set(T& member, const U& value) noexcept {
+      member = value;
+      dirty_ = true;
+      return S_OK;
+    }
+    HRESULT set(std::u16string& member, BSTR text) noexcept {
+      RETURN_IF_FAILED(keep(member, text));
+      dirty_ = true;
+      return S_OK;
+    }
     bool dirty_ = false;
   };
 };
@@ -121,7 +141,9 @@ struct NamedValue {
 using NamedValues = std::span<const NamedValue>;
 // Null for a value without a name.
 const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept;
+enum class LetterCase { Matters, Ignored };
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value,
+             LetterCase letterCase = LetterCase::Matters) noexcept;
 
 // A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
 struct ElementName {
@@ -139,11 +161,17 @@ class DocumentPlace {
   IPropertySet* options() const { return options_; }
   // The version that the document is written for; JSON has only the newest.
   int32_t documentVersion() const noexcept;
+  // The same place for who writes the newest form into every document.
+  DocumentPlace newest() const {
+    DocumentPlace place = *this;
+    place.newest_ = true;
+    return place;
+  }
   // Whether the document as a whole carries such a property.
   bool hasProperty(const char16_t* name) const noexcept;
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
-  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
+  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;  // without data: JSON's null
   HRESULT put(const ElementName& name, bool value) const noexcept;
   HRESULT put(const ElementName& name, int32_t value) const noexcept;
   HRESULT put(const ElementName& name, double value) const noexcept;
@@ -164,7 +192,11 @@ class DocumentPlace {
   IXMLSerializeData* xml_ = nullptr;
   IJSONObject* json_ = nullptr;
   IPropertySet* options_ = nullptr;
+  bool newest_ = false;
 };
+
+// JSON has no dates: the number that stands for one counts the milliseconds since 1970.
+void dateFromJson(Variant& value) noexcept;
 
 template <class Self>
 class DocumentForm {
@@ -180,8 +212,8 @@ class DocumentForm {
           read_(std::move(read)) {}
 
     // A text, number, flag or VARIANT that a member holds and a setter takes.
-    template <class T, class Argument>
-    Element(const char16_t* xml, const char16_t* json, T Self::*member, HRESULT (Self::*setter)(Argument) noexcept)
+    template <class T, class Argument, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member, HRESULT (Taker::*setter)(Argument) noexcept)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
@@ -205,23 +237,50 @@ class DocumentForm {
                   return (self.*setter)(value);
               }) {}
 
+    // A text, number or flag that is read as it stands, past the class's setters.
+    template <class T>
+    Element(const char16_t* xml, const char16_t* json, T Self::*member)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
+                  return place.put(name, self.*member != VARIANT_FALSE);
+                else
+                  return place.put(name, self.*member);
+              },
+              [member](Self& self, const DocumentPlace& place, const ElementName& name) {
+                bool found = false;
+                if constexpr (std::is_same_v<T, std::u16string>) {
+                  BString text;
+                  RETURN_IF_FAILED(place.get(name, text, found));
+                  return found ? keep(self.*member, text) : S_OK;
+                } else if constexpr (std::is_same_v<T, VARIANT_BOOL>) {
+                  bool value = false;
+                  RETURN_IF_FAILED(place.get(name, value, found));
+                  if (found) self.*member = flag(value);
+                  return S_OK;
+                } else {
+                  return place.get(name, self.*member, found);
+                }
+              }) {}
+
     // An enumeration, written by name. An unknown name is refused.
-    template <class E>
-    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Self::*member,
-            HRESULT (Self::*setter)(E) noexcept)
+    template <class E, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member,
+            HRESULT (Taker::*setter)(E) noexcept, LetterCase letterCase = LetterCase::Matters)
         : Element(
               xml, json,
               [values, member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 const char16_t* text = nameOf(values, self.*member);
-                return place.put(name, std::u16string_view(text ? text : u""));
+                return place.put(name, text ? std::u16string_view(text) : std::u16string_view());
               },
-              [values, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [values, setter, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
                 BString text;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, text, found));
                 if (!found) return S_OK;
                 int32_t value = 0;
-                if (!valueOf(values, text.view(), value))
+                if (!valueOf(values, text.view(), value, letterCase))
                   return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
                 return (self.*setter)(static_cast<E>(value));
               }) {}
@@ -247,6 +306,23 @@ class DocumentForm {
       when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
     }
 
+    // An object that is read as it stands; documents tell when there is none.
+    template <class I>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                return place.put(name, (self.*member).get());
+              },
+              [typeName, member](Self& self, const DocumentPlace& place, const ElementName& name) {
+                Ref<IUnknown> object;
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, typeName, object, found));
+                if (!found) return S_OK;
+                self.*member = query<I>(object);
+                return object && !(self.*member) ? E_NOINTERFACE : S_OK;
+              }) {}
+
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
       return std::move(*this);
@@ -267,6 +343,10 @@ class DocumentForm {
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
+  // A base's elements, then the class's own.
+  DocumentForm(DocumentForm base, std::initializer_list<Element> elements) : elements_(std::move(base.elements_)) {
+    elements_.insert(elements_.end(), elements);
+  }
 
   // S_FALSE from an element ends the writing with it.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
@@ -393,7 +473,8 @@ struct Cloned {
 
 // Whether two held objects are equal by their own judgement, streams of bytes by their content; both
 // absent is equal.
-[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;
+[[nodiscard]] HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept;
+[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
 // Whether two values have the same type and the same content; objects judge for themselves.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
 // A copy of an object that it makes itself; null for null and for one that can't.
