@@ -78,11 +78,7 @@ TEST(FieldTest, IdentityFieldsBelongToTheDatabase) {
     EXPECT_EQ(field->put_Editable(VARIANT_TRUE), S_FALSE);
     EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Editable), VARIANT_FALSE);
     EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), error::FieldNotNullable);
-    Ref<IErrorInfo> info;
-    BString text;
-    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
-    EXPECT_EQ(info->GetDescription(text.out()), S_OK);
-    EXPECT_EQ(text.str(), u"The field is not nullable.");
+    EXPECT_EQ(takeErrorText(), u"The field is not nullable.");
 
     const auto nullable = newField(u"Id", vornFieldTypeInteger);
     EXPECT_EQ(nullable->put_IsNullable(VARIANT_TRUE), S_OK);
