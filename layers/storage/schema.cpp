@@ -1,0 +1,367 @@
+#include "storage/schema.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/names.h"
+#include "core/sql.h"
+#include "fmt/format.h"
+#include "interfaces/errors.h"
+#include "storage/schema_tables.h"
+#include "storage/text.h"
+#include "storage/values.h"
+
+namespace vorn::storage {
+namespace {
+
+// How columns are declared. What other tools read from it: numbers sort as numbers, all else as text.
+struct ColumnType {
+  vornFieldType type;
+  const char* declaration;
+};
+constexpr ColumnType kColumnTypes[] = {
+    {vornFieldTypeOID, "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL"},
+    {vornFieldTypeSmallInteger, "SMALLINT"},
+    {vornFieldTypeInteger, "INTEGER"},
+    {vornFieldTypeBigInteger, "BIGINT"},
+    {vornFieldTypeSingle, "FLOAT"},
+    {vornFieldTypeDouble, "DOUBLE"},
+    {vornFieldTypeString, "VARCHAR"},
+    {vornFieldTypeDate, "DATETIME"},
+    {vornFieldTypeDateOnly, "DATE"},
+    {vornFieldTypeTimeOnly, "TIME"},
+    {vornFieldTypeTimestampOffset, "TIMESTAMP"},
+    {vornFieldTypeGeometry, "GEOMETRY"},
+    {vornFieldTypeBlob, "BLOB"},
+    {vornFieldTypeGUID, "GUID COLLATE NOCASE"},
+    {vornFieldTypeGlobalID, "GLOBALID COLLATE NOCASE"},
+    {vornFieldTypeXML, "XML"},
+};
+
+std::string columnSql(const FieldSchema& field) {
+  const auto* known = std::ranges::find(kColumnTypes, field.type, &ColumnType::type);
+  if (known == std::end(kColumnTypes))
+    throw Failure(error::InvalidFieldType, u"A workspace has no such type for the field " + field.name + u".");
+  if (field.type == vornFieldTypeString && field.length > 0)
+    return fmt::format("{} VARCHAR({})", field.sqlName, field.length);
+  return fmt::format("{} {}", field.sqlName, known->declaration);
+}
+
+// The type of a column that nobody described, from its declaration: another tool may have made it.
+vornFieldType typeOf(std::string_view declared, bool key) {
+  if (key) return vornFieldTypeOID;
+  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
+  std::string type(declared.substr(0, declared.find('(')));
+  std::ranges::transform(type, type.begin(), upper);
+  for (const ColumnType& known : kColumnTypes) {
+    const std::string_view declaration = known.declaration;
+    if (known.type != vornFieldTypeOID && type == declaration.substr(0, declaration.find(' '))) return known.type;
+  }
+  const auto has = [&](std::string_view part) { return type.find(part) != std::string::npos; };
+  if (has("INT") || has("BOOL")) return vornFieldTypeBigInteger;
+  if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC")) return vornFieldTypeDouble;
+  if (type.empty() || has("BLOB")) return vornFieldTypeBlob;
+  return vornFieldTypeString;
+}
+
+std::string quoted(std::u16string_view name) { return '"' + utf8(name) + '"'; }
+
+// Callers put names into SQL as they are: one that needs quotes there would change its meaning.
+void requireName(std::u16string_view name, HRESULT invalid) {
+  const auto inside = [&](std::u16string_view characters) {
+    return name.find_first_of(characters) != std::u16string_view::npos;
+  };
+  if (name.empty() || inside(SqlParse::GetInvalidCharacters()) || inside(u".\"") ||
+      SqlParse::GetInvalidStartingCharacters().find(name[0]) != std::u16string_view::npos)
+    throw Failure(invalid, std::u16string(name));
+  if (sqlName(name) != name) throw Failure(error::FieldNameIsKeyword, std::u16string(name));
+}
+
+void requireTableName(std::u16string_view name) {
+  requireName(name, error::InvalidName);
+  for (std::u16string_view reserved : {u"vorn_", u"sqlite_"})
+    if (EqualFoldCase()(name.substr(0, reserved.size()), reserved))
+      throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
+}
+
+void requireFields(const std::vector<FieldSchema>& fields) {
+  int keys = 0;
+  int shapes = 0;
+  for (size_t i = 0; i < fields.size(); ++i) {
+    requireName(fields[i].name, error::InvalidFieldName);
+    for (size_t j = 0; j < i; ++j)
+      if (EqualFoldCase()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
+    keys += fields[i].type == vornFieldTypeOID;
+    shapes += fields[i].type == vornFieldTypeGeometry;
+  }
+  if (fields.empty()) throw Failure(error::FieldError, u"A table needs a field.");
+  if (keys > 1) throw Failure(error::SeveralOidFields);
+  if (shapes > 1) throw Failure(error::SeveralGeometryFields);
+  if (shapes && !keys) throw Failure(error::NoOidField, u"Shapes are found by their ObjectID.");
+}
+
+// Triggers alone keep the index over the shapes, so every way of writing does.
+void createSpatialIndex(Connection& connection, const TableSchema& table) {
+  const std::string index = table.spatialIndex();
+  const std::string& shape = table.fields[table.shape].sqlName;
+  const std::string entry = fmt::format(
+      "INSERT INTO {0} SELECT NEW._rowid_, vorn_bound(NEW.{1}, 0), vorn_bound(NEW.{1}, 1), vorn_bound(NEW.{1}, 2), "
+      "vorn_bound(NEW.{1}, 3) WHERE vorn_bound(NEW.{1}, 0) IS NOT NULL;",
+      index, shape);
+  const std::string removal = fmt::format("DELETE FROM {} WHERE vorn$id = OLD._rowid_;", index);
+  connection.run(
+      fmt::format("CREATE VIRTUAL TABLE {} USING rtree(vorn$id, vorn$x0, vorn$x1, vorn$y0, vorn$y1)", index));
+  connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
+  connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
+  connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {} ON {} BEGIN {} {} END", index, shape,
+                             table.fields[table.key].sqlName, table.sqlName, removal, entry));
+}
+
+void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
+  Statement insert = connection.prepare(
+      "INSERT INTO vorn_FieldInfo (ClassID, Position, FieldName, AliasName, ModelName, DefaultDomainName, "
+      "IsRequired, IsSubtypeFixed, IsEditable, IsNullable, Type, Length, Precision, Scale, "
+      "DefaultValueString, DefaultValueNumber) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      classId, position, field.name, field.alias, field.model, field.domain, int{field.required},
+      int{field.domainFixed}, int{field.editable}, int{field.nullable}, int{field.type}, field.length, field.precision,
+      field.scale);
+  std::string memory;
+  if (!field.defaultValue.isNull()) {
+    const bool isNumber = field.defaultValue.vt != VT_BSTR && field.defaultValue.vt != VT_DATE;
+    bindValue(insert, isNumber ? 16 : 15, field.type, field.defaultValue, memory);
+  }
+  insert.run();
+}
+
+std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
+  std::vector<FieldSchema> fields;
+  Statement rows = connection.prepare(
+      "SELECT FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, IsEditable, IsNullable, "
+      "Type, Length, Precision, Scale, coalesce(DefaultValueNumber, DefaultValueString) FROM vorn_FieldInfo "
+      "WHERE ClassID = ? ORDER BY Position",
+      classId);
+  while (rows.step()) {
+    FieldSchema& field = fields.emplace_back();
+    field.name = rows.text(0);
+    field.alias = rows.text(1);
+    field.model = rows.text(2);
+    field.domain = rows.text(3);
+    field.required = rows.integer(4);
+    field.domainFixed = rows.integer(5);
+    field.editable = rows.integer(6);
+    field.nullable = rows.integer(7);
+    field.type = static_cast<vornFieldType>(rows.integer(8));
+    field.length = static_cast<int32_t>(rows.integer(9));
+    field.precision = static_cast<int32_t>(rows.integer(10));
+    field.scale = static_cast<int32_t>(rows.integer(11));
+    if (!rows.isNull(12)) ValueReader(field.type).read(rows.get(), 12, field.defaultValue);
+    field.sqlName = quoted(field.name);
+  }
+  return fields;
+}
+
+std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
+  std::vector<FieldSchema> fields;
+  Statement columns = connection.prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?)", name);
+  while (columns.step()) {
+    const std::string_view declared = columns.characters(1);
+    const bool key = columns.integer(3) && (declared == "INTEGER" || declared == "integer");
+    FieldSchema& field = fields.emplace_back();
+    field.type = typeOf(declared, key);
+    if (const size_t length = declared.find('('); length != std::string_view::npos)
+      field.length = std::atoi(declared.data() + length + 1);
+    field.name = columns.text(0);
+    field.nullable = !columns.integer(2) && !key;
+    field.required = field.isKey();
+    field.editable = !field.isKey();
+    field.sqlName = quoted(field.name);
+  }
+  return fields;
+}
+
+Guid guidOf(std::string_view text) {
+  Guid id;
+  unsigned parts[11] = {};
+  const std::string copy(text);
+  if (std::sscanf(copy.c_str(), "{%8x-%4x-%4x-%2x%2x-%2x%2x%2x%2x%2x%2x}", &parts[0], &parts[1], &parts[2], &parts[3],
+                  &parts[4], &parts[5], &parts[6], &parts[7], &parts[8], &parts[9], &parts[10]) != 11)
+    return id;
+  id.Data1 = parts[0];
+  id.Data2 = static_cast<uint16_t>(parts[1]);
+  id.Data3 = static_cast<uint16_t>(parts[2]);
+  for (int i = 0; i < 8; ++i) id.Data4[i] = static_cast<uint8_t>(parts[3 + i]);
+  return id;
+}
+std::string guidText(const Guid& id) {
+  const auto& d = id.Data4;
+  return fmt::format("{{{:08X}-{:04X}-{:04X}-{:02X}{:02X}-{:02X}{:02X}{:02X}{:02X}{:02X}{:02X}}}", id.Data1, id.Data2,
+                     id.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+}
+
+}  // namespace
+
+int TableSchema::find(std::u16string_view field) const noexcept {
+  for (size_t i = 0; i < fields.size(); ++i)
+    if (EqualFoldCase()(fields[i].name, field)) return static_cast<int>(i);
+  return -1;
+}
+
+std::string TableSchema::spatialIndex() const { return fmt::format("{}shapes_{}", kSystemPrefix, id); }
+
+void TableSchema::locateFields() {
+  key = shape = globalId = -1;
+  for (int i = static_cast<int>(fields.size()); i-- > 0;) {
+    if (fields[i].type == vornFieldTypeOID) key = i;
+    if (fields[i].type == vornFieldTypeGeometry) shape = i;
+    if (fields[i].type == vornFieldTypeGlobalID) globalId = i;
+  }
+}
+
+bool tableExists(Connection& connection, std::u16string_view name) {
+  return connection.prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
+                            name)
+      .step();
+}
+
+std::vector<std::u16string> tableNames(Connection& connection, bool featureClasses) {
+  std::vector<std::u16string> names;
+  Statement rows = connection.prepare(
+      "SELECT Name FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID "
+      "WHERE (ObjectClassID IS NOT NULL) = ? AND EXISTS (SELECT 1 FROM sqlite_schema WHERE type = 'table' AND "
+      "sqlite_schema.name = vorn_ObjectClasses.Name COLLATE NOCASE) ORDER BY Name",
+      int{featureClasses});
+  while (rows.step()) names.push_back(rows.text(0));
+  return names;
+}
+
+TableSchema loadTable(Connection& connection, std::u16string_view name) {
+  TableSchema table;
+  {
+    Statement real = connection.prepare(
+        "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name);
+    if (!real.step()) throw Failure(error::TableNotFound, std::u16string(name));
+    table.name = real.text(0);
+  }
+  table.sqlName = quoted(table.name);
+  Statement row = connection.prepare(
+      "SELECT ID, AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef "
+      "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE Name = ?",
+      name);
+  if (row.step()) {
+    table.id = static_cast<int32_t>(row.integer(0));
+    table.alias = row.text(1);
+    table.model = row.text(2);
+    table.rowClass = guidOf(row.characters(3));
+    table.extension = guidOf(row.characters(4));
+    table.featureType = static_cast<int32_t>(row.integer(5));
+    table.geometryType = static_cast<vornGeometryType>(row.integer(6));
+    table.geometryDef = row.blob(7);
+    table.fields = loadFields(connection, table.id);
+  } else {
+    table.rowClass = CLSID_Row;
+    table.fields = describeColumns(connection, table.name);
+  }
+  table.locateFields();
+  return table;
+}
+
+void createTable(Connection& connection, TableSchema& table) {
+  requireTableName(table.name);
+  requireFields(table.fields);
+  table.locateFields();
+  table.sqlName = quoted(table.name);
+  std::string columns;
+  for (FieldSchema& field : table.fields) {
+    field.sqlName = quoted(field.name);
+    columns += (columns.empty() ? "" : ", ") + columnSql(field);
+  }
+
+  Connection::Change change(connection);
+  if (tableExists(connection, table.name)) throw Failure(error::TableExists, table.name);
+  forgetDroppedTables(connection);
+  connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
+  if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
+  connection.run("INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID) VALUES (?, ?, ?, ?, ?)",
+                 table.name, table.alias, table.model, guidText(table.rowClass),
+                 table.extension == Guid{} ? std::string() : guidText(table.extension));
+  table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
+  for (size_t i = 0; i < table.fields.size(); ++i)
+    saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
+  if (table.shape >= 0) {
+    Statement insert = connection.prepare(
+        "INSERT INTO vorn_FeatureClasses (ObjectClassID, FeatureType, GeometryType, ShapeField, GeometryDef) "
+        "VALUES (?, ?, ?, ?, ?)",
+        table.id, table.featureType, int{table.geometryType}, table.fields[table.shape].name);
+    insert.bindBlob(5, table.geometryDef.data(), table.geometryDef.size());
+    insert.run();
+    createSpatialIndex(connection, table);
+  }
+  change.commit();
+}
+
+void dropTable(Connection& connection, const TableSchema& table) {
+  Connection::Change change(connection);
+  connection.run(fmt::format("DROP TABLE {}", table.sqlName));
+  forgetDroppedTables(connection);
+  change.commit();
+}
+
+void forgetDroppedTables(Connection& connection) {
+  std::vector<int64_t> ids;
+  Statement dropped = connection.prepare(
+      "SELECT ID FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema WHERE type = 'table' AND "
+      "sqlite_schema.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
+  while (dropped.step()) ids.push_back(dropped.integer(0));
+  if (ids.empty()) return;
+  Connection::Change change(connection);
+  for (const int64_t id : ids) {
+    connection.run(fmt::format("DROP TABLE IF EXISTS {}shapes_{}", kSystemPrefix, id));
+    connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
+    connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ?", id);
+    connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
+  }
+  change.commit();
+}
+
+void addField(Connection& connection, TableSchema& table, FieldSchema field) {
+  std::vector<FieldSchema> fields = table.fields;
+  field.sqlName = quoted(field.name);
+  fields.push_back(std::move(field));
+  requireFields(fields);
+  const FieldSchema& added = fields.back();
+  if (added.isKey() || added.type == vornFieldTypeGeometry)
+    throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
+  Connection::Change change(connection);
+  connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
+  if (table.id >= 0)
+    saveField(connection, table.id,
+              static_cast<int>(connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?",
+                                                  table.id)
+                                   .number()),
+              added);
+  change.commit();
+  table.fields = std::move(fields);
+  table.locateFields();
+}
+
+void deleteField(Connection& connection, TableSchema& table, int field) {
+  const FieldSchema& deleted = table.fields[field];
+  if (deleted.isKey() || deleted.type == vornFieldTypeGeometry)
+    throw Failure(error::FieldError, u"The table needs its field " + deleted.name + u".");
+  Connection::Change change(connection);
+  std::vector<std::string> indexes;
+  Statement found = connection.prepare(
+      "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
+      "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
+      table.name, deleted.name);
+  while (found.step()) indexes.emplace_back(found.characters(0));
+  for (const std::string& index : indexes) connection.run(fmt::format("DROP INDEX \"{}\"", index));
+  connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
+  if (table.id >= 0)
+    connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ?", table.id, deleted.name);
+  change.commit();
+  table.fields.erase(table.fields.begin() + field);
+  table.locateFields();
+}
+
+}  // namespace vorn::storage
