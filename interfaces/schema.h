@@ -42,7 +42,11 @@ enum vornGeometryType : int32_t {
   vornGeometryMultipoint = 2,
   vornGeometryPolyline = 3,
   vornGeometryPolygon = 4,
+  vornGeometryEnvelope = 5,
+  vornGeometryPath = 6,
   vornGeometryMultiPatch = 9,
+  vornGeometryRing = 11,
+  vornGeometryLine = 13,
 };
 
 // --- Geometry column ---------------------------------------------------------------------------

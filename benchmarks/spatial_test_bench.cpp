@@ -1,0 +1,118 @@
+// Judging stored shapes by a polygon beside a prepared geometry of the topology library that is
+// written for these very bytes.
+#include <geos_c.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "interfaces/geometry.h"
+#include "interfaces/ref.h"
+#include "pairs.h"
+
+namespace vorn {
+namespace {
+
+using Blob = std::vector<char>;
+
+std::vector<WKSPoint> star(double x, double y, double radius, int corners) {
+  std::vector<WKSPoint> points(corners);
+  for (int i = 0; i < corners; ++i) {
+    const double angle = 2 * M_PI * i / corners, reach = i % 2 ? radius : radius * 0.7;
+    points[i] = {x + reach * std::cos(angle), y + reach * std::sin(angle)};
+  }
+  return points;
+}
+Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
+  auto result = create<IGeometry>(CLSID_Polygon);
+  static_cast<void>(query<IPointCollection>(result)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
+  return result;
+}
+
+// Parcels all over a square of 1000; the filter covers an eighth of it.
+std::vector<WKSPoint> filter() { return star(500, 500, 230, 60); }
+std::vector<Blob> makeParcels(int corners) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 1000);
+  std::vector<Blob> blobs(20000);
+  for (Blob& blob : blobs) {
+    const double x = place(random), y = place(random);
+    const auto shape = corners ? polygon(star(x, y, 5, corners)) : create<IGeometry>(CLSID_Point);
+    if (!corners) static_cast<void>(query<IPoint>(shape)->PutCoords(x, y));
+    const auto bytes = query<IGeometryBytes>(shape);
+    int32_t size = 0;
+    static_cast<void>(bytes->get_ByteCount(&size));
+    blob.resize(size);
+    static_cast<void>(bytes->ExportBytes(size, blob.data()));
+  }
+  return blobs;
+}
+
+// The same memory for both sides: where it lies makes a difference of its own.
+template <int corners>
+const std::vector<Blob>& parcels() {
+  static const std::vector<Blob> blobs = makeParcels(corners);
+  return blobs;
+}
+
+template <int corners>
+void ours(benchmark::State& state) {
+  const auto& blobs = parcels<corners>();
+  const auto test = create<ISpatialTest>(CLSID_SpatialTest);
+  static_cast<void>(test->Init(polygon(filter()).get(), vornSpatialRelIntersects, nullptr));
+  for (auto _ : state) {
+    int found = 0;
+    VARIANT_BOOL passes = VARIANT_FALSE;
+    for (const Blob& blob : blobs) {
+      static_cast<void>(test->PassesBytes(blob.data(), static_cast<uint32_t>(blob.size()), &passes));
+      found += passes != VARIANT_FALSE;
+    }
+    state.counters["found"] = found;
+  }
+}
+
+GEOSGeometry* ring(GEOSContextHandle_t geos, const double* points, unsigned count) {
+  return GEOSGeom_createPolygon_r(geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
+}
+template <int corners>
+void bare(benchmark::State& state) {
+  const auto& blobs = parcels<corners>();
+  const GEOSContextHandle_t geos = GEOS_init_r();
+  auto border = filter();
+  border.push_back(border[0]);
+  GEOSGeometry* area = ring(geos, &border[0].X, static_cast<unsigned>(border.size()));
+  const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos, area);
+  double xMin, yMin, xMax, yMax;
+  GEOSGeom_getExtent_r(geos, area, &xMin, &yMin, &xMax, &yMax);
+  for (auto _ : state) {
+    int found = 0;
+    std::vector<double> points(2 * (corners + 1));
+    for (const Blob& blob : blobs) {
+      double bounds[4];
+      std::memcpy(bounds, blob.data() + 8, corners ? 32 : 16);
+      if (!corners) std::memcpy(bounds + 2, bounds, 16);
+      if (bounds[0] > xMax || bounds[2] < xMin || bounds[1] > yMax || bounds[3] < yMin) continue;
+      GEOSGeometry* shape = nullptr;
+      if (corners) {
+        std::memcpy(points.data(), blob.data() + 44, points.size() * sizeof(double));
+        shape = ring(geos, points.data(), corners + 1);
+      } else {
+        shape = GEOSGeom_createPointFromXY_r(geos, bounds[0], bounds[1]);
+      }
+      found += GEOSPreparedIntersects_r(geos, prepared, shape) == 1;
+      GEOSGeom_destroy_r(geos, shape);
+    }
+    state.counters["found"] = found;
+  }
+  GEOSPreparedGeom_destroy_r(geos, prepared);
+  GEOSGeom_destroy_r(geos, area);
+  GEOS_finish_r(geos);
+}
+
+const Pair points("search points by polygon", ours<0>, bare<0>);
+const Pair small("search polygons by polygon", ours<6>, bare<6>);
+const Pair large("search large polygons by polygon", ours<200>, bare<200>);
+
+}  // namespace
+}  // namespace vorn

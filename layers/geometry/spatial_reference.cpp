@@ -1,0 +1,241 @@
+// Spatial references: one class for each kind of coordinate system, and the object that makes them.
+#include <cmath>
+
+#include "geometry/reference.h"
+#include "geometry/utf8.h"
+#include "interfaces/errors.h"
+#include "interfaces/geometry.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn::geometry {
+
+using Kind = CoordinateSystem::Kind;
+
+Reference::Reference(System of) : system(std::move(of)), xyTolerance(defaultTolerance(*system)) {}
+
+bool operator==(const Reference& a, const Reference& b) noexcept {
+  return a.xyTolerance == b.xyTolerance && a.zTolerance == b.zTolerance && a.mTolerance == b.mTolerance &&
+         a.xyResolution == b.xyResolution && a.highPrecision == b.highPrecision && sameSystem(a.system, b.system);
+}
+
+const Reference& referenceOf(IUnknown* object) {
+  if (!object) throw Failure(E_POINTER);
+  const auto native = query<INativeReference>(object);
+  if (!native) throw Failure(E_NOINTERFACE);
+  return native->value();
+}
+
+double gridStep(const Reference& reference) noexcept {
+  if (reference.xyResolution > 0) return reference.xyResolution;
+  return std::pow(10, std::floor(std::log10(reference.xyTolerance / 10) + 1e-9));
+}
+
+bool snap(std::span<double> values, double step) noexcept {
+  // Dividing by a whole number gives the decimal number next to the line; multiplying would miss it.
+  const double lines = std::round(1 / step);
+  const bool whole = step < 1 && std::abs(lines * step - 1) < 1e-9;
+  bool moved = false;
+  for (double& value : values) {
+    const double line = std::round(whole ? value * lines : value / step);
+    const double snapped = whole ? line / lines : line * step;
+    if (!(std::abs(line) < 0x1p52) || snapped == value) continue;  // finer than the numbers are there
+    value = snapped;
+    moved = true;
+  }
+  return moved;
+}
+
+namespace {
+
+class Unit final : public Implements<Unit, IUnit> {
+ public:
+  static constexpr ClassInfo about{.name = u"Unit"};
+  explicit Unit(const CoordinateSystem& system) : name_(toUtf16(system.unitName)), factor_(system.unitFactor) {}
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
+  HRESULT get_ConversionFactor(double* factor) noexcept override { return answer(factor, factor_); }
+
+ private:
+  std::u16string name_;
+  double factor_;
+};
+
+HRESULT putTolerance(double& target, double tolerance) noexcept {
+  if (!(tolerance > 0) || std::isinf(tolerance)) return E_INVALIDARG;
+  target = tolerance;
+  return S_OK;
+}
+
+// What all kinds share. Main is the kind's own interface, which begins with ISpatialReference.
+template <class Self, Kind kind, class Main, class... More>
+class ReferenceClass : public Implements<Self, INativeReference, Also<ISpatialReference, Main>, Main, IClone, ISpatialReferenceMatch,
+                                         ISpatialReferenceTolerance, ISpatialReferencePrecision, ISpatialReferenceResolution,
+                                         ISpatialReferenceText, When<ISpatialReferenceAuthority>, More...> {
+ public:
+  static constexpr Kind kKind = kind;
+  void set(const Reference& value) noexcept { value_ = value; }
+  bool offers(const ISpatialReferenceAuthority*) const noexcept { return value_.system->code != 0; }
+  const Reference& value() noexcept override { return value_; }
+
+  HRESULT get_Name(BSTR* name) noexcept override {
+    return guard([&] { return answer(name, toUtf16(value_.system->name)); });
+  }
+  HRESULT get_FactoryCode(uint32_t* code) noexcept override { return answer(code, value_.system->code); }
+  HRESULT get_HasXYPrecision(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
+  HRESULT get_HasMPrecision(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
+
+  HRESULT Clone(IClone** clone) noexcept override {
+    if (!clone) return E_POINTER;
+    return guard([&] { *clone = query<IClone>(makeReference(value_)).detach(); });
+  }
+  HRESULT Assign(IClone* source) noexcept override {
+    return guard([&] {
+      const Reference& other = referenceOf(source);
+      if (other.system->kind != kind) throw Failure(E_INVALIDARG);
+      value_ = other;
+    });
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+    const auto native = query<INativeReference>(other);
+    return answer(equal, native && (&native->value() == &value_ || native->value() == value_));
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+    return answer(identical, sameObject(static_cast<IClone*>(this), other));
+  }
+  HRESULT Matches(ISpatialReference* other, int32_t, VARIANT_BOOL* matches) noexcept override {
+    const auto native = query<INativeReference>(other);
+    return answer(matches, native && sameSystem(native->value().system, value_.system));
+  }
+
+  HRESULT CompleteTolerances() noexcept override { return S_OK; }  // none is ever missing
+  HRESULT SetDefaultXYTolerance() noexcept override { return put_XYTolerance(Reference(value_.system).xyTolerance); }
+  HRESULT get_XYTolerance(double* tolerance) noexcept override { return answer(tolerance, value_.xyTolerance); }
+  HRESULT put_XYTolerance(double tolerance) noexcept override { return putTolerance(value_.xyTolerance, tolerance); }
+  HRESULT SetDefaultZTolerance() noexcept override { return put_ZTolerance(Reference(value_.system).zTolerance); }
+  HRESULT get_ZTolerance(double* tolerance) noexcept override { return answer(tolerance, value_.zTolerance); }
+  HRESULT put_ZTolerance(double tolerance) noexcept override { return putTolerance(value_.zTolerance, tolerance); }
+  HRESULT SetDefaultMTolerance() noexcept override { return put_MTolerance(Reference(value_.system).mTolerance); }
+  HRESULT get_MTolerance(double* tolerance) noexcept override { return answer(tolerance, value_.mTolerance); }
+  HRESULT put_MTolerance(double tolerance) noexcept override { return putTolerance(value_.mTolerance, tolerance); }
+
+  HRESULT get_IsHighPrecision(VARIANT_BOOL* high) noexcept override { return answer(high, value_.highPrecision); }
+  HRESULT put_IsHighPrecision(VARIANT_BOOL high) noexcept override {
+    value_.highPrecision = high;
+    return S_OK;
+  }
+  HRESULT CompleteResolution() noexcept override { return S_OK; }
+  HRESULT SetDefaultResolution() noexcept override {
+    value_.xyResolution = 0;
+    return S_OK;
+  }
+  HRESULT put_XYResolution(double step) noexcept override { return putTolerance(value_.xyResolution, step); }
+  HRESULT get_XYResolution(double* step) noexcept override { return answer(step, gridStep(value_)); }
+
+  HRESULT ExportToText(BSTR* text, int32_t* length) noexcept override {
+    return guard([&] {
+      const std::u16string wkt = toUtf16(textOf(*value_.system));
+      if (length) *length = static_cast<int32_t>(wkt.size());
+      return answer(text, wkt);
+    });
+  }
+  HRESULT get_CodeSpace(BSTR* name) noexcept override {
+    return guard([&] { return answer(name, toUtf16(value_.system->authority)); });
+  }
+  HRESULT get_Version(BSTR* version) noexcept override {
+    return guard([&] { return answer(version, toUtf16(versionOfAuthority(value_.system->authority))); });
+  }
+  HRESULT get_Code(int32_t* code) noexcept override { return answer(code, value_.system->code); }
+
+ protected:
+  HRESULT makeUnit(IUnit** unit) noexcept {
+    if (!unit) return E_POINTER;
+    return guard([&] { *unit = make<Unit, IUnit>(*value_.system).detach(); });
+  }
+  Reference value_;
+};
+
+}  // namespace
+
+class ProjectedCoordinateSystem final : public ReferenceClass<ProjectedCoordinateSystem, Kind::Projected, IProjectedCoordinateSystem> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_ProjectedCoordinateSystem, .name = u"ProjectedCoordinateSystem"};
+  HRESULT get_GeographicCoordinateSystem(ISpatialReference** system) noexcept override {
+    if (!system) return E_POINTER;
+    return guard([&] { *system = makeReference(Reference(geographicSystemOf(*value_.system))).detach(); });
+  }
+  HRESULT get_LinearUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
+};
+
+class GeographicCoordinateSystem final
+    : public ReferenceClass<GeographicCoordinateSystem, Kind::Geographic, IGeographicCoordinateSystem, ISpatialReferenceHorizon> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_GeographicCoordinateSystem, .name = u"GeographicCoordinateSystem"};
+  HRESULT get_AngularUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
+  HRESULT QueryHorizon(WKSEnvelope* horizon) noexcept override {
+    if (!horizon) return E_POINTER;
+    const double half = std::round(std::numbers::pi / value_.system->unitFactor * 1e9) / 1e9;
+    *horizon = {-half, -half / 2, half, half / 2};
+    return S_OK;
+  }
+};
+
+class UnknownCoordinateSystem final : public ReferenceClass<UnknownCoordinateSystem, Kind::Undefined, IUnknownCoordinateSystem> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_UnknownCoordinateSystem, .name = u"UnknownCoordinateSystem"};
+};
+
+Ref<ISpatialReference> makeReference(const Reference& value) {
+  const auto of = [&]<class T>(T* object) {
+    object->set(value);
+    return query<ISpatialReference>(Ref<INativeReference>::adopt(object));
+  };
+  switch (value.system->kind) {
+    case Kind::Projected:
+      return of(new ProjectedCoordinateSystem);
+    case Kind::Geographic:
+      return of(new GeographicCoordinateSystem);
+    default:
+      return of(new UnknownCoordinateSystem);
+  }
+}
+
+class SpatialReferenceFactory final
+    : public Implements<SpatialReferenceFactory, Also<ISpatialReferenceFactory, ISpatialReferenceFactory3>,
+                        Also<ISpatialReferenceFactory2, ISpatialReferenceFactory3>, ISpatialReferenceFactory3, ISpatialReferenceMaker> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SpatialReferenceFactory, .name = u"SpatialReferenceFactory"};
+
+  HRESULT CreateGeographicCoordinateSystem(int32_t code, ISpatialReference** reference) noexcept override {
+    return make(reference, [&] {
+      System system = systemOfCode(code);
+      if (system->kind != Kind::Geographic) throw Failure(error::InvalidSpatialReference);
+      return Reference(std::move(system));
+    });
+  }
+  HRESULT CreateGeographicCoordinateSystemEx(int32_t code, ISpatialReference** reference) noexcept override {
+    return CreateGeographicCoordinateSystem(code, reference);
+  }
+  HRESULT CreateHighPrecision(ISpatialReference* source, int32_t, int32_t, int32_t, ISpatialReference** reference) noexcept override {
+    return make(reference, [&] {
+      Reference value = referenceOf(source);
+      value.highPrecision = true;
+      return value;
+    });
+  }
+  HRESULT CreateFromCode(int32_t code, ISpatialReference** reference) noexcept override {
+    return make(reference, [&] { return Reference(systemOfCode(code)); });
+  }
+  HRESULT CreateFromText(BSTR text, ISpatialReference** reference) noexcept override {
+    return make(reference, [&] { return Reference(systemOfText(toUtf8(view(text)))); });
+  }
+
+ private:
+  template <class Value>
+  static HRESULT make(ISpatialReference** reference, Value&& value) noexcept {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    return guard([&] { *reference = makeReference(value()).detach(); });
+  }
+};
+
+}  // namespace vorn::geometry

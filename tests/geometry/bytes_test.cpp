@@ -1,0 +1,120 @@
+// The form in which shapes are stored: every kind there and back, and what damage does.
+#include <chrono>
+#include <cstring>
+
+#include "geometry/blob.h"
+#include "shapes.h"
+
+namespace vorn {
+
+static void setZs(const Ref<IGeometry>& geometry) {
+  EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(query<IMAware>(geometry)->put_MAware(VARIANT_TRUE), S_OK);
+}
+
+// One of every kind, empty ones, and with Z and M.
+static std::vector<Ref<IGeometry>> samples() {
+  std::vector<Ref<IGeometry>> all;
+  for (const bool aware : {false, true}) {
+    for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon, vornGeometryEnvelope})
+      all.push_back(newGeometry(type));
+    all.push_back(point(1.5, -2.25));
+    all.push_back(multipoint({{1, 2}, {3, 4}, {1, 2}}));
+    all.push_back(line({{0, 0}, {1e7, 1e-7}}));
+    all.push_back(shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 6}, {7, 5}}}));
+    all.push_back(polygon(square(0, 0, 10)));
+    // A hole, an island in it, and a hole that stands before the ring around it.
+    all.push_back(shape(vornGeometryPolygon, {square(0, 0, 10), square(1, 1, 8), square(2, 2, 2)}));
+    all.push_back(shape(vornGeometryPolygon, {square(21, 21, 2), square(0, 0, 10), square(20, 20, 10)}));
+    all.push_back(envelope(5, 5, -5, -5));
+    if (aware)
+      for (size_t i = all.size() / 2; i < all.size(); ++i) setZs(all[i]);
+  }
+  auto high = point(3, 4);
+  setZs(high);
+  EXPECT_EQ(query<IPoint>(high)->put_Z(8848.86), S_OK);
+  EXPECT_EQ(query<IPoint>(high)->put_M(0.5), S_OK);
+  all.push_back(high);
+  return all;
+}
+
+TEST(GeometryBytesTest, EveryKindComesBackAsItWas) {
+  for (const auto& original : samples()) {
+    const std::vector<char> bytes = bytesOf(original);
+    const auto type = get(original, &IGeometry::get_GeometryType);
+    EXPECT_EQ(geometry::blobType(bytes.data(), bytes.size()), type);
+    const WKSEnvelope bounds = geometry::blobBounds(bytes.data(), bytes.size()), expected = boundsOf(original);
+    EXPECT_EQ(bounds.IsEmpty(), expected.IsEmpty());
+    EXPECT_TRUE(bounds.IsEmpty() || std::memcmp(&bounds, &expected, sizeof bounds) == 0);
+
+    const auto copy = newGeometry(type);
+    const auto target = query<IGeometryBytes>(copy);
+    // At an odd address, as a database hands it out.
+    std::vector<char> moved(bytes.size() + 1);
+    std::memcpy(moved.data() + 1, bytes.data(), bytes.size());
+    ASSERT_EQ(target->ImportBytes(moved.data() + 1, static_cast<uint32_t>(bytes.size())), S_OK);
+    EXPECT_TRUE(isEqual(original, copy));
+    EXPECT_FALSE(isModified(copy));
+    EXPECT_EQ(bytesOf(copy), bytes);
+
+    SAFEARRAY* array = nullptr;
+    ASSERT_EQ(target->ExportArray(&array), S_OK);
+    ASSERT_EQ(array->count, bytes.size());
+    EXPECT_EQ(std::memcmp(array->data, bytes.data(), bytes.size()), 0);
+    EXPECT_EQ(SafeArrayDestroy(array), S_OK);
+  }
+}
+
+TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
+  for (const auto& original : samples()) {
+    const std::vector<char> bytes = bytesOf(original);
+    const auto geometry = clone(original);
+    const auto target = query<IGeometryBytes>(geometry);
+    for (size_t size = 0; size < bytes.size(); ++size) {
+      const std::vector<char> cut(bytes.begin(), bytes.begin() + size);
+      EXPECT_EQ(target->ImportBytes(cut.data(), static_cast<uint32_t>(size)), E_FAIL) << size;
+    }
+    EXPECT_TRUE(isEqual(original, geometry)) << "a refused form changes nothing";
+
+    const auto test = create<ISpatialTest>(CLSID_SpatialTest);
+    ASSERT_EQ(test->Init(polygon(square(-1, -1, 5)).get(), vornSpatialRelIntersects, nullptr), S_OK);
+    for (size_t bit = 0; bit < 8 * bytes.size(); ++bit) {
+      std::vector<char> flipped = bytes;
+      flipped[bit / 8] ^= 1 << bit % 8;
+      VARIANT_BOOL passes = VARIANT_FALSE;
+      static_cast<void>(test->PassesBytes(flipped.data(), static_cast<uint32_t>(flipped.size()), &passes));
+      if (succeeded(target->ImportBytes(flipped.data(), static_cast<uint32_t>(flipped.size())))) {
+        EXPECT_EQ(bytesOf(geometry).size(), flipped.size()) << "whole enough to be used";
+      }
+    }
+  }
+}
+
+TEST(GeometryBytesTest, HugeCountsTakeNoMemory) {
+  const std::vector<char> bytes = bytesOf(shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 6}}}));
+  const auto geometry = newGeometry(vornGeometryPolyline);
+  for (const size_t place : {4, 40}) {  // the numbers of points and of parts
+    std::vector<char> huge = bytes;
+    std::memset(huge.data() + place, 0xFF, 4);
+    EXPECT_EQ(query<IGeometryBytes>(geometry)->ImportBytes(huge.data(), static_cast<uint32_t>(huge.size())), E_FAIL);
+  }
+  EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))->ImportBytes(bytes.data(), static_cast<uint32_t>(bytes.size())), E_INVALIDARG)
+      << "a line is no polygon";
+}
+
+TEST(GeometryBytesTest, ManyIslandsAreStoredQuickly) {
+  const auto islands = newGeometry(vornGeometryPolygon);
+  const auto ring = newGeometry(vornGeometryRing);
+  for (int i = 0; i < 40000; ++i) {
+    EXPECT_EQ(ring->SetEmpty(), S_OK);
+    const Points points = square(i % 200 * 10, i / 200 * 10, 5);
+    ASSERT_EQ(query<IPointCollection>(ring)->AddWKSPoints(4, points.data()), S_OK);
+    ASSERT_EQ(query<IGeometryCollection>(islands)->AddGeometry(ring.get(), nullptr, nullptr), S_OK);
+  }
+  const auto start = std::chrono::steady_clock::now();
+  static_cast<void>(bytesOf(islands));
+  EXPECT_EQ(get(islands, &IArea::get_Area), 40000 * 25);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+}  // namespace vorn

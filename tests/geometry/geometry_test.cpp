@@ -1,0 +1,293 @@
+// What callers rely on with any geometry: in place, marked when changed, equal by coordinates.
+#include <cmath>
+
+#include "interfaces/errors.h"
+#include "shapes.h"
+
+namespace vorn {
+
+static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+
+static std::vector<Ref<IGeometry>> oneOfEach() {
+  return {point(9, 50), multipoint({{9, 50}, {9.5, 50.5}}), line({{9, 50}, {9.5, 50.5}, {10, 50}}), polygon(square(9, 50, 0.5)), envelope(9, 50, 9.5, 50.5)};
+}
+
+TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
+  for (const auto& geometry : oneOfEach()) {
+    const auto wgs84 = reference(kWgs84), utm = reference(kUtm32);
+    const Points before = pointsOf(geometry);
+    ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);  // had none: takes it over
+    EXPECT_EQ(pointsOf(geometry), before);
+    resetMark(geometry);
+    ASSERT_EQ(geometry->Project(utm.get()), S_OK);
+    EXPECT_TRUE(isModified(geometry));
+    EXPECT_EQ(get(geometry, &IGeometry::get_SpatialReference), utm.get());
+    utm->Release();  // get's own
+    EXPECT_NEAR(pointsOf(geometry)[0].X, 500000, 100);  // the zone's middle
+    EXPECT_NEAR(pointsOf(geometry)[0].Y, 5538630, 100);
+    ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);
+    const double near = query<IEnvelope>(geometry) ? 0.01 : 1e-9;  // a rectangle grows each time
+    for (size_t i = 0; i < before.size(); ++i) {
+      EXPECT_NEAR(pointsOf(geometry)[i].X, before[i].X, near);
+      EXPECT_NEAR(pointsOf(geometry)[i].Y, before[i].Y, near);
+    }
+  }
+}
+
+TEST(GeometryTest, ProjectingWithoutNeedMovesNothing) {
+  const auto unknown = create<ISpatialReference>(CLSID_UnknownCoordinateSystem), wgs84 = reference(kWgs84), equal = reference(kWgs84);
+  const struct {
+    const char* what;
+    Ref<ISpatialReference> from, to, after;
+  } cases[] = {{"none before", nullptr, wgs84, wgs84},       {"to null", wgs84, nullptr, wgs84}, {"to itself", wgs84, wgs84, wgs84},
+               {"to an equal one", wgs84, equal, equal},     {"undefined", unknown, wgs84, wgs84}, {"to undefined", wgs84, unknown, unknown}};
+  for (const auto& [what, from, to, after] : cases)
+    for (const auto& geometry : oneOfEach()) {
+      SCOPED_TRACE(what);
+      const auto before = clone(geometry);
+      ASSERT_EQ(geometry->putref_SpatialReference(from.get()), S_OK);
+      resetMark(geometry);
+      ASSERT_EQ(geometry->Project(to.get()), S_OK);
+      EXPECT_FALSE(isModified(geometry));
+      EXPECT_EQ(pointsOf(geometry), pointsOf(before));
+      Ref<ISpatialReference> now;
+      ASSERT_EQ(geometry->get_SpatialReference(now.out()), S_OK);
+      EXPECT_EQ(now, after);
+    }
+}
+
+TEST(GeometryTest, AFailedProjectionLeavesTheShapeAsItWas) {
+  const auto geometry = line({{0, 0}, {0, 95}, {10, 10}});  // no such latitude
+  const auto wgs84 = reference(kWgs84);
+  ASSERT_EQ(geometry->putref_SpatialReference(wgs84.get()), S_OK);
+  resetMark(geometry);
+  EXPECT_EQ(geometry->Project(reference(kWebMercator).get()), E_FAIL);
+  EXPECT_EQ(pointsOf(geometry), (Points{{0, 0}, {0, 95}, {10, 10}}));
+  EXPECT_FALSE(isModified(geometry));
+  Ref<ISpatialReference> now;
+  ASSERT_EQ(geometry->get_SpatialReference(now.out()), S_OK);
+  EXPECT_EQ(now, wgs84);
+}
+
+TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {
+  const auto bounds = envelope(0, 40, 20, 60);
+  ASSERT_EQ(bounds->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+  const auto corners = multipoint({{0, 40}, {0, 60}, {9, 60}, {20, 40}, {20, 60}, {9, 40}});
+  ASSERT_EQ(corners->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+  const auto lambert = reference(3034);
+  ASSERT_EQ(bounds->Project(lambert.get()), S_OK);
+  ASSERT_EQ(corners->Project(lambert.get()), S_OK);
+  EXPECT_TRUE(boundsOf(bounds).Contains(boundsOf(corners)));
+
+  const auto fiji = envelope(1800000, 3900000, 2200000, 4300000);  // reaches over the date line
+  ASSERT_EQ(fiji->putref_SpatialReference(reference(3460).get()), S_OK);
+  ASSERT_EQ(fiji->Project(reference(kWgs84).get()), S_OK);
+  EXPECT_NEAR(boundsOf(fiji).XMin, -180, 1e-9);
+  EXPECT_NEAR(boundsOf(fiji).XMax, 180, 1e-9);
+}
+
+TEST(GeometryTest, SnappingMovesCoordinatesOnceAndKeepsShortNumbers) {
+  for (const int32_t code : {kUtm32, kWgs84}) {
+    const auto geometry = line({{9.1, 50.0003}, {9.10000000001234, 50.12345678901}});
+    ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);  // nothing to snap to
+    ASSERT_EQ(geometry->putref_SpatialReference(reference(code).get()), S_OK);
+    resetMark(geometry);
+    ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);
+    const Points snapped = pointsOf(geometry);
+    EXPECT_EQ(snapped[0], (WKSPoint{9.1, 50.0003}));
+    EXPECT_EQ(snapped[1].X, 9.1);
+    EXPECT_TRUE(isModified(geometry));
+    resetMark(geometry);
+    ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);
+    EXPECT_FALSE(isModified(geometry));
+    EXPECT_EQ(pointsOf(geometry), snapped);
+  }
+}
+
+TEST(GeometryTest, CopiesAreEqualAndIndependent) {
+  for (const auto& geometry : oneOfEach()) {
+    const auto wgs84 = reference(kWgs84);
+    ASSERT_EQ(geometry->putref_SpatialReference(wgs84.get()), S_OK);
+    ASSERT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);  // missing Zs are equal too
+    const auto copy = clone(geometry);
+    EXPECT_TRUE(isEqual(geometry, copy));
+    EXPECT_FALSE(ask(query<IClone>(geometry), &IClone::IsIdentical, query<IClone>(copy).get()));
+    EXPECT_TRUE(ask(query<IClone>(geometry), &IClone::IsIdentical, query<IClone>(geometry).get()));
+    Ref<ISpatialReference> its;
+    ASSERT_EQ(copy->get_SpatialReference(its.out()), S_OK);
+    EXPECT_EQ(its, wgs84);
+    ASSERT_EQ(copy->putref_SpatialReference(nullptr), S_OK);
+    EXPECT_TRUE(isEqual(geometry, copy)) << "where they lie doesn't count";
+    ASSERT_EQ(copy->SetEmpty(), S_OK);
+    EXPECT_FALSE(isEqual(geometry, copy));
+    EXPECT_FALSE(ask(geometry, &IGeometry::get_IsEmpty));
+    ASSERT_EQ(query<IClone>(copy)->Assign(query<IClone>(geometry).get()), S_OK);
+    EXPECT_TRUE(isEqual(geometry, copy));
+  }
+  EXPECT_EQ(query<IClone>(point(1, 1))->Assign(query<IClone>(line({{0, 0}, {1, 1}})).get()), E_INVALIDARG);
+  EXPECT_FALSE(isEqual(point(1, 1), multipoint({{1, 1}})));
+}
+
+TEST(GeometryTest, BoundsOfNothingAreEmptyAndThoseOfAPointAreNot) {
+  const struct {
+    Ref<IGeometry> geometry;
+    WKSEnvelope bounds;
+  } cases[] = {{newGeometry(vornGeometryPolygon), {}},
+               {newGeometry(vornGeometryPoint), {}},
+               {newGeometry(vornGeometryEnvelope), {}},
+               {point(3, 4), {3, 4, 3, 4}},
+               {shape(vornGeometryPolyline, {{{1, 9}, {2, 2}}, {{-5, 3}, {0, 0}}}), {-5, 0, 2, 9}}};
+  for (const auto& [geometry, bounds] : cases) {
+    Ref<IEnvelope> fresh;
+    ASSERT_EQ(geometry->get_Envelope(fresh.out()), S_OK);
+    const auto given = newGeometry(vornGeometryEnvelope);
+    ASSERT_EQ(geometry->QueryEnvelope(query<IEnvelope>(given).get()), S_OK);
+    EXPECT_TRUE(isEqual(query<IGeometry>(fresh), given));
+    EXPECT_EQ(boundsOf(given).IsEmpty(), bounds.IsEmpty());
+    EXPECT_EQ(ask(geometry, &IGeometry::get_IsEmpty), bounds.IsEmpty());
+    if (!bounds.IsEmpty()) {
+      EXPECT_EQ(pointsOf(given), (Points{{bounds.XMin, bounds.YMin}, {bounds.XMax, bounds.YMax}}));
+    }
+    EXPECT_TRUE(std::isnan(get(given, &IEnvelope::get_ZMin)));
+  }
+}
+
+TEST(GeometryTest, ZsMayBeMissing) {
+  const auto geometry = newGeometry(vornGeometryPolyline);
+  const auto aware = query<IZAware>(geometry);
+  EXPECT_FALSE(ask(aware, &IZAware::get_HasAllZs));
+  ASSERT_EQ(aware->put_ZAware(VARIANT_TRUE), S_OK);
+  const auto high = point(0, 0);
+  EXPECT_EQ(query<IPoint>(high)->put_Z(5), error::GeometryHasNoZ);
+  ASSERT_EQ(query<IZAware>(high)->put_ZAware(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(query<IPoint>(high)->put_Z(5), S_OK);
+  ASSERT_EQ(query<IPointCollection>(geometry)->AddPoint(query<IPoint>(high).get(), nullptr, nullptr), S_OK);
+  EXPECT_TRUE(ask(aware, &IZAware::get_HasAllZs));
+  ASSERT_EQ(query<IPointCollection>(geometry)->AddPoint(query<IPoint>(point(3, 4)).get(), nullptr, nullptr), S_OK);
+  EXPECT_FALSE(ask(aware, &IZAware::get_HasAllZs));
+  Ref<IPoint> vertex;
+  ASSERT_EQ(query<IPointCollection>(geometry)->get_Point(0, vertex.out()), S_OK);
+  EXPECT_EQ(get(vertex, &IPoint::get_Z), 5);
+  Ref<IEnvelope> bounds;
+  ASSERT_EQ(geometry->get_Envelope(bounds.out()), S_OK);
+  EXPECT_EQ(get(bounds, &IEnvelope::get_ZMax), 5);
+  EXPECT_EQ(get(geometry, &ILength3D::get_Length3D), 5) << "flat where a Z is missing";
+  ASSERT_EQ(aware->put_ZAware(VARIANT_FALSE), S_OK);
+  EXPECT_FALSE(ask(aware, &IZAware::get_ZAware));
+}
+
+TEST(GeometryTest, MeasuresArePlanarAndKnowHoles) {
+  const auto holed = shape(vornGeometryPolygon, {square(0, 0, 10), square(1, 1, 2), square(20, 0, 10)});
+  EXPECT_EQ(get(holed, &IArea::get_Area), 196);
+  EXPECT_EQ(get(holed, &ICurve::get_Length), 88);
+  Ref<IPoint> centre;
+  ASSERT_EQ(query<IArea>(polygon(square(1e6, 1e6, 10)))->get_Centroid(centre.out()), S_OK);
+  EXPECT_EQ(pointsOf(query<IGeometry>(centre)), (Points{{1e6 + 5, 1e6 + 5}}));
+  EXPECT_EQ(get(envelope(0, 0, 2, 3), &IArea::get_Area), 6);
+  EXPECT_FALSE(query<IArea>(line({{0, 0}, {1, 1}})));
+
+  const auto road = shape(vornGeometryPolyline, {{{0, 0}, {0, 10}}, {{100, 0}, {110, 0}}});
+  const struct {
+    double along;
+    VARIANT_BOOL asRatio;
+    WKSPoint place;
+  } places[] = {{5, VARIANT_FALSE, {0, 5}}, {0.75, VARIANT_TRUE, {105, 0}}, {-1, VARIANT_FALSE, {0, 0}}, {99, VARIANT_FALSE, {110, 0}}};
+  for (const auto& [along, asRatio, place] : places) {
+    const auto found = newGeometry(vornGeometryPoint);
+    ASSERT_EQ(query<ICurve>(road)->QueryPointAlong(0, along, asRatio, query<IPoint>(found).get()), S_OK);
+    EXPECT_EQ(pointsOf(found)[0], place);
+  }
+}
+
+TEST(GeometryTest, PartsAndVerticesComeInOrder) {
+  const auto rings = shape(vornGeometryPolygon, {{{0, 0}, {0, 5}, {5, 0}}, {{9, 9}, {9, 12}, {12, 9}, {9, 9}}});
+  EXPECT_EQ(get(rings, &IGeometryCollection::get_GeometryCount), 2);
+  EXPECT_EQ(pointsOf(rings), (Points{{0, 0}, {0, 5}, {5, 0}, {9, 9}, {9, 12}, {12, 9}})) << "closing points don't count";
+  Ref<IGeometry> second;
+  ASSERT_EQ(query<IGeometryCollection>(rings)->get_Geometry(1, second.out()), S_OK);
+  EXPECT_EQ(pointsOf(second), (Points{{9, 9}, {9, 12}, {12, 9}}));
+  Ref<IPoint> end;
+  ASSERT_EQ(query<ICurve>(second)->get_EndPoint(end.out()), S_OK);
+  EXPECT_EQ(pointsOf(query<IGeometry>(end)), (Points{{9, 9}}));
+  ASSERT_EQ(second->SetEmpty(), S_OK);
+  EXPECT_EQ(pointsOf(rings).size(), 6u) << "a part that was handed out is independent";
+
+  Ref<IEnumVertex> vertices;
+  ASSERT_EQ(query<IPointCollection>(rings)->get_EnumVertices(vertices.out()), S_OK);
+  Ref<IPoint> vertex;
+  int32_t part = 0, index = 0;
+  std::string places;
+  while (vertices->Next(vertex.out(), &part, &index) == S_OK) places += std::to_string(part) + std::to_string(index) + " ";
+  EXPECT_EQ(places, "00 01 02 10 11 12 ");
+
+  const auto collection = query<IPointCollection>(rings);
+  VARIANT missing{VT_ERROR};
+  EXPECT_EQ(collection->AddPoint(query<IPoint>(point(1, 1)).get(), &missing, &missing), S_OK);
+  EXPECT_EQ(collection->AddPoint(query<IPoint>(newGeometry(vornGeometryPoint)).get(), nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(collection->AddPoint(nullptr, nullptr, nullptr), E_POINTER);
+  EXPECT_EQ(collection->get_Point(7, vertex.out()), E_INVALIDARG);
+  EXPECT_EQ(collection->get_Point(-1, vertex.out()), E_INVALIDARG);
+}
+
+TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
+  const auto geometry = newGeometry(vornGeometryEnvelope);
+  const auto bounds = query<IEnvelope>(geometry);
+  ASSERT_EQ(bounds->put_XMin(10), S_OK);
+  ASSERT_EQ(bounds->put_YMin(10), S_OK);
+  ASSERT_EQ(bounds->put_XMax(0), S_OK);
+  EXPECT_TRUE(ask(geometry, &IGeometry::get_IsEmpty));
+  ASSERT_EQ(bounds->put_YMax(20), S_OK);
+  EXPECT_FALSE(ask(geometry, &IGeometry::get_IsEmpty));
+  EXPECT_EQ(pointsOf(geometry), (Points{{10, 10}, {0, 20}}));
+  ASSERT_EQ(bounds->put_XMax(30), S_OK);
+
+  const auto changed = [&](auto&& change) {
+    const auto copy = clone(geometry);
+    EXPECT_EQ(change(query<IEnvelope>(copy).get()), S_OK);
+    return ask(copy, &IGeometry::get_IsEmpty) ? Points() : pointsOf(copy);
+  };
+  const auto other = query<IEnvelope>(envelope(25, 0, 50, 15)), apart = query<IEnvelope>(envelope(90, 90, 99, 99));
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Intersect(other.get()); }), (Points{{25, 10}, {30, 15}}));
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Intersect(apart.get()); }), Points());
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Union(other.get()); }), (Points{{10, 0}, {50, 20}}));
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(1, 2, VARIANT_FALSE); }), (Points{{9, 8}, {31, 22}}));
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(2, 2, VARIANT_TRUE); }), (Points{{0, 5}, {40, 25}}));
+
+  const auto place = envelope(5, 5, 5, 5);
+  ASSERT_EQ(query<IEnvelope>(place)->Expand(1, 1, VARIANT_FALSE), S_OK);
+  EXPECT_EQ(get(place, &IArea::get_Area), 4);
+}
+
+TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
+  const struct {
+    const char* what;
+    Ref<IGeometry> before, after;
+  } cases[] = {
+      {"repeated points", shape(vornGeometryPolyline, {{{0, 0}, {0, 0}, {5, 5}}, {{9, 9}, {9, 9}}}), line({{0, 0}, {5, 5}})},
+      {"a line across itself", line({{0, 0}, {10, 10}, {10, 0}, {0, 10}}), line({{0, 0}, {10, 10}, {10, 0}, {0, 10}})},
+      {"a valid polygon, any direction", polygon({{0, 0}, {9, 0}, {9, 9}}), polygon({{0, 0}, {9, 0}, {9, 9}})},
+      {"a ring of no area", shape(vornGeometryPolygon, {square(0, 0, 5), {{7, 7}, {8, 8}}}), polygon(square(0, 0, 5))},
+  };
+  for (const auto& [what, before, after] : cases) {
+    SCOPED_TRACE(what);
+    const auto simplify = [&] {
+      const auto area = query<IPolygon>(before);
+      return area ? area->SimplifyPolygon() : query<IPolylineSimplify>(before)->Simplify();
+    };
+    const bool changes = !isEqual(before, after);
+    resetMark(before);
+    ASSERT_EQ(simplify(), S_OK);
+    EXPECT_TRUE(isEqual(before, after));
+    EXPECT_EQ(isModified(before), changes);
+  }
+
+  const auto bow = polygon({{0, 0}, {10, 10}, {10, 0}, {0, 10}});
+  EXPECT_EQ(get(bow, &IArea::get_Area), 0);
+  ASSERT_EQ(query<IPolygon>(bow)->SimplifyPolygon(), S_OK);
+  EXPECT_EQ(get(bow, &IArea::get_Area), 50);
+  resetMark(bow);
+  ASSERT_EQ(query<IPolygon>(bow)->SimplifyPolygon(), S_OK);
+  EXPECT_FALSE(isModified(bow));
+}
+
+}  // namespace vorn

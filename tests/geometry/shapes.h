@@ -1,0 +1,116 @@
+// Makes geometries as a host does, in one line each.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <vector>
+
+#include "interfaces/geometry.h"
+#include "interfaces/ref.h"
+
+namespace vorn {
+
+using Points = std::vector<WKSPoint>;
+
+inline Ref<IGeometry> newGeometry(vornGeometryType type) { return create<IGeometry>(geometryClassId(type)); }
+
+// One list a part; the parts of a polygon needn't be closed.
+inline Ref<IGeometry> shape(vornGeometryType type, std::initializer_list<Points> parts) {
+  auto result = newGeometry(type);
+  if (type == vornGeometryPoint) {
+    EXPECT_EQ(query<IPoint>(result)->PutCoords(parts.begin()->at(0).X, parts.begin()->at(0).Y), S_OK);
+    return result;
+  }
+  for (const Points& points : parts) {
+    const auto collection = query<IGeometryCollection>(result);
+    const auto part = collection ? newGeometry(type == vornGeometryPolygon ? vornGeometryRing : vornGeometryPath) : result;
+    EXPECT_EQ(query<IPointCollection>(part)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
+    if (collection) {
+      EXPECT_EQ(collection->AddGeometry(part.get(), nullptr, nullptr), S_OK);
+    }
+  }
+  return result;
+}
+inline Ref<IGeometry> point(double x, double y) { return shape(vornGeometryPoint, {{{x, y}}}); }
+inline Ref<IGeometry> multipoint(Points points) { return shape(vornGeometryMultipoint, {points}); }
+inline Ref<IGeometry> line(Points points) { return shape(vornGeometryPolyline, {points}); }
+inline Ref<IGeometry> polygon(Points points) { return shape(vornGeometryPolygon, {points}); }
+inline Points square(double x, double y, double size) { return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}}; }
+inline Ref<IGeometry> envelope(double xMin, double yMin, double xMax, double yMax) {
+  auto result = newGeometry(vornGeometryEnvelope);
+  const WKSEnvelope bounds{xMin, yMin, xMax, yMax};
+  EXPECT_EQ(query<IEnvelope>(result)->PutWKSCoords(&bounds), S_OK);
+  return result;
+}
+
+// Every vertex, also a point's and an envelope's corners.
+inline Points pointsOf(const Ref<IGeometry>& geometry) {
+  if (const auto place = query<IPoint>(geometry)) {
+    WKSPoint at{};
+    EXPECT_EQ(place->QueryCoords(&at.X, &at.Y), S_OK);
+    return {at};
+  }
+  if (const auto bounds = query<IEnvelope>(geometry)) {
+    WKSEnvelope box;
+    EXPECT_EQ(bounds->QueryWKSCoords(&box), S_OK);
+    return {{box.XMin, box.YMin}, {box.XMax, box.YMax}};
+  }
+  const auto collection = query<IPointCollection>(geometry);
+  int32_t count = 0;
+  EXPECT_EQ(collection->get_PointCount(&count), S_OK);
+  Points points(count);
+  EXPECT_EQ(collection->QueryWKSPoints(0, count, points.data()), S_OK);
+  return points;
+}
+inline WKSEnvelope boundsOf(const Ref<IGeometry>& geometry) {
+  WKSEnvelope bounds;
+  EXPECT_EQ(query<IEnvelopeQuery>(geometry)->QueryWKSEnvelope(&bounds), S_OK);
+  return bounds;
+}
+
+inline std::vector<char> bytesOf(const Ref<IGeometry>& geometry) {
+  const auto bytes = query<IGeometryBytes>(geometry);
+  int32_t size = 0;
+  EXPECT_EQ(bytes->get_ByteCount(&size), S_OK);
+  std::vector<char> result(size);
+  EXPECT_EQ(bytes->ExportBytes(size, result.data()), S_OK);
+  return result;
+}
+
+// The answer of an operation that ends with a VARIANT_BOOL.
+template <class I, class... Arguments, class... Given>
+bool ask(const Ref<I>& object, HRESULT (I::*operation)(Arguments...) noexcept, Given... given) {
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  EXPECT_EQ((object.get()->*operation)(given..., &answer), S_OK);
+  EXPECT_TRUE(answer == VARIANT_TRUE || answer == VARIANT_FALSE);
+  return answer;
+}
+template <class I, class Object, class T>
+T get(const Object& object, HRESULT (I::*getter)(T*) noexcept) {
+  T value{};
+  EXPECT_EQ((query<I>(object).get()->*getter)(&value), S_OK);
+  return value;
+}
+
+inline Ref<ISpatialReference> reference(int32_t code) {
+  Ref<ISpatialReference> result;
+  EXPECT_EQ(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, result.out()), S_OK);
+  return result;
+}
+inline constexpr int32_t kWgs84 = 4326, kWebMercator = 3857, kUtm32 = 32632;
+
+inline bool isModified(const Ref<IGeometry>& geometry) { return get(geometry, &IChangeMark::get_IsModified); }
+inline void resetMark(const Ref<IGeometry>& geometry) {
+  EXPECT_EQ(query<IChangeMark>(geometry)->put_IsModified(VARIANT_FALSE), S_OK);
+}
+inline bool isEqual(const Ref<IGeometry>& a, const Ref<IGeometry>& b) {
+  return ask(query<IClone>(a), &IClone::IsEqual, query<IClone>(b).get());
+}
+inline Ref<IGeometry> clone(const Ref<IGeometry>& geometry) {
+  Ref<IClone> copy;
+  EXPECT_EQ(query<IClone>(geometry)->Clone(copy.out()), S_OK);
+  return query<IGeometry>(copy);
+}
+
+}  // namespace vorn
