@@ -158,7 +158,7 @@ struct Part<Self, Extends<Base>> {
 
 // An entry that brings the interface's operations along; see core/persistence.h.
 template <class Self, class Entry>
-  requires requires { typename Entry::template Body<Self>; }
+requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
@@ -223,6 +223,10 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
     return Base::InternalQueryInterface(iid, out);
   }
   const ClassInfo& classInfo() const noexcept override { return Self::about; }
+
+  // Who knows the class may hold its objects by it: Ref<Self>.
+  using Unknown::AddRef;
+  using Unknown::Release;
 
  private:
   using Maker = component::Compiled<component::maker<Self>>;
