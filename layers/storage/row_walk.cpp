@@ -1,0 +1,157 @@
+#include "storage/row_walk.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "interfaces/errors.h"
+
+namespace vorn::storage {
+namespace {
+
+std::string columnsOf(const TableSchema& table, const Search& search) {
+  std::string columns = search.isDistinct() ? "NULL" : table.sqlName + '.' + kRowId;
+  for (const int field : search.fields()) (columns += ", ") += table.sqlName + '.' + table.fields[field].sqlName;
+  return columns;
+}
+
+}  // namespace
+
+RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, Search search)
+    : Reader(connection),
+      table_(std::move(table)),
+      search_(std::move(search)),
+      columns_(columnsOf(*table_, search_)),
+      source_(search_.isWholeTable() ? Source::Table : Source::Search) {
+  prepare();  // a clause that is no SQL fails now, not at the first row
+}
+
+RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids)
+    : Reader(connection),
+      table_(std::move(table)),
+      search_(*table_, nullptr),
+      columns_(columnsOf(*table_, search_)),
+      source_(Source::List),
+      ids_(std::move(ids)) {
+  prepare();
+}
+
+void RowWalk::prepare() {
+  const std::string& name = table_->sqlName;
+  std::string sql;
+  if (source_ == Source::Table) {
+    sql = fmt::format("SELECT {0} FROM {1} WHERE {2} BETWEEN ? AND ? ORDER BY {2}", columns_, name, kRowId);
+  } else if (source_ == Source::Search) {
+    sql = search_.select(columns_);
+  } else if (source_ == Source::List) {
+    sql = fmt::format("SELECT {0} FROM vorn_ids(?) CROSS JOIN {1} ON {1}.{2} = vorn$id", columns_, name, kRowId);
+  } else {
+    sql = "SELECT ?";
+    for (size_t i = 0; i < search_.fields().size(); ++i) sql += ", ?";
+  }
+  statement_ = connection().prepare(sql);
+}
+
+bool RowWalk::next() {
+  if (failed(failure_)) throw Failure(failure_);
+  if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
+  failure_ = error::CursorInvalidated;  // for later calls, should this step fail
+  isAtEnd_ = !statement_.step();
+  failure_ = S_OK;
+  if (isAtEnd_) {
+    isRunning_ = false;
+    setReading(false);
+    return false;
+  }
+  id_ = sqlite3_column_int64(statement_.get(), 0);
+  if (source_ == Source::List)
+    while (ids_[nextId_++] != id_) {  // passed over: they are gone
+    }
+  return true;
+}
+
+bool RowWalk::start() {
+  if (wasParked_) requireSameTable();
+  if (!statement_) prepare();
+  switch (source_) {
+    case Source::Table:
+      statement_.bind(1, first_);
+      statement_.bind(2, last_);
+      break;
+    case Source::Search:
+      search_.bind(statement_);
+      break;
+    case Source::List:
+      idsLeft_ = IdList(ids_).subspan(nextId_);
+      bindIds(statement_, 1, idsLeft_);
+      break;
+    case Source::Copies:
+      statement_.reset();
+      if (nextCopy_ == copies_.size()) return false;
+      for (size_t i = 0; i <= search_.fields().size(); ++i)
+        if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
+          throw std::bad_alloc();
+      break;
+  }
+  isRunning_ = true;
+  setReading(true);
+  return true;
+}
+
+// The numbers of another table's rows would mean other rows, and a column may have got another type.
+void RowWalk::requireSameTable() {
+  if (source_ == Source::Copies) return;
+  if (schemaVersion() == schemaVersion_ && connection().rollbacks() == rollbacks_) return;
+  bool isSame = false;
+  const HRESULT found = guard([&] {
+    const TableSchema now = loadTable(connection(), table_->name);
+    isSame = now.id == table_->id && std::ranges::all_of(search_.fields(), [&](int field) {
+               const int same = now.find(table_->fields[field].name);
+               return same >= 0 && now.fields[same].type == table_->fields[field].type;
+             });
+  });
+  if (isSame) return;
+  failure_ = found == E_OUTOFMEMORY ? found : error::CursorInvalidated;
+  throw Failure(failure_);
+}
+
+int64_t RowWalk::schemaVersion() const { return connection().prepare("PRAGMA schema_version").number(); }
+
+void RowWalk::park() noexcept {
+  if (!isRunning_) return;
+  const HRESULT noted = guard([&] {
+    schemaVersion_ = schemaVersion();
+    rollbacks_ = connection().rollbacks();
+    noteRest();
+  });
+  if (failed(noted)) failure_ = noted;
+  if (statement_) statement_.reset();
+  isRunning_ = false;
+  wasParked_ = true;
+}
+
+void RowWalk::noteRest() {
+  if (source_ == Source::Table) {
+    isAtEnd_ = id_ == INT64_MAX;
+    first_ = id_ + !isAtEnd_;
+    // Rows that come in from now on are not walked through: who copies every row would never end.
+    if (last_ == INT64_MAX)
+      last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
+  }
+  if (source_ != Source::Search) return;
+  while (statement_.step()) {
+    if (!search_.isDistinct()) {
+      ids_.push_back(statement_.integer(0));
+      continue;
+    }
+    for (size_t i = 0; i <= search_.fields().size(); ++i) {
+      copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
+      if (!copies_.back()) throw std::bad_alloc();
+    }
+  }
+  source_ = search_.isDistinct() ? Source::Copies : Source::List;
+  statement_ = {};
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,60 @@
+// What a filter asks of a table, as SQL.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "interfaces/geometry.h"
+#include "interfaces/query.h"
+#include "storage/id_list.h"
+#include "storage/schema.h"
+
+namespace vorn::storage {
+
+class Search {
+ public:
+  // Without a filter: every row, every field. `shapes` is the system in which the table keeps its
+  // shapes. Raises Failure for what can't be asked.
+  Search(const TableSchema& table, ISpatialReference* shapes, IQueryFilter* filter);
+
+  // The fields to fetch, in the order in which they were asked for.
+  const std::vector<int>& fields() const noexcept { return fields_; }
+  bool fetchesAll() const noexcept { return fetchesAll_; }
+  // Every row of the table, so that one can go on behind any of them.
+  bool isWholeTable() const noexcept { return rest_.empty(); }
+  // Results that are no rows: equal ones were put together.
+  bool isDistinct() const noexcept { return distinct_; }
+  // The system in which shapes are wanted; null: as they are.
+  const Ref<ISpatialReference>& output() const noexcept { return output_; }
+
+  // SELECT columns FROM the table and so on. The statement has to be bound before it runs, and the
+  // search to live until then.
+  std::string select(std::string_view columns) const;
+  void bind(Statement& statement) const;
+
+ private:
+  void readFields(const TableSchema& table, IQueryFilter* filter);
+  void readIds(IQueryFilter* filter);
+  void readShape(const TableSchema& table, ISpatialReference* shapes, ISpatialFilter* filter, bool hasClause);
+  void readDefinition(IQueryFilterDefinition* definition);
+  void require(std::string_view condition);
+
+  std::vector<int> fields_;
+  bool fetchesAll_ = true;
+  bool distinct_ = false;
+  std::string table_;
+  std::string rest_;  // what follows the table
+  std::vector<int64_t> ids_;
+  mutable IdList idList_;  // of ids_, for a bound statement
+  Ref<ISpatialTest> spatialTest_;
+  WKSEnvelope bounds_;  // no shape that passes lies outside
+  Ref<ISpatialReference> output_;
+  int32_t limit_ = -1;
+  int32_t offset_ = 0;
+};
+
+// Gives a database what searches call.
+void registerSearchFunctions(sqlite3* database);
+
+}  // namespace vorn::storage
