@@ -45,6 +45,14 @@ struct IStringArray : IUnknown {
 inline constexpr Guid CLSID_StringArray{"A7F92065-36CE-47B6-A463-4763DA947CC2"};
 inline constexpr Guid CLSID_StringList{"E141C7AF-1C30-4B67-99A1-2DDD2FF2C04D"};  // the same class
 
+struct ILongArray : IUnknown {
+  static constexpr Guid iid{"54F9FFB6-E91F-11D2-9F81-00C04F8ECE27"};
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT Reserved4() noexcept = 0;
+  virtual HRESULT Reserved5() noexcept = 0;
+  virtual HRESULT get_Element(int32_t index, int32_t* element) noexcept = 0;
+};
+
 // Each object once, by identity, in the order of adding. A walk goes on while members are removed.
 struct ISet : IUnknown {
   static constexpr Guid iid{"33848E02-983B-11D1-8463-0000F875B9C6"};

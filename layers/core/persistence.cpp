@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "interfaces/collections.h"
+#include "interfaces/streams.h"
 
 namespace vorn {
 
@@ -20,11 +21,21 @@ bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexc
   return true;
 }
 
+static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
+  const auto first = query<IByteBufferStream>(a), second = query<IByteBufferStream>(b);
+  void *data = nullptr, *otherData = nullptr;
+  uint32_t size = 0, otherSize = 0;
+  return first && second && succeeded(first->GetBuffer(&data, &size)) &&
+         succeeded(second->GetBuffer(&otherData, &otherSize)) && size == otherSize &&
+         (size == 0 || std::memcmp(data, otherData, size) == 0);
+}
+
 bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
   if (!a || !b) return a == b;
   const auto first = query<IClone>(a), second = query<IClone>(b);
+  if (!first) return equalBytes(a, b);
   VARIANT_BOOL equal = VARIANT_FALSE;
-  return first && second && succeeded(first->IsEqual(second.get(), &equal)) && equal;
+  return second && succeeded(first->IsEqual(second.get(), &equal)) && equal;
 }
 
 bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {

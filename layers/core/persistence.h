@@ -375,7 +375,8 @@ struct Cloned {
   };
 };
 
-// Whether two held objects are equal by their own judgement; both absent is equal.
+// Whether two held objects are equal by their own judgement, streams of bytes by their content; both
+// absent is equal.
 [[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;
 // Whether two values have the same type and the same content; objects judge for themselves.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;

@@ -1,0 +1,113 @@
+// What a new shape has to fulfil, and what the row does for it: type, spatial reference, Z and M values.
+#include "core/errors.h"
+#include "interfaces/geometry_editing.h"
+#include "interfaces/row_owner.h"
+#include "interfaces/workspace.h"
+#include "rows/feature.h"
+
+namespace vorn {
+namespace {
+
+bool isZAware(IGeometry* geometry) noexcept {
+  VARIANT_BOOL aware = VARIANT_FALSE;
+  const auto z = query<IZAware>(geometry);
+  return z && succeeded(z->get_ZAware(&aware)) && aware;
+}
+
+bool acceptsPoints(IFeatureClass* featureClass) noexcept {
+  Ref<IUnknown> extension;
+  VARIANT_BOOL accepts = VARIANT_FALSE;
+  if (failed(featureClass->get_Extension(extension.out()))) return false;
+  const auto acceptance = query<IAcceptsPoints>(extension);
+  return acceptance && succeeded(acceptance->get_AcceptsPoints(&accepts)) && accepts;
+}
+
+// Workspaces of older releases can't keep lines that go straight up.
+HRESULT takesVerticalSegments(ITable* table, bool& takes) noexcept {
+  takes = true;
+  const auto dataset = query<IDataset>(table);
+  if (!dataset) return S_OK;
+  Ref<IWorkspace> workspace;
+  RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
+  vornWorkspaceType type = vornFileSystemWorkspace;
+  if (!workspace || failed(workspace->get_Type(&type)) || type == vornFileSystemWorkspace) return S_OK;
+  if (query<IWorkspaceWithoutRelease>(workspace)) return S_OK;
+  const auto release = query<IWorkspaceRelease>(workspace);
+  if (!release) return S_OK;
+  VARIANT_BOOL isNewEnough = VARIANT_TRUE;
+  RETURN_IF_FAILED(release->IsAtOrAbove(2, 4, -1, &isNewEnough));
+  takes = isNewEnough != VARIANT_FALSE;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
+  const auto dataset = query<IGeoDataset>(owner_);
+  if (!geometry || !dataset) return S_OK;
+  Ref<ISpatialReference> wanted, own;
+  RETURN_IF_FAILED(dataset->get_SpatialReference(wanted.out()));
+  if (!wanted) return S_OK;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
+  if (own != wanted && !sameObject(own.get(), wanted.get())) RETURN_IF_FAILED(geometry->Project(wanted.get()));
+  VARIANT_BOOL snaps = VARIANT_FALSE;
+  RETURN_IF_FAILED(wanted->get_HasXYPrecision(&snaps));
+  if (!snaps) return S_OK;
+  RETURN_IF_FAILED(geometry->SnapToSpatialReference());
+
+  vornGeometryType type{};
+  RETURN_IF_FAILED(geometry->get_GeometryType(&type));
+  if (type != vornGeometryPolyline || !isZAware(geometry)) return S_OK;
+  bool takesVertical = true;
+  RETURN_IF_FAILED(takesVerticalSegments(owner_.get(), takesVertical));
+  if (takesVertical) return S_OK;
+  VARIANT_BOOL hasVertical = VARIANT_FALSE;
+  if (const auto z = query<IZValues>(geometry)) RETURN_IF_FAILED(z->get_HasVerticalSegments(&hasVertical));
+  return hasVertical ? fail<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
+}
+
+HRESULT Feature::checkShapeForField(IGeometry* geometry) noexcept {
+  if (const auto featureClass = query<IFeatureClass>(owner_)) {
+    vornGeometryType type{}, wanted{};
+    RETURN_IF_FAILED(geometry->get_GeometryType(&type));
+    RETURN_IF_FAILED(featureClass->get_ShapeType(&wanted));
+    if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass.get())))
+      return error::GeometryTypeUnsupported;
+  }
+  bool hasZ = false;
+  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
+  if (!isZAware(geometry)) return hasZ ? error::GeometryHasNoZ : S_OK;
+  if (!hasZ) return error::GeometryMustNotHaveZ;
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  RETURN_IF_FAILED(query<IZAware>(geometry)->get_HasAllZs(&valid));
+  return valid ? S_OK : error::GeometryHasNullZ;
+}
+
+HRESULT Feature::prepareShapeMeasures(IGeometry* geometry) noexcept {
+  bool hasM = false;
+  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasM, hasM));
+  if (const auto m = query<IMAware>(geometry)) RETURN_IF_FAILED(m->put_MAware(flag(hasM)));
+  if (!hasM) return S_OK;
+  Ref<ISpatialReference> reference;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(reference.out()));
+  if (!reference) return S_OK;
+  VARIANT_BOOL snaps = VARIANT_TRUE;
+  if (const auto capability = query<IMCapability>(reference)) RETURN_IF_FAILED(capability->get_HasM(&snaps));
+  if (snaps) RETURN_IF_FAILED(reference->get_HasMPrecision(&snaps));
+  const auto snapping = query<IMSnap>(geometry);
+  return snaps && snapping ? snapping->SnapMsToSpatialReference() : S_OK;
+}
+
+HRESULT Feature::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {
+  Ref<IField> field;
+  Ref<IGeometryDef> definition;
+  VARIANT_BOOL value = VARIANT_FALSE;
+  RETURN_IF_FAILED(fields_->get_Field(shapeField_, field.out()));
+  RETURN_IF_FAILED(field->get_GeometryDef(definition.out()));
+  if (!definition) return E_UNEXPECTED;
+  RETURN_IF_FAILED((definition.get()->*property)(&value));
+  has = value != VARIANT_FALSE;
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,123 @@
+// Flags and marks that tables, replicas and drawing code keep on a row.
+#include "core/errors.h"
+#include "interfaces/query.h"
+#include "interfaces/time_values.h"
+#include "rows/feature.h"
+
+namespace vorn {
+
+// --- Which fields the row wrote ------------------------------------------------------------------
+
+HRESULT Feature::changeState(int32_t index, uint32_t*& state) const noexcept {
+  if (!hasField(index) || fieldMap_[index] >= slotCount_) return error::IndexOutOfRange;
+  RowValueSlot* slot = slotOf(index);
+  state = slot ? &slot->changed : nullptr;
+  return slot ? S_OK : S_FALSE;
+}
+
+HRESULT Feature::put_FieldChangeState(int32_t index, uint32_t state) noexcept {
+  uint32_t* kept = nullptr;
+  const HRESULT found = changeState(index, kept);
+  if (kept) *kept = state;
+  return found;
+}
+
+HRESULT Feature::get_FieldChangeState(int32_t index, uint32_t* state) noexcept {
+  RETURN_IF_FAILED(answer(state, 0));
+  uint32_t* kept = nullptr;
+  const HRESULT found = changeState(index, kept);
+  if (kept) *state = *kept;
+  return found;
+}
+
+HRESULT Feature::ResetFieldChangeStates() noexcept {
+  forEachSlot([](RowValueSlot& slot) { slot.changed = 0; });
+  return S_OK;
+}
+
+HRESULT Feature::get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept {
+  bool any = false;
+  forEachSlot([&](const RowValueSlot& slot) { any |= slot.changed == 1; });
+  return answer(changed, any);
+}
+
+// --- The bits of the validation status -------------------------------------------------------------
+
+HRESULT Feature::readValidationStatus(int16_t& status) noexcept {
+  if (validationStatusField_ == -1) return error::FieldNotFound;
+  Variant value;
+  RETURN_IF_FAILED(get_Value(validationStatusField_, &value));
+  status = value.isNull() ? int16_t{0} : value.iVal;
+  return S_OK;
+}
+
+HRESULT Feature::readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept {
+  RETURN_IF_FAILED(answer(value, false));
+  int16_t status = 0;
+  RETURN_IF_FAILED(readValidationStatus(status));
+  if (status < 0 || status > 7) return error::ValueOutsideDomain;
+  return answer(value, (status & bit) != 0);
+}
+
+HRESULT Feature::writeValidationBit(int16_t bit, VARIANT_BOOL value) noexcept {
+  int16_t status = 0;
+  RETURN_IF_FAILED(readValidationStatus(status));
+  const bool isSet = (status & bit) != 0;
+  if (status < 0 || status > 7 || isSet == (value != VARIANT_FALSE)) return S_OK;
+  const Variant changed(static_cast<int16_t>(status ^ bit));
+  return WriteValue(validationStatusField_, &changed);
+}
+
+// --- The others --------------------------------------------------------------------------------------
+
+HRESULT Feature::MarkUnchanged() noexcept {
+  unchanged_ = true;
+  return S_OK;
+}
+HRESULT Feature::ClearUnchanged() noexcept {
+  unchanged_ = false;
+  return S_OK;
+}
+HRESULT Feature::get_IsUnchanged(VARIANT_BOOL* unchanged) noexcept { return answer(unchanged, unchanged_); }
+
+HRESULT Feature::put_IsRestored(VARIANT_BOOL restored) noexcept {
+  restored_ = restored != VARIANT_FALSE;
+  return S_OK;
+}
+HRESULT Feature::get_IsRestored(VARIANT_BOOL* restored) noexcept { return answer(restored, restored_); }
+
+HRESULT Feature::put_OwnerFlagA(VARIANT_BOOL value) noexcept {
+  ownerFlagA_ = value;
+  return S_OK;
+}
+HRESULT Feature::put_OwnerFlagB(VARIANT_BOOL value) noexcept {
+  ownerFlagB_ = value;
+  return S_OK;
+}
+HRESULT Feature::get_OwnerFlagA(VARIANT_BOOL* value) noexcept { return answer(value, ownerFlagA_); }
+HRESULT Feature::get_OwnerFlagB(VARIANT_BOOL* value) noexcept { return answer(value, ownerFlagB_); }
+
+WKSEnvelope* Feature::SetTileEnvelope(const WKSEnvelope& envelope) noexcept {
+  tileEnvelope_ = envelope;
+  return &tileEnvelope_;
+}
+
+HRESULT Feature::ProjectTimeOffsets(ITimeOffset* offset) noexcept {
+  if (!offset || !fields_) return S_FALSE;
+  for (int32_t index = 0; index < fieldCount_; ++index) {
+    Ref<IField> field;
+    vornFieldType type{};
+    int16_t minutes = 0;
+    RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
+    if (failed(field->get_Type(&type)) || type != vornFieldTypeTimestampOffset) continue;
+    if (offset->get_OffsetMinutes(&minutes) != S_OK) continue;
+    Variant value;
+    RETURN_IF_FAILED(get_Value(index, &value));
+    if (value.vt != VT_UNKNOWN) continue;
+    if (const auto timestamp = query<ITimestampOffset>(value.punkVal))
+      RETURN_IF_FAILED(timestamp->put_OffsetMinutes(minutes));
+  }
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,185 @@
+// A row doesn't write itself: it tells its hooks and its table that it is about to be stored, then
+// has the table write it. Deleting goes through the table as well.
+#include <utility>
+
+#include "core/errors.h"
+#include "interfaces/collections.h"
+#include "interfaces/row_owner.h"
+#include "interfaces/workspace.h"
+#include "rows/feature.h"
+
+namespace vorn {
+namespace {
+
+bool isBeingEdited(ITable* table) noexcept {
+  const auto edit = query<IDatasetEdit>(table);
+  VARIANT_BOOL edited = VARIANT_FALSE;
+  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
+}
+
+// A class whose topology doesn't validate by events may want no notice of changed rows.
+bool skipsChangeNotices(ITable* table) noexcept {
+  const auto filter = query<IClassStoreNoticeFilter>(table);
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  if (!filter || failed(filter->get_IsInTopology(&answer)) || !answer) return false;
+  if (failed(filter->get_EventsValidate(&answer)) || answer) return false;
+  Ref<IUnknown> topology;
+  if (failed(filter->get_Topology(topology.out()))) return false;
+  const auto state = query<IStoreNoticeFilterState>(topology);
+  return state && succeeded(state->get_SkipsChangeNotices(&answer)) && answer;
+}
+
+Ref<IWorkspace> workspaceOf(ITable* table, HRESULT& result) noexcept {
+  Ref<IWorkspace> workspace;
+  const auto dataset = query<IDataset>(table);
+  result = dataset ? dataset->get_Workspace(workspace.out()) : E_FAIL;
+  if (succeeded(result) && !workspace) result = E_FAIL;
+  return workspace;
+}
+
+}  // namespace
+
+// Gives notice of the row, then has it written. The table takes the notices between the opening and
+// the closing of its bracket together; the bracket is closed before the row is written.
+template <class Notices>
+HRESULT Feature::store(Notices&& notices) noexcept {
+  const auto events = query<IRowEvents>(controlling());
+  if (!events) return fail<IRowEvents>(error::FeatureInterfaceMissing);
+  const auto table = query<IClassRowNotify>(owner_);
+  const HRESULT opened = table ? table->OpenBracket(row()) : S_FALSE;
+  RETURN_IF_FAILED(opened);
+  HRESULT noticed = notices(events.get(), table.get());
+  if (opened != S_FALSE) {
+    const HRESULT closed = table->CloseBracket(row());
+    if (succeeded(noticed)) noticed = closed;
+  }
+  RETURN_IF_FAILED(noticed);
+  RETURN_IF_FAILED(WriteToTable());
+  return OnStored();
+}
+
+HRESULT Feature::StoreNew() noexcept {
+  const bool wasNew = isNew_;
+  const HRESULT stored = store([&](IRowEvents* events, IClassRowNotify* table) {
+    isNew_ = false;  // for hooks that store the row themselves
+    RETURN_IF_FAILED(events->OnNew());
+    return table ? table->OnCreating(row()) : S_OK;
+  });
+  // The table hasn't got it: the next store has to insert it again, with the notices of a new row.
+  if (failed(stored)) isNew_ = wasNew;
+  return stored;
+}
+
+HRESULT Feature::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
+  if (recycled_ && isBeingEdited(owner_.get())) return fail<IRowEvents>(error::RecycledRow);
+  return store([&](IRowEvents* events, IClassRowNotify* table) {
+    if (skipChangeNotices) return S_OK;
+    RETURN_IF_FAILED(events->OnChanged());
+    return table && !skipsChangeNotices(owner_.get()) ? table->OnStoring(row()) : S_OK;
+  });
+}
+
+template <class Call>
+HRESULT Feature::storeWithClassCall(Call&& call) noexcept {
+  return store([&](IRowEvents* events, IClassRowNotify*) {
+    RETURN_IF_FAILED(events->OnChanged());
+    const auto table = query<IClassObjectStore>(owner_);
+    return table ? call(table.get(), static_cast<IFeature*>(this)) : S_OK;
+  });
+}
+HRESULT Feature::StoreWithClassCallA(void* argument) noexcept {
+  return storeWithClassCall([&](auto* table, IObject* object) { return table->OnStoringA(object, argument); });
+}
+HRESULT Feature::StoreWithClassCallB(void* argument) noexcept {
+  return storeWithClassCall([&](auto* table, IObject* object) { return table->OnStoringB(object, argument); });
+}
+
+HRESULT Feature::WriteToTable() noexcept {
+  const auto table = query<IClassRowWrite>(owner_);
+  return table ? table->WriteRow(row()) : E_FAIL;
+}
+
+HRESULT Feature::OnStored() noexcept {
+  isNew_ = false;
+  mergeOriginalValues();
+  if (IGeometry* held = shape()) {
+    static_cast<void>(keepExtent(held));
+    if (const auto mark = query<IChangeMark>(held)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
+  }
+  return S_OK;
+}
+
+HRESULT Feature::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, isNew_); }
+
+// --- Deleting --------------------------------------------------------------------------------------
+
+HRESULT Feature::DeleteRow() noexcept {
+  if (!owner_) return E_FAIL;
+  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  Ref<ISet> rows;
+  RETURN_IF_FAILED(create(CLSID_Set, rows));
+  RETURN_IF_FAILED(rows->Add(row()));
+  const auto table = query<ITableWrite>(owner_);
+  if (!table) return E_FAIL;
+  RETURN_IF_FAILED(table->DeleteSet(rows.get()));
+  return MarkDeleted();
+}
+
+HRESULT Feature::DeleteFromTable() noexcept {
+  if (!owner_ || deleted_) return E_FAIL;
+  if (const auto table = query<IClassRowWrite>(owner_)) RETURN_IF_FAILED(table->DeleteRow(row()));
+  return MarkDeleted();
+}
+
+HRESULT Feature::MarkDeleted() noexcept {
+  deleted_ = true;
+  return S_OK;
+}
+
+// --- Sets of rows ------------------------------------------------------------------------------------
+
+HRESULT Feature::BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept {
+  RETURN_IF_FAILED(answer(started, false));
+  HRESULT found = S_OK;
+  const auto workspace = workspaceOf(owner_.get(), found);
+  RETURN_IF_FAILED(found);
+  const auto edit = query<IWorkspaceSetEdit>(workspace);
+  return edit ? edit->BeginSetEdit(rows, started) : S_OK;
+}
+
+HRESULT Feature::EndSetEdit() noexcept {
+  HRESULT found = S_OK;
+  const auto workspace = workspaceOf(owner_.get(), found);
+  RETURN_IF_FAILED(found);
+  const auto edit = query<IWorkspaceSetEdit>(workspace);
+  return edit ? edit->EndSetEdit() : S_OK;
+}
+
+HRESULT Feature::ExtractRowsOfClass(ISet* rows, ISet** ofClass, bool remove) noexcept {
+  if (!rows || !ofClass) return E_POINTER;
+  *ofClass = nullptr;
+  if (!owner_) return E_FAIL;
+  RETURN_IF_FAILED(rows->Reset());
+  Ref<ISet> found;
+  RETURN_IF_FAILED(create(CLSID_Set, found));
+  for (Ref<IUnknown> member; rows->Next(member.out()) == S_OK && member;) {
+    Ref<ITable> table;
+    if (const auto buffer = query<IBufferTargetClass>(member))
+      RETURN_IF_FAILED(buffer->get_TargetClass(table.out()));
+    else if (const auto other = query<IRow>(member))
+      RETURN_IF_FAILED(other->get_Table(table.out()));
+    if (!table) return E_FAIL;
+    if (table != owner_ && !sameObject(table.get(), owner_.get())) continue;
+    VARIANT_BOOL deleted = VARIANT_FALSE;
+    const auto setup = query<IRowSetup>(member);
+    if (setup) RETURN_IF_FAILED(setup->get_IsDeleted(&deleted));
+    if (!deleted) RETURN_IF_FAILED(found->Add(member.get()));
+    if (remove) RETURN_IF_FAILED(rows->Remove(member.get()));
+  }
+  RETURN_IF_FAILED(rows->Reset());
+  RETURN_IF_FAILED(found->Reset());
+  *ofClass = found.detach();
+  return S_OK;
+}
+
+}  // namespace vorn
