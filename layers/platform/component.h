@@ -130,13 +130,21 @@ struct Part<Self, Also<A, B>> {
     return true;
   }
 };
-template <class Self, class I>
-struct Part<Self, When<I>> : Face<Self, I> {
+template <class Entry>
+struct InterfaceOf {
+  using type = Entry;
+};
+template <class Entry>
+  requires requires { typename Entry::Interface; }
+struct InterfaceOf<Entry> {
+  using type = typename Entry::Interface;
+};
+template <class Self, class Entry>
+struct Part<Self, When<Entry>> : Part<Self, Entry> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    if (iid != I::iid || !self.offers(static_cast<const I*>(nullptr))) return false;
-    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
-    return true;
+    using I = typename InterfaceOf<Entry>::type;
+    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) && Part<Self, Entry>::answerQuery(self, iid, out);
   }
 };
 template <class Self, class I>

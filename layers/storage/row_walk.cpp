@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "interfaces/errors.h"
@@ -10,29 +9,31 @@
 namespace vorn::storage {
 namespace {
 
-std::string columnsOf(const TableSchema& table, const Search& search) {
-  std::string columns = search.isDistinct() ? "NULL" : table.sqlName + '.' + kRowId;
-  for (const int field : search.fields()) (columns += ", ") += table.sqlName + '.' + table.fields[field].sqlName;
+std::string columnsOf(const TableSchema& table, const TableQuery& query) {
+  std::string columns = query.isDistinct() ? "NULL" : table.sqlName + '.' + kRowId;
+  for (const int field : query.fields()) (columns += ", ") += table.sqlName + '.' + table.fields[field].sqlName;
   return columns;
 }
 
 }  // namespace
 
-RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, Search search)
+RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query)
     : Reader(connection),
       table_(std::move(table)),
-      search_(std::move(search)),
-      columns_(columnsOf(*table_, search_)),
-      source_(search_.isWholeTable() ? Source::Table : Source::Search) {
+      query_(std::move(query)),
+      columns_(columnsOf(*table_, query_)),
+      source_(query_.isWholeTable() ? Source::Table : Source::Search),
+      watch_(connection, table_, query_.fields()) {
   prepare();  // a clause that is no SQL fails now, not at the first row
 }
 
 RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids)
     : Reader(connection),
       table_(std::move(table)),
-      search_(*table_, nullptr),
-      columns_(columnsOf(*table_, search_)),
+      query_(*table_, nullptr),
+      columns_(columnsOf(*table_, query_)),
       source_(Source::List),
+      watch_(connection, table_, query_.fields()),
       ids_(std::move(ids)) {
   prepare();
 }
@@ -43,12 +44,12 @@ void RowWalk::prepare() {
   if (source_ == Source::Table) {
     sql = fmt::format("SELECT {0} FROM {1} WHERE {2} BETWEEN ? AND ? ORDER BY {2}", columns_, name, kRowId);
   } else if (source_ == Source::Search) {
-    sql = search_.select(columns_);
+    sql = query_.select(columns_);
   } else if (source_ == Source::List) {
     sql = fmt::format("SELECT {0} FROM vorn_ids(?) CROSS JOIN {1} ON {1}.{2} = vorn$id", columns_, name, kRowId);
   } else {
     sql = "SELECT ?";
-    for (size_t i = 0; i < search_.fields().size(); ++i) sql += ", ?";
+    for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";
   }
   statement_ = connection().prepare(sql);
 }
@@ -72,7 +73,7 @@ bool RowWalk::next() {
 }
 
 bool RowWalk::start() {
-  if (wasParked_) requireSameTable();
+  if (wasParked_ && source_ != Source::Copies) watch_.require();
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
@@ -80,7 +81,7 @@ bool RowWalk::start() {
       statement_.bind(2, last_);
       break;
     case Source::Search:
-      search_.bind(statement_);
+      query_.bind(statement_);
       break;
     case Source::List:
       idsLeft_ = IdList(ids_).subspan(nextId_);
@@ -89,7 +90,7 @@ bool RowWalk::start() {
     case Source::Copies:
       statement_.reset();
       if (nextCopy_ == copies_.size()) return false;
-      for (size_t i = 0; i <= search_.fields().size(); ++i)
+      for (size_t i = 0; i <= query_.fields().size(); ++i)
         if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
           throw std::bad_alloc();
       break;
@@ -99,30 +100,10 @@ bool RowWalk::start() {
   return true;
 }
 
-// The numbers of another table's rows would mean other rows, and a column may have got another type.
-void RowWalk::requireSameTable() {
-  if (source_ == Source::Copies) return;
-  if (schemaVersion() == schemaVersion_ && connection().rollbacks() == rollbacks_) return;
-  bool isSame = false;
-  const HRESULT found = guard([&] {
-    const TableSchema now = loadTable(connection(), table_->name);
-    isSame = now.id == table_->id && std::ranges::all_of(search_.fields(), [&](int field) {
-               const int same = now.find(table_->fields[field].name);
-               return same >= 0 && now.fields[same].type == table_->fields[field].type;
-             });
-  });
-  if (isSame) return;
-  failure_ = found == E_OUTOFMEMORY ? found : error::CursorInvalidated;
-  throw Failure(failure_);
-}
-
-int64_t RowWalk::schemaVersion() const { return connection().prepare("PRAGMA schema_version").number(); }
-
 void RowWalk::park() noexcept {
   if (!isRunning_) return;
   const HRESULT noted = guard([&] {
-    schemaVersion_ = schemaVersion();
-    rollbacks_ = connection().rollbacks();
+    watch_.note();
     noteRest();
   });
   if (failed(noted)) failure_ = noted;
@@ -141,16 +122,16 @@ void RowWalk::noteRest() {
   }
   if (source_ != Source::Search) return;
   while (statement_.step()) {
-    if (!search_.isDistinct()) {
+    if (!query_.isDistinct()) {
       ids_.push_back(statement_.integer(0));
       continue;
     }
-    for (size_t i = 0; i <= search_.fields().size(); ++i) {
+    for (size_t i = 0; i <= query_.fields().size(); ++i) {
       copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
       if (!copies_.back()) throw std::bad_alloc();
     }
   }
-  source_ = search_.isDistinct() ? Source::Copies : Source::List;
+  source_ = query_.isDistinct() ? Source::Copies : Source::List;
   statement_ = {};
 }
 

@@ -12,17 +12,18 @@
 #include <memory>
 #include <vector>
 
-#include "storage/search.h"
+#include "storage/table_query.h"
+#include "storage/table_watch.h"
 
 namespace vorn::storage {
 
 class RowWalk final : private Reader {
  public:
-  RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, Search search);
+  RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query);
   // The rows with these numbers, in this order.
   RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids);
 
-  const Search& search() const noexcept { return search_; }
+  const TableQuery& query() const noexcept { return query_; }
 
   // On to the next row; false at the end. Raises CursorInvalidated when the table is another one now.
   bool next();
@@ -38,15 +39,15 @@ class RowWalk final : private Reader {
 
   void prepare();
   bool start();  // false: nothing is left
-  void requireSameTable();
-  int64_t schemaVersion() const;
   void park() noexcept override;
   void noteRest();
 
   const std::shared_ptr<const TableSchema> table_;
-  const Search search_;
+  const Search query_;
   const std::string columns_;
   Source source_;
+  TableWatch watch_;  // of interest once others wrote
+  bool wasParked_ = false;
   Statement statement_;
   bool isRunning_ = false;
   bool isAtEnd_ = false;
@@ -61,10 +62,6 @@ class RowWalk final : private Reader {
   IdList idsLeft_;
   std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // Copies: one result behind the other
   size_t nextCopy_ = 0;
-
-  bool wasParked_ = false;
-  int64_t schemaVersion_ = 0;  // when it was
-  uint64_t rollbacks_ = 0;
 };
 
 }  // namespace vorn::storage

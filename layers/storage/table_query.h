@@ -12,11 +12,10 @@
 
 namespace vorn::storage {
 
-class Search {
+class TableQuery {
  public:
-  // Without a filter: every row, every field. `shapes` is the system in which the table keeps its
-  // shapes. Raises Failure for what can't be asked.
-  Search(const TableSchema& table, ISpatialReference* shapes, IQueryFilter* filter);
+  // Without a filter: every row, every field. Raises Failure for what can't be asked.
+  TableQuery(const TableSchema& table, IQueryFilter* filter);
 
   // The fields to fetch, in the order in which they were asked for.
   const std::vector<int>& fields() const noexcept { return fields_; }
@@ -36,7 +35,7 @@ class Search {
  private:
   void readFields(const TableSchema& table, IQueryFilter* filter);
   void readIds(IQueryFilter* filter);
-  void readShape(const TableSchema& table, ISpatialReference* shapes, ISpatialFilter* filter, bool hasClause);
+  void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(IQueryFilterDefinition* definition);
   void require(std::string_view condition);
 

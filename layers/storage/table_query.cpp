@@ -1,4 +1,4 @@
-#include "storage/search.h"
+#include "storage/table_query.h"
 
 #include <fmt/format.h>
 
@@ -69,7 +69,7 @@ int fieldOf(const TableSchema& table, const std::u16string& item) {
 
 }  // namespace
 
-Search::Search(const TableSchema& table, ISpatialReference* shapes, IQueryFilter* filter) : table_(table.sqlName) {
+TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(table.sqlName) {
   readFields(table, filter);
   if (!filter) return;
   BString clause;
@@ -77,13 +77,13 @@ Search::Search(const TableSchema& table, ISpatialReference* shapes, IQueryFilter
   const bool hasClause = !isEmpty(clause.view());
   readIds(filter);
   if (hasClause) require(toUtf8(SqlClause(clause.view()).print()));
-  if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, shapes, spatial.get(), hasClause);
+  if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
 }
 
-void Search::readFields(const TableSchema& table, IQueryFilter* filter) {
+void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   BString list;
   if (filter) check(filter->get_SubFields(list.out()));
   for (const std::u16string& item : splitSqlList(list.view())) {
@@ -100,13 +100,13 @@ void Search::readFields(const TableSchema& table, IQueryFilter* filter) {
   std::iota(fields_.begin(), fields_.end(), 0);
 }
 
-void Search::require(std::string_view condition) {
+void TableQuery::require(std::string_view condition) {
   rest_ += rest_.empty() ? " WHERE (" : " AND (";
   rest_ += condition;
   rest_ += ')';
 }
 
-void Search::readIds(IQueryFilter* filter) {
+void TableQuery::readIds(IQueryFilter* filter) {
   const auto holder = query<IQueryFilterFIDSet>(filter);
   Ref<IFIDSet> set;
   if (holder) check(holder->get_FIDSet(set.out()));
@@ -119,7 +119,7 @@ void Search::readIds(IQueryFilter* filter) {
 }
 
 // The boxes of the index find the shapes, unless the clause is to find the rows.
-void Search::readShape(const TableSchema& table, ISpatialReference* shapes, ISpatialFilter* filter, bool hasClause) {
+void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
   vornSpatialRelEnum relation = vornSpatialRelUndefined;
   vornSearchOrder order = vornSearchOrderSpatial;
   Ref<IGeometry> geometry;
@@ -135,10 +135,10 @@ void Search::readShape(const TableSchema& table, ISpatialReference* shapes, ISpa
 
   Ref<ISpatialReference> reference;
   check(geometry->get_SpatialReference(reference.out()));
-  if (shapes && reference && reference != shapes) {
+  if (table.reference && reference && reference != table.reference) {
     geometry = cloneOf(geometry);
     if (!geometry) throw Failure(error::InvalidFilterGeometry);
-    check(geometry->Project(shapes));
+    check(geometry->Project(table.reference.get()));
   }
   check(create(CLSID_SpatialTest, spatialTest_));
   check(spatialTest_->Init(geometry.get(), relation, pattern));
@@ -150,7 +150,7 @@ void Search::readShape(const TableSchema& table, ISpatialReference* shapes, ISpa
   require(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
 }
 
-void Search::readDefinition(IQueryFilterDefinition* definition) {
+void TableQuery::readDefinition(IQueryFilterDefinition* definition) {
   Ref<IFilterDefs> definitions;
   int32_t count = 0;
   check(definition->get_FilterDefs(definitions.out()));
@@ -173,11 +173,11 @@ void Search::readDefinition(IQueryFilterDefinition* definition) {
   }
 }
 
-std::string Search::select(std::string_view columns) const {
+std::string TableQuery::select(std::string_view columns) const {
   return fmt::format("SELECT {}{} FROM {}{}", distinct_ ? "DISTINCT " : "", columns, table_, rest_);
 }
 
-void Search::bind(Statement& statement) const {
+void TableQuery::bind(Statement& statement) const {
   // The database passes over parameters that the statement doesn't have.
   idList_ = ids_;
   bindIds(statement, kIds, idList_);
