@@ -117,6 +117,8 @@ struct IFeatureClass : IObjectClass {
 // --- Datasets ------------------------------------------------------------------------------------
 
 enum vornDatasetType : int32_t {
+  vornDTAny = 1,
+  vornDTContainer = 2,  // a workspace
   vornDTFeatureDataset = 4,
   vornDTFeatureClass = 5,
   vornDTGeometricNetwork = 7,

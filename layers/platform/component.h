@@ -232,6 +232,10 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
   }
   const ClassInfo& classInfo() const noexcept override { return Self::about; }
 
+  // Who knows the class may hold its objects by it: Ref<Self>.
+  using Unknown::AddRef;
+  using Unknown::Release;
+
  private:
   using Maker = component::Compiled<component::maker<Self>>;
 };

@@ -1,12 +1,12 @@
 #include "storage/connection.h"
 
+#include <fmt/format.h>
 #include <algorithm>
 #include <utility>
 
-#include "fmt/format.h"
+#include "framework/utf8.h"
 #include "interfaces/errors.h"
 #include "storage/file.h"
-#include "storage/text.h"
 
 namespace vorn::storage {
 namespace {
@@ -56,7 +56,7 @@ void Statement::bind(int index, std::string_view text) {
                                              SQLITE_TRANSIENT, SQLITE_UTF8))
     connection_->raise(result);
 }
-void Statement::bind(int index, std::u16string_view text) { bind(index, std::string_view(utf8(text))); }
+void Statement::bind(int index, std::u16string_view text) { bind(index, std::string_view(toUtf8(text))); }
 void Statement::bindText(int index, std::string_view text) {
   if (const int result = sqlite3_bind_text64(statement_, index, text.data() ? text.data() : "", text.size(),
                                              SQLITE_STATIC, SQLITE_UTF8))
@@ -75,7 +75,7 @@ std::string_view Statement::characters(int column) const {
   if (!text && sqlite3_column_type(statement_, column) != SQLITE_NULL) throw std::bad_alloc();
   return {text ? text : "", static_cast<size_t>(sqlite3_column_bytes(statement_, column))};
 }
-std::u16string Statement::text(int column) const { return utf16(characters(column)); }
+std::u16string Statement::text(int column) const { return toUtf16(characters(column)); }
 std::string_view Statement::blob(int column) const {
   const auto* data = static_cast<const char*>(sqlite3_column_blob(statement_, column));
   return {data ? data : "", static_cast<size_t>(sqlite3_column_bytes(statement_, column))};
@@ -130,7 +130,7 @@ Statement Connection::prepare(std::string_view sql) {
   if (result != SQLITE_OK) raise(result);
   Statement prepared(*this, statement);
   if (!statement || rest != sql.data() + sql.size())
-    throw Failure(error::InvalidSql, u"One statement is expected: " + utf16(sql));
+    throw Failure(error::InvalidSql, u"One statement is expected: " + toUtf16(sql));
   return prepared;
 }
 
@@ -151,7 +151,7 @@ void Connection::raise(int result) const {
   for (const Meaning& meaning : kMeanings)
     if (meaning.code == code)
       throw Failure(meaning.result,
-                    utf16(meaning.withDetail ? fmt::format("{}: {}.", meaning.text, detail) : meaning.text));
+                    toUtf16(meaning.withDetail ? fmt::format("{}: {}.", meaning.text, detail) : meaning.text));
   const auto says = [&](std::string_view part) { return detail.find(part) != std::string_view::npos; };
   HRESULT meaning = error::DatabaseError;
   if (code == SQLITE_ERROR) {
@@ -159,7 +159,7 @@ void Connection::raise(int result) const {
     if (says("no such table")) meaning = error::TableNotFound;
     if (says("no such column")) meaning = error::ColumnNotFound;
   }
-  throw Failure(meaning, utf16(detail));
+  throw Failure(meaning, toUtf16(detail));
 }
 
 // --- Transactions --------------------------------------------------------------------------------
@@ -207,7 +207,7 @@ void Connection::commit() {
 }
 
 void Connection::requireWritable() const {
-  if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + utf16(path_));
+  if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::Undone)
     throw Failure(error::DatabaseError, u"The transaction was undone after an earlier failure and must be ended.");
 }
@@ -239,6 +239,11 @@ void Connection::abortTransaction() {
 void Connection::beforeWrite() {
   requireWritable();
   if (!changes_) flush();
+  parkReaders();
+}
+
+void Connection::beforeSideWrite() {
+  requireWritable();
   parkReaders();
 }
 

@@ -1,6 +1,7 @@
 #include "storage/file.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -12,11 +13,12 @@
 #include <system_error>
 
 #include "core/sql.h"
-#include "fmt/format.h"
+#include "framework/utf8.h"
 #include "interfaces/errors.h"
 #include "platform/guard.h"
 #include "storage/schema_tables.h"
-#include "storage/text.h"
+#include "storage/spatial_index.h"
+#include "storage/table_query.h"
 
 namespace vorn::storage {
 namespace {
@@ -27,7 +29,7 @@ constexpr int kFormatVersion = 1;
 constexpr int kWaitMilliseconds = 5000;  // for another process that writes
 
 [[noreturn]] void refuse(HRESULT result, std::string_view text, const std::string& path) {
-  throw Failure(result, utf16(fmt::format("{}: {}", text, path)));
+  throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
 }
 
 struct Close {
@@ -49,9 +51,7 @@ struct Header {
     return uint64_t{pageSize == 1 ? 65536 : pageSize} * number(28);
   }
   int version() const { return static_cast<int>(number(60)); }
-  bool isWorkspace() const {
-    return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId;
-  }
+  bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
 };
 
 Header readHeader(const std::string& path) {
@@ -78,7 +78,8 @@ void require(int result, const Database& database, const std::string& path) {
 
 Database openDatabase(const std::string& path, int flags) {
   sqlite3* opened = nullptr;
-  const int result = sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+  const int result =
+      sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
   Database database(opened);
   if (!database) throw std::bad_alloc();
   require(result, database, path);
@@ -87,6 +88,8 @@ Database openDatabase(const std::string& path, int flags) {
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr), database, path);
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
   check(registerSqlFunctions(opened));
+  registerSpatialFunctions(opened);
+  registerSearchFunctions(opened);
   sqlite3_busy_timeout(opened, kWaitMilliseconds);
   return database;
 }
@@ -99,8 +102,8 @@ bool readable(const Database& database) {
 std::string escaped(const std::string& path) {
   std::string result;
   for (const unsigned char c : path)
-    result += std::isalnum(c) || c == '/' || c == '.' || c == '-' || c == '_' ? std::string(1, c)
-                                                                              : fmt::format("%{:02X}", c);
+    result +=
+        std::isalnum(c) || c == '/' || c == '.' || c == '-' || c == '_' ? std::string(1, c) : fmt::format("%{:02X}", c);
   return result;
 }
 

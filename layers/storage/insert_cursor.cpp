@@ -5,18 +5,12 @@
 #include "framework/text.h"
 
 namespace vorn::storage {
-namespace {
-
-int64_t idOf(const VARIANT& value) noexcept { return value.vt == VT_I4 ? value.lVal : value.vt == VT_I8 ? value.llVal : 0; }
-
-}  // namespace
-
 InsertCursor::InsertCursor(Table& table, bool buffered, bool keepsIds)
     : table_(&table),
       schema_(table.schema()),
       isBuffering_(buffered),
       keepsIds_(keepsIds),
-      watch_(table.connection(), schema_, table.allFields()),
+      watch_(table.connection(), schema_, TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
       writer_(table.connection(), schema_) {
   watch_.note();
@@ -59,11 +53,36 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     waiting_ = waiting;
 
     values_.read(*buffer);
-    const int64_t id = writer_.insert(values_, chooseId(keep), chooseGlobalId(keep));
-    table_->onInserted(id);
-    if (schema_->key >= 0) tellIds(*buffer, id);
-    return oid && schema_->key >= 0 ? answer(oid, Variant::ofId(id)) : S_OK;
+    const BString globalId = chooseGlobalId(keep.globalId);
+    const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
+    if (keep.id) table_->ids().onInserted(id);
+    return tellIds(*buffer, id, globalId, oid);
   });
+}
+
+// 0: the database gives the next one.
+int64_t InsertCursor::chooseId(bool keep) noexcept {
+  if (schema_->key < 0) return 0;
+  const VARIANT& given = values_.value(schema_->key);
+  const int64_t kept = !keep ? 0 : given.vt == VT_I4 ? given.lVal : given.vt == VT_I8 ? given.llVal : 0;
+  return kept ? kept : table_->ids().next();
+}
+
+BString InsertCursor::chooseGlobalId(bool keep) {
+  if (schema_->globalId < 0) return {};
+  const VARIANT& given = values_.value(schema_->globalId);
+  return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
+}
+
+HRESULT InsertCursor::tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
+  if (oid) VariantInit(oid);
+  if (schema_->key < 0) return S_OK;
+  const bool isShort = id == static_cast<int32_t>(id);
+  if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
+  const auto row = query<IRowBufferImpl>(&buffer);
+  if (!row) return S_OK;
+  RETURN_IF_FAILED(row->PutOID64(id));
+  return globalId.empty() ? S_OK : row->PutDesignatedGuid(globalId);
 }
 
 HRESULT InsertCursor::Flush() noexcept {

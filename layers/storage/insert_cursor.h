@@ -46,6 +46,9 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   void requireNothingLost();
+  int64_t chooseId(bool keep) noexcept;
+  BString chooseGlobalId(bool keep);
+  HRESULT tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 
   const Ref<Table> table_;
   const Table::Schema schema_;

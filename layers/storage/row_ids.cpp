@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "framework/text.h"
+#include "platform/guard.h"
+
 namespace vorn::storage {
 
 int64_t RowIds::next() noexcept {
@@ -40,6 +43,12 @@ void RowIds::reserve(const TableSchema& table) {
   last_ = last;
   next_ = last - count_ + 1;
   count_ = std::min(count_ * 2, kMost);
+}
+
+std::u16string newGlobalId() {
+  Guid id;
+  check(CoCreateGuid(&id));
+  return FormatGuidString(id);
 }
 
 }  // namespace vorn::storage

@@ -34,4 +34,7 @@ class RowIds {
   std::unordered_set<int64_t> created_;
 };
 
+// A new GlobalID, as its field holds it.
+std::u16string newGlobalId();
+
 }  // namespace vorn::storage

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "interfaces/geometry.h"
-#include "interfaces/streams.h"
 #include "platform/guard.h"
 
 namespace vorn::storage {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "interfaces/streams.h"
 #include "interfaces/tables.h"
 #include "storage/values.h"
 

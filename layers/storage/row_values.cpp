@@ -1,6 +1,5 @@
 #include "storage/row_values.h"
 
-#include "interfaces/streams.h"
 #include "platform/guard.h"
 
 namespace vorn::storage {

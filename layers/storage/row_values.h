@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "interfaces/streams.h"
 #include "interfaces/rows.h"
 #include "storage/schema.h"
 

@@ -7,21 +7,10 @@
 #include "interfaces/errors.h"
 
 namespace vorn::storage {
-namespace {
-
-std::string columnsOf(const TableSchema& table, const TableQuery& query) {
-  std::string columns = query.isDistinct() ? "NULL" : table.sqlName + '.' + kRowId;
-  for (const int field : query.fields()) (columns += ", ") += table.sqlName + '.' + table.fields[field].sqlName;
-  return columns;
-}
-
-}  // namespace
-
 RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query)
     : Reader(connection),
       table_(std::move(table)),
       query_(std::move(query)),
-      columns_(columnsOf(*table_, query_)),
       source_(query_.isWholeTable() ? Source::Table : Source::Search),
       watch_(connection, table_, query_.fields()) {
   prepare();  // a clause that is no SQL fails now, not at the first row
@@ -31,7 +20,6 @@ RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> tabl
     : Reader(connection),
       table_(std::move(table)),
       query_(*table_, nullptr),
-      columns_(columnsOf(*table_, query_)),
       source_(Source::List),
       watch_(connection, table_, query_.fields()),
       ids_(std::move(ids)) {
@@ -39,15 +27,13 @@ RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> tabl
 }
 
 void RowWalk::prepare() {
-  const std::string& name = table_->sqlName;
-  std::string sql;
+  const std::string id = table_->sqlName + '.' + kRowId;
+  std::string sql = query_.select();
   if (source_ == Source::Table) {
-    sql = fmt::format("SELECT {0} FROM {1} WHERE {2} BETWEEN ? AND ? ORDER BY {2}", columns_, name, kRowId);
-  } else if (source_ == Source::Search) {
-    sql = query_.select(columns_);
+    sql += fmt::format(" WHERE {0} BETWEEN ? AND ? ORDER BY {0}", id);
   } else if (source_ == Source::List) {
-    sql = fmt::format("SELECT {0} FROM vorn_ids(?) CROSS JOIN {1} ON {1}.{2} = vorn$id", columns_, name, kRowId);
-  } else {
+    sql = fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
+  } else if (source_ == Source::Copies) {
     sql = "SELECT ?";
     for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";
   }

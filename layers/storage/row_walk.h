@@ -43,8 +43,7 @@ class RowWalk final : private Reader {
   void noteRest();
 
   const std::shared_ptr<const TableSchema> table_;
-  const Search query_;
-  const std::string columns_;
+  TableQuery query_;
   Source source_;
   TableWatch watch_;  // of interest once others wrote
   bool wasParked_ = false;

@@ -51,25 +51,40 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   return sqlite3_last_insert_rowid(connection_.get());
 }
 
-bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
+// Null when nothing was written. The parameters of `rows` are still to be bound.
+Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows) {
   std::vector<int> written;
   std::string columns;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     const RowValueSlot* slot = values[i];
     if (!slot || i == table_->key || slot->value.vt == VT_EMPTY) continue;
     if (!slot->changed && !(shapeChanged && i == table_->shape)) continue;
-    columns += (written.empty() ? "" : ", ") + table_->fields[i].sqlName + " = ?";
+    columns += fmt::format("{}{} = ?{}", written.empty() ? "" : ", ", table_->fields[i].sqlName,
+                           TableQuery::kParameters + 1 + written.size());
     written.push_back(i);
   }
-  if (written.empty())
-    return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
-  Statement update =
-      connection_.prepare(fmt::format("UPDATE {} SET {} WHERE {} = ?", table_->sqlName, columns, kRowId));
-  int parameter = 0;
+  if (written.empty()) return {};
+  Statement update = connection_.prepare(
+      fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
+  int parameter = TableQuery::kParameters;
   for (const int field : written) bind(update, ++parameter, field, values.value(field));
-  update.bind(++parameter, id);
+  return update;
+}
+
+bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
+  Statement update = prepareUpdate(values, shapeChanged, "= ?1");
+  if (!update)
+    return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
+  update.bind(1, id);
   update.run();
   return connection_.changedRows() > 0;
+}
+
+void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
+  Statement update = prepareUpdate(values, false, fmt::format("IN ({})", query.selectIds()));
+  if (!update) return;
+  query.bind(update);
+  update.run();
 }
 
 bool RowWriter::remove(int64_t id) {

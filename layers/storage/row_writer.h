@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "storage/row_values.h"
+#include "storage/table_query.h"
 
 namespace vorn::storage {
 
@@ -20,10 +21,13 @@ class RowWriter {
   int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
   // What the buffer says was written, and the shape when it changed in place. False: there is no such row.
   bool update(const RowValues& values, int64_t id, bool shapeChanged = false);
+  // The same in all rows that the query finds.
+  void updateAll(const RowValues& values, const TableQuery& query);
   bool remove(int64_t id);
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
+  Statement prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;

@@ -1,14 +1,18 @@
 #include "storage/schema.h"
 
+#include <fmt/format.h>
 #include <algorithm>
 #include <array>
 
-#include "core/names.h"
 #include "core/sql.h"
-#include "fmt/format.h"
+#include "framework/stream.h"
+#include "framework/text.h"
+#include "framework/utf8.h"
 #include "interfaces/errors.h"
+#include "interfaces/streams.h"
+#include "storage/fields.h"
 #include "storage/schema_tables.h"
-#include "storage/text.h"
+#include "storage/spatial_index.h"
 #include "storage/values.h"
 
 namespace vorn::storage {
@@ -64,7 +68,7 @@ vornFieldType typeOf(std::string_view declared, bool key) {
   return vornFieldTypeString;
 }
 
-std::string quoted(std::u16string_view name) { return '"' + utf8(name) + '"'; }
+std::string quoted(std::u16string_view name) { return '"' + toUtf8(name) + '"'; }
 
 // Callers put names into SQL as they are: one that needs quotes there would change its meaning.
 void requireName(std::u16string_view name, HRESULT invalid) {
@@ -80,7 +84,7 @@ void requireName(std::u16string_view name, HRESULT invalid) {
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName);
   for (std::u16string_view reserved : {u"vorn_", u"sqlite_"})
-    if (EqualFoldCase()(name.substr(0, reserved.size()), reserved))
+    if (FoldCaseEqual()(name.substr(0, reserved.size()), reserved))
       throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
 }
 
@@ -90,7 +94,7 @@ void requireFields(const std::vector<FieldSchema>& fields) {
   for (size_t i = 0; i < fields.size(); ++i) {
     requireName(fields[i].name, error::InvalidFieldName);
     for (size_t j = 0; j < i; ++j)
-      if (EqualFoldCase()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
+      if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
     shapes += fields[i].type == vornFieldTypeGeometry;
   }
@@ -98,23 +102,6 @@ void requireFields(const std::vector<FieldSchema>& fields) {
   if (keys > 1) throw Failure(error::SeveralOidFields);
   if (shapes > 1) throw Failure(error::SeveralGeometryFields);
   if (shapes && !keys) throw Failure(error::NoOidField, u"Shapes are found by their ObjectID.");
-}
-
-// Triggers alone keep the index over the shapes, so every way of writing does.
-void createSpatialIndex(Connection& connection, const TableSchema& table) {
-  const std::string index = table.spatialIndex();
-  const std::string& shape = table.fields[table.shape].sqlName;
-  const std::string entry = fmt::format(
-      "INSERT INTO {0} SELECT NEW._rowid_, vorn_bound(NEW.{1}, 0), vorn_bound(NEW.{1}, 1), vorn_bound(NEW.{1}, 2), "
-      "vorn_bound(NEW.{1}, 3) WHERE vorn_bound(NEW.{1}, 0) IS NOT NULL;",
-      index, shape);
-  const std::string removal = fmt::format("DELETE FROM {} WHERE vorn$id = OLD._rowid_;", index);
-  connection.run(
-      fmt::format("CREATE VIRTUAL TABLE {} USING rtree(vorn$id, vorn$x0, vorn$x1, vorn$y0, vorn$y1)", index));
-  connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
-  connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
-  connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {} ON {} BEGIN {} {} END", index, shape,
-                             table.fields[table.key].sqlName, table.sqlName, removal, entry));
 }
 
 void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
@@ -179,47 +166,52 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
   return fields;
 }
 
-Guid guidOf(std::string_view text) {
+Guid guidOf(std::u16string_view text) {
   Guid id;
-  unsigned parts[11] = {};
-  const std::string copy(text);
-  if (std::sscanf(copy.c_str(), "{%8x-%4x-%4x-%2x%2x-%2x%2x%2x%2x%2x%2x}", &parts[0], &parts[1], &parts[2], &parts[3],
-                  &parts[4], &parts[5], &parts[6], &parts[7], &parts[8], &parts[9], &parts[10]) != 11)
-    return id;
-  id.Data1 = parts[0];
-  id.Data2 = static_cast<uint16_t>(parts[1]);
-  id.Data3 = static_cast<uint16_t>(parts[2]);
-  for (int i = 0; i < 8; ++i) id.Data4[i] = static_cast<uint8_t>(parts[3 + i]);
-  return id;
+  return succeeded(VORN_CLSIDFromString(text, id)) ? id : Guid{};
 }
-std::string guidText(const Guid& id) {
-  const auto& d = id.Data4;
-  return fmt::format("{{{:08X}-{:04X}-{:04X}-{:02X}{:02X}-{:02X}{:02X}{:02X}{:02X}{:02X}{:02X}}}", id.Data1, id.Data2,
-                     id.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+std::u16string guidText(const Guid& id) { return id == Guid{} ? u"" : FormatGuidString(id); }
+
+Ref<IByteBufferStream> newStream() {
+  Ref<IByteBufferStream> stream;
+  check(create(CLSID_MemoryStream, stream));
+  return stream;
+}
+Ref<IGeometryDef> loadGeometryDef(std::string_view bytes) {
+  Ref<IGeometryDef> definition;
+  const auto stream = newStream();
+  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  if (failed(read(stream.get(), definition)) || !definition)
+    throw Failure(error::DatabaseError, u"The definition of a shape field is damaged.");
+  return definition;
+}
+
+void touch(Connection& connection, const TableSchema& table) {
+  connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
 }
 
 }  // namespace
 
 int TableSchema::find(std::u16string_view field) const noexcept {
   for (size_t i = 0; i < fields.size(); ++i)
-    if (EqualFoldCase()(fields[i].name, field)) return static_cast<int>(i);
+    if (FoldCaseEqual()(fields[i].name, field)) return static_cast<int>(i);
   return -1;
 }
 
-std::string TableSchema::spatialIndex() const { return fmt::format("{}shapes_{}", kSystemPrefix, id); }
+int TableSchema::findType(vornFieldType type) const noexcept {
+  const auto found = std::ranges::find(fields, type, &FieldSchema::type);
+  return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
+}
 
 void TableSchema::locateFields() {
-  key = shape = globalId = -1;
-  for (int i = static_cast<int>(fields.size()); i-- > 0;) {
-    if (fields[i].type == vornFieldTypeOID) key = i;
-    if (fields[i].type == vornFieldTypeGeometry) shape = i;
-    if (fields[i].type == vornFieldTypeGlobalID) globalId = i;
-  }
+  key = findType(vornFieldTypeOID);
+  shape = findType(vornFieldTypeGeometry);
+  globalId = findType(vornFieldTypeGlobalID);
 }
 
 bool tableExists(Connection& connection, std::u16string_view name) {
-  return connection.prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
-                            name)
+  return connection
+      .prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name)
       .step();
 }
 
@@ -227,8 +219,8 @@ std::vector<std::u16string> tableNames(Connection& connection, bool featureClass
   std::vector<std::u16string> names;
   Statement rows = connection.prepare(
       "SELECT Name FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID "
-      "WHERE (ObjectClassID IS NOT NULL) = ? AND EXISTS (SELECT 1 FROM sqlite_schema WHERE type = 'table' AND "
-      "sqlite_schema.name = vorn_ObjectClasses.Name COLLATE NOCASE) ORDER BY Name",
+      "WHERE (ObjectClassID IS NOT NULL) = ? AND EXISTS (SELECT 1 FROM sqlite_schema AS real "
+      "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE) ORDER BY Name",
       int{featureClasses});
   while (rows.step()) names.push_back(rows.text(0));
   return names;
@@ -238,37 +230,44 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   TableSchema table;
   {
     Statement real = connection.prepare(
-        "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name);
+        "SELECT name, sql FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name);
     if (!real.step()) throw Failure(error::TableNotFound, std::u16string(name));
     table.name = real.text(0);
+    table.version = static_cast<int64_t>(std::hash<std::string_view>()(real.characters(1)));
   }
   table.sqlName = quoted(table.name);
   Statement row = connection.prepare(
-      "SELECT ID, AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef "
+      "SELECT ID, AliasName, ModelName, CLSID, EXTCLSID, Version, FeatureType, GeometryType, GeometryDef "
       "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE Name = ?",
       name);
   if (row.step()) {
     table.id = static_cast<int32_t>(row.integer(0));
     table.alias = row.text(1);
     table.model = row.text(2);
-    table.rowClass = guidOf(row.characters(3));
-    table.extension = guidOf(row.characters(4));
-    table.featureType = static_cast<int32_t>(row.integer(5));
-    table.geometryType = static_cast<vornGeometryType>(row.integer(6));
-    table.geometryDef = row.blob(7);
+    table.rowClass = guidOf(row.text(3));
+    table.extension = guidOf(row.text(4));
+    table.version = row.integer(5);
+    if (!row.isNull(6)) {
+      table.featureType = static_cast<int32_t>(row.integer(6));
+      table.geometryType = static_cast<vornGeometryType>(row.integer(7));
+      table.geometryDef = loadGeometryDef(row.blob(8));
+      static_cast<void>(table.geometryDef->get_SpatialReference(table.reference.out()));  // fails when there is none
+    }
     table.fields = loadFields(connection, table.id);
   } else {
     table.rowClass = CLSID_Row;
     table.fields = describeColumns(connection, table.name);
   }
   table.locateFields();
+  table.fieldObjects = makeFields(table);
   return table;
 }
 
-void createTable(Connection& connection, TableSchema& table) {
+void createTable(Connection& connection, TableSchema table) {
   requireTableName(table.name);
   requireFields(table.fields);
   table.locateFields();
+  if (table.shape >= 0 && !table.geometryDef) throw Failure(error::NoGeometryDef, table.fields[table.shape].name);
   table.sqlName = quoted(table.name);
   std::string columns;
   for (FieldSchema& field : table.fields) {
@@ -281,18 +280,24 @@ void createTable(Connection& connection, TableSchema& table) {
   forgetDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
-  connection.run("INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID) VALUES (?, ?, ?, ?, ?)",
-                 table.name, table.alias, table.model, guidText(table.rowClass),
-                 table.extension == Guid{} ? std::string() : guidText(table.extension));
+  connection.run(
+      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, Version) "
+      "VALUES (?, ?, ?, ?, ?, random())",
+      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension));
   table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
   for (size_t i = 0; i < table.fields.size(); ++i)
     saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
   if (table.shape >= 0) {
+    const auto stream = newStream();
+    check(write(stream.get(), table.geometryDef));
+    void* bytes = nullptr;
+    uint32_t size = 0;
+    check(stream->GetBuffer(&bytes, &size));
     Statement insert = connection.prepare(
         "INSERT INTO vorn_FeatureClasses (ObjectClassID, FeatureType, GeometryType, ShapeField, GeometryDef) "
         "VALUES (?, ?, ?, ?, ?)",
         table.id, table.featureType, int{table.geometryType}, table.fields[table.shape].name);
-    insert.bindBlob(5, table.geometryDef.data(), table.geometryDef.size());
+    insert.bindBlob(5, bytes, size);
     insert.run();
     createSpatialIndex(connection, table);
   }
@@ -309,13 +314,13 @@ void dropTable(Connection& connection, const TableSchema& table) {
 void forgetDroppedTables(Connection& connection) {
   std::vector<int64_t> ids;
   Statement dropped = connection.prepare(
-      "SELECT ID FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema WHERE type = 'table' AND "
-      "sqlite_schema.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
+      "SELECT ID FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
+      "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
   while (dropped.step()) ids.push_back(dropped.integer(0));
   if (ids.empty()) return;
   Connection::Change change(connection);
   for (const int64_t id : ids) {
-    connection.run(fmt::format("DROP TABLE IF EXISTS {}shapes_{}", kSystemPrefix, id));
+    connection.run("DROP TABLE IF EXISTS " + spatialIndexName(static_cast<int32_t>(id)));
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
     connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ?", id);
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
@@ -323,7 +328,7 @@ void forgetDroppedTables(Connection& connection) {
   change.commit();
 }
 
-void addField(Connection& connection, TableSchema& table, FieldSchema field) {
+void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
   std::vector<FieldSchema> fields = table.fields;
   field.sqlName = quoted(field.name);
   fields.push_back(std::move(field));
@@ -333,35 +338,35 @@ void addField(Connection& connection, TableSchema& table, FieldSchema field) {
     throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
   Connection::Change change(connection);
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
-  if (table.id >= 0)
-    saveField(connection, table.id,
-              static_cast<int>(connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?",
-                                                  table.id)
-                                   .number()),
-              added);
+  if (table.id >= 0) {
+    const int64_t position =
+        connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
+    saveField(connection, table.id, static_cast<int>(position), added);
+    touch(connection, table);
+  }
   change.commit();
-  table.fields = std::move(fields);
-  table.locateFields();
 }
 
-void deleteField(Connection& connection, TableSchema& table, int field) {
+void deleteField(Connection& connection, const TableSchema& table, int field) {
   const FieldSchema& deleted = table.fields[field];
   if (deleted.isKey() || deleted.type == vornFieldTypeGeometry)
     throw Failure(error::FieldError, u"The table needs its field " + deleted.name + u".");
   Connection::Change change(connection);
   std::vector<std::string> indexes;
-  Statement found = connection.prepare(
-      "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
-      "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
-      table.name, deleted.name);
-  while (found.step()) indexes.emplace_back(found.characters(0));
+  {
+    Statement found = connection.prepare(
+        "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
+        "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
+        table.name, deleted.name);
+    while (found.step()) indexes.emplace_back(found.characters(0));
+  }
   for (const std::string& index : indexes) connection.run(fmt::format("DROP INDEX \"{}\"", index));
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
-  if (table.id >= 0)
+  if (table.id >= 0) {
     connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ?", table.id, deleted.name);
+    touch(connection, table);
+  }
   change.commit();
-  table.fields.erase(table.fields.begin() + field);
-  table.locateFields();
 }
 
 }  // namespace vorn::storage

@@ -9,6 +9,7 @@
 
 #include "interfaces/ref.h"
 #include "interfaces/schema.h"
+#include "interfaces/spatial_reference.h"
 #include "storage/connection.h"
 
 namespace vorn::storage {
@@ -32,6 +33,7 @@ struct FieldSchema {
   bool isKey() const noexcept { return type == vornFieldTypeOID; }
 };
 
+// A table as it is until somebody changes it.
 struct TableSchema {
   int32_t id = -1;  // -1: a table that isn't described, whose fields follow from its columns
   std::u16string name;
@@ -41,18 +43,21 @@ struct TableSchema {
   Guid extension{};  // zero: none
   std::vector<FieldSchema> fields;
   std::string sqlName;
+  int64_t version = 0;        // another number after every change
+  Ref<IFields> fieldObjects;  // what clients get
 
   // Of feature classes.
   int32_t featureType = 0;
   vornGeometryType geometryType = vornGeometryNull;
-  std::string geometryDef;  // the object's stream
+  Ref<IGeometryDef> geometryDef;
+  Ref<ISpatialReference> reference;
 
   int key = -1;  // positions in `fields`; -1: none
   int shape = -1;
   int globalId = -1;
 
   int find(std::u16string_view field) const noexcept;  // -1: none
-  std::string spatialIndex() const;                    // the index over the shapes
+  int findType(vornFieldType type) const noexcept;     // the first one's position
   void locateFields();
 };
 
@@ -64,13 +69,12 @@ TableSchema loadTable(Connection& connection, std::u16string_view name);
 bool tableExists(Connection& connection, std::u16string_view name);
 std::vector<std::u16string> tableNames(Connection& connection, bool featureClasses);
 
-// All names are checked: what would not stand in SQL without quotes is refused. Fills in `id` and
-// the SQL names.
-void createTable(Connection& connection, TableSchema& table);
+// All names are checked: what would not stand in SQL without quotes is refused.
+void createTable(Connection& connection, TableSchema table);
 void dropTable(Connection& connection, const TableSchema& table);
 // Clears away what is known of tables that SQL dropped.
 void forgetDroppedTables(Connection& connection);
-void addField(Connection& connection, TableSchema& table, FieldSchema field);
-void deleteField(Connection& connection, TableSchema& table, int field);
+void addField(Connection& connection, const TableSchema& table, FieldSchema field);
+void deleteField(Connection& connection, const TableSchema& table, int field);
 
 }  // namespace vorn::storage

@@ -5,11 +5,13 @@ namespace vorn::storage {
 
 inline constexpr char kSystemPrefix[] = "vorn_";
 
-// ID is the class id. Names and columns are unique without regard to case.
+// ID is the class id. Names and columns are unique without regard to case. Version is another number
+// after every change of the table's schema.
 inline constexpr char kSchemaTables[] = R"sql(
 CREATE TABLE vorn_ObjectClasses (
   ID INTEGER PRIMARY KEY AUTOINCREMENT, DatabaseName TEXT, Owner TEXT, Name TEXT COLLATE NOCASE UNIQUE,
-  AliasName TEXT, ModelName TEXT, CLSID TEXT, EXTCLSID TEXT, EXTPROPS BLOB, SubtypeField TEXT, DatasetID INTEGER);
+  AliasName TEXT, ModelName TEXT, CLSID TEXT, EXTCLSID TEXT, EXTPROPS BLOB, SubtypeField TEXT, DatasetID INTEGER,
+  Version INTEGER);
 CREATE TABLE vorn_FeatureClasses (
   ObjectClassID INTEGER PRIMARY KEY, FeatureType INTEGER, GeometryType INTEGER, ShapeField TEXT,
   GeomNetworkID INTEGER, GraphID INTEGER, GeometryDef BLOB);

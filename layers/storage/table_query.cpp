@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "core/persistence.h"
 #include "core/sql.h"
@@ -83,21 +82,24 @@ TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
 }
 
+void TableQuery::addField(const TableSchema& table, int field) {
+  if (field < 0 || std::ranges::find(fields_, field) != fields_.end()) return;
+  fields_.push_back(field);
+  fieldColumns_ += fmt::format(", {}.{}", table_, table.fields[field].sqlName);
+}
+void TableQuery::addKey(const TableSchema& table) {
+  if (!distinct_) addField(table, table.key);
+}
+
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   BString list;
   if (filter) check(filter->get_SubFields(list.out()));
-  for (const std::u16string& item : splitSqlList(list.view())) {
-    if (item.ends_with(u'*')) {
-      fields_.clear();
-      break;
-    }
-    const int field = fieldOf(table, item);
-    if (std::ranges::find(fields_, field) == fields_.end()) fields_.push_back(field);
+  const std::vector<std::u16string> items = splitSqlList(list.view());
+  if (!items.empty() && std::ranges::none_of(items, [](const std::u16string& item) { return item.ends_with(u'*'); })) {
+    for (const std::u16string& item : items) addField(table, fieldOf(table, item));
+    return;
   }
-  fetchesAll_ = fields_.empty();
-  if (!fetchesAll_) return;
-  fields_.resize(table.fields.size());
-  std::iota(fields_.begin(), fields_.end(), 0);
+  for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
 }
 
 void TableQuery::require(std::string_view condition) {
@@ -173,8 +175,16 @@ void TableQuery::readDefinition(IQueryFilterDefinition* definition) {
   }
 }
 
-std::string TableQuery::select(std::string_view columns) const {
-  return fmt::format("SELECT {}{} FROM {}{}", distinct_ ? "DISTINCT " : "", columns, table_, rest_);
+std::string TableQuery::from(std::string_view columns) const {
+  return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
+}
+std::string TableQuery::columns() const {
+  return (distinct_ ? "NULL" : table_ + '.' + kRowId) + fieldColumns_;
+}
+std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
+std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
+std::string TableQuery::count() const {
+  return isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
 }
 
 void TableQuery::bind(Statement& statement) const {

@@ -19,7 +19,8 @@ class TableQuery {
 
   // The fields to fetch, in the order in which they were asked for.
   const std::vector<int>& fields() const noexcept { return fields_; }
-  bool fetchesAll() const noexcept { return fetchesAll_; }
+  // Rows that are to be stored again need their ObjectID.
+  void addKey(const TableSchema& table);
   // Every row of the table, so that one can go on behind any of them.
   bool isWholeTable() const noexcept { return rest_.empty(); }
   // Results that are no rows: equal ones were put together.
@@ -27,22 +28,27 @@ class TableQuery {
   // The system in which shapes are wanted; null: as they are.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
 
-  // SELECT columns FROM the table and so on. The statement has to be bound before it runs, and the
-  // search to live until then.
-  std::string select(std::string_view columns) const;
+  // Statements have to be bound before they run, and the query to live until they ended.
+  std::string columns() const;  // the row's number, null where there is none, and the fields
+  std::string select() const;
+  std::string selectIds() const;
+  std::string count() const;
   void bind(Statement& statement) const;
+  static constexpr int kParameters = 8;  // the first ones of a statement may be the query's
 
  private:
   void readFields(const TableSchema& table, IQueryFilter* filter);
   void readIds(IQueryFilter* filter);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(IQueryFilterDefinition* definition);
+  void addField(const TableSchema& table, int field);
   void require(std::string_view condition);
+  std::string from(std::string_view columns) const;
 
   std::vector<int> fields_;
-  bool fetchesAll_ = true;
   bool distinct_ = false;
   std::string table_;
+  std::string fieldColumns_;
   std::string rest_;  // what follows the table
   std::vector<int64_t> ids_;
   mutable IdList idList_;  // of ids_, for a bound statement

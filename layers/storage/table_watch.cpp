@@ -15,6 +15,10 @@ void TableWatch::note() {
   rollbacks_ = connection_.rollbacks();
 }
 
+bool TableWatch::isUnchanged() const {
+  return schemaVersion() == schemaVersion_ && connection_.rollbacks() == rollbacks_;
+}
+
 bool TableWatch::isSame() const {
   const TableSchema now = loadTable(connection_, table_->name);
   return now.id == table_->id && std::ranges::all_of(fields_, [&](int field) {
@@ -24,7 +28,7 @@ bool TableWatch::isSame() const {
 }
 
 void TableWatch::require() {
-  if (!isOther_ && schemaVersion() == schemaVersion_ && connection_.rollbacks() == rollbacks_) return;
+  if (!isOther_ && isUnchanged()) return;
   if (!isOther_) {
     try {
       isOther_ = !isSame();

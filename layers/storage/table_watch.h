@@ -16,6 +16,7 @@ class TableWatch {
 
   // Before others can change it.
   void note();
+  bool isUnchanged() const;  // since then; so are all other tables
   // Raises CursorInvalidated when it was dropped or lost a field, even if another one has its name now.
   void require();
 

@@ -1,22 +1,20 @@
 #include "storage/values.h"
 
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "core/field_types.h"
+#include "core/sql_values.h"
+#include "framework/utf8.h"
 #include "geometry/blob.h"
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
-#include "storage/dates.h"
-#include "storage/text.h"
 
 namespace vorn::storage {
 namespace {
-
-DateForm formOf(vornFieldType type) {
-  if (type == vornFieldTypeDateOnly) return DateForm::Date;
-  return type == vornFieldTypeTimeOnly ? DateForm::Time : DateForm::DateAndTime;
-}
-bool isDate(vornFieldType type) {
-  return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
-}
 
 void become(VARIANT& slot, VARTYPE type) {
   if (slot.vt == type) return;
@@ -38,19 +36,14 @@ void put(VARIANT& slot, IUnknown* object) {
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
 }
 
-Guid classOf(vornGeometryType type) {
-  switch (type) {
-    case vornGeometryPoint:
-      return CLSID_Point;
-    case vornGeometryMultipoint:
-      return CLSID_Multipoint;
-    case vornGeometryPolyline:
-      return CLSID_Polyline;
-    case vornGeometryPolygon:
-      return CLSID_Polygon;
-    default:
-      throw Failure(error::GeometryTypeUnsupported);
+// Fills the text that the slot already has when the length allows it.
+void assign(BSTR& text, std::string_view characters) {
+  const bool isAscii = std::ranges::all_of(characters, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+  if (!isAscii || SysStringLen(text) != characters.size() || !text) {
+    SysFreeString(std::exchange(text, nullptr));
+    return check(answer(&text, characters));
   }
+  std::ranges::copy(characters, text);
 }
 
 }  // namespace
@@ -95,15 +88,15 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
   const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
   if (!characters) throw std::bad_alloc();
   const std::string_view text(characters, sqlite3_column_bytes(statement, column));
-  if (isDate(type_)) {
+  if (isDateType(type_)) {
     const std::optional<double> days =
-        stored == SQLITE_TEXT ? daysOf(text) : std::optional(sqlite3_column_double(statement, column));
+        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_column_double(statement, column));
     become(slot, days ? VT_DATE : VT_NULL);  // another tool's text that is no date says nothing
     if (days) slot.date = *days;
     return;
   }
   become(slot, VT_BSTR);
-  assignBstr(slot.bstrVal, text);
+  assign(slot.bstrVal, text);
 }
 
 void ValueReader::readObject(sqlite3_stmt* statement, int column, VARIANT& slot) const {
@@ -117,7 +110,7 @@ void ValueReader::readObject(sqlite3_stmt* statement, int column, VARIANT& slot)
   }
   Ref<IGeometryBytes> shape = reusable<IGeometryBytes>(slot);
   if (!shape || failed(shape->ImportBytes(data, size))) {
-    check(create(classOf(geometry::blobType(data, size)), shape));
+    check(create(geometryClassId(geometry::blobType(data, size)), shape));
     if (failed(shape->ImportBytes(data, size))) throw Failure(error::DatabaseError, u"A stored shape is damaged.");
   }
   const Ref<IGeometry> geometry = query<IGeometry>(shape);
@@ -142,7 +135,7 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     case VT_R8:
       return statement.bind(index, value.dblVal);
     case VT_DATE:
-      memory = dateText(value.date, formOf(type));
+      memory = sqlDate(value.date, type);
       return statement.bindText(index, memory);
     case VT_BSTR:
       appendUtf8(memory, view(value.bstrVal));

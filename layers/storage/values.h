@@ -4,6 +4,7 @@
 #include <string>
 
 #include "interfaces/ref.h"
+#include "interfaces/spatial_reference.h"
 #include "storage/schema.h"
 
 struct sqlite3_stmt;
@@ -13,16 +14,15 @@ namespace vorn::storage {
 // Reads one field's values. Made once for many rows; what a slot holds is used again where it can be.
 class ValueReader {
  public:
-  explicit ValueReader(vornFieldType type) noexcept : type_(type) {}
-  ValueReader(vornGeometryType geometry, Ref<ISpatialReference> reference);
+  explicit ValueReader(vornFieldType type, Ref<ISpatialReference> reference = {}) noexcept
+      : type_(type), reference_(std::move(reference)) {}
   void read(sqlite3_stmt* statement, int column, VARIANT& slot) const;
 
  private:
   void readObject(sqlite3_stmt* statement, int column, VARIANT& slot) const;
 
   vornFieldType type_;
-  Guid objectClass_{};
-  Ref<ISpatialReference> reference_;
+  Ref<ISpatialReference> reference_;  // of shapes
 };
 
 // Binds a field's value. Texts and bytes are kept in `memory`, which must live until the statement ran.
