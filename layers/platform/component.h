@@ -166,7 +166,7 @@ struct Part<Self, Extends<Base>> {
 
 // An entry that brings the interface's operations along; see core/persistence.h.
 template <class Self, class Entry>
-  requires requires { typename Entry::template Body<Self>; }
+requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
