@@ -241,7 +241,9 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) noexcept {
 // --- For the product's own use -----------------------------------------------------------------------
 
 HRESULT Table::get_QueryDefinition(IQueryDefinition** definition) noexcept {
-  return answer(definition, static_cast<IQueryDefinition*>(nullptr));
+  if (!definition) return E_POINTER;
+  *definition = nullptr;
+  return S_OK;
 }
 HRESULT Table::putref_QueryDefinition(IQueryDefinition*) noexcept {
   return fail<IStoredClassImpl>(error::NotSupported, u"The table is read as it is.");
