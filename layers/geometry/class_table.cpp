@@ -1,6 +1,6 @@
 // The classes of this layer.
-#include "interfaces/geometry.h"
 #include "platform/class_table.h"
+#include "interfaces/geometry_editing.h"
 
 namespace vorn::geometry {
 
@@ -11,11 +11,10 @@ static constexpr ClassRow kRows[] = {
     {u"Polygon", CLSID_Polygon, classMaker<class Polygon>},
     {u"Path", CLSID_Path, classMaker<class Path>},
     {u"Ring", CLSID_Ring, classMaker<class Ring>},
+    {u"Line", CLSID_Line, classMaker<class Line>},
     {u"Envelope", CLSID_Envelope, classMaker<class Envelope>},
     {u"SpatialTest", CLSID_SpatialTest, classMaker<class SpatialTest>},
-    {u"ProjectedCoordinateSystem", CLSID_ProjectedCoordinateSystem, classMaker<class ProjectedCoordinateSystem>},
-    {u"GeographicCoordinateSystem", CLSID_GeographicCoordinateSystem, classMaker<class GeographicCoordinateSystem>},
-    {u"UnknownCoordinateSystem", CLSID_UnknownCoordinateSystem, classMaker<class UnknownCoordinateSystem>},
+    {u"SpatialReference", CLSID_SpatialReference, classMaker<class SpatialReference>},
     {u"SpatialReferenceFactory", CLSID_SpatialReferenceFactory, classMaker<class SpatialReferenceFactory>},
 };
 static const ObjectMap objectMap(kRows);

@@ -10,11 +10,13 @@
 #include <cmath>
 
 #include "geometry/blob.h"
+#include "geometry/forms.h"
 #include "geometry/geos.h"
 #include "geometry/measure.h"
 #include "geometry/native.h"
 #include "geometry/reference.h"
 #include "interfaces/errors.h"
+#include "interfaces/geometry_editing.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -23,6 +25,9 @@ namespace vorn::geometry {
 // The operations that need more than a line or two, once for all classes.
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept;
 HRESULT snapToReference(GeometryCore& core) noexcept;
+HRESULT snapMsToReference(GeometryCore& core) noexcept;
+HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept;
+HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept;
 bool coincide(const GeometryCore& a, const GeometryCore& b);
 HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept;
@@ -31,13 +36,22 @@ HRESULT checkPlace(const VARIANT* before, const VARIANT* after) noexcept;
 
 template <class Self, vornGeometryType kType, class Main, class... More>
 class GeometryClass
-    : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More..., Also<IEnvelopeQuery, ITransformedProjection>,
-                        Also<IChangeMark, ITransformedProjection>, ITransformedProjection, IRelationalOperator, IClone, IZAware, IMAware> {
+    : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More...,
+                        Also<IEnvelopeQuery, ITransformedProjection>, Also<IChangeMark, ITransformedProjection>,
+                        ITransformedProjection, IRelationalOperator, ITransform2D, IClone, IZAware, IMAware, IMSnap,
+                        Streamed, Also<IPersist, IPersistStream>, XmlDocumented> {
  public:
+  static inline const StreamForm<Self> streamForm = geometryStream<Self>();
+  static inline const DocumentForm<Self> documentForm = geometryDocument<Self>();
+
   GeometryCore& core() noexcept override { return core_; }
+  const GeometryCore& value() const noexcept { return core_; }
+  HRESULT IsDirty() noexcept override { return S_OK; }  // others reach the shape by its core
 
   HRESULT get_GeometryType(vornGeometryType* type) noexcept override { return answer(type, kType); }
-  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override { return answer(reference, core_.reference); }
+  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {
+    return answer(reference, core_.reference);
+  }
   HRESULT putref_SpatialReference(ISpatialReference* reference) noexcept override {
     core_.reference = reference;
     return S_OK;
@@ -61,6 +75,15 @@ class GeometryClass
   }
   HRESULT Project(ISpatialReference* reference) noexcept override { return projectTo(core_, reference); }
   HRESULT SnapToSpatialReference() noexcept override { return snapToReference(core_); }
+
+  HRESULT SnapMsToSpatialReference() noexcept override { return snapMsToReference(core_); }
+  HRESULT Move(ILine* vector) noexcept override { return moveBy(core_, vector); }
+  HRESULT Rotate(IPoint* origin, double angle) noexcept override { return rotateAround(core_, origin, angle); }
+  HRESULT Transform(int32_t direction, IUnknown* transformation) noexcept override {
+    if (!transformation) return E_POINTER;
+    const auto worker = query<IGeometryTransformation>(transformation);
+    return worker ? worker->TransformGeometry(direction, static_cast<Main*>(this)) : E_NOINTERFACE;
+  }
 
   HRESULT QueryWKSEnvelope(WKSEnvelope* envelope) noexcept override {
     if (!envelope) return E_POINTER;
@@ -117,14 +140,27 @@ class GeometryClass
   HRESULT Coincides(IGeometry* other, VARIANT_BOOL* result) noexcept override {
     return guard([&] { return answer(result, coincide(core_, coreOf(other))); });
   }
-  HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSDisjoint_r, other, result); }
-  HRESULT Touches(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSTouches_r, other, result); }
-  HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSOverlaps_r, other, result); }
-  HRESULT Crosses(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSCrosses_r, other, result); }
-  HRESULT Within(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSWithin_r, other, result); }
-  HRESULT Contains(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSContains_r, other, result); }
+  HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSDisjoint_r, other, result);
+  }
+  HRESULT Touches(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSTouches_r, other, result);
+  }
+  HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSOverlaps_r, other, result);
+  }
+  HRESULT Crosses(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSCrosses_r, other, result);
+  }
+  HRESULT Within(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSWithin_r, other, result);
+  }
+  HRESULT Contains(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSContains_r, other, result);
+  }
   HRESULT Relation(IGeometry* other, BSTR pattern, VARIANT_BOOL* result) noexcept override {
-    return guard([&] { return answer(result, relates(core_.shape, readPattern(view(pattern)).c_str(), coreOf(other).shape)); });
+    return guard(
+        [&] { return answer(result, relates(core_.shape, readPattern(view(pattern)).c_str(), coreOf(other).shape)); });
   }
 
   HRESULT ImportBytes(const void* data, uint32_t size) noexcept override {
