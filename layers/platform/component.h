@@ -130,13 +130,21 @@ struct Part<Self, Also<A, B>> {
     return true;
   }
 };
-template <class Self, class I>
-struct Part<Self, When<I>> : Face<Self, I> {
+template <class Entry>
+struct InterfaceOf {
+  using type = Entry;
+};
+template <class Entry>
+  requires requires { typename Entry::Interface; }
+struct InterfaceOf<Entry> {
+  using type = typename Entry::Interface;
+};
+template <class Self, class Entry>
+struct Part<Self, When<Entry>> : Part<Self, Entry> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    if (iid != I::iid || !self.offers(static_cast<const I*>(nullptr))) return false;
-    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
-    return true;
+    using I = typename InterfaceOf<Entry>::type;
+    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) && Part<Self, Entry>::answerQuery(self, iid, out);
   }
 };
 template <class Self, class I>
@@ -233,14 +241,15 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
 };
 
 // The object behind an interface when it is of class T, not counted; null for anybody else's. Only
-// objects of one class reach each other's members this way.
+// objects of one class reach each other's members this way. A class that others extend says which
+// of them it means.
 template <class T>
-[[nodiscard]] T* implementationOf(IUnknown* object) noexcept {
+[[nodiscard]] T* implementationOf(IUnknown* object, const Guid& clsid = T::about.clsid) noexcept {
   void* out = nullptr;
   if (!object || failed(object->QueryInterface(Unknown::implementationId, &out))) return nullptr;
   auto* found = static_cast<Unknown*>(out);
   found->controlling()->Release();
-  return found->classInfo().clsid == T::about.clsid ? static_cast<T*>(found) : nullptr;
+  return found->classInfo().clsid == clsid ? static_cast<T*>(found) : nullptr;
 }
 
 // Makes an object for somebody who knows its class, and hands out the interface I.

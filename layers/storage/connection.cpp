@@ -242,6 +242,11 @@ void Connection::beforeWrite() {
   parkReaders();
 }
 
+void Connection::beforeSideWrite() {
+  requireWritable();
+  parkReaders();
+}
+
 uint64_t Connection::beforeWaitingWrite() {
   requireWritable();
   parkReaders();

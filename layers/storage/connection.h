@@ -151,6 +151,8 @@ class Connection {
   // The same for one that may wait for the next flush. Answers the number under which to ask later
   // whether it was lost; 0 when the client's transaction decides.
   uint64_t beforeWaitingWrite();
+  // For one that goes along with what others write, whatever becomes of that.
+  void beforeSideWrite();
   bool flush();  // false: nothing was waiting
   bool wasLost(uint64_t number) const noexcept;
 

@@ -18,6 +18,7 @@
 #include "platform/guard.h"
 #include "storage/schema_tables.h"
 #include "storage/spatial_index.h"
+#include "storage/table_query.h"
 
 namespace vorn::storage {
 namespace {
@@ -88,6 +89,7 @@ Database openDatabase(const std::string& path, int flags) {
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
   check(registerSqlFunctions(opened));
   registerSpatialFunctions(opened);
+  registerSearchFunctions(opened);
   sqlite3_busy_timeout(opened, kWaitMilliseconds);
   return database;
 }

@@ -16,6 +16,7 @@
 #include "interfaces/tables.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/row_ids.h"
 #include "storage/schema.h"
 #include "storage/workspace.h"
 
@@ -24,13 +25,15 @@ namespace vorn::storage {
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
                         IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
+                        IClassRowWrite, ITableWrite, IStoredClassImpl,
                         ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
   using Schema = std::shared_ptr<const TableSchema>;
 
-  Table(Workspace& workspace, Schema schema) : workspace_(&workspace), schema_(std::move(schema)) {}
+  Table(Workspace& workspace, Schema schema);
+  ~Table() override;
   void FinalRelease() noexcept override { workspace_->forget(*this); }
 
   Workspace& workspace() const noexcept { return *workspace_; }
@@ -95,6 +98,38 @@ class Table final
   HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept override;
   HRESULT Insert(VARIANT_BOOL buffered, IFeatureCursor** cursor) noexcept override;
 
+  // IClassRowWrite, ITableWrite
+  HRESULT WriteRow(IRow* row) noexcept override;
+  HRESULT WriteRowUnnoticed(IRow* row) noexcept override { return WriteRow(row); }
+  HRESULT DeleteRow(IRow* row) noexcept override;
+  HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
+  HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+  HRESULT WriteSet(ISet* rows) noexcept override;
+  HRESULT DeleteSet(ISet* rows) noexcept override;
+  HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }  // the rows have moved already
+  HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
+  HRESULT HandOverSet(ISet* rows) noexcept override { return WriteSet(rows); }
+
+  // IStoredClassImpl
+  HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
+  HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept override;
+  HRESULT CreateStoredRow(IRow** row) noexcept override;
+  HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override { return RowCount(filter, count); }
+  HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return Search(filter, recycling, cursor);
+  }
+  HRESULT UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+  HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept override;
+  HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
+  HRESULT NotifyOpenCursor() noexcept override { return S_OK; }
+
+  // Of tables without ObjectID their cursors know the row's number.
+  void writeRow(IRow& row, int64_t id);
+  void deleteRow(IRow& row, int64_t id);
+  RowIds& ids() noexcept { return ids_; }
+
   // IDataset
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, schema_->name); }
   HRESULT get_FullName(IName** name) noexcept override;
@@ -139,8 +174,17 @@ class Table final
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
 
+  class RowTools;
+  RowTools& rowTools();
+  const Schema& current();  // as it is now, also when another process changed it
+  HRESULT openSearch(IQueryFilter* filter, bool recycling, bool forEdits, ICursor** cursor) noexcept;
+  HRESULT openInsert(bool buffered, bool keepsIds, ICursor** cursor) noexcept;
+
   Ref<Workspace> workspace_;
   Schema schema_;
+  RowIds ids_;
+  std::unique_ptr<RowTools> rowTools_;
+  std::vector<ICursorImpl*> openCursors_;
 };
 
 }  // namespace vorn::storage
