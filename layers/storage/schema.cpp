@@ -68,21 +68,19 @@ vornFieldType typeOf(std::string_view declared, bool key) {
   return vornFieldTypeString;
 }
 
-std::string quoted(std::u16string_view name) { return '"' + toUtf8(name) + '"'; }
-
 // Callers put names into SQL as they are: one that needs quotes there would change its meaning.
-void requireName(std::u16string_view name, HRESULT invalid) {
+void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
   const auto inside = [&](std::u16string_view characters) {
     return name.find_first_of(characters) != std::u16string_view::npos;
   };
   if (name.empty() || inside(SqlParse::GetInvalidCharacters()) || inside(u".\"") ||
       SqlParse::GetInvalidStartingCharacters().find(name[0]) != std::u16string_view::npos)
     throw Failure(invalid, std::u16string(name));
-  if (sqlName(name) != name) throw Failure(error::FieldNameIsKeyword, std::u16string(name));
+  if (sqlName(name) != name) throw Failure(keyword, std::u16string(name));
 }
 
 void requireTableName(std::u16string_view name) {
-  requireName(name, error::InvalidName);
+  requireName(name, error::InvalidName, error::InvalidName);
   for (std::u16string_view reserved : {u"vorn_", u"sqlite_"})
     if (FoldCaseEqual()(name.substr(0, reserved.size()), reserved))
       throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
@@ -92,7 +90,7 @@ void requireFields(const std::vector<FieldSchema>& fields) {
   int keys = 0;
   int shapes = 0;
   for (size_t i = 0; i < fields.size(); ++i) {
-    requireName(fields[i].name, error::InvalidFieldName);
+    requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
     for (size_t j = 0; j < i; ++j)
       if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
@@ -191,6 +189,12 @@ void touch(Connection& connection, const TableSchema& table) {
 }
 
 }  // namespace
+
+std::string quoted(std::u16string_view name) {
+  std::string result = "\"";
+  for (const char c : toUtf8(name)) result.append(c == '"' ? 2 : 1, c);
+  return result + '"';
+}
 
 int TableSchema::find(std::u16string_view field) const noexcept {
   for (size_t i = 0; i < fields.size(); ++i)
@@ -358,9 +362,9 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
         "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
         "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
         table.name, deleted.name);
-    while (found.step()) indexes.emplace_back(found.characters(0));
+    while (found.step()) indexes.push_back(quoted(found.text(0)));
   }
-  for (const std::string& index : indexes) connection.run(fmt::format("DROP INDEX \"{}\"", index));
+  for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
     connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ?", table.id, deleted.name);

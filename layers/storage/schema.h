@@ -61,6 +61,9 @@ struct TableSchema {
   void locateFields();
 };
 
+// A name in SQL, whatever it holds.
+std::string quoted(std::u16string_view name);
+
 // A row's number, whether its table has an ObjectID field or not.
 inline constexpr char kRowId[] = "_rowid_";
 

@@ -38,7 +38,8 @@ HRESULT SearchCursor::NextRow(IRow** row) noexcept {
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   if (!isForEdits_) return fail<ICursor>(error::CursorOperationNotSupported);
-  if (!current_ || !sameObject(row, current_.get())) return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
+  if (!current_ || !sameObject(row, current_.get()))
+    return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
   if (table_->schema()->key >= 0) return row->Store();
   return attempt<ICursor>([&] { table_->writeRow(*row, walk_.id()); });
 }

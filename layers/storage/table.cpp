@@ -4,6 +4,7 @@
 #include "interfaces/collections.h"
 #include "interfaces/geometry.h"
 #include "storage/fields.h"
+#include "storage/indexes.h"
 
 namespace vorn::storage {
 namespace {
@@ -38,8 +39,11 @@ void Table::refresh() {
 HRESULT Table::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
-    addField(connection(), *schema_, describeField(*field));
+    const FieldSchema added = describeField(*field);
+    addField(connection(), *schema_, added);
     refresh();
+    fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
+    fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });
 }
 
@@ -52,12 +56,24 @@ HRESULT Table::DeleteField(IField* field) noexcept {
     if (index < 0) throw Failure(error::FieldNotFound, name.str());
     deleteField(connection(), *schema_, index);
     refresh();
+    fire(&IObjectClassSchemaEvents::OnDeleteField, name);
+    fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });
 }
 
-HRESULT Table::get_Indexes(IIndexes** indexes) noexcept { return refuse<IClass>(indexes); }
-HRESULT Table::AddIndex(IIndex*) noexcept { return fail<IClass>(E_NOTIMPL); }
-HRESULT Table::DeleteIndex(IIndex*) noexcept { return fail<IClass>(E_NOTIMPL); }
+HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
+  if (!indexes) return E_POINTER;
+  *indexes = nullptr;
+  return attempt<IClass>([&] { return answer(indexes, loadIndexes(connection(), *schema_)); });
+}
+HRESULT Table::AddIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { addIndex(connection(), *schema_, *index); });
+}
+HRESULT Table::DeleteIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
+}
 
 HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
 HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
@@ -78,6 +94,15 @@ HRESULT Table::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
   return S_OK;
 }
 HRESULT Table::get_Extent(IEnvelope** extent) noexcept { return refuse<IGeoDataset>(extent); }
+
+// None is needed: projecting finds the way between the two systems itself.
+HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
+                                  int32_t* kind) noexcept {
+  if (!direction || !transformation || !kind) return E_POINTER;
+  *direction = *kind = 0;
+  *transformation = nullptr;
+  return S_FALSE;
+}
 
 // --- The table as a dataset --------------------------------------------------------------------------
 

@@ -9,7 +9,10 @@
 #include <memory>
 
 #include "core/errors.h"
+#include "framework/connection_points.h"
+#include "interfaces/events.h"
 #include "interfaces/relationships.h"
+#include "interfaces/row_owner.h"
 #include "interfaces/tables.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -21,8 +24,9 @@ namespace vorn::storage {
 
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, IClassRowWrite, ITableWrite,
-                        IStoredClassImpl> {
+                        IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
+                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>, IClassRowWrite,
+                        ITableWrite, IStoredClassImpl> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -41,6 +45,7 @@ class Table final
 
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
+  bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
 
   // IClass
   HRESULT FindField(BSTR name, int32_t* index) noexcept override { return answer(index, schema_->find(view(name))); }
@@ -150,13 +155,16 @@ class Table final
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 
-  // IClassFieldIndexes, IGlobalIDClass
+  // IClassFieldIndexes, IGlobalIDClass, IFeatureClassImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_LengthFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_GlobalIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->globalId); }
+  HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return S_OK; }  // extents come from the shapes
+  HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, int32_t* direction,
+                             IUnknown** transformation, int32_t* kind) noexcept override;
   HRESULT get_HasQualifiedNames(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
   HRESULT get_HasGlobalID(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->globalId >= 0); }
   HRESULT get_GlobalIDFieldName(BSTR* name) noexcept override { return answer(name, nameOf(schema_->globalId)); }

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "core/field_types.h"
@@ -12,6 +13,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
+#include "platform/variant.h"
 
 namespace vorn::storage {
 namespace {
@@ -82,6 +84,13 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
       return readObject(statement, column, slot);
+    case vornFieldTypeXML: {
+      const void* data = sqlite3_column_blob(statement, column);
+      Variant bytes = makeArray(VT_UI1, sqlite3_column_bytes(statement, column));
+      if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+      std::swap(slot, static_cast<VARIANT&>(bytes));
+      return;
+    }
     default:
       break;
   }
@@ -140,6 +149,10 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     case VT_BSTR:
       appendUtf8(memory, view(value.bstrVal));
       return statement.bindText(index, memory);
+    case VT_ARRAY | VT_UI1: {
+      const auto bytes = elementsOf<uint8_t>(value);
+      return statement.bindBlob(index, bytes.data(), bytes.size());
+    }
     case VT_UNKNOWN:
       break;
     default:

@@ -5,7 +5,9 @@
 #include <unordered_map>
 
 #include "core/errors.h"
+#include "framework/connection_points.h"
 #include "framework/text.h"
+#include "interfaces/events.h"
 #include "interfaces/workspace.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -22,7 +24,8 @@ struct Persona {
   const char16_t* category;
 };
 
-class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ITransactions> {
+class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ITransactions,
+                                          ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 

@@ -1,12 +1,13 @@
 // Values and shapes on their way into a table and back.
 #include "storage/rows.h"
 
-#include <cmath>
+#include <algorithm>
 #include <limits>
 
 #include "core/persistence.h"
 #include "geometry/shapes.h"
 #include "interfaces/streams.h"
+#include "platform/variant.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -37,6 +38,12 @@ std::string bytesOf(const Variant& value) {
   return {static_cast<char*>(data), size};
 }
 
+Variant xml(std::string_view text) {
+  Variant value = makeArray(VT_UI1, text.size());
+  std::ranges::copy(text, elementsOf<uint8_t>(value).begin());
+  return value;
+}
+
 const Case kCases[] = {
     {vornFieldTypeSmallInteger, numbers<int16_t>(-7)},
     {vornFieldTypeInteger, numbers<int32_t>(-7)},
@@ -52,7 +59,7 @@ const Case kCases[] = {
     {vornFieldTypeDateOnly, {Variant::ofDate(45000), Variant::ofDate(-36522), Variant::ofDate(4000000)}},
     {vornFieldTypeTimeOnly, {Variant::ofDate(0.75), Variant::ofDate(0)}},
     {vornFieldTypeGUID, {u"{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}", Variant::null()}},
-    {vornFieldTypeXML, {u"<a>'</a>"}},
+    {vornFieldTypeXML, {xml("<a>'\0</a>"), Variant::null()}},
 };
 
 TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
@@ -60,8 +67,8 @@ TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
   const auto workspace = newWorkspace(folder.file());
   for (const Case& example : kCases) {
     const std::u16string name = u"Things" + std::u16string(1, u'a' + example.type);
-    const auto things = newTable(
-        workspace, name.c_str(), newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"V", example.type)}));
+    const auto things = newTable(workspace, name.c_str(),
+                                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"V", example.type)}));
     for (const Variant& value : example.values) insert(things, {{}, value});
     const auto recycled = search(things), kept = search(things, {}, false);
     for (size_t i = 0; i < example.values.size(); ++i) {

@@ -99,4 +99,17 @@ inline Ref<ITable> openTable(const Ref<IWorkspace>& workspace, const char16_t* n
   return table;
 }
 
+inline Ref<IFields> fieldsOf(const Ref<ITable>& table) {
+  Ref<IFields> fields;
+  EXPECT_EQ(table->get_Fields(fields.out()), S_OK);
+  return fields;
+}
+inline Ref<IField> fieldOf(const Ref<ITable>& table, const char16_t* name) {
+  Ref<IField> field;
+  int32_t index = -1;
+  EXPECT_EQ(table->FindField(BString(name), &index), S_OK);
+  EXPECT_EQ(index < 0 ? S_OK : fieldsOf(table)->get_Field(index, field.out()), S_OK);
+  return field;
+}
+
 }  // namespace vorn::stored
