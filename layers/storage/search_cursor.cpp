@@ -26,7 +26,11 @@ HRESULT SearchCursor::NextRow(IRow** row) noexcept {
       current_ = nullptr;
       return S_FALSE;
     }
-    if (isRecycling_) return answer(row, current_ = rows_.refill(walk_.values()));
+    if (isRecycling_) {
+      const Ref<IRow>& next = rows_.refill(walk_.values());
+      if (current_ != next) current_ = next;
+      return answer(row, next);
+    }
     Ref<IRow> next = rows_.make(walk_.values());
     if (isForEdits_) current_ = next;
     *row = next.detach();
