@@ -25,8 +25,8 @@ namespace vorn::storage {
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
                         IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>, IClassRowWrite,
-                        ITableWrite, IStoredClassImpl> {
+                        IClassRowWrite, ITableWrite, IStoredClassImpl,
+                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -40,8 +40,12 @@ class Table final
   Connection& connection() const noexcept { return workspace_->connection(); }
   // What works with the table for longer keeps this, and ends when the table has another one.
   const Schema& schema() const noexcept { return schema_; }
-  // Reads the schema again where it changed. Raises TableNotFound.
-  void refresh();
+  // Reads the schema again where it changed. The first answers whether there still is a table, the
+  // second raises TableNotFound.
+  bool update();
+  void refresh() {
+    if (!update()) throw Failure(error::TableNotFound, schema_->name);
+  }
 
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
