@@ -4,6 +4,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/schema.h"
 #include "platform/answer.h"
+#include "storage/workspaces.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -98,6 +99,22 @@ TEST(FieldsTest, AFieldIsFoundByItsNewNameToo) {
   int32_t index = -1;
   EXPECT_EQ(fields->FindFieldByAliasName(BString(u"third LETTER"), &index), S_OK);
   EXPECT_EQ(index, 1);
+}
+
+TEST(FieldsTest, ADatabaseTakesQualifiedNamesApart) {
+  const stored::Folder folder;
+  const auto syntax = query<ISQLSyntax>(stored::newWorkspace(folder.file()));
+  const auto fields = fieldsNamed({u"main.roads.Name", u"Length"});
+  const auto find = [&](ISQLSyntax* parser, const char16_t* name) {
+    int32_t index = 77;
+    EXPECT_EQ(fields->FindFieldWithSyntax(parser, BString(name), &index), S_OK);
+    return index;
+  };
+  for (const char16_t* name : {u"name", u"roads.NAME", u"main.roads.name"}) EXPECT_EQ(find(syntax.get(), name), 0);
+  EXPECT_EQ(find(syntax.get(), u"roads.length"), 1);
+  EXPECT_EQ(find(syntax.get(), u"roads"), -1);
+  EXPECT_EQ(find(nullptr, u"name"), -1);
+  EXPECT_EQ(find(nullptr, u"MAIN.roads.name"), 0);
 }
 
 TEST(FieldsTest, HoldsOneIdentityFieldAtMost) {
