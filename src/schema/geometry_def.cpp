@@ -106,11 +106,12 @@ HRESULT GeometryDef::copyColumnTo(GeometryDef& target) noexcept {
 }
 
 void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
-  if (native().used)
+  if (native().used) {
     target.native_ = native_;
-  else
+    target.internalFlag_ = VARIANT_FALSE;
+  } else {
     target.native_.used = VARIANT_FALSE;
-  if (native_.used) target.internalFlag_ = VARIANT_FALSE;
+  }
 }
 
 HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {

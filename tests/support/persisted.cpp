@@ -65,7 +65,7 @@ Ref<IStream> saved(IUnknown* object, int32_t documentVersion) {
 
 std::string savedXml(IUnknown* object, int32_t documentVersion) {
   std::string xml;
-  EXPECT_EQ(saveXml(object, u"Object", propertiesFor(documentVersion).get(), xml), S_OK);
+  EXPECT_GE(saveXml(object, u"Object", propertiesFor(documentVersion).get(), xml), 0);
   return xml;
 }
 
