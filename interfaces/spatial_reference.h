@@ -103,7 +103,7 @@ struct IUnit : IUnknown {
   virtual HRESULT get_ConversionFactor(double* factor) noexcept = 0;  // metres or radians in one unit
 };
 
-// --- Kinds of system. Each kind is a class of its own; an undefined one only says that it is. ---------
+// --- Kinds of system. A reference answers the interface of its own kind only. --------------------
 
 struct IProjectedCoordinateSystem : Unused<ISpatialReference, 14, 30> {
   static constexpr Guid iid{"A690307D-6C11-43A1-966A-9E8DB0672033"};
@@ -119,9 +119,7 @@ struct IGeographicCoordinateSystem : Unused<ISpatialReference, 14, 32> {
 struct IUnknownCoordinateSystem : ISpatialReference {
   static constexpr Guid iid{"B6EA1E3B-15E5-11D2-AACD-00C04FA33C20"};
 };
-inline constexpr Guid CLSID_ProjectedCoordinateSystem{"6B1F2C84-9A0D-4E57-8C31-5D2E7A94B601"};
-inline constexpr Guid CLSID_GeographicCoordinateSystem{"6B1F2C84-9A0D-4E57-8C31-5D2E7A94B602"};
-inline constexpr Guid CLSID_UnknownCoordinateSystem{"6B1F2C84-9A0D-4E57-8C31-5D2E7A94B603"};
+inline constexpr Guid CLSID_SpatialReference{"6B1F2C84-9A0D-4E57-8C31-5D2E7A94B601"};
 
 // --- Making them. One object answers all four; an unknown code is error::InvalidSpatialReference. -------
 

@@ -2,6 +2,7 @@
 #include "platform/class_table.h"
 
 #include "interfaces/collections.h"
+#include "interfaces/geoprocessing.h"
 #include "interfaces/serialize.h"
 #include "interfaces/streams.h"
 
@@ -10,6 +11,7 @@ namespace vorn {
 // Not in an unnamed namespace: the rows name the classes of this one.
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
+    {u"GPMessage", CLSID_GPMessage, classMaker<class GPMessage>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},

@@ -85,5 +85,23 @@ template <class I>
 HRESULT read(IStream* stream, Ref<I>& object) noexcept {
   return LoadObject(reinterpret_cast<void**>(object.out()), I::iid, stream);
 }
+// Null among them. Room grows with the objects that are really there.
+template <class I>
+HRESULT write(IStream* stream, const std::vector<Ref<I>>& objects) noexcept {
+  RETURN_IF_FAILED(write(stream, static_cast<int32_t>(objects.size())));
+  for (const Ref<I>& object : objects) RETURN_IF_FAILED(write(stream, object));
+  return S_OK;
+}
+template <class I>
+HRESULT read(IStream* stream, std::vector<Ref<I>>& objects) noexcept {
+  int32_t count = 0;
+  RETURN_IF_FAILED(read(stream, count));
+  if (count < 0) return E_INVALIDARG;
+  return guard([&] {
+    std::vector<Ref<I>> loaded;
+    for (; count > 0; --count) check(read(stream, loaded.emplace_back()));
+    objects = std::move(loaded);
+  });
+}
 
 }  // namespace vorn

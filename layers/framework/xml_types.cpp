@@ -52,7 +52,10 @@ bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept {
   bool known = false;
   static_cast<void>(guard([&] {
     types.refresh();
-    const auto found = types.classes.find(typeName);
+    auto found = types.classes.find(typeName);
+    // Lists without a class of their own are read by the general one.
+    constexpr std::u16string_view kList = u"ArrayOf";
+    if (found == types.classes.end() && typeName.starts_with(kList)) found = types.classes.find(kList);
     known = found != types.classes.end();
     if (known) clsid = found->second;
   }));

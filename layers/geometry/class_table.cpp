@@ -1,6 +1,6 @@
 // The classes of this layer.
-#include "interfaces/geometry.h"
 #include "platform/class_table.h"
+#include "interfaces/geometry.h"
 
 namespace vorn::geometry {
 
@@ -13,9 +13,7 @@ static constexpr ClassRow kRows[] = {
     {u"Ring", CLSID_Ring, classMaker<class Ring>},
     {u"Envelope", CLSID_Envelope, classMaker<class Envelope>},
     {u"SpatialTest", CLSID_SpatialTest, classMaker<class SpatialTest>},
-    {u"ProjectedCoordinateSystem", CLSID_ProjectedCoordinateSystem, classMaker<class ProjectedCoordinateSystem>},
-    {u"GeographicCoordinateSystem", CLSID_GeographicCoordinateSystem, classMaker<class GeographicCoordinateSystem>},
-    {u"UnknownCoordinateSystem", CLSID_UnknownCoordinateSystem, classMaker<class UnknownCoordinateSystem>},
+    {u"SpatialReference", CLSID_SpatialReference, classMaker<class SpatialReference>},
     {u"SpatialReferenceFactory", CLSID_SpatialReferenceFactory, classMaker<class SpatialReferenceFactory>},
 };
 static const ObjectMap objectMap(kRows);

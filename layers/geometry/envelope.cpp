@@ -4,10 +4,14 @@ namespace vorn::geometry {
 
 class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnvelope, IArea> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_Envelope, .name = u"Envelope"};
+  static constexpr ClassInfo about{.clsid = CLSID_Envelope, .name = u"Envelope", .xmlType = u"Envelope"};
 
-  HRESULT get_Width(double* width) noexcept override { return answer(width, isEmpty() ? 0 : bounds().XMax - bounds().XMin); }
-  HRESULT get_Height(double* height) noexcept override { return answer(height, isEmpty() ? 0 : bounds().YMax - bounds().YMin); }
+  HRESULT get_Width(double* width) noexcept override {
+    return answer(width, isEmpty() ? 0 : bounds().XMax - bounds().XMin);
+  }
+  HRESULT get_Height(double* height) noexcept override {
+    return answer(height, isEmpty() ? 0 : bounds().YMax - bounds().YMin);
+  }
   HRESULT get_LowerLeft(IPoint** point) noexcept override { return corner(point, 0); }
   HRESULT get_UpperRight(IPoint** point) noexcept override { return corner(point, 1); }
 
@@ -38,15 +42,16 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
       const WKSEnvelope more = boundsOf(coreOf(other).shape), own = bounds();
       if (more.IsEmpty()) return;
       set(isEmpty() ? more
-                    : WKSEnvelope{std::min(own.XMin, more.XMin), std::min(own.YMin, more.YMin), std::max(own.XMax, more.XMax),
-                                  std::max(own.YMax, more.YMax)});
+                    : WKSEnvelope{std::min(own.XMin, more.XMin), std::min(own.YMin, more.YMin),
+                                  std::max(own.XMax, more.XMax), std::max(own.YMax, more.YMax)});
     });
   }
   HRESULT Intersect(IEnvelope* other) noexcept override {
     return guard([&] {
       const WKSEnvelope more = boundsOf(coreOf(other).shape), own = bounds();
       if (!own.Intersects(more)) return check(SetEmpty());
-      set({std::max(own.XMin, more.XMin), std::max(own.YMin, more.YMin), std::min(own.XMax, more.XMax), std::min(own.YMax, more.YMax)});
+      set({std::max(own.XMin, more.XMin), std::max(own.YMin, more.YMin), std::min(own.XMax, more.XMax),
+           std::min(own.YMax, more.YMax)});
     });
   }
   HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) noexcept override {
@@ -71,7 +76,9 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
     const auto& corners = core_.shape.points;
     return corners.empty() ? WKSEnvelope() : WKSEnvelope{corners[0].X, corners[0].Y, corners[1].X, corners[1].Y};
   }
-  double height(size_t corner) const noexcept { return core_.shape.z.empty() ? WKSEnvelope().XMin : core_.shape.z[corner]; }
+  double height(size_t corner) const noexcept {
+    return core_.shape.z.empty() ? WKSEnvelope().XMin : core_.shape.z[corner];
+  }
 
   void set(const WKSEnvelope& next) {
     change([&](Shape& shape) {

@@ -13,7 +13,8 @@ Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& ref
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept {
   if (!target || core.reference.get() == target) return S_OK;
   return guard([&] {
-    if (core.reference) core.modified |= project(core.shape, referenceOf(core.reference.get()).system, referenceOf(target).system);
+    if (core.reference)
+      core.modified |= project(core.shape, referenceOf(core.reference.get()).system, referenceOf(target).system);
     core.reference = target;
   });
 }
@@ -29,7 +30,8 @@ HRESULT snapToReference(GeometryCore& core) noexcept {
 
 bool coincide(const GeometryCore& a, const GeometryCore& b) {
   constexpr double kWithoutReference = 0.0001;
-  if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint) return relates(a.shape, GEOSEquals_r, b.shape);
+  if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
+    return relates(a.shape, GEOSEquals_r, b.shape);
   if (a.shape.isEmpty() || b.shape.isEmpty()) return false;
   const double tolerance = a.reference ? referenceOf(a.reference.get()).xyTolerance : kWithoutReference;
   const WKSPoint p = a.shape.points[0], q = b.shape.points[0];

@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "geometry/blob.h"
+#include "geometry/forms.h"
 #include "geometry/geos.h"
 #include "geometry/measure.h"
 #include "geometry/native.h"
@@ -31,13 +32,22 @@ HRESULT checkPlace(const VARIANT* before, const VARIANT* after) noexcept;
 
 template <class Self, vornGeometryType kType, class Main, class... More>
 class GeometryClass
-    : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More..., Also<IEnvelopeQuery, ITransformedProjection>,
-                        Also<IChangeMark, ITransformedProjection>, ITransformedProjection, IRelationalOperator, IClone, IZAware, IMAware> {
+    : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More...,
+                        Also<IEnvelopeQuery, ITransformedProjection>, Also<IChangeMark, ITransformedProjection>,
+                        ITransformedProjection, IRelationalOperator, IClone, IZAware, IMAware, Streamed,
+                        Also<IPersist, IPersistStream>, XmlDocumented> {
  public:
+  static inline const StreamForm<Self> streamForm = geometryStream<Self>();
+  static inline const DocumentForm<Self> documentForm = geometryDocument<Self>();
+
   GeometryCore& core() noexcept override { return core_; }
+  const GeometryCore& value() const noexcept { return core_; }
+  HRESULT IsDirty() noexcept override { return S_OK; }  // others reach the shape by its core
 
   HRESULT get_GeometryType(vornGeometryType* type) noexcept override { return answer(type, kType); }
-  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override { return answer(reference, core_.reference); }
+  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {
+    return answer(reference, core_.reference);
+  }
   HRESULT putref_SpatialReference(ISpatialReference* reference) noexcept override {
     core_.reference = reference;
     return S_OK;
@@ -117,14 +127,27 @@ class GeometryClass
   HRESULT Coincides(IGeometry* other, VARIANT_BOOL* result) noexcept override {
     return guard([&] { return answer(result, coincide(core_, coreOf(other))); });
   }
-  HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSDisjoint_r, other, result); }
-  HRESULT Touches(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSTouches_r, other, result); }
-  HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSOverlaps_r, other, result); }
-  HRESULT Crosses(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSCrosses_r, other, result); }
-  HRESULT Within(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSWithin_r, other, result); }
-  HRESULT Contains(IGeometry* other, VARIANT_BOOL* result) noexcept override { return relate(GEOSContains_r, other, result); }
+  HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSDisjoint_r, other, result);
+  }
+  HRESULT Touches(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSTouches_r, other, result);
+  }
+  HRESULT Overlaps(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSOverlaps_r, other, result);
+  }
+  HRESULT Crosses(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSCrosses_r, other, result);
+  }
+  HRESULT Within(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSWithin_r, other, result);
+  }
+  HRESULT Contains(IGeometry* other, VARIANT_BOOL* result) noexcept override {
+    return relate(GEOSContains_r, other, result);
+  }
   HRESULT Relation(IGeometry* other, BSTR pattern, VARIANT_BOOL* result) noexcept override {
-    return guard([&] { return answer(result, relates(core_.shape, readPattern(view(pattern)).c_str(), coreOf(other).shape)); });
+    return guard(
+        [&] { return answer(result, relates(core_.shape, readPattern(view(pattern)).c_str(), coreOf(other).shape)); });
   }
 
   HRESULT ImportBytes(const void* data, uint32_t size) noexcept override {

@@ -33,14 +33,19 @@ GEOSCoordSequence* sequence(std::span<const WKSPoint> points, size_t least) {
     longer.resize(least, points.back());
     points = longer;
   }
-  GEOSCoordSequence* result = GEOSCoordSeq_copyFromBuffer_r(geos(), &points.data()->X, static_cast<unsigned>(points.size()), 0, 0);
+  GEOSCoordSequence* result =
+      GEOSCoordSeq_copyFromBuffer_r(geos(), &points.data()->X, static_cast<unsigned>(points.size()), 0, 0);
   if (!result) throw std::bad_alloc();
   return result;
 }
 
 GeosGeometry point(WKSPoint place) { return own(GEOSGeom_createPointFromXY_r(geos(), place.X, place.Y)); }
-GeosGeometry line(std::span<const WKSPoint> points) { return own(GEOSGeom_createLineString_r(geos(), sequence(points, 2))); }
-GeosGeometry ring(std::span<const WKSPoint> points) { return own(GEOSGeom_createLinearRing_r(geos(), sequence(points, 4))); }
+GeosGeometry line(std::span<const WKSPoint> points) {
+  return own(GEOSGeom_createLineString_r(geos(), sequence(points, 2)));
+}
+GeosGeometry ring(std::span<const WKSPoint> points) {
+  return own(GEOSGeom_createLinearRing_r(geos(), sequence(points, 4)));
+}
 
 // The members go over to the result, as the library wants them: plain pointers.
 std::vector<GEOSGeometry*> release(std::vector<GeosGeometry>& members) {
@@ -137,7 +142,8 @@ GeosGeometry toGeos(const Shape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(boundsOf(shape));
   if (shape.isEmpty()) return build(shape.type, {}, {});
   const bool ask = shape.hasRings() && !shape.breaks.empty();
-  return build(shape.type, {shape.points, shape.breaks}, ask ? ringOwners(shape.points, shape.breaks) : std::vector<uint32_t>());
+  return build(shape.type, {shape.points, shape.breaks},
+               ask ? ringOwners(shape.points, shape.breaks) : std::vector<uint32_t>());
 }
 GeosGeometry toGeos(const PlanarShape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(shape.bounds);
@@ -173,7 +179,8 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
       case GEOS_POLYGON:
         if (GEOSisEmpty_r(geos(), member)) return;
         addRing(GEOSGetExteriorRing_r(geos(), member));
-        for (int i = 0; i < GEOSGetNumInteriorRings_r(geos(), member); ++i) addRing(GEOSGetInteriorRingN_r(geos(), member, i));
+        for (int i = 0; i < GEOSGetNumInteriorRings_r(geos(), member); ++i)
+          addRing(GEOSGetInteriorRingN_r(geos(), member, i));
         break;
       case GEOS_MULTIPOLYGON:
       case GEOS_GEOMETRYCOLLECTION:
@@ -199,7 +206,8 @@ bool relates(const Shape& a, Relation relation, const Shape& b) {
   return askOrRepair(toGeos(a), toGeos(b), [&](auto* x, auto* y) { return relation(geos(), x, y); });
 }
 bool relates(const Shape& a, const char* pattern, const Shape& b) {
-  return askOrRepair(toGeos(a), toGeos(b), [&](auto* x, auto* y) { return GEOSRelatePattern_r(geos(), x, y, pattern); });
+  return askOrRepair(toGeos(a), toGeos(b),
+                     [&](auto* x, auto* y) { return GEOSRelatePattern_r(geos(), x, y, pattern); });
 }
 
 std::string readPattern(std::u16string_view text) {

@@ -25,7 +25,8 @@ void forEachSegment(const Shape& shape, Visit&& visit) {
 double doubleArea(std::span<const WKSPoint> ring) {
   double sum = 0;
   for (size_t i = 2; i < ring.size(); ++i)
-    sum += (ring[i - 1].X - ring[0].X) * (ring[i].Y - ring[0].Y) - (ring[i].X - ring[0].X) * (ring[i - 1].Y - ring[0].Y);
+    sum +=
+        (ring[i - 1].X - ring[0].X) * (ring[i].Y - ring[0].Y) - (ring[i].X - ring[0].X) * (ring[i - 1].Y - ring[0].Y);
   return sum;
 }
 
@@ -164,7 +165,8 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
     uint32_t parent = none;
     for (const uint32_t other : open)
       if (rings[other].bounds.Contains(rings[ring].bounds) && rings[other].area > rings[ring].area &&
-          (parent == none || rings[other].area < rings[parent].area) && encloses(rings[other].points, rings[ring].points))
+          (parent == none || rings[other].area < rings[parent].area) &&
+          encloses(rings[other].points, rings[ring].points))
         parent = other;
     depth[ring] = parent == none ? 0 : depth[parent] + 1;
     if (depth[ring] % 2) owners[ring] = parent;

@@ -5,12 +5,12 @@ namespace vorn::geometry {
 
 class Path final : public CurveClass<Path, vornGeometryPath, ICurve> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_Path, .name = u"Path"};
+  static constexpr ClassInfo about{.clsid = CLSID_Path, .name = u"Path", .xmlType = u"Path"};
 };
 
 class Ring final : public CurveClass<Ring, vornGeometryRing, ICurve, IArea> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_Ring, .name = u"Ring"};
+  static constexpr ClassInfo about{.clsid = CLSID_Ring, .name = u"Ring", .xmlType = u"Ring"};
   HRESULT get_Area(double* area) noexcept override {
     return guard([&] { return answer(area, areaOf(core_.shape)); });
   }

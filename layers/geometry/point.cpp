@@ -4,7 +4,7 @@ namespace vorn::geometry {
 
 class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_Point, .name = u"Point"};
+  static constexpr ClassInfo about{.clsid = CLSID_Point, .name = u"Point", .xmlType = u"Point"};
 
   HRESULT QueryCoords(double* x, double* y) noexcept override {
     RETURN_IF_FAILED(get_X(x));
@@ -30,7 +30,9 @@ class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint> {
  private:
   static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
 
-  WKSPoint where() const noexcept { return core_.shape.points.empty() ? WKSPoint{kNone, kNone} : core_.shape.points[0]; }
+  WKSPoint where() const noexcept {
+    return core_.shape.points.empty() ? WKSPoint{kNone, kNone} : core_.shape.points[0];
+  }
   // X and Y may come one after the other: a point that has only one of them is still empty.
   WKSPoint& place() {
     Shape& shape = core_.shape;

@@ -5,7 +5,7 @@ namespace vorn::geometry {
 
 class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, IArea> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_Polygon, .name = u"Polygon"};
+  static constexpr ClassInfo about{.clsid = CLSID_Polygon, .name = u"Polygon", .xmlType = u"Polygon"};
 
   HRESULT SimplifyPolygon() noexcept override {
     return guard([&] { core_.modified |= simplify(core_.shape); });

@@ -39,8 +39,8 @@ class Projector {
   Object create(const std::string& definition) const {
     const size_t colon = definition.find(':');
     if (isListed(definition))
-      return Object(proj_create_from_database(context(), definition.substr(0, colon).c_str(), definition.c_str() + colon + 1,
-                                              PJ_CATEGORY_CRS, false, nullptr));
+      return Object(proj_create_from_database(context(), definition.substr(0, colon).c_str(),
+                                              definition.c_str() + colon + 1, PJ_CATEGORY_CRS, false, nullptr));
     return Object(proj_create_from_wkt(context(), definition.c_str(), nullptr, nullptr, nullptr));
   }
 
@@ -130,7 +130,9 @@ std::shared_ptr<CoordinateSystem> describe(const PJ* crs) {
   system->name = textOrNone(proj_get_name(crs));
   const Object axes(proj_crs_get_coordinate_system(context, crs));
   const char* unit = nullptr;
-  if (!axes || !proj_cs_get_axis_info(context, axes.get(), 0, nullptr, nullptr, nullptr, &system->unitFactor, &unit, nullptr, nullptr) ||
+  if (!axes ||
+      !proj_cs_get_axis_info(context, axes.get(), 0, nullptr, nullptr, nullptr, &system->unitFactor, &unit, nullptr,
+                             nullptr) ||
       !(system->unitFactor > 0))
     return nullptr;
   system->unitName = textOrNone(unit);
@@ -159,10 +161,12 @@ System fromWkt(const std::string& text) {
   auto system = describe(crs.get());
   if (!system) throw Failure(error::InvalidSpatialReference);
   // A text that says no more than a listed system does is that system.
-  const std::string authority = textOrNone(proj_get_id_auth_name(crs.get(), 0)), code = textOrNone(proj_get_id_code(crs.get(), 0));
+  const std::string authority = textOrNone(proj_get_id_auth_name(crs.get(), 0)),
+                    code = textOrNone(proj_get_id_code(crs.get(), 0));
   if (!authority.empty() && isCode(code)) {
     const Object listed = horizontal(projector.create(authority + ":" + code));
-    if (listed && proj_is_equivalent_to_with_ctx(projector.context(), crs.get(), listed.get(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS))
+    if (listed && proj_is_equivalent_to_with_ctx(projector.context(), crs.get(), listed.get(),
+                                                 PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS))
       return systemOfText(authority + ":" + code);
   }
   system->definition = textOrNone(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
@@ -181,10 +185,12 @@ System systemOfCode(int32_t code) {
   const std::string key = std::to_string(code);
   return systems().find(key, [&] {
     const Projector& projector = Projector::ofThread();
-    const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()), proj_string_list_destroy);
+    const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()),
+                                                          proj_string_list_destroy);
     if (projector.create("EPSG:" + key)) return systemOfText("EPSG:" + key);
     for (char** other = others.get(); other && *other; ++other)
-      if (const std::string definition = *other + (":" + key); projector.create(definition)) return systemOfText(definition);
+      if (const std::string definition = *other + (":" + key); projector.create(definition))
+        return systemOfText(definition);
     throw Failure(error::InvalidSpatialReference);
   });
 }
@@ -216,7 +222,8 @@ System geographicSystemOf(const CoordinateSystem& projected) {
 }
 
 std::string versionOfAuthority(const std::string& authority) {
-  return textOrNone(proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
+  return textOrNone(
+      proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
 }
 
 double defaultTolerance(const CoordinateSystem& system) noexcept {
@@ -233,7 +240,8 @@ bool project(Shape& shape, const System& from, const System& to) {
   if (shape.type == vornGeometryEnvelope) {  // it has to cover the area, not only its corners
     constexpr int kPointsBetween = 21;
     WKSPoint &low = points[0], &high = points[1];
-    if (!proj_trans_bounds(projector.context(), transformation, PJ_FWD, low.X, low.Y, high.X, high.Y, &low.X, &low.Y, &high.X, &high.Y, kPointsBetween))
+    if (!proj_trans_bounds(projector.context(), transformation, PJ_FWD, low.X, low.Y, high.X, high.Y, &low.X, &low.Y,
+                           &high.X, &high.Y, kPointsBetween))
       throw Failure(E_FAIL);
     if (low.X > high.X) {  // across the date line
       const double half = std::numbers::pi / to->unitFactor;
@@ -242,8 +250,8 @@ bool project(Shape& shape, const System& from, const System& to) {
     }
   } else {
     proj_errno_reset(transformation);
-    proj_trans_generic(transformation, PJ_FWD, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y, sizeof(WKSPoint), points.size(),
-                       nullptr, 0, 0, nullptr, 0, 0);
+    proj_trans_generic(transformation, PJ_FWD, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
+                       sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
   }
   for (const WKSPoint& point : points)
     if (!isFinite(point)) throw Failure(E_FAIL);

@@ -28,7 +28,7 @@ inline bool sameSystem(const System& a, const System& b) noexcept { return a == 
 const System& undefinedSystem();
 // Both raise error::InvalidSpatialReference for what PROJ doesn't know.
 System systemOfCode(int32_t code);
-System systemOfText(std::string_view text);  // a definition, or a WKT text; none: undefined
+System systemOfText(std::string_view text);          // a definition, or a WKT text; none: undefined
 std::string textOf(const CoordinateSystem& system);  // WKT
 System geographicSystemOf(const CoordinateSystem& projected);
 // Of the list that the system's code comes from.

@@ -43,7 +43,9 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
 
 bool simplifyRings(Shape& shape) {
   constexpr size_t kTriangle = 4;  // with its closing vertex
-  bool changed = filterPoints(shape, kTriangle, [&](Range ring, size_t i) { return i == ring.begin || !(shape.points[i] == shape.points[i - 1]); });
+  bool changed = filterPoints(shape, kTriangle, [&](Range ring, size_t i) {
+    return i == ring.begin || !(shape.points[i] == shape.points[i - 1]);
+  });
   if (shape.points.empty()) return changed;
   const GeosGeometry geometry = toGeos(shape);
   if (GEOSisValid_r(geos(), geometry.get()) == 1) return changed;

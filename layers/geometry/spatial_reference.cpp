@@ -1,12 +1,11 @@
-// Spatial references: one class for each kind of coordinate system, and the object that makes them.
+// Spatial references of every kind, and the object that makes them.
 #include <cmath>
 
+#include "core/persistence.h"
+#include "framework/utf8.h"
 #include "geometry/reference.h"
-#include "geometry/utf8.h"
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
-#include "platform/answer.h"
-#include "platform/component.h"
 
 namespace vorn::geometry {
 
@@ -66,16 +65,35 @@ HRESULT putTolerance(double& target, double tolerance) noexcept {
   return S_OK;
 }
 
-// What all kinds share. Main is the kind's own interface, which begins with ISpatialReference.
-template <class Self, Kind kind, class Main, class... More>
-class ReferenceClass : public Implements<Self, INativeReference, Also<ISpatialReference, Main>, Main, IClone, ISpatialReferenceMatch,
-                                         ISpatialReferenceTolerance, ISpatialReferencePrecision, ISpatialReferenceResolution,
-                                         ISpatialReferenceText, When<ISpatialReferenceAuthority>, More...> {
+}  // namespace
+
+// The interfaces of a kind of system are answered only by references to such a system.
+class SpatialReference final
+    : public Implements<SpatialReference, INativeReference, Also<ISpatialReference, IUnknownCoordinateSystem>,
+                        When<IProjectedCoordinateSystem>, When<IGeographicCoordinateSystem>,
+                        When<IUnknownCoordinateSystem>, Cloned, ISpatialReferenceMatch, ISpatialReferenceTolerance,
+                        ISpatialReferencePrecision, ISpatialReferenceResolution, ISpatialReferenceText,
+                        When<ISpatialReferenceAuthority>, When<ISpatialReferenceHorizon>, Streamed,
+                        Also<IPersist, IPersistStream>, XmlDocumented, JsonDocumented> {
  public:
-  static constexpr Kind kKind = kind;
-  void set(const Reference& value) noexcept { value_ = value; }
-  bool offers(const ISpatialReferenceAuthority*) const noexcept { return value_.system->code != 0; }
+  static constexpr ClassInfo about{
+      .clsid = CLSID_SpatialReference, .name = u"SpatialReference", .xmlType = u"SpatialReference"};
+  static const StreamForm<SpatialReference> streamForm;
+  static const DocumentForm<SpatialReference> documentForm;
+  SpatialReference() = default;
+  explicit SpatialReference(const Reference& value) : value_(value) {}
+
   const Reference& value() noexcept override { return value_; }
+  bool offers(const IProjectedCoordinateSystem*) const noexcept { return is(Kind::Projected); }
+  bool offers(const IGeographicCoordinateSystem*) const noexcept { return is(Kind::Geographic); }
+  bool offers(const ISpatialReferenceHorizon*) const noexcept { return is(Kind::Geographic); }
+  bool offers(const IUnknownCoordinateSystem*) const noexcept { return is(Kind::Undefined); }
+  bool offers(const ISpatialReferenceAuthority*) const noexcept { return value_.system->code != 0; }
+  HRESULT copyTo(SpatialReference& target) noexcept {
+    target.value_ = value_;
+    return S_OK;
+  }
+  bool isEqual(SpatialReference& other) noexcept { return this == &other || other.value_ == value_; }
 
   HRESULT get_Name(BSTR* name) noexcept override {
     return guard([&] { return answer(name, toUtf16(value_.system->name)); });
@@ -84,24 +102,6 @@ class ReferenceClass : public Implements<Self, INativeReference, Also<ISpatialRe
   HRESULT get_HasXYPrecision(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
   HRESULT get_HasMPrecision(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
 
-  HRESULT Clone(IClone** clone) noexcept override {
-    if (!clone) return E_POINTER;
-    return guard([&] { *clone = query<IClone>(makeReference(value_)).detach(); });
-  }
-  HRESULT Assign(IClone* source) noexcept override {
-    return guard([&] {
-      const Reference& other = referenceOf(source);
-      if (other.system->kind != kind) throw Failure(E_INVALIDARG);
-      value_ = other;
-    });
-  }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-    const auto native = query<INativeReference>(other);
-    return answer(equal, native && (&native->value() == &value_ || native->value() == value_));
-  }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-    return answer(identical, sameObject(static_cast<IClone*>(this), other));
-  }
   HRESULT Matches(ISpatialReference* other, int32_t, VARIANT_BOOL* matches) noexcept override {
     const auto native = query<INativeReference>(other);
     return answer(matches, native && sameSystem(native->value().system, value_.system));
@@ -146,30 +146,11 @@ class ReferenceClass : public Implements<Self, INativeReference, Also<ISpatialRe
   }
   HRESULT get_Code(int32_t* code) noexcept override { return answer(code, value_.system->code); }
 
- protected:
-  HRESULT makeUnit(IUnit** unit) noexcept {
-    if (!unit) return E_POINTER;
-    return guard([&] { *unit = make<Unit, IUnit>(*value_.system).detach(); });
-  }
-  Reference value_;
-};
-
-}  // namespace
-
-class ProjectedCoordinateSystem final : public ReferenceClass<ProjectedCoordinateSystem, Kind::Projected, IProjectedCoordinateSystem> {
- public:
-  static constexpr ClassInfo about{.clsid = CLSID_ProjectedCoordinateSystem, .name = u"ProjectedCoordinateSystem"};
   HRESULT get_GeographicCoordinateSystem(ISpatialReference** system) noexcept override {
     if (!system) return E_POINTER;
     return guard([&] { *system = makeReference(Reference(geographicSystemOf(*value_.system))).detach(); });
   }
   HRESULT get_LinearUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
-};
-
-class GeographicCoordinateSystem final
-    : public ReferenceClass<GeographicCoordinateSystem, Kind::Geographic, IGeographicCoordinateSystem, ISpatialReferenceHorizon> {
- public:
-  static constexpr ClassInfo about{.clsid = CLSID_GeographicCoordinateSystem, .name = u"GeographicCoordinateSystem"};
   HRESULT get_AngularUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
   HRESULT QueryHorizon(WKSEnvelope* horizon) noexcept override {
     if (!horizon) return E_POINTER;
@@ -177,31 +158,94 @@ class GeographicCoordinateSystem final
     *horizon = {-half, -half / 2, half, half / 2};
     return S_OK;
   }
+
+ private:
+  bool is(Kind kind) const noexcept { return value_.system->kind == kind; }
+  HRESULT makeUnit(IUnit** unit) noexcept {
+    if (!unit) return E_POINTER;
+    return guard([&] { *unit = make<Unit, IUnit>(*value_.system).detach(); });
+  }
+
+  // What streams and documents say is checked.
+  HRESULT setDefinition(std::u16string_view text) noexcept {
+    return guard([&] { value_ = Reference(systemOfText(toUtf8(text))); });
+  }
+  HRESULT setMeasure(double Reference::*measure, double value) noexcept {
+    if (!(value >= 0) || std::isinf(value)) return E_INVALIDARG;
+    value_.*measure = value;
+    return S_OK;
+  }
+  static constexpr double Reference::*kMeasures[] = {&Reference::xyTolerance, &Reference::zTolerance,
+                                                     &Reference::mTolerance, &Reference::xyResolution};
+  HRESULT saveValue(IStream* stream) const noexcept {
+    RETURN_IF_FAILED(guard([&] { return write(stream, toUtf16(value_.system->definition)); }));
+    for (const auto measure : kMeasures) RETURN_IF_FAILED(write(stream, value_.*measure));
+    return write(stream, value_.highPrecision);
+  }
+  HRESULT loadValue(IStream* stream) noexcept {
+    std::u16string definition;
+    RETURN_IF_FAILED(read(stream, definition));
+    RETURN_IF_FAILED(setDefinition(definition));
+    for (const auto measure : kMeasures) {
+      double value = 0;
+      RETURN_IF_FAILED(read(stream, value));
+      RETURN_IF_FAILED(setMeasure(measure, value));
+    }
+    return read(stream, value_.highPrecision);
+  }
+  static DocumentForm<SpatialReference>::Element element(const char16_t* xml, const char16_t* json,
+                                                         double Reference::*measure) {
+    return {xml, json,
+            [measure](const SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+              return place.put(name, self.value_.*measure);
+            },
+            [measure](SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+              bool found = false;
+              double value = 0;
+              RETURN_IF_FAILED(place.get(name, value, found));
+              return found ? self.setMeasure(measure, value) : S_OK;
+            }};
+  }
+
+  Reference value_;
 };
 
-class UnknownCoordinateSystem final : public ReferenceClass<UnknownCoordinateSystem, Kind::Undefined, IUnknownCoordinateSystem> {
- public:
-  static constexpr ClassInfo about{.clsid = CLSID_UnknownCoordinateSystem, .name = u"UnknownCoordinateSystem"};
+const StreamForm<SpatialReference> SpatialReference::streamForm({1}, {{std::mem_fn(&SpatialReference::saveValue),
+                                                                       std::mem_fn(&SpatialReference::loadValue)}});
+
+const DocumentForm<SpatialReference> SpatialReference::documentForm = {
+    {u"Definition", u"definition",
+     [](const SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+       return guard([&] { return place.put(name, toUtf16(self.value_.system->definition)); });
+     },
+     [](SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+       BString text;
+       bool found = false;
+       RETURN_IF_FAILED(place.get(name, text, found));
+       return self.setDefinition(text.view());
+     }},
+    element(u"XYTolerance", u"xyTolerance", &Reference::xyTolerance),
+    element(u"ZTolerance", u"zTolerance", &Reference::zTolerance),
+    element(u"MTolerance", u"mTolerance", &Reference::mTolerance),
+    element(u"XYResolution", u"xyResolution", &Reference::xyResolution),
+    {u"HighPrecision", u"highPrecision",
+     [](const SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+       return place.put(name, self.value_.highPrecision);
+     },
+     [](SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
+       bool found = false;
+       return place.get(name, self.value_.highPrecision, found);
+     }},
 };
 
 Ref<ISpatialReference> makeReference(const Reference& value) {
-  const auto of = [&]<class T>(T* object) {
-    object->set(value);
-    return query<ISpatialReference>(Ref<INativeReference>::adopt(object));
-  };
-  switch (value.system->kind) {
-    case Kind::Projected:
-      return of(new ProjectedCoordinateSystem);
-    case Kind::Geographic:
-      return of(new GeographicCoordinateSystem);
-    default:
-      return of(new UnknownCoordinateSystem);
-  }
+  return query<ISpatialReference>(make<SpatialReference, INativeReference>(value));
 }
 
 class SpatialReferenceFactory final
     : public Implements<SpatialReferenceFactory, Also<ISpatialReferenceFactory, ISpatialReferenceFactory3>,
-                        Also<ISpatialReferenceFactory2, ISpatialReferenceFactory3>, ISpatialReferenceFactory3, ISpatialReferenceMaker> {
+                        Also<ISpatialReferenceFactory2, ISpatialReferenceFactory3>, ISpatialReferenceFactory3,
+                        ISpatialReferenceMaker> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_SpatialReferenceFactory, .name = u"SpatialReferenceFactory"};
 
@@ -215,7 +259,8 @@ class SpatialReferenceFactory final
   HRESULT CreateGeographicCoordinateSystemEx(int32_t code, ISpatialReference** reference) noexcept override {
     return CreateGeographicCoordinateSystem(code, reference);
   }
-  HRESULT CreateHighPrecision(ISpatialReference* source, int32_t, int32_t, int32_t, ISpatialReference** reference) noexcept override {
+  HRESULT CreateHighPrecision(ISpatialReference* source, int32_t, int32_t, int32_t,
+                              ISpatialReference** reference) noexcept override {
     return make(reference, [&] {
       Reference value = referenceOf(source);
       value.highPrecision = true;

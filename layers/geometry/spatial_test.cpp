@@ -142,7 +142,7 @@ HRESULT SpatialTest::decide(const WKSEnvelope& bounds, VARIANT_BOOL* passes, Mak
 HRESULT SpatialTest::PassesBytes(const void* data, uint32_t size, VARIANT_BOOL* passes) noexcept {
   if (!passes || (!data && size)) return E_POINTER;
   const WKSEnvelope bounds = blobBounds(data, size);
-  if (boundsMustMeet_ && liesApart(bounds, bounds_)) return answer(passes, false);  // most rows of a search
+  if (boundsMustMeet_ && liesApart(bounds, bounds_)) return answer(passes, false);             // most rows of a search
   if (bounds.IsEmpty() && size) RETURN_IF_FAILED(guard([&] { readBlob(data, size, row_); }));  // empty or damaged?
   return decide(bounds, passes, [&] {
     readBlob(data, size, row_);

@@ -13,7 +13,8 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, Mo
   HRESULT get_PointCount(int32_t* count) noexcept override { return answer(count, shape().vertexCount()); }
   HRESULT get_Point(int32_t index, IPoint** point) noexcept override {
     if (!holds(index, 1)) return E_INVALIDARG;
-    return guard([&] { return handOut(point, Shape::pointAt(shape(), shape().vertexIndex(index)), this->core_.reference); });
+    return guard(
+        [&] { return handOut(point, Shape::pointAt(shape(), shape().vertexIndex(index)), this->core_.reference); });
   }
   HRESULT AddPoint(IPoint* point, const VARIANT* before, const VARIANT* after) noexcept override {
     RETURN_IF_FAILED(checkPlace(before, after));

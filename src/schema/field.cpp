@@ -227,11 +227,7 @@ bool Field::isEqual(Field& other) noexcept {
 }
 
 HRESULT Field::Describe(BSTR property, VARIANT* value) noexcept {
-  if (!value) return E_POINTER;
-  static constexpr struct {
-    const char16_t* name;
-    Variant (*describe)(Field&);
-  } kProperties[] = {
+  static constexpr Property<Field> kProperties[] = {
       {u"Name", [](Field& self) { return Variant(self.name_); }},
       {u"AliasName", [](Field& self) { return Variant(self.aliasName_.empty() ? self.name_ : self.aliasName_); }},
       {u"ModelName", [](Field& self) { return Variant(self.modelName_); }},
@@ -255,10 +251,7 @@ HRESULT Field::Describe(BSTR property, VARIANT* value) noexcept {
        }},
   };
   if (sameName(view(property), u"DefaultValue")) return get_DefaultValue(value);
-  for (const auto& each : kProperties)
-    if (sameName(view(property), each.name)) return guard([&] { *value = each.describe(*this).detach(); });
-  VariantInit(value);
-  return error::PropertyNotFound;
+  return describe<Field>(*this, kProperties, property, value);
 }
 
 }  // namespace vorn

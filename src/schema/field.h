@@ -26,6 +26,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   static const DocumentForm<Field> documentForm;
   HRESULT copyTo(Field& target) noexcept;
   bool isEqual(Field& other) noexcept;
+  std::u16string& valueText() noexcept { return name_; }
 
   std::u16string_view GetNameView() const noexcept override { return name_; }
   vornFieldType GetFieldType() const noexcept override { return type_; }

@@ -1,16 +1,32 @@
-// What fields and indexes share as geoprocessing values: their text is their name.
+// What fields and indexes share as geoprocessing values: their text is their name, and they tell of
+// themselves by property name.
 #pragma once
 
 #include <span>
 
 #include "core/persistence.h"
+#include "framework/text.h"
 #include "interfaces/geoprocessing.h"
 #include "platform/resources.h"
 
 namespace vorn {
 
-// IGPValue, from the class's get_Name and put_Name, `dataType` (the class id of its data type) and
-// `setTextError` (the message for a text that it refuses).
+// How an operation went, in the framework's words: a message without a text says that all is well.
+inline HRESULT report(HRESULT result, uint32_t textId, IGPMessage** message) noexcept {
+  *message = nullptr;
+  const auto made = create<IGPMessage>(CLSID_GPMessage);
+  if (!made) return E_FAIL;
+  if (failed(result)) {
+    constexpr int32_t kError = 100;
+    static_cast<void>(made->put_Type(kError));
+    static_cast<void>(made->put_ErrorCode(result));
+    static_cast<void>(made->put_Description(BString(loadString(textId))));
+  }
+  return answer(message, made);
+}
+
+// IGPValue, from the class's get_Name, put_Name and `valueText` (the member behind them), `dataType`
+// (the class id of its data type) and `setTextError` (the message for a text that it refuses).
 struct GeoprocessingValue {
   using Interface = IGPValue;
   template <class Self>
@@ -22,26 +38,15 @@ struct GeoprocessingValue {
       *type = created.detach();
       return result;
     }
-    HRESULT TestEmpty(VARIANT_BOOL* empty) noexcept override {
-      BString text;
-      RETURN_IF_FAILED(self().get_Name(text.out()));
-      return answer(empty, text.empty());
+    HRESULT TestEmpty(VARIANT_BOOL* empty) noexcept override { return answer(empty, self().valueText().empty()); }
+    HRESULT Empty() noexcept override {
+      self().valueText() = u"";
+      return S_OK;
     }
-    HRESULT Empty() noexcept override { return self().put_Name(BString(u"")); }
     HRESULT GetText(BSTR* text) noexcept override { return self().get_Name(text); }
     HRESULT SetText(BSTR text, IGPMessage** message) noexcept override {
       const HRESULT result = self().put_Name(text);
-      if (!message) return result;
-      *message = nullptr;
-      const auto report = create<IGPMessage>(CLSID_GPMessage);
-      if (!report) return E_FAIL;
-      if (failed(result)) {
-        constexpr int32_t kError = 100;
-        static_cast<void>(report->put_Type(kError));
-        static_cast<void>(report->put_ErrorCode(result));
-        static_cast<void>(report->put_Description(BString(loadString(Self::setTextError))));
-      }
-      *message = Ref(report).detach();
+      if (message) RETURN_IF_FAILED(report(result, Self::setTextError, message));
       return result;
     }
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override {
@@ -56,5 +61,21 @@ struct GeoprocessingValue {
     IJSONObjectSerialize& document() { return static_cast<Face<Self, IJSONObjectSerialize>&>(self()); }
   };
 };
+
+// What IGPDescribe answers for one name.
+template <class Self>
+struct Property {
+  std::u16string_view name;
+  Variant (*value)(Self&);
+};
+template <class Self>
+HRESULT describe(Self& self, std::span<const Property<Self>> properties, BSTR name, VARIANT* value) noexcept {
+  if (!value) return E_POINTER;
+  VariantInit(value);
+  for (const Property<Self>& each : properties)
+    if (MerivalUtil::CompareFoldCase(each.name, view(name)) == 0)
+      return guard([&] { *value = each.value(self).detach(); });
+  return error::PropertyNotFound;
+}
 
 }  // namespace vorn

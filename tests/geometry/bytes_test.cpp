@@ -2,7 +2,10 @@
 #include <chrono>
 #include <cstring>
 
+#include "framework/document.h"
+#include "framework/stream.h"
 #include "geometry/blob.h"
+#include "interfaces/streams.h"
 #include "shapes.h"
 
 namespace vorn {
@@ -16,7 +19,8 @@ static void setZs(const Ref<IGeometry>& geometry) {
 static std::vector<Ref<IGeometry>> samples() {
   std::vector<Ref<IGeometry>> all;
   for (const bool aware : {false, true}) {
-    for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon, vornGeometryEnvelope})
+    for (const auto type :
+         {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon, vornGeometryEnvelope})
       all.push_back(newGeometry(type));
     all.push_back(point(1.5, -2.25));
     all.push_back(multipoint({{1, 2}, {3, 4}, {1, 2}}));
@@ -36,6 +40,43 @@ static std::vector<Ref<IGeometry>> samples() {
   EXPECT_EQ(query<IPoint>(high)->put_M(0.5), S_OK);
   all.push_back(high);
   return all;
+}
+
+TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
+  for (const auto& original : samples()) {
+    ASSERT_EQ(original->putref_SpatialReference(reference(kUtm32).get()), S_OK);
+    const auto stream = create<IStream>(CLSID_MemoryStream);
+    ASSERT_EQ(SaveObject(original.get(), stream.get(), false), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    Ref<IGeometry> fromStream;
+    ASSERT_EQ(read(stream.get(), fromStream), S_OK);
+
+    std::string xml;
+    ASSERT_EQ(saveXml(original.get(), u"Shape", nullptr, xml), S_OK);
+    Ref<IUnknown> fromXml;
+    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
+
+    for (const auto& copy : {fromStream, query<IGeometry>(fromXml)}) {
+      ASSERT_TRUE(copy);
+      EXPECT_TRUE(isEqual(original, copy)) << xml;
+      Ref<ISpatialReference> system;
+      ASSERT_EQ(copy->get_SpatialReference(system.out()), S_OK);
+      EXPECT_TRUE(ask(query<IClone>(system), &IClone::IsEqual, query<IClone>(reference(kUtm32)).get()));
+    }
+  }
+}
+
+TEST(GeometryFormsTest, TextsThatMakeNoShapeAreRefused) {
+  for (const char* text : {"1", "1 2,", "1 2; ", "1 2 3", "1 2,x", "nan 1", "1e999 2, 3 4", "0 0, 1 1; 2 2, 3 3"}) {
+    const std::string xml = std::string(
+                                "<Shape xmlns:t='http://www.vorn.example/schemas/current' "
+                                "xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' xsi:type='t:Polygon'>"
+                                "<Coordinates>") +
+                            text + "</Coordinates></Shape>";
+    Ref<IUnknown> none;
+    EXPECT_LT(loadXml(xml, nullptr, none), S_OK) << text;
+    EXPECT_FALSE(none) << text;
+  }
 }
 
 TEST(GeometryBytesTest, EveryKindComesBackAsItWas) {
@@ -98,7 +139,9 @@ TEST(GeometryBytesTest, HugeCountsTakeNoMemory) {
     std::memset(huge.data() + place, 0xFF, 4);
     EXPECT_EQ(query<IGeometryBytes>(geometry)->ImportBytes(huge.data(), static_cast<uint32_t>(huge.size())), E_FAIL);
   }
-  EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))->ImportBytes(bytes.data(), static_cast<uint32_t>(bytes.size())), E_INVALIDARG)
+  EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))
+                ->ImportBytes(bytes.data(), static_cast<uint32_t>(bytes.size())),
+            E_INVALIDARG)
       << "a line is no polygon";
 }
 

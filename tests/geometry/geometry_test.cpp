@@ -9,7 +9,8 @@ namespace vorn {
 static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
 
 static std::vector<Ref<IGeometry>> oneOfEach() {
-  return {point(9, 50), multipoint({{9, 50}, {9.5, 50.5}}), line({{9, 50}, {9.5, 50.5}, {10, 50}}), polygon(square(9, 50, 0.5)), envelope(9, 50, 9.5, 50.5)};
+  return {point(9, 50), multipoint({{9, 50}, {9.5, 50.5}}), line({{9, 50}, {9.5, 50.5}, {10, 50}}),
+          polygon(square(9, 50, 0.5)), envelope(9, 50, 9.5, 50.5)};
 }
 
 TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
@@ -22,7 +23,7 @@ TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
     ASSERT_EQ(geometry->Project(utm.get()), S_OK);
     EXPECT_TRUE(isModified(geometry));
     EXPECT_EQ(get(geometry, &IGeometry::get_SpatialReference), utm.get());
-    utm->Release();  // get's own
+    utm->Release();                                     // get's own
     EXPECT_NEAR(pointsOf(geometry)[0].X, 500000, 100);  // the zone's middle
     EXPECT_NEAR(pointsOf(geometry)[0].Y, 5538630, 100);
     ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);
@@ -35,12 +36,14 @@ TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
 }
 
 TEST(GeometryTest, ProjectingWithoutNeedMovesNothing) {
-  const auto unknown = create<ISpatialReference>(CLSID_UnknownCoordinateSystem), wgs84 = reference(kWgs84), equal = reference(kWgs84);
+  const auto unknown = create<ISpatialReference>(CLSID_SpatialReference), wgs84 = reference(kWgs84),
+             equal = reference(kWgs84);
   const struct {
     const char* what;
     Ref<ISpatialReference> from, to, after;
-  } cases[] = {{"none before", nullptr, wgs84, wgs84},       {"to null", wgs84, nullptr, wgs84}, {"to itself", wgs84, wgs84, wgs84},
-               {"to an equal one", wgs84, equal, equal},     {"undefined", unknown, wgs84, wgs84}, {"to undefined", wgs84, unknown, unknown}};
+  } cases[] = {{"none before", nullptr, wgs84, wgs84}, {"to null", wgs84, nullptr, wgs84},
+               {"to itself", wgs84, wgs84, wgs84},     {"to an equal one", wgs84, equal, equal},
+               {"undefined", unknown, wgs84, wgs84},   {"to undefined", wgs84, unknown, unknown}};
   for (const auto& [what, from, to, after] : cases)
     for (const auto& geometry : oneOfEach()) {
       SCOPED_TRACE(what);
@@ -191,7 +194,10 @@ TEST(GeometryTest, MeasuresArePlanarAndKnowHoles) {
     double along;
     VARIANT_BOOL asRatio;
     WKSPoint place;
-  } places[] = {{5, VARIANT_FALSE, {0, 5}}, {0.75, VARIANT_TRUE, {105, 0}}, {-1, VARIANT_FALSE, {0, 0}}, {99, VARIANT_FALSE, {110, 0}}};
+  } places[] = {{5, VARIANT_FALSE, {0, 5}},
+                {0.75, VARIANT_TRUE, {105, 0}},
+                {-1, VARIANT_FALSE, {0, 0}},
+                {99, VARIANT_FALSE, {110, 0}}};
   for (const auto& [along, asRatio, place] : places) {
     const auto found = newGeometry(vornGeometryPoint);
     ASSERT_EQ(query<ICurve>(road)->QueryPointAlong(0, along, asRatio, query<IPoint>(found).get()), S_OK);
@@ -202,7 +208,8 @@ TEST(GeometryTest, MeasuresArePlanarAndKnowHoles) {
 TEST(GeometryTest, PartsAndVerticesComeInOrder) {
   const auto rings = shape(vornGeometryPolygon, {{{0, 0}, {0, 5}, {5, 0}}, {{9, 9}, {9, 12}, {12, 9}, {9, 9}}});
   EXPECT_EQ(get(rings, &IGeometryCollection::get_GeometryCount), 2);
-  EXPECT_EQ(pointsOf(rings), (Points{{0, 0}, {0, 5}, {5, 0}, {9, 9}, {9, 12}, {12, 9}})) << "closing points don't count";
+  EXPECT_EQ(pointsOf(rings), (Points{{0, 0}, {0, 5}, {5, 0}, {9, 9}, {9, 12}, {12, 9}}))
+      << "closing points don't count";
   Ref<IGeometry> second;
   ASSERT_EQ(query<IGeometryCollection>(rings)->get_Geometry(1, second.out()), S_OK);
   EXPECT_EQ(pointsOf(second), (Points{{9, 9}, {9, 12}, {12, 9}}));
@@ -217,7 +224,8 @@ TEST(GeometryTest, PartsAndVerticesComeInOrder) {
   Ref<IPoint> vertex;
   int32_t part = 0, index = 0;
   std::string places;
-  while (vertices->Next(vertex.out(), &part, &index) == S_OK) places += std::to_string(part) + std::to_string(index) + " ";
+  while (vertices->Next(vertex.out(), &part, &index) == S_OK)
+    places += std::to_string(part) + std::to_string(index) + " ";
   EXPECT_EQ(places, "00 01 02 10 11 12 ");
 
   const auto collection = query<IPointCollection>(rings);
@@ -263,7 +271,8 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
     const char* what;
     Ref<IGeometry> before, after;
   } cases[] = {
-      {"repeated points", shape(vornGeometryPolyline, {{{0, 0}, {0, 0}, {5, 5}}, {{9, 9}, {9, 9}}}), line({{0, 0}, {5, 5}})},
+      {"repeated points", shape(vornGeometryPolyline, {{{0, 0}, {0, 0}, {5, 5}}, {{9, 9}, {9, 9}}}),
+       line({{0, 0}, {5, 5}})},
       {"a line across itself", line({{0, 0}, {10, 10}, {10, 0}, {0, 10}}), line({{0, 0}, {10, 10}, {10, 0}, {0, 10}})},
       {"a valid polygon, any direction", polygon({{0, 0}, {9, 0}, {9, 9}}), polygon({{0, 0}, {9, 0}, {9, 9}})},
       {"a ring of no area", shape(vornGeometryPolygon, {square(0, 0, 5), {{7, 7}, {8, 8}}}), polygon(square(0, 0, 5))},

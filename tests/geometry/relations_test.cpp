@@ -16,9 +16,9 @@ static std::vector<RelationCase> relationCases() {
   const auto area = polygon(square(0, 0, 10));
   const auto holed = shape(vornGeometryPolygon, {square(0, 0, 10), square(2, 2, 6)});
   const auto across = line({{-5, 5}, {15, 5}});
-  const auto meet = vornSpatialRelIntersects, byBounds = vornSpatialRelEnvelopeIntersects, byIndex = vornSpatialRelIndexIntersects,
-             touch = vornSpatialRelTouches, overlap = vornSpatialRelOverlaps, cross = vornSpatialRelCrosses, within = vornSpatialRelWithin,
-             contain = vornSpatialRelContains;
+  const auto meet = vornSpatialRelIntersects, byBounds = vornSpatialRelEnvelopeIntersects,
+             byIndex = vornSpatialRelIndexIntersects, touch = vornSpatialRelTouches, overlap = vornSpatialRelOverlaps,
+             cross = vornSpatialRelCrosses, within = vornSpatialRelWithin, contain = vornSpatialRelContains;
   return {
       {"apart", area, polygon(square(20, 20, 5)), {}},
       {"inside", area, polygon(square(2, 2, 5)), {meet, byBounds, byIndex, within}},
@@ -27,14 +27,19 @@ static std::vector<RelationCase> relationCases() {
       {"half in", area, polygon(square(5, 5, 10)), {meet, byBounds, byIndex, overlap}},
       {"side by side", area, polygon(square(10, 0, 10)), {meet, byBounds, byIndex, touch}},
       {"a line through", area, across, {meet, byBounds, byIndex, cross}},
-      {"a line within two parts", area, shape(vornGeometryPolyline, {{{1, 1}, {2, 2}}, {{3, 3}, {4, 4}}}), {meet, byBounds, byIndex, within}},
+      {"a line within two parts",
+       area,
+       shape(vornGeometryPolyline, {{{1, 1}, {2, 2}}, {{3, 3}, {4, 4}}}),
+       {meet, byBounds, byIndex, within}},
       {"a point in it", area, point(5, 5), {meet, byBounds, byIndex, within}},
       {"a point on its border", area, point(10, 5), {meet, byBounds, byIndex, touch}},
       {"points in and out", area, multipoint({{5, 5}, {50, 50}}), {meet, byBounds, byIndex, cross}},
       {"only its bounds meet", area, line({{-20, 5}, {5, 50}}), {byBounds, byIndex}},
       {"in the hole", holed, polygon(square(4, 4, 2)), {}},
       {"a point in the hole", holed, point(5, 5), {}},
-      {"an island in the hole", shape(vornGeometryPolygon, {square(4, 4, 2), square(2, 2, 6), square(0, 0, 10)}), point(5, 5),
+      {"an island in the hole",
+       shape(vornGeometryPolygon, {square(4, 4, 2), square(2, 2, 6), square(0, 0, 10)}),
+       point(5, 5),
        {meet, byBounds, byIndex, within}},
       {"a holed shape around", polygon(square(4, 4, 2)), holed, {byBounds, byIndex}},
       {"an envelope as filter", envelope(0, 0, 10, 10), line({{-5, 5}, {15, 5}}), {meet, byBounds, byIndex, cross}},
@@ -60,7 +65,8 @@ TEST(SpatialRelationTest, EveryCodeKeepsTheRowsItNames) {
       const bool expected = relation == vornSpatialRelUndefined || std::ranges::find(holds, relation) != holds.end();
       const auto test = create<ISpatialTest>(CLSID_SpatialTest);
       ASSERT_EQ(test->Init(filter.get(), relation, nullptr), S_OK);
-      EXPECT_EQ(ask(test, &ISpatialTest::PassesBytes, bytes.data(), static_cast<uint32_t>(bytes.size())), expected) << code;
+      EXPECT_EQ(ask(test, &ISpatialTest::PassesBytes, bytes.data(), static_cast<uint32_t>(bytes.size())), expected)
+          << code;
       EXPECT_EQ(ask(test, &ISpatialTest::Passes, shape.get()), expected) << code;
       WKSEnvelope search;
       if (test->QuerySearchBounds(&search) == S_OK && expected) {
@@ -73,15 +79,16 @@ TEST(SpatialRelationTest, EveryCodeKeepsTheRowsItNames) {
 TEST(SpatialRelationTest, TheOperatorAnswersAsTheFilterDoes) {
   using Operation = HRESULT (IRelationalOperator::*)(IGeometry*, VARIANT_BOOL*) noexcept;
   const std::pair<vornSpatialRelEnum, Operation> operations[] = {
-      {vornSpatialRelTouches, &IRelationalOperator::Touches},   {vornSpatialRelOverlaps, &IRelationalOperator::Overlaps},
-      {vornSpatialRelCrosses, &IRelationalOperator::Crosses},   {vornSpatialRelWithin, &IRelationalOperator::Contains},
+      {vornSpatialRelTouches, &IRelationalOperator::Touches}, {vornSpatialRelOverlaps, &IRelationalOperator::Overlaps},
+      {vornSpatialRelCrosses, &IRelationalOperator::Crosses}, {vornSpatialRelWithin, &IRelationalOperator::Contains},
       {vornSpatialRelContains, &IRelationalOperator::Within},
   };
   for (const auto& [what, filter, shape, holds] : relationCases()) {
     if (what == std::string_view("a ring of two points")) continue;  // an area for the search, nothing for the operator
     SCOPED_TRACE(what);
     const auto relations = query<IRelationalOperator>(filter);
-    EXPECT_EQ(ask(relations, &IRelationalOperator::Disjoint, shape.get()), std::ranges::find(holds, vornSpatialRelIntersects) == holds.end());
+    EXPECT_EQ(ask(relations, &IRelationalOperator::Disjoint, shape.get()),
+              std::ranges::find(holds, vornSpatialRelIntersects) == holds.end());
     for (const auto& [relation, operation] : operations)
       EXPECT_EQ(ask(relations, operation, shape.get()), std::ranges::find(holds, relation) != holds.end()) << relation;
   }
@@ -94,7 +101,8 @@ TEST(SpatialRelationTest, APatternMayAskForShapesFarAway) {
     const char16_t* pattern;
     HRESULT bounded;
     bool inside, outside;
-  } cases[] = {{u"T********", S_OK, true, false}, {u"FF*FF****", S_FALSE, false, true}, {u"*********", S_FALSE, true, true}};
+  } cases[] = {
+      {u"T********", S_OK, true, false}, {u"FF*FF****", S_FALSE, false, true}, {u"*********", S_FALSE, true, true}};
   for (const auto& [pattern, bounded, in, out] : cases) {
     const auto test = create<ISpatialTest>(CLSID_SpatialTest);
     ASSERT_EQ(test->Init(area.get(), vornSpatialRelRelation, BString(pattern)), S_OK);
@@ -102,7 +110,9 @@ TEST(SpatialRelationTest, APatternMayAskForShapesFarAway) {
     EXPECT_EQ(test->QuerySearchBounds(&bounds), bounded);
     EXPECT_EQ(ask(test, &ISpatialTest::PassesBytes, inside.data(), static_cast<uint32_t>(inside.size())), in);
     EXPECT_EQ(ask(test, &ISpatialTest::PassesBytes, outside.data(), static_cast<uint32_t>(outside.size())), out);
-    EXPECT_EQ(ask(query<IRelationalOperator>(area), &IRelationalOperator::Relation, point(5, 5).get(), static_cast<BSTR>(BString(pattern))), in);
+    EXPECT_EQ(ask(query<IRelationalOperator>(area), &IRelationalOperator::Relation, point(5, 5).get(),
+                  static_cast<BSTR>(BString(pattern))),
+              in);
   }
   const auto test = create<ISpatialTest>(CLSID_SpatialTest);
   for (const char16_t* bad : {u"", u"T*******", u"T*********", u"X********"})
@@ -111,13 +121,16 @@ TEST(SpatialRelationTest, APatternMayAskForShapesFarAway) {
 
 TEST(SpatialRelationTest, PointsCoincideWithinTheTolerance) {
   const auto here = point(10, 10);
-  const auto at = [&](double x) { return ask(query<IRelationalOperator>(here), &IRelationalOperator::Coincides, point(x, 10).get()); };
+  const auto at = [&](double x) {
+    return ask(query<IRelationalOperator>(here), &IRelationalOperator::Coincides, point(x, 10).get());
+  };
   EXPECT_TRUE(at(10.00009));
   EXPECT_FALSE(at(10.0002));
   ASSERT_EQ(here->putref_SpatialReference(reference(kUtm32).get()), S_OK);
   EXPECT_TRUE(at(10.0009));
   EXPECT_FALSE(at(10.002));
-  EXPECT_TRUE(ask(query<IRelationalOperator>(polygon(square(0, 0, 1))), &IRelationalOperator::Coincides, envelope(0, 0, 1, 1).get()));
+  EXPECT_TRUE(ask(query<IRelationalOperator>(polygon(square(0, 0, 1))), &IRelationalOperator::Coincides,
+                  envelope(0, 0, 1, 1).get()));
 }
 
 }  // namespace vorn

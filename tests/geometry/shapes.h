@@ -24,7 +24,8 @@ inline Ref<IGeometry> shape(vornGeometryType type, std::initializer_list<Points>
   }
   for (const Points& points : parts) {
     const auto collection = query<IGeometryCollection>(result);
-    const auto part = collection ? newGeometry(type == vornGeometryPolygon ? vornGeometryRing : vornGeometryPath) : result;
+    const auto part =
+        collection ? newGeometry(type == vornGeometryPolygon ? vornGeometryRing : vornGeometryPath) : result;
     EXPECT_EQ(query<IPointCollection>(part)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
     if (collection) {
       EXPECT_EQ(collection->AddGeometry(part.get(), nullptr, nullptr), S_OK);
@@ -36,7 +37,9 @@ inline Ref<IGeometry> point(double x, double y) { return shape(vornGeometryPoint
 inline Ref<IGeometry> multipoint(Points points) { return shape(vornGeometryMultipoint, {points}); }
 inline Ref<IGeometry> line(Points points) { return shape(vornGeometryPolyline, {points}); }
 inline Ref<IGeometry> polygon(Points points) { return shape(vornGeometryPolygon, {points}); }
-inline Points square(double x, double y, double size) { return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}}; }
+inline Points square(double x, double y, double size) {
+  return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}};
+}
 inline Ref<IGeometry> envelope(double xMin, double yMin, double xMax, double yMax) {
   auto result = newGeometry(vornGeometryEnvelope);
   const WKSEnvelope bounds{xMin, yMin, xMax, yMax};
@@ -82,7 +85,7 @@ inline std::vector<char> bytesOf(const Ref<IGeometry>& geometry) {
 template <class I, class... Arguments, class... Given>
 bool ask(const Ref<I>& object, HRESULT (I::*operation)(Arguments...) noexcept, Given... given) {
   VARIANT_BOOL answer = VARIANT_FALSE;
-  EXPECT_EQ((object.get()->*operation)(given..., &answer), S_OK);
+  EXPECT_GE((object.get()->*operation)(given..., &answer), S_OK);  // S_FALSE is how some say no
   EXPECT_TRUE(answer == VARIANT_TRUE || answer == VARIANT_FALSE);
   return answer;
 }

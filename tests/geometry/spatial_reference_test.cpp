@@ -65,14 +65,17 @@ TEST(SpatialReferenceTest, TextsMakeTheSameSystemAgain) {
   }
   // A system of somebody's own, and one that only claims to be in the list.
   const char16_t* const own[] = {
-      u"PROJCS[\"Mine\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS 84\",6378137,298.257223563]],PRIMEM[\"Greenwich\",0],"
+      u"PROJCS[\"Mine\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS "
+      u"84\",6378137,298.257223563]],PRIMEM[\"Greenwich\",0],"
       u"UNIT[\"degree\",0.0174532925199433]],PROJECTION[\"Transverse_Mercator\"],PARAMETER[\"latitude_of_origin\",0],"
       u"PARAMETER[\"central_meridian\",7.5],PARAMETER[\"scale_factor\",1],PARAMETER[\"false_easting\",0],"
       u"PARAMETER[\"false_northing\",0],UNIT[\"metre\",1]]",
-      u"PROJCS[\"WGS 84 / UTM zone 32N\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS 84\",6378137,298.257223563]],"
+      u"PROJCS[\"WGS 84 / UTM zone 32N\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS "
+      u"84\",6378137,298.257223563]],"
       u"PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]],PROJECTION[\"Transverse_Mercator\"],"
       u"PARAMETER[\"latitude_of_origin\",0],PARAMETER[\"central_meridian\",7.5],PARAMETER[\"scale_factor\",1],"
-      u"PARAMETER[\"false_easting\",0],PARAMETER[\"false_northing\",0],UNIT[\"metre\",1],AUTHORITY[\"EPSG\",\"32632\"]]"};
+      u"PARAMETER[\"false_easting\",0],PARAMETER[\"false_northing\",0],UNIT[\"metre\",1],AUTHORITY[\"EPSG\",\"32632\"]"
+      u"]"};
   for (const char16_t* text : own) {
     Ref<ISpatialReference> mine;
     ASSERT_EQ(factory->CreateFromText(BString(text), mine.out()), S_OK);
@@ -102,7 +105,8 @@ TEST(SpatialReferenceTest, TolerancesCountForEqualButNotForMatching) {
   Ref<IClone> copy;
   ASSERT_EQ(query<IClone>(other)->Clone(copy.out()), S_OK);
   EXPECT_TRUE(equal(other, query<ISpatialReference>(copy)));
-  for (const double bad : {0.0, -1.0, std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()})
+  for (const double bad :
+       {0.0, -1.0, std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()})
     EXPECT_EQ(tolerance->put_XYTolerance(bad), E_INVALIDARG);
   ASSERT_EQ(tolerance->SetDefaultXYTolerance(), S_OK);
   EXPECT_TRUE(equal(one, other));

@@ -1,11 +1,9 @@
 // Fields by class id: their rules, their copies and their three persisted forms.
 #include <gtest/gtest.h>
 
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "interfaces/collections.h"
 #include "interfaces/errors.h"
 #include "interfaces/schema.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -30,13 +28,6 @@ std::u16string askText(const Ref<IFieldEdit>& field, HRESULT (IField::*getter)(B
   BString text;
   EXPECT_EQ((field.get()->*getter)(text.out()), S_OK);
   return text.str();
-}
-
-bool equal(IUnknown* a, IUnknown* b) {
-  VARIANT_BOOL same = VARIANT_FALSE;
-  const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
-  EXPECT_EQ(result, same ? S_OK : S_FALSE);
-  return same;
 }
 
 // A field of every kind of member that a document can hold.
@@ -161,16 +152,6 @@ TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
 
 // --- Persisted forms ---------------------------------------------------------------------------------
 
-Ref<IStream> saved(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion) {
-  Ref<IStream> stream;
-  EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
-  EXPECT_EQ(setStreamDocumentVersion(stream.get(), documentVersion), S_OK);
-  EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), true), S_OK);
-  uint64_t position = 0;
-  EXPECT_EQ(stream->Seek(0, SeekFrom::Start, &position), S_OK);
-  return stream;
-}
-
 TEST(FieldTest, StreamsOfEveryDocumentVersionReadBackEqual) {
   const auto field = fullField();
   EXPECT_EQ(bytesLeft(saved(field.get(), 0).get()), 0u) << "the oldest documents know no fields";
@@ -188,23 +169,7 @@ TEST(FieldTest, StreamsOfEveryDocumentVersionReadBackEqual) {
   }
 }
 
-TEST(FieldTest, ADamagedStreamFails) {
-  const auto stream = saved(fullField().get());
-  const uint64_t size = bytesLeft(stream.get());
-  for (uint64_t length = 0; length < size; ++length) {
-    ASSERT_EQ(stream->SetSize(length), S_OK);
-    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-    EXPECT_LT(query<IPersistStream>(create<IField>(CLSID_Field))->Load(stream.get()), 0) << length;
-    const auto whole = saved(fullField().get());
-    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-    ASSERT_EQ(whole->CopyTo(stream.get(), size, nullptr, nullptr), S_OK);
-  }
-  Ref<IStream> newer;
-  ASSERT_EQ(CreateMemoryStream(newer.out()), S_OK);
-  ASSERT_EQ(write(newer.get(), int16_t{4}), S_OK);
-  ASSERT_EQ(newer->Seek(0, SeekFrom::Start, nullptr), S_OK);
-  EXPECT_EQ(query<IPersistStream>(create<IField>(CLSID_Field))->Load(newer.get()), E_FAIL);
-}
+TEST(FieldTest, DamageIsSurvived) { expectDamageIsSurvived(fullField().get()); }
 
 }  // namespace
 }  // namespace vorn

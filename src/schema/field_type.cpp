@@ -1,0 +1,28 @@
+// What fields are to the geoprocessing framework.
+#include "schema/gp_data_type.h"
+
+namespace vorn {
+
+struct IFieldType : IUnknown {
+  static constexpr Guid iid{"A60642F3-A6CC-472C-AAED-1BD5C0248E1F"};
+};
+inline constexpr Guid CLSID_FieldTypeChoiceList{"3E103003-9A7A-4CEF-9E86-2F76FC3E58FA"};
+
+class FieldType final : public Implements<FieldType, IFieldType, GeoprocessingDataType, ClonedDataType, IGPChoiceList> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_FieldType, .name = u"FieldType"};
+  static constexpr uint32_t displayName = text::Field;
+  static constexpr const Guid& valueClass = CLSID_Field;
+  static constexpr Guid controlClass{"DA8EA070-AD53-11D5-A685-0008C711C8C1"};
+  HRESULT copyTo(FieldType&) noexcept { return S_OK; }
+  bool isEqual(FieldType&) noexcept { return true; }
+
+  HRESULT ListChoices(IUnknown* context, IUnknown* filter, IUnknown** choices) noexcept override {
+    if (!choices) return E_POINTER;
+    *choices = nullptr;
+    const auto list = create<IGPChoiceList>(CLSID_FieldTypeChoiceList);
+    return list ? list->ListChoices(context, filter, choices) : E_FAIL;
+  }
+};
+
+}  // namespace vorn

@@ -1,0 +1,32 @@
+// Objects on their way through streams, XML and JSON, whole and damaged.
+#pragma once
+
+#include <string>
+
+#include "framework/document.h"
+#include "framework/stream.h"
+#include "interfaces/collections.h"
+
+namespace vorn {
+
+// Document versions on both sides of every change that a class has made.
+inline constexpr int32_t kDocumentVersions[] = {1, 2, 3, 4, 5, 7, 8, 208, 300, 310, kNewestDocumentVersion};
+
+// By the object's own judgement, which must agree with its result.
+bool equal(IUnknown* a, IUnknown* b);
+
+// The object's stream, standing at its start.
+Ref<IStream> saved(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
+std::string savedXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
+std::u16string savedJson(IUnknown* object);
+
+// What comes back; null when it can't be read.
+Ref<IUnknown> throughStream(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
+Ref<IUnknown> throughXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
+Ref<IUnknown> throughJson(IUnknown* object);
+
+// Every shorter stream, XML document and JSON text fails; every stream with another byte in it, and
+// one of a newer version, is read or refused, but does no harm.
+void expectDamageIsSurvived(IUnknown* object);
+
+}  // namespace vorn
