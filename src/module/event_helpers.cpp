@@ -1,0 +1,133 @@
+// The helpers through which listeners connect to sources; see interfaces/events.h.
+#include "interfaces/events.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+namespace {
+
+// Neither sink nor source is counted: the source's connection point holds the helper, and the
+// listener disconnects before either of them ends.
+template <class Self, class Events>
+class ConnectionHelper : public Implements<Self, IConnectionHelper, When<Events>> {
+ public:
+  static constexpr HRESULT withoutSink = S_OK;  // the answer to events that nobody hears any more
+  bool offers(const Events*) const noexcept { return offersEvents_; }
+
+  HRESULT Connect(IUnknown* sink, const Guid& events, IUnknown* source) noexcept override {
+    if (!sink || !source) return E_POINTER;
+    if (sink_) return E_UNEXPECTED;
+    const auto container = query<IConnectionPointContainer>(source);
+    if (!container) return E_UNEXPECTED;
+    Ref<IConnectionPoint> point;
+    RETURN_IF_FAILED(container->FindConnectionPoint(events, point.out()));
+    if (events != Events::iid) return E_NOINTERFACE;
+    offersEvents_ = true;
+    const auto heard = query<Events>(sink);
+    if (!heard) return E_NOINTERFACE;
+    RETURN_IF_FAILED(point->Advise(static_cast<IConnectionHelper*>(this), &cookie_));
+    sink_ = heard.get();
+    source_ = query<IUnknown>(source).get();
+    return S_OK;
+  }
+
+  HRESULT Disconnect(IUnknown* source) noexcept override {
+    if (!source) return E_POINTER;
+    if (!sink_ || !cookie_ || !source_) return E_UNEXPECTED;
+    if (query<IUnknown>(source).get() != source_) return E_POINTER;
+    const auto container = query<IConnectionPointContainer>(source);
+    if (!container) return E_UNEXPECTED;
+    Ref<IConnectionPoint> point;
+    RETURN_IF_FAILED(container->FindConnectionPoint(Events::iid, point.out()));
+    sink_ = nullptr;
+    source_ = nullptr;
+    // The point may have held the helper's last reference.
+    static_cast<void>(point->Unadvise(std::exchange(cookie_, 0)));
+    return S_OK;
+  }
+
+  HRESULT get_Sink(IUnknown** sink) noexcept override { return answer(sink, query<IUnknown>(sink_)); }
+
+  HRESULT Clear() noexcept override {
+    sink_ = nullptr;
+    return S_OK;
+  }
+
+ protected:
+  template <class... Parameters>
+  HRESULT passOn(HRESULT (Events::*event)(Parameters...) noexcept,
+                 std::type_identity_t<Parameters>... arguments) noexcept {
+    return sink_ ? (sink_->*event)(arguments...) : Self::withoutSink;
+  }
+  Events* sink_ = nullptr;
+
+ private:
+  IUnknown* source_ = nullptr;  // only compared
+  uint32_t cookie_ = 0;
+  bool offersEvents_ = false;
+};
+
+// Passes on events that have numbers only.
+template <class Self, class Events, int Last = Events::last>
+class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
+ public:
+  HRESULT On(EventNumber<Last> event, typename Events::Told argument) noexcept override {
+    return this->sink_ ? this->sink_->On(event, argument) : Self::withoutSink;
+  }
+};
+template <class Self, class Events>
+class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {};
+
+}  // namespace
+
+class ObjectClassEventsHelper final : public ConnectionHelper<ObjectClassEventsHelper, IObjectClassEvents> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_ObjectClassEventsHelper, .name = u"ObjectClassEventsHelper"};
+  static constexpr HRESULT withoutSink = E_FAIL;
+  HRESULT OnCreate(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnCreate, object); }
+  HRESULT OnDelete(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnDelete, object); }
+  HRESULT OnChange(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnChange, object); }
+};
+
+class ObjectClassSchemaEventsHelper final
+    : public ConnectionHelper<ObjectClassSchemaEventsHelper, IObjectClassSchemaEvents> {
+  using Events = IObjectClassSchemaEvents;
+
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_ObjectClassSchemaEventsHelper,
+                                   .name = u"ObjectClassSchemaEventsHelper"};
+  static constexpr HRESULT withoutSink = E_FAIL;
+  HRESULT OnAddField(BSTR name) noexcept override { return passOn(&Events::OnAddField, name); }
+  HRESULT OnDeleteField(BSTR name) noexcept override { return passOn(&Events::OnDeleteField, name); }
+  HRESULT OnSchemaChanged() noexcept override { return passOn(&Events::OnSchemaChanged); }
+};
+
+class WorkspaceEditEventsHelper final : public ConnectionHelper<WorkspaceEditEventsHelper, IWorkspaceEditEvents> {
+  using Events = IWorkspaceEditEvents;
+
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_WorkspaceEditEventsHelper, .name = u"WorkspaceEditEventsHelper"};
+  HRESULT OnStartEditing(VARIANT_BOOL undoable) noexcept override { return passOn(&Events::OnStartEditing, undoable); }
+  HRESULT OnStopEditing(VARIANT_BOOL saved) noexcept override { return passOn(&Events::OnStopEditing, saved); }
+  HRESULT OnStartEditOperation() noexcept override { return passOn(&Events::OnStartEditOperation); }
+  HRESULT OnStopEditOperation() noexcept override { return passOn(&Events::OnStopEditOperation); }
+  HRESULT OnAbortEditOperation() noexcept override { return passOn(&Events::OnAbortEditOperation); }
+  HRESULT OnUndoEditOperation() noexcept override { return passOn(&Events::OnUndoEditOperation); }
+  HRESULT OnRedoEditOperation() noexcept override { return passOn(&Events::OnRedoEditOperation); }
+};
+
+#define NUMBERED_HELPER(Name, Events)                                           \
+  class Name final : public NumberedHelper<Name, Events> {                      \
+   public:                                                                      \
+    static constexpr ClassInfo about{.clsid = CLSID_##Name, .name = u"" #Name}; \
+  };
+NUMBERED_HELPER(VersionEventsHelper, IVersionEvents)
+NUMBERED_HELPER(VersionEventsServicesHelper, IVersionEventsServices)
+NUMBERED_HELPER(RelationshipClassEventsHelper, IRelationshipClassEvents)
+NUMBERED_HELPER(InternalObjectClassEventsHelper, IInternalObjectClassEvents)
+NUMBERED_HELPER(InternalCursorEventsHelper, IInternalCursorEvents)
+NUMBERED_HELPER(WorkspaceEventsHelper, IWorkspaceEvents)
+NUMBERED_HELPER(WorkspaceEvents2Helper, IWorkspaceEvents2)
+#undef NUMBERED_HELPER
+
+}  // namespace vorn

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+
+#include "framework/connection_points.h"
+#include "interfaces/events.h"
+
+namespace vorn {
+
+class Source final
+    : public Implements<Source,
+                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents, IVersionEvents>> {
+ public:
+  static constexpr ClassInfo about{.name = u"Source"};
+  void create() noexcept { fire(&IObjectClassEvents::OnCreate, nullptr); }
+  void tellVersion(const VARIANT& value) noexcept {
+    fire(static_cast<HRESULT (IVersionEvents::*)(EventNumber<5>, VARIANT) noexcept>(&IVersionEvents::On),
+         EventNumber<5>{}, value);
+  }
+};
+
+class Listener final : public Implements<Listener, IObjectClassEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"Listener"};
+  HRESULT OnCreate(IObject*) noexcept override { return ++created, S_FALSE; }
+  HRESULT OnDelete(IObject*) noexcept override { return S_OK; }
+  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
+  int created = 0;
+};
+
+class VersionListener final : public Implements<VersionListener, IVersionEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"VersionListener"};
+  HRESULT On(EventNumber<1>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<2>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<3>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<4>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<5>, VARIANT value) noexcept override { return heard = value.lVal, S_OK; }
+  HRESULT On(EventNumber<6>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<7>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<8>, VARIANT) noexcept override { return E_FAIL; }
+  int32_t heard = 0;
+};
+
+class EventHelpersTest : public testing::Test {
+ protected:
+  Source* source = new Source;
+  Listener* listener = new Listener;
+  const Ref<IConnectionPointContainer> heldSource = Ref<IConnectionPointContainer>::adopt(source);
+  const Ref<IObjectClassEvents> heldListener = Ref<IObjectClassEvents>::adopt(listener);
+  const Ref<IConnectionHelper> helper = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
+};
+
+TEST_F(EventHelpersTest, AListenerHearsThroughItsHelperAndIsHeldByNobody) {
+  ASSERT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
+  EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), E_UNEXPECTED);
+  EXPECT_EQ(listener->referenceCount(), 1u);
+  EXPECT_EQ(source->referenceCount(), 1u);
+  Ref<IUnknown> sink;
+  EXPECT_EQ(helper->get_Sink(sink.out()), S_OK);
+  EXPECT_TRUE(sameObject(sink.get(), heldListener.get()));
+  source->create();
+  EXPECT_EQ(listener->created, 1);
+  EXPECT_EQ(query<IObjectClassEvents>(helper)->OnCreate(nullptr), S_FALSE) << "the sink's own answer";
+
+  EXPECT_EQ(helper->Disconnect(heldListener.get()), E_POINTER) << "not the source";
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), S_OK);
+  source->create();
+  EXPECT_EQ(listener->created, 2);
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
+  EXPECT_EQ(helper->get_Sink(sink.out()), S_OK);
+  EXPECT_FALSE(sink);
+  EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK) << "once more";
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), S_OK);
+}
+
+TEST_F(EventHelpersTest, WhatDoesNotFitIsRefused) {
+  EXPECT_EQ(helper->Connect(nullptr, IObjectClassEvents::iid, heldSource.get()), E_POINTER);
+  EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldListener.get()), E_UNEXPECTED);
+  EXPECT_EQ(helper->Connect(heldListener.get(), IWorkspaceEvents::iid, heldSource.get()), E_NOINTERFACE);
+  EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassSchemaEvents::iid, heldSource.get()), E_NOINTERFACE)
+      << "another helper's events";
+  EXPECT_FALSE(query<IObjectClassEvents>(helper));
+  EXPECT_EQ(helper->Connect(heldSource.get(), IObjectClassEvents::iid, heldSource.get()), E_NOINTERFACE);
+  EXPECT_TRUE(query<IObjectClassEvents>(helper)) << "it knows its events by now";
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
+}
+
+TEST_F(EventHelpersTest, AClearedHelperKeepsQuiet) {
+  ASSERT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
+  EXPECT_EQ(helper->Clear(), S_OK);
+  source->create();
+  EXPECT_EQ(listener->created, 0);
+  EXPECT_EQ(query<IObjectClassEvents>(helper)->OnChange(nullptr), E_FAIL);
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
+}
+
+TEST_F(EventHelpersTest, NumberedEventsArriveUnderTheirNumber) {
+  auto* versions = new VersionListener;
+  const auto held = Ref<IVersionEvents>::adopt(versions);
+  const auto passing = create<IConnectionHelper>(CLSID_VersionEventsHelper);
+  ASSERT_EQ(passing->Connect(held.get(), IVersionEvents::iid, heldSource.get()), S_OK);
+  source->tellVersion(Variant(int32_t{42}));
+  EXPECT_EQ(versions->heard, 42);
+  EXPECT_EQ(passing->Clear(), S_OK);
+  source->tellVersion(Variant(int32_t{43}));
+  EXPECT_EQ(versions->heard, 42);
+}
+
+}  // namespace vorn
