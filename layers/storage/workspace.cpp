@@ -1,0 +1,246 @@
+#include "storage/workspace.h"
+
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <tuple>
+
+#include "framework/enumerators.h"
+#include "framework/utf8.h"
+#include "interfaces/names.h"
+#include "storage/fields.h"
+#include "storage/table.h"
+
+namespace vorn::storage {
+
+// --- Opening -------------------------------------------------------------------------------------
+
+namespace {
+
+// What this process has open, uncounted. Each thread has its own: a connection serves one at a time.
+using Key = std::tuple<Guid, std::thread::id, std::string>;
+struct OpenWorkspaces {
+  std::mutex mutex;
+  std::map<Key, Workspace*> byKey;
+};
+OpenWorkspaces& openWorkspaces() {
+  static OpenWorkspaces workspaces;
+  return workspaces;
+}
+
+std::string canonical(const std::string& path) {
+  const std::unique_ptr<char, decltype(&std::free)> real(realpath(path.c_str(), nullptr), &std::free);
+  return real ? real.get() : path;
+}
+
+}  // namespace
+
+Ref<Workspace> Workspace::open(const Persona& persona, const std::string& path) {
+  const Key key{persona.factory, std::this_thread::get_id(), canonical(path)};
+  OpenWorkspaces& open = openWorkspaces();
+  {
+    const std::scoped_lock lock(open.mutex);
+    if (const auto known = open.byKey.find(key); known != open.byKey.end()) return Ref<Workspace>(known->second);
+  }
+  const auto workspace = Ref<Workspace>::adopt(new Workspace(persona, std::get<std::string>(key)));
+  const std::scoped_lock lock(open.mutex);
+  open.byKey.emplace(key, workspace.get());
+  return workspace;
+}
+
+void Workspace::FinalRelease() noexcept {
+  static_cast<void>(guard([&] { connection_.flush(); }));
+  OpenWorkspaces& open = openWorkspaces();
+  const std::scoped_lock lock(open.mutex);
+  std::erase_if(open.byKey, [&](const auto& entry) { return entry.second == this; });
+}
+
+HRESULT Workspace::get_ConnectionProperties(IPropertySet** properties) noexcept {
+  if (!properties) return E_POINTER;
+  *properties = nullptr;
+  Ref<IWorkspaceFactory> factory;
+  RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+  BString path;
+  RETURN_IF_FAILED(get_PathName(path.out()));
+  return factory->ReadConnectionPropertiesFromFile(path, properties);
+}
+
+HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept {
+  if (!factory) return E_POINTER;
+  *factory = nullptr;
+  Ref<IWorkspaceFactory> made;
+  RETURN_IF_FAILED(create(persona_.factory, made));
+  return answer(factory, made);
+}
+
+HRESULT Workspace::get_PathName(BSTR* path) noexcept { return answer(path, connection_.path()); }
+
+HRESULT Workspace::ExecuteSQL(BSTR) noexcept { return fail<IWorkspace>(E_NOTIMPL); }
+
+// --- The workspace as a dataset --------------------------------------------------------------------
+
+HRESULT Workspace::get_Name(BSTR* name) noexcept {
+  const std::string_view path = connection_.path();
+  return answer(name, path.substr(path.rfind('/') + 1));
+}
+
+HRESULT Workspace::get_FullName(IName** name) noexcept {
+  if (!name) return E_POINTER;
+  *name = nullptr;
+  Ref<IWorkspaceNameImpl> made;
+  RETURN_IF_FAILED(create(CLSID_WorkspaceName, made));
+  Ref<IWorkspaceFactory> factory;
+  RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+  BString path;
+  RETURN_IF_FAILED(get_PathName(path.out()));
+  RETURN_IF_FAILED(made->Init(path, nullptr, factory.get()));
+  return answer(name, query<IName>(made));
+}
+
+HRESULT Workspace::get_Datasets(vornDatasetType, IEnumDataset** datasets) noexcept {
+  if (!datasets) return E_POINTER;
+  *datasets = nullptr;
+  return fail<IWorkspace>(E_NOTIMPL);
+}
+HRESULT Workspace::get_DatasetNames(vornDatasetType, IEnumDatasetName** names) noexcept {
+  if (!names) return E_POINTER;
+  *names = nullptr;
+  return fail<IWorkspace>(E_NOTIMPL);
+}
+
+// A workspace is copied, renamed and deleted as a file, by whoever knows that nobody has it open.
+HRESULT Workspace::put_BrowseName(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept {
+  if (!copy) return E_POINTER;
+  *copy = nullptr;
+  return fail<IDataset>(error::NotSupported);
+}
+HRESULT Workspace::Delete() noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::Rename(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+
+// --- Tables ----------------------------------------------------------------------------------------
+
+namespace {
+
+Guid idOf(IUID* uid, const Guid& otherwise = {}) {
+  if (!uid) return otherwise;
+  Guid id;
+  const auto guid = query<IUIDGuid>(uid);
+  if (!guid) throw Failure(E_INVALIDARG);
+  check(guid->GetGuid(&id, nullptr));
+  return id;
+}
+
+// Asks for another interface of a table that is there.
+template <class I>
+HRESULT answerAs(I** out, const Ref<Table>& table, std::u16string_view name) {
+  const auto found = query<I>(static_cast<ITable*>(table.get()));
+  return found ? answer(out, found) : fail<IWorkspaceOpen>(error::DatasetNotFound, name);
+}
+
+}  // namespace
+
+Ref<Table> Workspace::openTable(std::u16string_view name) {
+  if (const auto known = tables_.find(name); known != tables_.end()) {
+    known->second->refresh();
+    return Ref<Table>(known->second);
+  }
+  auto schema = std::make_shared<const TableSchema>(loadTable(connection_, name));
+  const auto table = Ref<Table>::adopt(new Table(*this, schema));
+  tables_.emplace(schema->name, table.get());
+  return table;
+}
+
+void Workspace::forget(Table& table) noexcept {
+  std::erase_if(tables_, [&](const auto& entry) { return entry.second == &table; });
+}
+
+HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {
+  if (!table) return E_POINTER;
+  *table = nullptr;
+  return attempt<IWorkspaceOpen>([&] { return answer(table, openTable(view(name))); });
+}
+
+HRESULT Workspace::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR,
+                               ITable** table) noexcept {
+  if (!table || !fields) return E_POINTER;
+  *table = nullptr;
+  return attempt<IWorkspaceOpen>([&] {
+    TableSchema schema;
+    schema.name = view(name);
+    describeFields(*fields, schema);
+    schema.rowClass = idOf(clsid, schema.findType(vornFieldTypeOID) >= 0 ? CLSID_Object : CLSID_Row);
+    schema.extension = idOf(extensionClsid);
+    createTable(connection_, schema);
+    return answer(table, openTable(schema.name));
+  });
+}
+
+HRESULT Workspace::OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept {
+  if (!featureClass) return E_POINTER;
+  *featureClass = nullptr;
+  return attempt<IWorkspaceOpen>([&] { return answerAs(featureClass, openTable(view(name)), view(name)); });
+}
+
+HRESULT Workspace::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid,
+                                      int32_t featureType, BSTR shapeFieldName, BSTR,
+                                      IFeatureClass** featureClass) noexcept {
+  if (!featureClass || !fields) return E_POINTER;
+  *featureClass = nullptr;
+  return attempt<IWorkspaceOpen>([&] {
+    TableSchema schema;
+    schema.name = view(name);
+    schema.featureType = featureType;
+    describeFields(*fields, schema);
+    const int shape = schema.findType(vornFieldTypeGeometry);
+    if (shape < 0 || (!view(shapeFieldName).empty() && schema.find(view(shapeFieldName)) != shape))
+      throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(view(shapeFieldName)));
+    schema.rowClass = idOf(clsid, CLSID_Feature);
+    schema.extension = idOf(extensionClsid);
+    createTable(connection_, schema);
+    return answerAs(featureClass, openTable(schema.name), schema.name);
+  });
+}
+
+// What this engine has none of.
+HRESULT Workspace::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  return fail<IWorkspaceOpen>(error::DatasetNotFound, view(name));
+}
+HRESULT Workspace::CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset** dataset) noexcept {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  return fail<IWorkspaceOpen>(error::NotSupported);
+}
+HRESULT Workspace::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
+  if (!definition) return E_POINTER;
+  *definition = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+HRESULT Workspace::OpenQuery(BSTR, IQueryDefinition*, IUnknown** container) noexcept {
+  if (!container) return E_POINTER;
+  *container = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+HRESULT Workspace::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
+  if (!relationshipClass) return E_POINTER;
+  *relationshipClass = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+
+// --- Transactions ----------------------------------------------------------------------------------
+
+HRESULT Workspace::StartTransaction() noexcept {
+  return attempt<ITransactions>([&] { return connection_.startTransaction() ? S_OK : S_FALSE; });
+}
+HRESULT Workspace::CommitTransaction() noexcept {
+  return attempt<ITransactions>([&] { connection_.commitTransaction(); });
+}
+HRESULT Workspace::AbortTransaction() noexcept {
+  return attempt<ITransactions>([&] { connection_.abortTransaction(); });
+}
+
+}  // namespace vorn::storage
