@@ -11,7 +11,6 @@
 
 #include "interfaces/errors.h"
 #include "interfaces/ref.h"
-#include "platform/date.h"
 #include "platform/guard.h"
 
 namespace vorn {
@@ -50,6 +49,7 @@ using namespace std::chrono;
 
 constexpr sys_days kDayZero = 1899y / December / 30;
 constexpr int64_t kSecondsOfDay = 86400;
+constexpr double kMostDays = 11'000'000;  // from day zero: within the years that the calendar counts
 
 // The shortest time that gives the number again. Clients add up hours, minutes and seconds in many
 // ways: what differs by less than a date can hold is the same time.
@@ -86,25 +86,29 @@ bool take(std::string_view& text, int& number, char follows = 0) {
 }  // namespace
 
 std::string sqlDate(double date, vornFieldType type) {
-  if (!isDate(date)) throw Failure(E_INVALIDARG, u"The date lies outside the calendar.");
+  if (!(std::abs(date) < kMostDays)) throw Failure(E_INVALIDARG, u"The date lies outside the calendar.");
   // The time counts forward from the day, in dates before the first one too.
   auto day = static_cast<int64_t>(date);
   const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
   const std::string time = timeText(std::abs(date - static_cast<double>(day)), tolerance, day);
   if (type == vornFieldTypeTimeOnly) return time;
   const year_month_day calendar = kDayZero + days(day);
-  std::string text =
-      fmt::format("{:04}-{:02}-{:02}", int(calendar.year()), unsigned(calendar.month()), unsigned(calendar.day()));
+  const int year(calendar.year());  // one of five digits has to sort behind the others
+  std::string text = fmt::format("{}{:04}-{:02}-{:02}", year < 0 ? "-" : year > 9999 ? "Y" : "", std::abs(year),
+                                 unsigned(calendar.month()), unsigned(calendar.day()));
   return type == vornFieldTypeDateOnly ? text : text + ' ' + time;
 }
 
 std::optional<double> dateOfSql(std::string_view text) {
   double date = 0;
   if (text.find('-') != std::string_view::npos) {
+    const bool isBeforeChrist = text[0] == '-';
+    if (isBeforeChrist || text[0] == 'Y') text.remove_prefix(1);
     int years = 0, months = 0, dayOfMonth = 0;
     if (!take(text, years, '-') || !take(text, months, '-') || !take(text, dayOfMonth)) return {};
-    const year_month_day calendar{year(years), month(months), day(dayOfMonth)};
-    if (years > 9999 || !calendar.ok()) return {};
+    if (years > int(year::max())) return {};
+    const year_month_day calendar{year(isBeforeChrist ? -years : years), month(months), day(dayOfMonth)};
+    if (!calendar.ok()) return {};
     date = static_cast<double>((sys_days(calendar) - kDayZero).count());
     if (text.empty()) return date;
     if (text[0] != ' ' && text[0] != 'T') return {};

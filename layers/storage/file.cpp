@@ -83,9 +83,9 @@ Database openDatabase(const std::string& path, int flags) {
   Database database(opened);
   if (!database) throw std::bad_alloc();
   require(result, database, path);
-  // What a file says of itself is not trusted: its triggers and views call nothing unsafe, and no
-  // statement reaches the engine's own tables.
-  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr), database, path);
+  // A file's triggers keep its spatial indexes, which the engine calls unsafe there. What really is
+  // unsafe says so itself and can't be called by them. No statement reaches the engine's own tables.
+  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
   check(registerSqlFunctions(opened));
   registerSpatialFunctions(opened);

@@ -16,6 +16,7 @@ Cursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<Cursor*>(cursor); 
 
 int connect(sqlite3* database, void*, int, const char* const*, sqlite3_vtab** table, char**) {
   if (const int result = sqlite3_declare_vtab(database, "CREATE TABLE x(vorn$id INTEGER, list HIDDEN)")) return result;
+  if (const int result = sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY)) return result;
   *table = new (std::nothrow) sqlite3_vtab{};
   return *table ? SQLITE_OK : SQLITE_NOMEM;
 }

@@ -20,7 +20,9 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
   void FinalRelease() noexcept override;
   bool offers(const IFeatureCursor*) const noexcept { return schema_->shape >= 0; }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return schema_->fieldObjects->FindField(name, index); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return schema_->fieldObjects->FindField(name, index);
+  }
   HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, schema_->fieldObjects); }
   HRESULT NextRow(IRow** row) noexcept override;
   HRESULT UpdateRow(IRow*) noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }

@@ -36,9 +36,10 @@ void RowIds::reserve(const TableSchema& table) {
   };
   int64_t last = take("UPDATE sqlite_sequence SET seq = max(seq, ?1) + ?2 WHERE name = ?3 RETURNING seq");
   if (!last)  // nothing was ever inserted, or another tool made the table
-    last = take(fmt::format("INSERT INTO sqlite_sequence (name, seq) SELECT ?3, max(coalesce(max({}), 0), ?1) + ?2 "
-                            "FROM {} RETURNING seq",
-                            kRowId, table.sqlName));
+    last =
+        take(fmt::format("INSERT INTO sqlite_sequence (name, seq) SELECT ?3, max(coalesce(max({}), 0), ?1) + ?2 "
+                         "FROM {} RETURNING seq",
+                         kRowId, table.sqlName));
   rollbacks_ = connection_.rollbacks();
   last_ = last;
   next_ = last - count_ + 1;

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "interfaces/streams.h"
 #include "interfaces/rows.h"
+#include "interfaces/streams.h"
 #include "storage/schema.h"
 
 namespace vorn::storage {

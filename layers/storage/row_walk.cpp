@@ -32,7 +32,8 @@ void RowWalk::prepare() {
   if (source_ == Source::Table) {
     sql += fmt::format(" WHERE {0} BETWEEN ? AND ? ORDER BY {0}", id);
   } else if (source_ == Source::List) {
-    sql = fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
+    sql =
+        fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
   } else if (source_ == Source::Copies) {
     sql = "SELECT ?";
     for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";

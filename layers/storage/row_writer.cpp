@@ -64,8 +64,8 @@ Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, s
     written.push_back(i);
   }
   if (written.empty()) return {};
-  Statement update = connection_.prepare(
-      fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
+  Statement update =
+      connection_.prepare(fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
   int parameter = TableQuery::kParameters;
   for (const int field : written) bind(update, ++parameter, field, values.value(field));
   return update;

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 #include <algorithm>
-#include <array>
+#include <optional>
 
 #include "core/sql.h"
 #include "framework/stream.h"
@@ -213,48 +213,62 @@ void TableSchema::locateFields() {
   globalId = findType(vornFieldTypeGlobalID);
 }
 
-bool tableExists(Connection& connection, std::u16string_view name) {
-  return connection
-      .prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name)
-      .step();
+std::vector<TableEntry> listTables(Connection& connection) {
+  std::vector<TableEntry> tables;
+  Statement rows = connection.prepare(
+      "SELECT real.name, ObjectClassID IS NOT NULL FROM sqlite_schema AS real "
+      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
+      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE real.type IN ('table', 'view') "
+      "AND lower(substr(real.name, 1, 5)) <> 'vorn_' AND lower(substr(real.name, 1, 7)) <> 'sqlite_' "
+      "ORDER BY real.name COLLATE NOCASE");
+  while (rows.step()) tables.push_back({rows.text(0), rows.integer(1) != 0});
+  return tables;
 }
 
-std::vector<std::u16string> tableNames(Connection& connection, bool featureClasses) {
-  std::vector<std::u16string> names;
-  Statement rows = connection.prepare(
-      "SELECT Name FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID "
-      "WHERE (ObjectClassID IS NOT NULL) = ? AND EXISTS (SELECT 1 FROM sqlite_schema AS real "
-      "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE) ORDER BY Name",
-      int{featureClasses});
-  while (rows.step()) names.push_back(rows.text(0));
-  return names;
+namespace {
+
+struct Identity {
+  std::u16string name;
+  int32_t id;  // -1: nobody described the table
+  int64_t version;
+  friend bool operator==(const Identity&, const Identity&) = default;
+};
+
+std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
+  Statement table = connection.prepare(
+      "SELECT real.name, coalesce(ID, -1), Version, real.sql FROM sqlite_schema AS real "
+      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
+      "WHERE real.type IN ('table', 'view') AND real.name = ? COLLATE NOCASE",
+      name);
+  if (!table.step()) return {};
+  const auto id = static_cast<int32_t>(table.integer(1));
+  const size_t text = std::hash<std::string_view>()(table.characters(3));
+  return Identity{table.text(0), id, id < 0 ? static_cast<int64_t>(text) : table.integer(2)};
 }
+
+}  // namespace
 
 TableSchema loadTable(Connection& connection, std::u16string_view name) {
+  const auto found = findTable(connection, name);
+  if (!found) throw Failure(error::TableNotFound, std::u16string(name));
   TableSchema table;
-  {
-    Statement real = connection.prepare(
-        "SELECT name, sql FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", name);
-    if (!real.step()) throw Failure(error::TableNotFound, std::u16string(name));
-    table.name = real.text(0);
-    table.version = static_cast<int64_t>(std::hash<std::string_view>()(real.characters(1)));
-  }
+  table.name = found->name;
+  table.id = found->id;
+  table.version = found->version;
   table.sqlName = quoted(table.name);
   Statement row = connection.prepare(
-      "SELECT ID, AliasName, ModelName, CLSID, EXTCLSID, Version, FeatureType, GeometryType, GeometryDef "
-      "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE Name = ?",
-      name);
+      "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef "
+      "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE ID = ?",
+      table.id);
   if (row.step()) {
-    table.id = static_cast<int32_t>(row.integer(0));
-    table.alias = row.text(1);
-    table.model = row.text(2);
-    table.rowClass = guidOf(row.text(3));
-    table.extension = guidOf(row.text(4));
-    table.version = row.integer(5);
-    if (!row.isNull(6)) {
-      table.featureType = static_cast<int32_t>(row.integer(6));
-      table.geometryType = static_cast<vornGeometryType>(row.integer(7));
-      table.geometryDef = loadGeometryDef(row.blob(8));
+    table.alias = row.text(0);
+    table.model = row.text(1);
+    table.rowClass = guidOf(row.text(2));
+    table.extension = guidOf(row.text(3));
+    if (!row.isNull(4)) {
+      table.featureType = static_cast<int32_t>(row.integer(4));
+      table.geometryType = static_cast<vornGeometryType>(row.integer(5));
+      table.geometryDef = loadGeometryDef(row.blob(6));
       static_cast<void>(table.geometryDef->get_SpatialReference(table.reference.out()));  // fails when there is none
     }
     table.fields = loadFields(connection, table.id);
@@ -265,6 +279,20 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   table.locateFields();
   table.fieldObjects = makeFields(table);
   return table;
+}
+
+std::shared_ptr<const TableSchema> reloadTable(Connection& connection,
+                                               const std::shared_ptr<const TableSchema>& table) {
+  std::u16string name = table->name;
+  if (table->id >= 0) {
+    Statement row = connection.prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", table->id);
+    if (!row.step()) return nullptr;
+    name = row.text(0);
+  }
+  const auto found = findTable(connection, name);
+  if (!found || found->id != table->id) return nullptr;
+  if (found == Identity{table->name, table->id, table->version}) return table;
+  return std::make_shared<const TableSchema>(loadTable(connection, name));
 }
 
 void createTable(Connection& connection, TableSchema table) {
@@ -280,7 +308,7 @@ void createTable(Connection& connection, TableSchema table) {
   }
 
   Connection::Change change(connection);
-  if (tableExists(connection, table.name)) throw Failure(error::TableExists, table.name);
+  if (findTable(connection, table.name)) throw Failure(error::TableExists, table.name);
   forgetDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
@@ -312,6 +340,24 @@ void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
   connection.run(fmt::format("DROP TABLE {}", table.sqlName));
   forgetDroppedTables(connection);
+  change.commit();
+}
+
+void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name) {
+  requireTableName(name);
+  Connection::Change change(connection);
+  std::string from = table.sqlName;
+  const auto rename = [&](const std::string& to) {
+    connection.run(fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
+    from = to;
+  };
+  if (FoldCaseEqual()(name, table.name))
+    rename(fmt::format("{}renamed", kSystemPrefix));  // the database takes the name for that of another table
+  else if (findTable(connection, name))
+    throw Failure(error::TableExists, std::u16string(name));
+  rename(quoted(name));
+  connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
+  touch(connection, table);
   change.commit();
 }
 

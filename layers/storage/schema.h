@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -69,12 +69,21 @@ inline constexpr char kRowId[] = "_rowid_";
 
 // Raises TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name);
-bool tableExists(Connection& connection, std::u16string_view name);
-std::vector<std::u16string> tableNames(Connection& connection, bool featureClasses);
+// The same table as it is now, under whichever name; null when it was dropped. Gives `table` itself
+// while nothing changed.
+std::shared_ptr<const TableSchema> reloadTable(Connection& connection, const std::shared_ptr<const TableSchema>& table);
+
+struct TableEntry {
+  std::u16string name;
+  bool isFeatureClass;
+};
+// All but the workspace's own, by name.
+std::vector<TableEntry> listTables(Connection& connection);
 
 // All names are checked: what would not stand in SQL without quotes is refused.
 void createTable(Connection& connection, TableSchema table);
 void dropTable(Connection& connection, const TableSchema& table);
+void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name);
 // Clears away what is known of tables that SQL dropped.
 void forgetDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);

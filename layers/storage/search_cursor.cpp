@@ -26,7 +26,11 @@ HRESULT SearchCursor::NextRow(IRow** row) noexcept {
       current_ = nullptr;
       return S_FALSE;
     }
-    if (isRecycling_) return answer(row, current_ = rows_.refill(walk_.values()));
+    if (isRecycling_) {
+      const Ref<IRow>& next = rows_.refill(walk_.values());
+      if (current_ != next) current_ = next;
+      return answer(row, next);
+    }
     Ref<IRow> next = rows_.make(walk_.values());
     if (isForEdits_) current_ = next;
     *row = next.detach();
@@ -38,7 +42,8 @@ HRESULT SearchCursor::NextRow(IRow** row) noexcept {
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   if (!isForEdits_) return fail<ICursor>(error::CursorOperationNotSupported);
-  if (!current_ || !sameObject(row, current_.get())) return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
+  if (!current_ || !sameObject(row, current_.get()))
+    return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
   if (table_->schema()->key >= 0) return row->Store();
   return attempt<ICursor>([&] { table_->writeRow(*row, walk_.id()); });
 }

@@ -23,7 +23,9 @@ class SearchCursor final : public Implements<SearchCursor, ICursor, When<Feature
   HRESULT NextRow(IRow** row) noexcept override;
   HRESULT UpdateRow(IRow* row) noexcept override;
   HRESULT DeleteRow() noexcept override;
-  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override {
+    return fail<ICursor>(error::CursorOperationNotSupported);
+  }
   HRESULT Flush() noexcept override { return S_FALSE; }
 
  private:

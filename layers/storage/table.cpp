@@ -28,10 +28,13 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 
 }  // namespace
 
-void Table::refresh() {
-  TableSchema now = loadTable(connection(), schema_->name);
-  if (now.version != schema_->version || now.id != schema_->id)
-    schema_ = std::make_shared<const TableSchema>(std::move(now));
+bool Table::update() {
+  Schema now = reloadTable(connection(), schema_);
+  if (!now) return false;
+  const bool renamed = now->name != schema_->name;
+  schema_ = std::move(now);
+  if (renamed) workspace_->onRenamed(*this);
+  return true;
 }
 
 // --- Schema ----------------------------------------------------------------------------------------
@@ -39,6 +42,7 @@ void Table::refresh() {
 HRESULT Table::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
+    refresh();
     const FieldSchema added = describeField(*field);
     addField(connection(), *schema_, added);
     refresh();
@@ -50,6 +54,7 @@ HRESULT Table::AddField(IField* field) noexcept {
 HRESULT Table::DeleteField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
+    refresh();
     BString name;
     check(field->get_Name(name.out()));
     const int index = schema_->find(name.view());
@@ -117,7 +122,19 @@ HRESULT Table::get_Subsets(IEnumDataset** subsets) noexcept {
 }
 HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept { return refuse<IDataset>(properties); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy); }
-HRESULT Table::Delete() noexcept { return fail<IDataset>(E_NOTIMPL); }
-HRESULT Table::Rename(BSTR) noexcept { return fail<IDataset>(E_NOTIMPL); }
+HRESULT Table::Delete() noexcept {
+  return attempt<IDataset>([&] {
+    refresh();
+    dropTable(connection(), *schema_);
+    workspace_->forget(*this);
+  });
+}
+HRESULT Table::Rename(BSTR name) noexcept {
+  return attempt<IDataset>([&] {
+    refresh();
+    renameTable(connection(), *schema_, view(name));
+    refresh();
+  });
+}
 
 }  // namespace vorn::storage

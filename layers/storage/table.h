@@ -40,8 +40,12 @@ class Table final
   Connection& connection() const noexcept { return workspace_->connection(); }
   // What works with the table for longer keeps this, and ends when the table has another one.
   const Schema& schema() const noexcept { return schema_; }
-  // Reads the schema again where it changed. Raises TableNotFound.
-  void refresh();
+  // Reads the schema again where it changed. The first answers whether there still is a table, the
+  // second raises TableNotFound.
+  bool update();
+  void refresh() {
+    if (!update()) throw Failure(error::TableNotFound, schema_->name);
+  }
 
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }

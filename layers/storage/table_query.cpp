@@ -146,9 +146,10 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   check(spatialTest_->Init(geometry.get(), relation, pattern));
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
-    require(fmt::format("{}.{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
-                        "AND vorn$y0 <= ?{})",
-                        table_, kRowId, spatialIndexName(table.id), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax}));
+    require(
+        fmt::format("{}.{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
+                    "AND vorn$y0 <= ?{})",
+                    table_, kRowId, spatialIndexName(table.id), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax}));
   require(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
 }
 
@@ -178,9 +179,7 @@ void TableQuery::readDefinition(IQueryFilterDefinition* definition) {
 std::string TableQuery::from(std::string_view columns) const {
   return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
 }
-std::string TableQuery::columns() const {
-  return (distinct_ ? "NULL" : table_ + '.' + kRowId) + fieldColumns_;
-}
+std::string TableQuery::columns() const { return (distinct_ ? "NULL" : table_ + '.' + kRowId) + fieldColumns_; }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
 std::string TableQuery::count() const {

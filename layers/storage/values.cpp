@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "core/field_types.h"
@@ -12,6 +13,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
+#include "platform/variant.h"
 
 namespace vorn::storage {
 namespace {
@@ -38,8 +40,9 @@ void put(VARIANT& slot, IUnknown* object) {
 
 // Fills the text that the slot already has when the length allows it.
 void assign(BSTR& text, std::string_view characters) {
-  const bool isAscii = std::ranges::all_of(characters, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-  if (!isAscii || SysStringLen(text) != characters.size() || !text) {
+  char seen = 0;  // no early end: the compiler takes many at a time
+  for (const char c : characters) seen |= c;
+  if (seen & 0x80 || SysStringLen(text) != characters.size() || !text) {
     SysFreeString(std::exchange(text, nullptr));
     return check(answer(&text, characters));
   }
@@ -48,24 +51,27 @@ void assign(BSTR& text, std::string_view characters) {
 
 }  // namespace
 
+// The value itself is asked, not the statement's column, which costs a good deal more. The connection
+// serves one thread, so nobody else touches it.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
-  const int stored = sqlite3_column_type(statement, column);
+  sqlite3_value* value = sqlite3_column_value(statement, column);
+  const int stored = sqlite3_value_type(value);
   if (stored == SQLITE_NULL) return become(slot, VT_NULL);
   switch (type_) {
     case vornFieldTypeSmallInteger:
       become(slot, VT_I2);
-      slot.iVal = static_cast<int16_t>(sqlite3_column_int(statement, column));
+      slot.iVal = static_cast<int16_t>(sqlite3_value_int(value));
       return;
     case vornFieldTypeInteger:
       become(slot, VT_I4);
-      slot.lVal = sqlite3_column_int(statement, column);
+      slot.lVal = sqlite3_value_int(value);
       return;
     case vornFieldTypeBigInteger:
       become(slot, VT_I8);
-      slot.llVal = sqlite3_column_int64(statement, column);
+      slot.llVal = sqlite3_value_int64(value);
       return;
     case vornFieldTypeOID: {
-      const int64_t id = sqlite3_column_int64(statement, column);
+      const int64_t id = sqlite3_value_int64(value);
       const bool isShort = id == static_cast<int32_t>(id);
       become(slot, isShort ? VT_I4 : VT_I8);
       slot.llVal = isShort ? static_cast<uint32_t>(id) : id;
@@ -73,24 +79,31 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     }
     case vornFieldTypeSingle:
       become(slot, VT_R4);
-      slot.fltVal = static_cast<float>(sqlite3_column_double(statement, column));
+      slot.fltVal = static_cast<float>(sqlite3_value_double(value));
       return;
     case vornFieldTypeDouble:
       become(slot, VT_R8);
-      slot.dblVal = sqlite3_column_double(statement, column);
+      slot.dblVal = sqlite3_value_double(value);
       return;
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
-      return readObject(statement, column, slot);
+      return readObject(value, slot);
+    case vornFieldTypeXML: {
+      const void* data = sqlite3_value_blob(value);
+      Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
+      if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+      std::swap(slot, static_cast<VARIANT&>(bytes));
+      return;
+    }
     default:
       break;
   }
-  const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
   if (!characters) throw std::bad_alloc();
-  const std::string_view text(characters, sqlite3_column_bytes(statement, column));
+  const std::string_view text(characters, sqlite3_value_bytes(value));
   if (isDateType(type_)) {
     const std::optional<double> days =
-        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_column_double(statement, column));
+        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_value_double(value));
     become(slot, days ? VT_DATE : VT_NULL);  // another tool's text that is no date says nothing
     if (days) slot.date = *days;
     return;
@@ -99,9 +112,9 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
   assign(slot.bstrVal, text);
 }
 
-void ValueReader::readObject(sqlite3_stmt* statement, int column, VARIANT& slot) const {
-  const void* data = sqlite3_column_blob(statement, column);
-  const auto size = static_cast<uint32_t>(sqlite3_column_bytes(statement, column));
+void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
+  const void* data = sqlite3_value_blob(value);
+  const auto size = static_cast<uint32_t>(sqlite3_value_bytes(value));
   if (type_ == vornFieldTypeBlob) {
     Ref<IByteBufferStream> stream = reusable<IByteBufferStream>(slot);
     if (!stream) check(create(CLSID_MemoryStream, stream));
@@ -140,6 +153,10 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     case VT_BSTR:
       appendUtf8(memory, view(value.bstrVal));
       return statement.bindText(index, memory);
+    case VT_ARRAY | VT_UI1: {
+      const auto bytes = elementsOf<uint8_t>(value);
+      return statement.bindBlob(index, bytes.data(), bytes.size());
+    }
     case VT_UNKNOWN:
       break;
     default:

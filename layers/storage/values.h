@@ -8,6 +8,7 @@
 #include "storage/schema.h"
 
 struct sqlite3_stmt;
+struct sqlite3_value;
 
 namespace vorn::storage {
 
@@ -19,7 +20,7 @@ class ValueReader {
   void read(sqlite3_stmt* statement, int column, VARIANT& slot) const;
 
  private:
-  void readObject(sqlite3_stmt* statement, int column, VARIANT& slot) const;
+  void readObject(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;
   Ref<ISpatialReference> reference_;  // of shapes

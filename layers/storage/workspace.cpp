@@ -99,10 +99,52 @@ HRESULT Workspace::get_FullName(IName** name) noexcept {
   return answer(name, query<IName>(made));
 }
 
-HRESULT Workspace::get_Datasets(vornDatasetType, IEnumDataset** datasets) noexcept {
+namespace {
+
+// Opens each table when its turn comes.
+class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDataset> {
+ public:
+  static constexpr ClassInfo about{.name = u"StoredDatasetEnum"};
+  StoredDatasetEnum(Workspace& workspace, std::vector<TableEntry> tables)
+      : workspace_(&workspace), tables_(std::move(tables)) {}
+
+  HRESULT Next(IDataset** dataset) noexcept override {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    return attempt<IEnumDataset>([&]() -> HRESULT {
+      while (position_ < tables_.size()) {
+        try {
+          return answer(dataset, workspace_->openTable(tables_[position_++].name));
+        } catch (const Failure& failure) {
+          if (failure.result != error::TableNotFound) throw;  // dropped since the list was made
+        }
+      }
+      return S_FALSE;
+    });
+  }
+  HRESULT Reset() noexcept override {
+    position_ = 0;
+    return S_OK;
+  }
+
+ private:
+  const Ref<Workspace> workspace_;
+  const std::vector<TableEntry> tables_;
+  size_t position_ = 0;
+};
+
+}  // namespace
+
+HRESULT Workspace::get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept {
   if (!datasets) return E_POINTER;
   *datasets = nullptr;
-  return fail<IWorkspace>(E_NOTIMPL);
+  return attempt<IWorkspace>([&] {
+    std::vector<TableEntry> tables = listTables(connection_);
+    std::erase_if(tables, [&](const TableEntry& table) {
+      return type != vornDTAny && type != (table.isFeatureClass ? vornDTFeatureClass : vornDTTable);
+    });
+    return answer(datasets, make<StoredDatasetEnum, IEnumDataset>(*this, std::move(tables)));
+  });
 }
 HRESULT Workspace::get_DatasetNames(vornDatasetType, IEnumDatasetName** names) noexcept {
   if (!names) return E_POINTER;
@@ -144,10 +186,18 @@ HRESULT answerAs(I** out, const Ref<Table>& table, std::u16string_view name) {
 
 Ref<Table> Workspace::openTable(std::u16string_view name) {
   if (const auto known = tables_.find(name); known != tables_.end()) {
-    known->second->refresh();
-    return Ref<Table>(known->second);
+    const Ref<Table> table = known->second;
+    const bool isThere = table->update();
+    if (isThere && FoldCaseEqual()(table->schema()->name, name)) return table;
+    if (!isThere) forget(*table);  // and another one may have its name
   }
   auto schema = std::make_shared<const TableSchema>(loadTable(connection_, name));
+  for (const auto& [formerName, table] : tables_) {
+    if (schema->id < 0 || table->schema()->id != schema->id) continue;
+    const Ref<Table> renamed = table;
+    renamed->refresh();
+    return renamed;
+  }
   const auto table = Ref<Table>::adopt(new Table(*this, schema));
   tables_.emplace(schema->name, table.get());
   return table;
@@ -155,6 +205,11 @@ Ref<Table> Workspace::openTable(std::u16string_view name) {
 
 void Workspace::forget(Table& table) noexcept {
   std::erase_if(tables_, [&](const auto& entry) { return entry.second == &table; });
+}
+
+void Workspace::onRenamed(Table& table) {
+  forget(table);
+  tables_.emplace(table.schema()->name, &table);
 }
 
 HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {

@@ -42,6 +42,7 @@ class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWork
   // One object for each table while somebody holds it. Raises TableNotFound.
   Ref<Table> openTable(std::u16string_view name);
   void forget(Table& table) noexcept;
+  void onRenamed(Table& table);
 
   // IWorkspace
   HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept override;
