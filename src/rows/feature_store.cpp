@@ -43,6 +43,7 @@ Ref<IWorkspace> workspaceOf(ITable* table, HRESULT& result) noexcept {
 // the closing of its bracket together; the bracket is closed before the row is written.
 template <class Notices>
 HRESULT Feature::store(Notices&& notices) noexcept {
+  static_cast<void>(SetErrorInfo(0, nullptr));  // what failed before has nothing to do with this row
   if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
   const auto events = query<IRowEvents>(controlling());
   if (!events) return fail<IRowEvents>(error::FeatureInterfaceMissing);
@@ -114,6 +115,7 @@ HRESULT Feature::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, 
 
 HRESULT Feature::DeleteRow() noexcept {
   if (!owner_) return E_FAIL;
+  static_cast<void>(SetErrorInfo(0, nullptr));
   if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
