@@ -1,10 +1,9 @@
 // Reading and writing values by field index.
 #include <fmt/format.h>
 
-#include <cmath>
 #include <utility>
 
-#include "core/persistence.h"
+#include "core/field_types.h"
 #include "framework/display_text.h"
 #include "framework/utf8.h"
 #include "platform/variant.h"
@@ -12,16 +11,6 @@
 #include "rows/field_errors.h"
 
 namespace vorn {
-namespace {
-
-// What a field of days or of times keeps of a date.
-void fitDate(VARIANT& value, vornFieldType type) noexcept {
-  if (value.vt != VT_DATE) return;
-  if (type == vornFieldTypeDateOnly) value.date = std::trunc(value.date);
-  if (type == vornFieldTypeTimeOnly) value.date = MerivalUtil::GetTime(value.date);
-}
-
-}  // namespace
 
 HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
   if (deleted_) [[unlikely]]
@@ -90,7 +79,7 @@ HRESULT Feature::write(int32_t index, RowValueSlot& slot, IField& field, const V
   } else if (failed(VariantToDisplayText(&next, &value, wanted))) {
     return failForField<IFeature>(error::ValueTypeMismatch, &field);
   }
-  fitDate(next, type);
+  if (next.vt == VT_DATE) next.date = fitDate(next.date, type);
   if (type == vornFieldTypeGUID && next.vt == VT_BSTR && !FdaCoreUtil::ValidateGuidFormat(view(next.bstrVal)))
     return failForField<IRowBuffer>(error::FieldError, &field);
   return replaceValue(index, slot, std::move(next));
