@@ -2,6 +2,7 @@
 // be copied, compared and written to streams, XML and JSON; those of the catalog not to streams.
 #pragma once
 
+#include "interfaces/query.h"
 #include "interfaces/schema.h"
 
 namespace vorn {
@@ -23,9 +24,6 @@ struct ICodedValue : IUnknown {
 };
 struct IRecord : IUnknown {
   static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
-};
-struct IFilterDef : IUnknown {
-  static constexpr Guid iid{"8B67E76A-B7F8-4CDB-ACA2-B647581BD9EA"};
 };
 struct IWorkspaceFieldInfo : IUnknown {
   static constexpr Guid iid{"CC70F91A-BEAD-40F5-89AC-E7BE5CDF46A7"};

@@ -43,7 +43,7 @@ struct IGeometry : IUnknown {
   static constexpr Guid iid{"1B07790D-38C5-11D0-92D2-00805F7C28B0"};
   virtual HRESULT get_GeometryType(vornGeometryType* type) noexcept = 0;
   virtual HRESULT Reserved4() noexcept { return E_NOTIMPL; }
-  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;  // null: none
+  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;    // null: none
   virtual HRESULT putref_SpatialReference(ISpatialReference* reference) noexcept = 0;  // moves nothing
   virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) noexcept = 0;
   virtual HRESULT SetEmpty() noexcept = 0;
@@ -104,7 +104,7 @@ struct IPoint : IGeometry {
   virtual HRESULT get_Z(double* z) noexcept = 0;  // NaN: none
   virtual HRESULT put_Z(double z) noexcept = 0;   // error::GeometryHasNoZ unless the point is Z-aware
   virtual HRESULT get_M(double* m) noexcept = 0;
-  virtual HRESULT put_M(double m) noexcept = 0;   // E_INVALIDARG unless the point is M-aware
+  virtual HRESULT put_M(double m) noexcept = 0;  // E_INVALIDARG unless the point is M-aware
 };
 inline constexpr Guid CLSID_Point{"00A5CB41-52DA-11D0-A8F2-00608C85EDE5"};
 
@@ -124,8 +124,7 @@ struct ICurve : IGeometry {
   virtual HRESULT Reserved20() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved21() noexcept { return E_NOTIMPL; }
   // The place at a distance from the start, held to the curve; extension is 0.
-  virtual HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio,
-                                  IPoint* point) noexcept = 0;
+  virtual HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio, IPoint* point) noexcept = 0;
 };
 
 struct IPolyline : Unused<ICurve, 23, 32> {
@@ -204,6 +203,8 @@ struct IEnvelope : IGeometry {
 };
 inline constexpr Guid CLSID_Envelope{"30707212-52D5-11D0-A8F2-00608C85EDE5"};
 
+inline constexpr Guid CLSID_Line{"6F4E63E0-5AB4-11D0-A8F6-00608C85EDE5"};
+
 // The class of a geometry type's objects; an id of zeros for a type that has none.
 constexpr Guid geometryClassId(vornGeometryType type) noexcept {
   switch (type) {
@@ -221,6 +222,8 @@ constexpr Guid geometryClassId(vornGeometryType type) noexcept {
       return CLSID_Path;
     case vornGeometryRing:
       return CLSID_Ring;
+    case vornGeometryLine:
+      return CLSID_Line;
     default:
       return {};
   }

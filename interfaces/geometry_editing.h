@@ -35,6 +35,14 @@ struct IZValues : Unused<IUnknown, 3, 6> {
   virtual HRESULT SetConstantZ(double z) noexcept = 0;
 };
 
+// For a geometry whose neighbours have no Zs to fill in from.
+struct IZSurface : IUnknown {
+  static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E813"};
+  // Every vertex gets its height on the plane nearest to the other geometry's points. `taken` false:
+  // they lie on no such plane, and nothing changed.
+  virtual HRESULT TakeZsFromPlane(IGeometry* source, VARIANT_BOOL* taken) noexcept = 0;
+};
+
 struct ISegmentFacet : Unused<IUnknown, 3, 15> {
   static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
   virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;
@@ -50,7 +58,6 @@ struct ILine : Unused<ICurve, 23, 28> {
   static constexpr Guid iid{"FEA4C71C-C5AE-11D0-8307-0000F8034032"};
   virtual HRESULT PutCoords(IPoint* from, IPoint* to) noexcept = 0;
 };
-inline constexpr Guid CLSID_Line{"6F4E63E0-5AB4-11D0-A8F6-00608C85EDE5"};
 
 // --- Simplifying. A second run changes nothing. ------------------------------------------------------
 

@@ -30,12 +30,19 @@ static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
          (size == 0 || std::memcmp(data, otherData, size) == 0);
 }
 
-bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
-  if (!a || !b) return a == b;
+HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
+  equal = a == b;
+  if (!a || !b) return S_OK;
   const auto first = query<IClone>(a), second = query<IClone>(b);
-  if (!first) return equalBytes(a, b);
-  VARIANT_BOOL equal = VARIANT_FALSE;
-  return second && succeeded(first->IsEqual(second.get(), &equal)) && equal;
+  VARIANT_BOOL same = VARIANT_FALSE;
+  if (first && second) RETURN_IF_FAILED(first->IsEqual(second.get(), &same));
+  equal = first ? same == VARIANT_TRUE : equalBytes(a, b);
+  return S_OK;
+}
+
+bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
+  bool equal = false;
+  return succeeded(compareObjects(a, b, equal)) && equal;
 }
 
 bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
@@ -53,7 +60,7 @@ bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
 
 int32_t DocumentPlace::documentVersion() const noexcept {
   int32_t version = kNewestDocumentVersion;
-  if (xml_)
+  if (xml_ && !newest_)
     static_cast<void>(guard(
         [&] { version = XmlNamespaceUtil::MapNamespaceToVersion(XmlNamespaceUtil::GetDocumentNamespace(xml_)); }));
   return version;

@@ -40,6 +40,11 @@ class StreamForm {
       since_ = version;
       return std::move(*this);
     }
+    // For a member that only some versions have.
+    Item in(bool (*versions)(int16_t version)) && {
+      in_ = versions;
+      return std::move(*this);
+    }
     Item when(bool (*condition)(const Self&)) && {
       when_ = condition;
       return std::move(*this);
@@ -47,10 +52,13 @@ class StreamForm {
 
    private:
     friend class StreamForm;
-    bool present(const Self& self, int16_t version) const { return version >= since_ && (!when_ || when_(self)); }
+    bool present(const Self& self, int16_t version) const {
+      return version >= since_ && (!in_ || in_(version)) && (!when_ || when_(self));
+    }
     std::function<HRESULT(const Self&, IStream*)> write_;
     std::function<HRESULT(Self&, IStream*)> read_;
     int16_t since_ = 0;
+    bool (*in_)(int16_t version) = nullptr;
     bool (*when_)(const Self&) = nullptr;
   };
 
@@ -139,6 +147,12 @@ class DocumentPlace {
   IPropertySet* options() const { return options_; }
   // The version that the document is written for; JSON has only the newest.
   int32_t documentVersion() const noexcept;
+  // The same place for who writes the newest form into every document.
+  DocumentPlace newest() const {
+    DocumentPlace place = *this;
+    place.newest_ = true;
+    return place;
+  }
   // Whether the document as a whole carries such a property.
   bool hasProperty(const char16_t* name) const noexcept;
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
@@ -164,6 +178,7 @@ class DocumentPlace {
   IXMLSerializeData* xml_ = nullptr;
   IJSONObject* json_ = nullptr;
   IPropertySet* options_ = nullptr;
+  bool newest_ = false;
 };
 
 template <class Self>
@@ -203,6 +218,33 @@ class DocumentForm {
                   return (self.*setter)(&value);
                 else
                   return (self.*setter)(value);
+              }) {}
+
+    // A text, number or flag that is read as it stands, past the class's setters.
+    template <class T>
+    Element(const char16_t* xml, const char16_t* json, T Self::*member)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
+                  return place.put(name, self.*member != VARIANT_FALSE);
+                else
+                  return place.put(name, self.*member);
+              },
+              [member](Self& self, const DocumentPlace& place, const ElementName& name) {
+                bool found = false;
+                if constexpr (std::is_same_v<T, std::u16string>) {
+                  BString text;
+                  RETURN_IF_FAILED(place.get(name, text, found));
+                  return found ? keep(self.*member, text) : S_OK;
+                } else if constexpr (std::is_same_v<T, VARIANT_BOOL>) {
+                  bool value = false;
+                  RETURN_IF_FAILED(place.get(name, value, found));
+                  if (found) self.*member = flag(value);
+                  return S_OK;
+                } else {
+                  return place.get(name, self.*member, found);
+                }
               }) {}
 
     // An enumeration, written by name. An unknown name is refused.
@@ -246,6 +288,23 @@ class DocumentForm {
               }) {
       when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
     }
+
+    // An object that is read as it stands; documents tell when there is none.
+    template <class I>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member)
+        : Element(
+              xml, json,
+              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
+                return place.put(name, (self.*member).get());
+              },
+              [typeName, member](Self& self, const DocumentPlace& place, const ElementName& name) {
+                Ref<IUnknown> object;
+                bool found = false;
+                RETURN_IF_FAILED(place.get(name, typeName, object, found));
+                if (!found) return S_OK;
+                self.*member = query<I>(object);
+                return object && !(self.*member) ? E_NOINTERFACE : S_OK;
+              }) {}
 
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
@@ -377,7 +436,8 @@ struct Cloned {
 
 // Whether two held objects are equal by their own judgement, streams of bytes by their content; both
 // absent is equal.
-[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;
+[[nodiscard]] HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept;
+[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
 // Whether two values have the same type and the same content; objects judge for themselves.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
 // A copy of an object that it makes itself; null for null and for one that can't.

@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+#include "framework/clone.h"
 #include "framework/document.h"
 #include "framework/stream.h"
 #include "interfaces/collections.h"
@@ -11,7 +12,8 @@
 namespace vorn {
 
 class StringArray final
-    : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>, IXMLSerialize> {
+    : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>, IXMLSerialize,
+                        QXClone> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_StringArray, .name = u"StringArray", .xmlType = u"ArrayOfString"};
 

@@ -1,6 +1,6 @@
 // The classes of this layer.
 #include "platform/class_table.h"
-#include "interfaces/geometry.h"
+#include "interfaces/geometry_editing.h"
 
 namespace vorn::geometry {
 
@@ -11,6 +11,7 @@ static constexpr ClassRow kRows[] = {
     {u"Polygon", CLSID_Polygon, classMaker<class Polygon>},
     {u"Path", CLSID_Path, classMaker<class Path>},
     {u"Ring", CLSID_Ring, classMaker<class Ring>},
+    {u"Line", CLSID_Line, classMaker<class Line>},
     {u"Envelope", CLSID_Envelope, classMaker<class Envelope>},
     {u"SpatialTest", CLSID_SpatialTest, classMaker<class SpatialTest>},
     {u"SpatialReference", CLSID_SpatialReference, classMaker<class SpatialReference>},

@@ -28,12 +28,54 @@ HRESULT snapToReference(GeometryCore& core) noexcept {
   });
 }
 
+HRESULT snapMsToReference(GeometryCore& core) noexcept {
+  if (!core.reference || !core.shape.hasM) return S_OK;
+  return guard([&] { core.modified |= snap(core.shape.m, gridStepFor(referenceOf(core.reference.get()).mTolerance)); });
+}
+
+// An envelope becomes the one around its moved corners.
+template <class Place>
+static void moveEvery(GeometryCore& core, Place&& place) {
+  Shape& shape = core.shape;
+  if (shape.isEmpty()) return;
+  std::vector<WKSPoint> points =
+      shape.type == vornGeometryEnvelope ? rectangleOf(boundsOf(shape)).points : std::vector(shape.points);
+  for (WKSPoint& point : points) {
+    point = place(point);
+    if (!isFinite(point)) throw Failure(E_INVALIDARG);
+  }
+  if (shape.type == vornGeometryEnvelope) points = makeEnvelope(boundsOf(std::span(points))).points;
+  core.modified |= points != shape.points;
+  shape.points = std::move(points);
+}
+
+HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept {
+  return guard([&] {
+    const std::vector<WKSPoint>& ends = coreOf(vector).shape.points;
+    if (ends.size() != 2) throw Failure(E_INVALIDARG);
+    const double dx = ends[1].X - ends[0].X, dy = ends[1].Y - ends[0].Y;
+    moveEvery(core, [&](WKSPoint p) { return WKSPoint{p.X + dx, p.Y + dy}; });
+  });
+}
+
+HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept {
+  return guard([&] {
+    const Shape& middle = coreOf(origin).shape;
+    if (middle.type != vornGeometryPoint || middle.isEmpty()) throw Failure(E_INVALIDARG);
+    const WKSPoint o = middle.points[0];
+    const double sine = std::sin(angle), cosine = std::cos(angle);
+    moveEvery(core, [&](WKSPoint p) {
+      const double x = p.X - o.X, y = p.Y - o.Y;
+      return WKSPoint{o.X + x * cosine - y * sine, o.Y + x * sine + y * cosine};
+    });
+  });
+}
+
 bool coincide(const GeometryCore& a, const GeometryCore& b) {
-  constexpr double kWithoutReference = 0.0001;
   if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
     return relates(a.shape, GEOSEquals_r, b.shape);
   if (a.shape.isEmpty() || b.shape.isEmpty()) return false;
-  const double tolerance = a.reference ? referenceOf(a.reference.get()).xyTolerance : kWithoutReference;
+  const double tolerance = a.reference ? referenceOf(a.reference.get()).xyTolerance : kTolerance;
   const WKSPoint p = a.shape.points[0], q = b.shape.points[0];
   return std::hypot(p.X - q.X, p.Y - q.Y) <= tolerance;
 }

@@ -16,6 +16,7 @@
 #include "geometry/native.h"
 #include "geometry/reference.h"
 #include "interfaces/errors.h"
+#include "interfaces/geometry_editing.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -24,6 +25,9 @@ namespace vorn::geometry {
 // The operations that need more than a line or two, once for all classes.
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept;
 HRESULT snapToReference(GeometryCore& core) noexcept;
+HRESULT snapMsToReference(GeometryCore& core) noexcept;
+HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept;
+HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept;
 bool coincide(const GeometryCore& a, const GeometryCore& b);
 HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept;
@@ -34,8 +38,8 @@ template <class Self, vornGeometryType kType, class Main, class... More>
 class GeometryClass
     : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More...,
                         Also<IEnvelopeQuery, ITransformedProjection>, Also<IChangeMark, ITransformedProjection>,
-                        ITransformedProjection, IRelationalOperator, IClone, IZAware, IMAware, Streamed,
-                        Also<IPersist, IPersistStream>, XmlDocumented> {
+                        ITransformedProjection, IRelationalOperator, ITransform2D, IClone, IZAware, IMAware, IMSnap,
+                        Streamed, Also<IPersist, IPersistStream>, XmlDocumented> {
  public:
   static inline const StreamForm<Self> streamForm = geometryStream<Self>();
   static inline const DocumentForm<Self> documentForm = geometryDocument<Self>();
@@ -71,6 +75,15 @@ class GeometryClass
   }
   HRESULT Project(ISpatialReference* reference) noexcept override { return projectTo(core_, reference); }
   HRESULT SnapToSpatialReference() noexcept override { return snapToReference(core_); }
+
+  HRESULT SnapMsToSpatialReference() noexcept override { return snapMsToReference(core_); }
+  HRESULT Move(ILine* vector) noexcept override { return moveBy(core_, vector); }
+  HRESULT Rotate(IPoint* origin, double angle) noexcept override { return rotateAround(core_, origin, angle); }
+  HRESULT Transform(int32_t direction, IUnknown* transformation) noexcept override {
+    if (!transformation) return E_POINTER;
+    const auto worker = query<IGeometryTransformation>(transformation);
+    return worker ? worker->TransformGeometry(direction, static_cast<Main*>(this)) : E_NOINTERFACE;
+  }
 
   HRESULT QueryWKSEnvelope(WKSEnvelope* envelope) noexcept override {
     if (!envelope) return E_POINTER;

@@ -66,6 +66,12 @@ double lengthOf(const Shape& shape) noexcept {
   return length;
 }
 
+double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept {
+  double length = 0;
+  for (size_t i = first + 1; i <= last; ++i) length += distance(shape.points[i - 1], shape.points[i]);
+  return length;
+}
+
 double length3DOf(const Shape& shape) noexcept {
   if (!shape.hasZ) return lengthOf(shape);
   double length = 0;

@@ -6,7 +6,8 @@
 namespace vorn::geometry {
 
 double lengthOf(const Shape& shape) noexcept;
-double length3DOf(const Shape& shape) noexcept;  // a segment without Zs counts flat
+double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // along the vertices
+double length3DOf(const Shape& shape) noexcept;                                // a segment without Zs counts flat
 double areaOf(const Shape& shape);
 // Raises E_FAIL for an empty shape.
 WKSPoint centroidOf(const Shape& shape);

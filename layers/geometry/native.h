@@ -14,6 +14,9 @@ struct INativeGeometry : IUnknown {
   virtual GeometryCore& core() noexcept = 0;
 };
 
+// How far apart places without a spatial reference may be and still count as one.
+inline constexpr double kTolerance = 0.0001;
+
 // What a geometry object holds.
 struct GeometryCore {
   explicit GeometryCore(vornGeometryType type) noexcept : shape(type) {}

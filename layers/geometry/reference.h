@@ -31,6 +31,7 @@ Ref<ISpatialReference> makeReference(const Reference& value);
 
 // The distance between grid lines: a power of ten, so that short decimal numbers stay as they are.
 double gridStep(const Reference& reference) noexcept;
+double gridStepFor(double tolerance) noexcept;
 // True when a value moved. A second run moves nothing.
 bool snap(std::span<double> values, double step) noexcept;
 

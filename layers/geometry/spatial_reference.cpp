@@ -27,8 +27,9 @@ const Reference& referenceOf(IUnknown* object) {
 
 double gridStep(const Reference& reference) noexcept {
   if (reference.xyResolution > 0) return reference.xyResolution;
-  return std::pow(10, std::floor(std::log10(reference.xyTolerance / 10) + 1e-9));
+  return gridStepFor(reference.xyTolerance);
 }
+double gridStepFor(double tolerance) noexcept { return std::pow(10, std::floor(std::log10(tolerance / 10) + 1e-9)); }
 
 bool snap(std::span<double> values, double step) noexcept {
   // Dividing by a whole number gives the decimal number next to the line; multiplying would miss it.

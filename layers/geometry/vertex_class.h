@@ -2,13 +2,15 @@
 #pragma once
 
 #include "geometry/geometry_class.h"
+#include "geometry/heights.h"
+#include "geometry/simplify.h"
 
 namespace vorn::geometry {
 
 HRESULT enumerateVertices(INativeGeometry* geometry, IEnumVertex** vertices) noexcept;
 
 template <class Self, vornGeometryType kType, class Main, class... More>
-class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, More...> {
+class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZValues, IZSurface, More...> {
  public:
   HRESULT get_PointCount(int32_t* count) noexcept override { return answer(count, shape().vertexCount()); }
   HRESULT get_Point(int32_t index, IPoint** point) noexcept override {
@@ -43,6 +45,29 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, Mo
   }
   HRESULT get_EnumVertices(IEnumVertex** vertices) noexcept override { return enumerateVertices(this, vertices); }
 
+  HRESULT get_HasVerticalSegments(VARIANT_BOOL* has) noexcept override {
+    return answer(has, hasVerticalSegments(shape()));
+  }
+  HRESULT FillMissingZs() noexcept override {
+    this->core_.modified |= fillMissingZs(shape());
+    return S_OK;
+  }
+  HRESULT SetConstantZ(double z) noexcept override {
+    return guard([&] {
+      this->change([&](Shape& next) {
+        next.setZAware(true);
+        std::ranges::fill(next.z, z);
+      });
+    });
+  }
+  HRESULT TakeZsFromPlane(IGeometry* source, VARIANT_BOOL* taken) noexcept override {
+    return guard([&] {
+      const bool done = takeZsFromPlane(shape(), coreOf(source).shape);
+      this->core_.modified |= done;
+      return answer(taken, done);
+    });
+  }
+
  protected:
   static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
   Shape& shape() noexcept { return this->core_.shape; }
@@ -51,19 +76,20 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, Mo
   }
 };
 
-template <class Self, vornGeometryType kType, class Main, class... More>
-class CurveClass : public VertexClass<Self, kType, Main, Also<ICurve, Main>, ILength3D, More...> {
+// What a line with a start and an end offers, over its other operations.
+template <class Base>
+class CurveOperations : public Base {
  public:
-  HRESULT get_Length(double* length) noexcept override { return answer(length, lengthOf(this->shape())); }
-  HRESULT get_Length3D(double* length) noexcept override { return answer(length, length3DOf(this->shape())); }
+  HRESULT get_Length(double* length) noexcept override { return answer(length, lengthOf(this->core_.shape)); }
+  HRESULT get_Length3D(double* length) noexcept override { return answer(length, length3DOf(this->core_.shape)); }
   HRESULT get_StartPoint(IPoint** point) noexcept override { return end(point, 0); }
-  HRESULT get_EndPoint(IPoint** point) noexcept override { return end(point, this->shape().points.size() - 1); }
+  HRESULT get_EndPoint(IPoint** point) noexcept override { return end(point, this->core_.shape.points.size() - 1); }
   HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio, IPoint* point) noexcept override {
     if (extension != 0) return E_INVALIDARG;
     return guard([&] {
       GeometryCore& target = coreOf(point);
       if (target.shape.type != vornGeometryPoint) throw Failure(E_INVALIDARG);
-      target.shape = pointAlong(this->shape(), distance, asRatio);
+      target.shape = pointAlong(this->core_.shape, distance, asRatio);
       target.reference = this->core_.reference;
       target.modified = true;
     });
@@ -71,14 +97,18 @@ class CurveClass : public VertexClass<Self, kType, Main, Also<ICurve, Main>, ILe
 
  private:
   HRESULT end(IPoint** point, size_t index) noexcept {
-    if (this->shape().points.empty()) return point ? (*point = nullptr, E_FAIL) : E_POINTER;
-    return guard([&] { return handOut(point, Shape::pointAt(this->shape(), index), this->core_.reference); });
+    if (this->core_.shape.points.empty()) return point ? (*point = nullptr, E_FAIL) : E_POINTER;
+    return guard([&] { return handOut(point, Shape::pointAt(this->core_.shape, index), this->core_.reference); });
   }
 };
 
+template <class Self, vornGeometryType kType, class Main, class... More>
+using CurveClass = CurveOperations<VertexClass<Self, kType, Main, Also<ICurve, Main>, ILength3D, More...>>;
+
 // Lines and polygons, which have parts.
 template <class Self, vornGeometryType kType, class Main, class... More>
-class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, More...> {
+class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISegmentFacet, ITopologyFlag,
+                                    ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
  public:
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, this->shape().partCount()); }
   HRESULT get_Geometry(int32_t index, IGeometry** part) noexcept override {
@@ -94,6 +124,39 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, More
       this->core_.modified |= !other.isEmpty();
     });
   }
+
+  HRESULT SetRectangle(IEnvelope* envelope) noexcept override {
+    return guard([&] {
+      const std::vector<WKSPoint> points = rectangleOf(boundsOf(coreOf(envelope).shape)).points;
+      this->change([&](Shape& next) {
+        next.clear();
+        next.points = points;
+        if (next.hasZ) next.z.assign(points.size(), this->kNone);
+        if (next.hasM) next.m.assign(points.size(), this->kNone);
+      });
+    });
+  }
+  HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
+
+  HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, topologyFlag_); }
+  HRESULT put_TopologyFlag(VARIANT_BOOL flag) noexcept override {
+    topologyFlag_ = flag != VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT Simplify() noexcept override {
+    return guard([&] { this->core_.modified |= simplify(this->core_.shape); });
+  }
+  HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept override {
+    int32_t reason = 0;
+    return QueryIsSimple(&reason, simple);
+  }
+  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }  // every question looks anew
+  HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
+    return isSimple(this->core_.shape, reason, simple);
+  }
+
+ private:
+  bool topologyFlag_ = false;
 };
 
 }  // namespace vorn::geometry

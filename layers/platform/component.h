@@ -229,14 +229,15 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
 };
 
 // The object behind an interface when it is of class T, not counted; null for anybody else's. Only
-// objects of one class reach each other's members this way.
+// objects of one class reach each other's members this way. A class that others extend says which
+// of them it means.
 template <class T>
-[[nodiscard]] T* implementationOf(IUnknown* object) noexcept {
+[[nodiscard]] T* implementationOf(IUnknown* object, const Guid& clsid = T::about.clsid) noexcept {
   void* out = nullptr;
   if (!object || failed(object->QueryInterface(Unknown::implementationId, &out))) return nullptr;
   auto* found = static_cast<Unknown*>(out);
   found->controlling()->Release();
-  return found->classInfo().clsid == T::about.clsid ? static_cast<T*>(found) : nullptr;
+  return found->classInfo().clsid == clsid ? static_cast<T*>(found) : nullptr;
 }
 
 // Makes an object for somebody who knows its class, and hands out the interface I.

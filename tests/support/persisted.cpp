@@ -50,7 +50,8 @@ Ref<IStream> saved(IUnknown* object, int32_t documentVersion) {
   EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
   EXPECT_EQ(setStreamDocumentVersion(stream.get(), documentVersion), S_OK);
   EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), true), S_OK);
-  EXPECT_EQ(query<IPersistStream>(object)->IsDirty(), S_FALSE);
+  const bool tracksChanges = query<IPersistStream>(newOneLike(object))->IsDirty() == S_FALSE;
+  EXPECT_EQ(query<IPersistStream>(object)->IsDirty(), tracksChanges ? S_FALSE : S_OK);
   EXPECT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
   return stream;
 }

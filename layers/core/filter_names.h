@@ -1,0 +1,27 @@
+// The names that documents and display texts use for what a spatial filter asks for.
+#pragma once
+
+#include "core/persistence.h"
+#include "interfaces/query.h"
+
+namespace vorn {
+
+inline constexpr NamedValue kSearchOrderNames[] = {
+    {vornSearchOrderSpatial, u"vornSearchOrderSpatial"},
+    {vornSearchOrderAttribute, u"vornSearchOrderAttribute"},
+};
+
+inline constexpr NamedValue kSpatialRelNames[] = {
+    {vornSpatialRelUndefined, u"vornSpatialRelUndefined"},
+    {vornSpatialRelIntersects, u"vornSpatialRelIntersects"},
+    {vornSpatialRelEnvelopeIntersects, u"vornSpatialRelEnvelopeIntersects"},
+    {vornSpatialRelIndexIntersects, u"vornSpatialRelIndexIntersects"},
+    {vornSpatialRelTouches, u"vornSpatialRelTouches"},
+    {vornSpatialRelOverlaps, u"vornSpatialRelOverlaps"},
+    {vornSpatialRelCrosses, u"vornSpatialRelCrosses"},
+    {vornSpatialRelWithin, u"vornSpatialRelWithin"},
+    {vornSpatialRelContains, u"vornSpatialRelContains"},
+    {vornSpatialRelRelation, u"vornSpatialRelRelation"},
+};
+
+}  // namespace vorn

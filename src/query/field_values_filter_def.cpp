@@ -1,0 +1,64 @@
+// A field and the values that it may have.
+#include "core/persistence.h"
+#include "interfaces/query.h"
+
+namespace vorn {
+
+class FieldValuesFilterDef final
+    : public Implements<FieldValuesFilterDef, IFieldValuesFilterDef, IFilterDef, Cloned, Streamed> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_FieldValuesFilterDef, .name = u"FieldValuesFilterDef"};
+  static const StreamForm<FieldValuesFilterDef> streamForm;
+
+  HRESULT copyTo(FieldValuesFilterDef& target) {
+    Ref<IClone> copy;
+    if (values_) {
+      const auto cloneable = query<IClone>(values_);
+      if (!cloneable) return E_NOINTERFACE;
+      RETURN_IF_FAILED(cloneable->Clone(copy.out()));
+      if (!copy) return E_FAIL;
+    }
+    const auto values = query<IFilterValues>(copy);
+    if (copy && !values) return E_NOINTERFACE;
+    target.fieldName_ = fieldName_;
+    target.values_ = values;
+    return S_OK;
+  }
+  bool isEqual(const FieldValuesFilterDef& other) const noexcept {
+    return fieldName_ == other.fieldName_ && equalObjects(values_.get(), other.values_.get());
+  }
+  HRESULT Assign(IClone* source) noexcept override {
+    if (!source) return E_INVALIDARG;
+    return isOneOfThese(source) ? Cloned::Body<FieldValuesFilterDef>::Assign(source) : E_NOTIMPL;
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+    if (!other) return E_INVALIDARG;
+    RETURN_IF_FAILED(answer(equal, false));
+    return isOneOfThese(other) ? Cloned::Body<FieldValuesFilterDef>::IsEqual(other, equal) : E_NOTIMPL;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+    return other ? answer(identical, other == this) : E_INVALIDARG;
+  }
+
+  HRESULT get_FieldName(BSTR* name) noexcept override { return answer(name, fieldName_); }
+  HRESULT put_FieldName(BSTR name) noexcept override { return keep(fieldName_, name); }
+  HRESULT get_Values(IFilterValues** values) noexcept override { return answer(values, values_); }
+  HRESULT putref_Values(IFilterValues* values) noexcept override {
+    values_ = values;
+    return S_OK;
+  }
+
+  HRESULT IsDirty() noexcept override { return S_OK; }
+  HRESULT GetSizeMax(uint64_t* size) noexcept override { return answer(size, 0); }
+
+ private:
+  static bool isOneOfThese(IClone* object) noexcept { return implementationOf<FieldValuesFilterDef>(object); }
+
+  std::u16string fieldName_;
+  Ref<IFilterValues> values_;
+};
+
+const StreamForm<FieldValuesFilterDef> FieldValuesFilterDef::streamForm({1}, {&FieldValuesFilterDef::fieldName_,
+                                                                              &FieldValuesFilterDef::values_});
+
+}  // namespace vorn

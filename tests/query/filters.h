@@ -1,0 +1,33 @@
+// Short ways to ask filters, for their tests.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "geometry/shapes.h"
+#include "interfaces/collection_classes.h"
+#include "interfaces/query.h"
+#include "support/persisted.h"
+
+namespace vorn {
+
+template <class J, class I>
+std::u16string text(const Ref<J>& object, HRESULT (I::*getter)(BSTR*) noexcept) {
+  BString value;
+  EXPECT_EQ((query<I>(object).get()->*getter)(value.out()), S_OK);
+  return value.str();
+}
+
+template <class I>
+Ref<I> cloned(const Ref<I>& object) {
+  Ref<IClone> clone;
+  EXPECT_EQ(query<IClone>(object)->Clone(clone.out()), S_OK);
+  return query<I>(clone);
+}
+
+inline std::pair<int32_t, int32_t> offsetAndLimit(IUnknown* filter) {
+  std::pair<int32_t, int32_t> result;
+  EXPECT_EQ(query<IQueryFilterDefinition3>(filter)->GetOffsetAndLimit(&result.first, &result.second), S_OK);
+  return result;
+}
+
+}  // namespace vorn
