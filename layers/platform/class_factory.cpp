@@ -47,7 +47,7 @@ class PlainFactory : public IClassFactory {
     if (failed(result))
       object->Destroy(1);  // nobody ever had it: no final release
     else
-      object->Release();
+      object->dropMakersReference();
     return result;
   }
   HRESULT LockServer(int32_t lock) noexcept override {

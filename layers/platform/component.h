@@ -69,6 +69,8 @@ class Unknown : public IVORNInternalUnknown {
   IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
   // Before the object is handed to anybody; not counted, since the outer object outlives it.
   void aggregateInto(IUnknown* outer) noexcept { outer_ = outer; }
+  // For its maker, once somebody else holds a reference: no other thread has the object yet.
+  void dropMakersReference() noexcept { count_.store(referenceCount() - 1, std::memory_order_relaxed); }
   uint32_t referenceCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
   // Reports a failure through the class's own error source and help file and returns it.
