@@ -1,0 +1,192 @@
+// The field checker by class id: which names it refuses, and what it makes of them.
+#include "interfaces/field_checker.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "interfaces/errors.h"
+#include "interfaces/names.h"
+#include "interfaces/schema.h"
+#include "interfaces/sql_dictionary.h"
+#include "interfaces/workspace_name.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+namespace {
+
+using Names = std::vector<std::u16string>;
+
+Ref<IFields> fieldsOf(const Names& names) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& name : names) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+    EXPECT_EQ(fields->AddField(field.get()), S_OK);
+  }
+  return fields;
+}
+
+Names namesOf(const Ref<IFields>& fields) {
+  Names names;
+  int32_t count = 0;
+  EXPECT_EQ(fields->get_FieldCount(&count), S_OK);
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    BString name;
+    EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
+    EXPECT_EQ(field->get_Name(name.out()), S_OK);
+    names.push_back(name.str());
+  }
+  return names;
+}
+
+// Field index and finding, in order.
+using Findings = std::vector<std::pair<int32_t, int32_t>>;
+Findings findingsOf(const Ref<IEnumFieldError>& errors) {
+  Findings findings;
+  for (Ref<IFieldError> each; errors && errors->Next(each.out()) == S_OK;) {
+    int32_t index = -1;
+    vornFieldNameErrorType error{};
+    EXPECT_EQ(each->get_FieldIndex(&index), S_OK);
+    EXPECT_EQ(each->get_FieldError(&error), S_OK);
+    findings.emplace_back(index, error);
+  }
+  return findings;
+}
+
+struct Checked {
+  Names names;
+  Findings findings;
+};
+Checked validate(const Ref<IFieldChecker>& checker, const Names& names) {
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  const auto fields = fieldsOf(names);
+  EXPECT_EQ(checker->Validate(fields.get(), errors.out(), fixed.out()), S_OK);
+  EXPECT_EQ(namesOf(fields), names) << "the caller's fields changed";
+  const Names mended = namesOf(fixed);
+  for (int32_t i = 0, index = -1; i < std::ssize(mended); ++i) {
+    EXPECT_EQ(fixed->FindField(BString(mended[i]), &index), S_OK);
+    EXPECT_EQ(index, mended[i].empty() ? -1 : i) << "the collection doesn't know the new name";
+  }
+  return {mended, findingsOf(errors)};
+}
+
+TEST(FieldCheckerTest, MendsWhatNoDatabaseTakes) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_TRUE(checker);
+  const struct {
+    std::u16string name, fixed;
+    vornFieldNameErrorType finding;
+  } cases[] = {
+      {u"Größe_2", u"Größe_2", vornFieldNameOK},
+      {u"नमस्ते", u"नमस्ते", vornFieldNameOK},
+      {u"Select", u"Select_", vornFieldNameReservedWord},
+      {u"1abc", u"F1abc", vornFieldNameInvalidCharacter},
+      {u"_a", u"F_a", vornFieldNameInvalidCharacter},
+      {u"a b;c", u"a_b_c", vornFieldNameInvalidCharacter},
+      {u"   ", u"F", vornFieldNameInvalidCharacter},
+      {u"a\U0001F600b", u"a_b", vornFieldNameInvalidCharacter},
+      {u"a\xD83D", u"a_", vornFieldNameInvalidCharacter},
+      {u"\xDE00z", u"F_z", vornFieldNameInvalidCharacter},
+      {u"\"Road\"", u"Road", vornFieldNameDelimited},
+      {u"\"Select\"", u"Select_", vornFieldNameDelimited},
+      {u"\"\"", u"F", vornFieldNameDelimited},
+      {u"", u"", vornFieldNameInvalidLength},
+  };
+  for (const auto& [name, fixed, finding] : cases) {
+    const auto [names, findings] = validate(checker, {name});
+    EXPECT_EQ(names, Names{fixed}) << finding;
+    EXPECT_EQ(findings, finding ? Findings({{0, finding}}) : Findings()) << BString(name).view().size();
+  }
+}
+
+TEST(FieldCheckerTest, MakesNamesUnique) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  const struct {
+    Names given, fixed;
+  } cases[] = {
+      {{u"A", u"a"}, {u"A", u"a_1"}},
+      {{u"Name_1", u"NAME_1"}, {u"Name_1", u"NAME_12"}},
+      {{u"Name_9", u"Name_9"}, {u"Name_9", u"Name_9_10"}},
+      {{u"Name9", u"Name9"}, {u"Name9", u"Name9_1"}},
+      {{u"Name_", u"Name_"}, {u"Name_", u"Name_1"}},
+      {{u"N_99999999999999999999999", u"N_99999999999999999999999"},
+       {u"N_99999999999999999999999", u"N_99999999999999999999999_1"}},
+  };
+  for (const auto& [given, fixed] : cases) {
+    const auto [names, findings] = validate(checker, given);
+    EXPECT_EQ(names, fixed);
+    EXPECT_EQ(findings, Findings({{1, vornFieldNameDuplicate}}));
+  }
+  const auto moved = validate(checker, {u"A", u"A", u"A_1"});
+  EXPECT_EQ(moved.names, Names({u"A", u"A_1", u"A_12"}));
+  EXPECT_EQ(moved.findings, Findings({{1, vornFieldNameDuplicate}})) << "the third name was good";
+
+  auto many = validate(checker, Names(500, u"Name")).names;
+  std::ranges::sort(many);
+  EXPECT_EQ(std::ranges::adjacent_find(many), many.end());
+}
+
+TEST(FieldCheckerTest, ChecksOneFieldAmongAllOthers) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  const auto fields = fieldsOf({u"Road", u"Width", u"ROAD", u"to"});
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  ASSERT_EQ(checker->ValidateField(0, fields.get(), errors.out(), fixed.out()), S_OK);
+  EXPECT_EQ(namesOf(fixed), Names({u"Road_1", u"Width", u"ROAD", u"to"}));
+  EXPECT_EQ(findingsOf(errors), Findings({{0, vornFieldNameDuplicate}}));
+  ASSERT_EQ(checker->ValidateField(1, fields.get(), errors.out(), fixed.out()), S_OK);
+  EXPECT_FALSE(errors);
+  EXPECT_EQ(checker->ValidateField(-1, fields.get(), errors.out(), fixed.out()), E_INVALIDARG);
+  EXPECT_EQ(checker->ValidateField(4, fields.get(), errors.out(), fixed.out()), E_INVALIDARG);
+
+  const auto check = [&](const char16_t* name) {
+    return query<IFieldCheckerImpl>(checker)->CheckName(BString(name), 0, fields.get());
+  };
+  EXPECT_EQ(check(u"Road"), error::FieldExists);
+  EXPECT_EQ(check(u"Lane"), S_OK);
+  EXPECT_EQ(check(u"from"), error::FieldNameIsKeyword);
+  EXPECT_EQ(check(u""), error::InvalidFieldName);
+  EXPECT_EQ(check(u"a-b"), error::InvalidFieldName);
+}
+
+TEST(FieldCheckerTest, MendsTableNames) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  const struct {
+    const char16_t *name, *fixed;
+    uint32_t errors;
+  } cases[] = {
+      {u"Roads", u"Roads", 0},
+      {u"select", u"select_", vornTableNameReservedWord},
+      {u" ", u"T", vornTableNameInvalidCharacter},
+      {u" select ", u"select_", vornTableNameInvalidCharacter},
+      {u"2 roads", u"T2_roads", vornTableNameInvalidCharacter},
+  };
+  for (const auto& [name, fixed, errors] : cases) {
+    BString answered;
+    uint32_t found = 0;
+    EXPECT_EQ(checker->ValidateTableName(BString(name), answered.out(), &found), S_OK);
+    EXPECT_EQ(answered.str(), fixed);
+    EXPECT_EQ(found, errors);
+  }
+}
+
+TEST(FieldCheckerTest, TakesRulesOfTheCaller) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  const auto dictionary = create<ISqlKeywordDictionary>(CLSID_SQLDictionary);
+  ASSERT_EQ(dictionary->ClearAll(), S_OK);
+  ASSERT_EQ(dictionary->AddKeyword(BString(u"road")), S_OK);
+  ASSERT_EQ(checker->putref_RuleSource(dictionary.get()), S_OK);
+  EXPECT_EQ(validate(checker, {u"Select", u"ROAD", u"1+1"}).names, Names({u"Select", u"ROAD_", u"1+1"}));
+  const auto characters = query<IFieldCheckerCustomizer>(checker);
+  EXPECT_EQ(characters->put_CustomInvalidCharacters(BString(u"+")), S_OK);
+  EXPECT_EQ(characters->put_CustomInvalidStartingCharacters(BString(u"x")), S_OK);
+  EXPECT_EQ(characters->put_UseCustomCharacters(1), S_OK);
+  EXPECT_EQ(validate(checker, {u"x", u"1+1"}).names, Names({u"Fx", u"1_1"}));
+}
+
+}  // namespace
+}  // namespace vorn
