@@ -418,8 +418,14 @@ struct SinceDocumentVersion {
 
 // --- Copying and comparing -------------------------------------------------------------------------
 
-// IClone by the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`. Objects of other classes
-// are never equal and can't be assigned.
+// What IClone answers about no object and about one of another class.
+struct CloneResults {
+  HRESULT assignNull = E_POINTER, assignForeign = E_FAIL;
+  HRESULT compareNull = S_FALSE, compareForeign = S_FALSE;
+};
+
+// IClone by the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`, and its `cloneResults` when
+// they aren't the usual ones.
 struct Cloned {
   using Interface = IClone;
   template <class Self>
@@ -434,23 +440,33 @@ struct Cloned {
       });
     }
     HRESULT Assign(IClone* source) noexcept override {
-      if (!source) return E_POINTER;
+      if (!source) return results().assignNull;
       Self* other = implementationOf<Self>(source);
-      return other ? guard([&] { return other->copyTo(self()); }) : E_FAIL;
+      return other ? guard([&] { return other->copyTo(self()); }) : results().assignForeign;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
       if (!equal) return E_POINTER;
+      *equal = VARIANT_FALSE;
+      if (!other) return results().compareNull;
       Self* same = implementationOf<Self>(other);
-      *equal = flag(same && self().isEqual(*same));
+      if (!same) return results().compareForeign;
+      *equal = flag(self().isEqual(*same));
       return *equal ? S_OK : S_FALSE;
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
       if (!identical) return E_POINTER;
       *identical = flag(other == this);
+      if (!other) return results().compareNull;
       return *identical ? S_OK : S_FALSE;
     }
 
    private:
+    static constexpr CloneResults results() {
+      if constexpr (requires { Self::cloneResults; })
+        return Self::cloneResults;
+      else
+        return {};
+    }
     Self& self() { return static_cast<Self&>(*this); }
   };
 };
