@@ -64,6 +64,7 @@ HRESULT FieldChecker::putref_InputWorkspace(IWorkspace* workspace) noexcept {
 HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
   workspace_ = workspace;
   nameRules_ = query<IWorkspaceNameRules>(workspace);
+  refusesQuotes_ = false;
   const auto syntax = query<ISQLSyntax>(workspace);
   Ref<IEnumBSTR> words;
   if (!syntax || failed(syntax->GetKeywords(words.out())) || !words) {
@@ -84,7 +85,8 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     }
     tableSet_ = {invalid.str(), invalidAtStart.str()};
     fieldSet_ = tableSet_;
-    if (MerivalUtil::IsShapefileWorkspace(workspace)) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
+    refusesQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
+    if (!refusesQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
     readQuote(*syntax, 3, openingQuote_);
     readQuote(*syntax, 4, closingQuote_);
   });

@@ -83,6 +83,8 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   bool isKeyword(std::u16string_view name) const noexcept;
   bool isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept;
   bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
+  bool isDelimited(std::u16string_view name) const noexcept;
+  bool hasStrayQuote(std::u16string_view name) const noexcept;
   std::u16string asStored(const std::u16string& name, vornNameKind kind) const;
 
   void append(std::u16string& name, std::u16string_view suffix, vornNameKind kind) const;
@@ -105,6 +107,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   CharacterSet tableSet_, fieldSet_, customSet_;
   bool usesCustomSet_ = false;
   char16_t openingQuote_ = u'"', closingQuote_ = u'"';
+  bool refusesQuotes_ = false;
 };
 
 }  // namespace vorn

@@ -45,7 +45,11 @@ vornFieldNameErrorType FieldChecker::judge(std::u16string_view name, const Names
   if (taken.contains(name)) return vornFieldNameDuplicate;
   if (isKeyword(name)) return vornFieldNameReservedWord;
   if (hasBadCharacter(name, vornFieldNameKind)) return vornFieldNameInvalidCharacter;
-  return name.front() == openingQuote_ && name.back() == closingQuote_ ? vornFieldNameDelimited : vornFieldNameOK;
+  return isDelimited(name) ? vornFieldNameDelimited : vornFieldNameOK;
+}
+
+bool FieldChecker::isDelimited(std::u16string_view name) const noexcept {
+  return !name.empty() && name.front() == openingQuote_ && name.back() == closingQuote_;
 }
 
 uint32_t FieldChecker::judgeTable(const std::u16string& name) const {
@@ -75,7 +79,13 @@ bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) 
     U16_NEXT(name.data(), i, name.size(), codePoint);
     if (isBad(codePoint, atStart, kind)) return true;
   }
-  return false;
+  return hasStrayQuote(name);
+}
+
+// Quotes around a whole name only say that it is one; any other would end it in the workspace's SQL.
+bool FieldChecker::hasStrayQuote(std::u16string_view name) const noexcept {
+  const char16_t quotes[] = {openingQuote_, closingQuote_};
+  return refusesQuotes_ && !isDelimited(name) && name.find_first_of(quotes, 0, 2) != name.npos;
 }
 
 // The name itself when the workspace has no rules, changes only the case or has nothing better.
@@ -178,6 +188,9 @@ void FieldChecker::replaceBadCharacters(std::u16string& name, vornNameKind kind)
   int32_t codePoint = 0;
   if (!text.empty()) U16_NEXT(text.data(), next, text.size(), codePoint);
   if (text.empty() || isBad(codePoint, true, kind)) text.insert(0, prefix);
+  if (hasStrayQuote(text))
+    std::ranges::replace_if(
+        text, [this](char16_t c) { return c == openingQuote_ || c == closingQuote_; }, u'_');
   name.clear();
   for (size_t start = next = 0; start < text.size(); start = next) {
     U16_NEXT(text.data(), next, text.size(), codePoint);

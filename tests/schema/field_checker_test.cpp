@@ -6,12 +6,9 @@
 #include <algorithm>
 
 #include "interfaces/errors.h"
-#include "interfaces/names.h"
 #include "interfaces/schema.h"
 #include "interfaces/sql_dictionary.h"
-#include "interfaces/workspace_name.h"
-#include "platform/answer.h"
-#include "platform/component.h"
+#include "storage/workspaces.h"
 
 namespace vorn {
 namespace {
@@ -173,6 +170,80 @@ TEST(FieldCheckerTest, MendsTableNames) {
     EXPECT_EQ(found, errors);
   }
 }
+
+// --- For a real workspace --------------------------------------------------------------------------------
+
+// What a workspace refuses, the checker finds; what the checker makes of it, the workspace stores.
+TEST(FieldCheckerTest, AWorkspaceStoresWhatWasMended) {
+  const stored::Folder folder;
+  const auto workspace = stored::newWorkspace(folder.file());
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_EQ(checker->putref_ValidateWorkspace(workspace.get()), S_OK);
+  int32_t number = 0;
+  const auto stores = [&](const Names& names) {
+    Ref<ITable> table;
+    const char16_t name[] = {u'T', static_cast<char16_t>(u'A' + number++), 0};
+    return succeeded(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fieldsOf(names).get(), nullptr,
+                                                                   nullptr, nullptr, table.out()));
+  };
+  for (const Names& names : {Names{u"Größe", u"b_1"}, Names{u"order", u"where"}, Names{u"Name", u"NAME", u"name"},
+                             Names{u"STRASSE", u"straße"}, Names{u"a b", u"c.d", u"e\"f", u"g'h", u"1"},
+                             Names{u"\"a b\"", u"\"Group\""}, Names{u"x\xD83D"}, Names{u"", u"y"}, Names{u" "}}) {
+    const auto [mended, findings] = validate(checker, names);
+    EXPECT_TRUE(!findings.empty() || stores(names)) << number;
+    EXPECT_TRUE(stores(mended) || names[0].empty()) << number << " " << stored::lastError();
+  }
+}
+
+struct Column {
+  const char16_t* name;
+  vornFieldType type;
+};
+Names moved(const Ref<IWorkspace>& from, const Ref<IWorkspace>& to, std::initializer_list<Column> columns) {
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  EXPECT_EQ(checker->putref_InputWorkspace(from.get()), S_OK);
+  EXPECT_EQ(checker->putref_ValidateWorkspace(to.get()), S_OK);
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& [name, type] : columns) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+    EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(type == vornFieldTypeOID ? field->put_IsNullable(VARIANT_FALSE) : S_OK, S_OK);
+    EXPECT_EQ(field->put_Type(type), S_OK);
+    EXPECT_EQ(fields->AddField(field.get()), S_OK);
+  }
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  EXPECT_EQ(checker->Validate(fields.get(), errors.out(), fixed.out()), S_OK);
+  Names names = namesOf(fixed);
+  for (size_t i = 0; i < names.size(); ++i) {
+    Ref<IField> field;
+    vornFieldType type{};
+    EXPECT_EQ(fixed->get_Field(static_cast<int32_t>(i), field.out()), S_OK);
+    EXPECT_EQ(field->get_Type(&type), S_OK);
+    if (type == vornFieldTypeOID) names[i] += u"*";
+  }
+  return names;
+}
+
+TEST(FieldCheckerTest, KindsOfWorkspacesHaveNamesOfTheirOwn) {
+  const stored::Folder folder;
+  const auto database = stored::newWorkspace(folder.file("database"));
+  const auto files = stored::newWorkspace(folder.file("files"), CLSID_FolderWorkspaceFactory);
+  constexpr auto id = vornFieldTypeOID;
+  constexpr auto text = vornFieldTypeString;
+  constexpr auto shape = vornFieldTypeGeometry;
+  EXPECT_EQ(moved(files, database, {{u"FID", id}, {u"a", text}}), Names({u"OBJECTID*", u"a"}));
+  EXPECT_EQ(moved({}, database, {{u"FID", id}, {u"ObjectId", text}}), Names({u"OBJECTID_1*", u"ObjectId"}));
+  EXPECT_EQ(moved(database, database, {{u"Nr", id}}), Names({u"Nr*"}));
+  EXPECT_EQ(moved(files, files, {{u"OID", id}}), Names({u"OID*"}));
+  EXPECT_EQ(moved(database, database, {{u"xn_row_id", text}, {u"a", text}}), Names({u"OBJECTID*", u"a"}));
+  EXPECT_EQ(moved(database, files, {{u"geom", shape}, {u"Rowid", text}, {u"fid", text}}),
+            Names({u"Shape", u"Rowid_", u"fid_"}));
+  EXPECT_EQ(moved(database, files, {{u"SHAPE", shape}, {u"_1", text}}), Names({u"SHAPE", u"_1"}));
+}
+
+// --- Rules of the caller -----------------------------------------------------------------------------------
 
 TEST(FieldCheckerTest, TakesRulesOfTheCaller) {
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
