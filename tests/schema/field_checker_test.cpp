@@ -8,6 +8,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/schema.h"
 #include "interfaces/sql_dictionary.h"
+#include "schema/foreign_workspace.h"
 #include "storage/workspaces.h"
 
 namespace vorn {
@@ -241,6 +242,54 @@ TEST(FieldCheckerTest, KindsOfWorkspacesHaveNamesOfTheirOwn) {
   EXPECT_EQ(moved(database, files, {{u"geom", shape}, {u"Rowid", text}, {u"fid", text}}),
             Names({u"Shape", u"Rowid_", u"fid_"}));
   EXPECT_EQ(moved(database, files, {{u"SHAPE", shape}, {u"_1", text}}), Names({u"SHAPE", u"_1"}));
+}
+
+TEST(FieldCheckerTest, NamesOfMapServersKeepWhatTellsTheirTablesApart) {
+  const auto server = make<ForeignWorkspace, IWorkspace>();
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_EQ(checker->putref_InputWorkspace(server.get()), S_OK);
+  const auto customizer = query<IFieldCheckerCustomizer>(checker);
+  ASSERT_EQ(customizer->put_UseCustomCharacters(VARIANT_TRUE), S_OK);  // or the dots would go
+  const struct {
+    Names given, shortened;
+  } cases[] = {
+      {{u"db.own.t1.a", u"db.own.t2.b"}, {u"a", u"b"}},
+      {{u"own.t1.a", u"own.t1.b"}, {u"own.t1.a", u"own.t1.b"}},
+      {{u"t1.a", u"t2.b", u"t1.b"}, {u"t1.a", u"t2.b", u"t1.b"}},
+      {{u"t1.a", u"t2.b"}, {u"a", u"b"}},
+      {{u"db.own.t1.a", u"db.own.t1.b"}, {u"db.own.t1.a", u"db.own.t1.b"}},
+      {{u"x.own.t1.a", u"y.own.t1.b"}, {u"own.t1.a", u"own.t1.b"}},
+      {{u"t1.a", u"b"}, {u"t1.a", u"b"}},
+      {{u"t1.a", u"a.b.c.d.e"}, {u"t1.a", u"a.b.c.d.e"}},
+      {{u"t1.a"}, {u"a"}},
+      {{}, {}},
+  };
+  for (const auto& [given, shortened] : cases) EXPECT_EQ(validate(checker, given).names, shortened);
+}
+
+TEST(FieldCheckerTest, LongNamesBecomeWhatTheWorkspaceKeeps) {
+  const auto database = make<ForeignWorkspace, IWorkspace>();
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_EQ(checker->putref_ValidateWorkspace(database.get()), S_OK);
+  const Names given = {u"Population", u"Population2020", u"Population2021", u"Width"};
+  const auto [names, findings] = validate(checker, given);
+  EXPECT_EQ(names, Names({u"Population", u"Populati_1", u"Populati_2", u"Width"}));
+  EXPECT_EQ(findings, Findings({{1, vornFieldNameDuplicate}, {2, vornFieldNameDuplicate}}));
+  EXPECT_EQ(validate(checker, {u"Population2020"}).findings, Findings({{0, vornFieldNameInvalidLength}}));
+
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  Ref<IField> field;
+  BString name;
+  ASSERT_EQ(checker->ValidateField(1, fieldsOf(given).get(), errors.out(), fixed.out()), S_OK);
+  ASSERT_EQ(fixed->get_Field(1, field.out()), S_OK);
+  EXPECT_EQ(query<IFieldImpl>(field)->get_QueryName(name.out()), S_OK);
+  EXPECT_EQ(name.str(), u"t.Populati_1");
+
+  uint32_t found = 0;
+  EXPECT_EQ(checker->ValidateTableName(BString(u"Municipalities"), name.out(), &found), S_OK);
+  EXPECT_EQ(name.str(), u"Municipali");
+  EXPECT_EQ(found, vornTableNameInvalidLength);
 }
 
 // --- Rules of the caller -----------------------------------------------------------------------------------
