@@ -19,9 +19,6 @@ struct ICollection : IUnknown {
 };
 
 // Elements whose operations aren't declared yet; each moves with them to the header of its subject.
-struct ICodedValue : IUnknown {
-  static constexpr Guid iid{"B33B05D8-4292-4911-806C-A1C09C29FDC2"};
-};
 struct IRecord : IUnknown {
   static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
 };

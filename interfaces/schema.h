@@ -150,6 +150,39 @@ struct IDomainImpl : IUnknown {
   virtual HRESULT ClearValues() noexcept = 0;
 };
 
+// Both bounds belong to the range.
+struct IRangeDomain : IUnknown {
+  static constexpr Guid iid{"FCB6BF32-475D-11D2-9932-0000F80372B4"};
+  virtual HRESULT get_MinValue(VARIANT* value) noexcept = 0;
+  virtual HRESULT put_MinValue(const VARIANT* value) noexcept = 0;  // S_FALSE: no number, not taken
+  virtual HRESULT get_MaxValue(VARIANT* value) noexcept = 0;
+  virtual HRESULT put_MaxValue(const VARIANT* value) noexcept = 0;
+};
+
+// Codes, all of one VARTYPE, each with a name for people.
+struct ICodedValueDomain : IUnknown {
+  static constexpr Guid iid{"FCB6BF33-475D-11D2-9932-0000F80372B4"};
+  virtual HRESULT get_CodeCount(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Name(int32_t index, BSTR* name) noexcept = 0;
+  virtual HRESULT get_Value(int32_t index, VARIANT* code) noexcept = 0;
+  virtual HRESULT AddCode(const VARIANT* code, BSTR name) noexcept = 0;
+  virtual HRESULT DeleteCode(const VARIANT* code) noexcept = 0;  // S_FALSE: no such code
+};
+struct ICodedValueDomain2 : ICodedValueDomain {
+  static constexpr Guid iid{"057E88C6-0E61-426E-B4BB-D192C481CF1F"};
+  virtual HRESULT SortByName(VARIANT_BOOL descending) noexcept = 0;
+  virtual HRESULT SortByValue(VARIANT_BOOL descending) noexcept = 0;
+};
+
+// A code with its name, as documents hold them.
+struct ICodedValue : IUnknown {
+  static constexpr Guid iid{"B33B05D8-4292-4911-806C-A1C09C29FDC2"};
+  virtual HRESULT get_Name(BSTR* name) noexcept = 0;
+  virtual HRESULT put_Name(BSTR name) noexcept = 0;
+  virtual HRESULT get_Code(VARIANT* code) noexcept = 0;
+  virtual HRESULT put_Code(const VARIANT* code) noexcept = 0;
+};
+
 // --- Fields ------------------------------------------------------------------------------------
 
 struct IField : IUnknown {

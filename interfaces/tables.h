@@ -167,11 +167,29 @@ struct IClassSubtypes : IUnknown {
   virtual HRESULT DeleteSubtype(int32_t code) noexcept = 0;
 };
 
+// The subtypes of a class, each a code with its name.
+struct IEnumSubtype : IUnknown {
+  static constexpr Guid iid{"F6289406-8952-11D2-AABC-00C04FA37B82"};
+  virtual HRESULT Next(int32_t* code, BSTR* name) noexcept = 0;  // S_FALSE at the end
+  virtual HRESULT Reset() noexcept = 0;
+};
+// For whoever fills the enumeration.
+struct IEnumSubtypeImpl : IUnknown {
+  static constexpr Guid iid{"3C444563-9D8F-441B-BD5C-3F75E1FF3DEF"};
+  virtual HRESULT Add(int32_t code, BSTR name) noexcept = 0;
+};
+
 enum vornSchemaLock : int32_t { vornSharedSchemaLock = 1, vornExclusiveSchemaLock = 2 };
 struct ISchemaLock : IUnknown {
   static constexpr Guid iid{"DCA648E5-0FBB-11D3-80A5-00C04F686238"};
   virtual HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept = 0;
   virtual HRESULT GetCurrentSchemaLocks(IUnknown** locks) noexcept = 0;
+};
+struct ISchemaLockInfo : IUnknown {
+  static constexpr Guid iid{"A67958D8-226E-11D3-80B2-00C04F686238"};
+  virtual HRESULT get_SchemaLockType(vornSchemaLock* lock) noexcept = 0;
+  virtual HRESULT get_TableName(BSTR* name) noexcept = 0;
+  virtual HRESULT get_UserName(BSTR* name) noexcept = 0;
 };
 
 struct IClassFieldIndexes : IUnknown {

@@ -57,6 +57,16 @@ struct IWorkspaceOpen : IUnknown {
   virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
 };
 
+// The domains that the workspace stores.
+struct IWorkspaceDomains : IUnknown {
+  static constexpr Guid iid{"56A5E6D4-01C6-11D4-A057-00C04F6BDD84"};
+};
+
+struct IWorkspaceCatalogSchema : IUnknown {
+  static constexpr Guid iid{"F305BA60-54B0-4EAE-B813-F9F6A3F8B073"};
+  virtual HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept = 0;
+};
+
 struct ISQLSyntax : IUnknown {
   static constexpr Guid iid{"18E2854E-EDC8-11D2-AAEF-00C04FA37849"};
   virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept = 0;

@@ -1,9 +1,11 @@
 // Field types: the names that documents use for them and how their values travel.
 #pragma once
 
+#include <cmath>
 #include <string_view>
 
 #include "core/persistence.h"
+#include "core/values.h"
 #include "interfaces/schema.h"
 
 namespace vorn {
@@ -28,6 +30,8 @@ inline constexpr NamedValue kFieldTypeNames[] = {
     {vornFieldTypeTimestampOffset, u"vornFieldTypeTimestampOffset"},
 };
 
+inline constexpr vornFieldType kNoFieldType{-1};
+
 // Dates, with or without a time of day.
 constexpr bool isDateType(vornFieldType type) {
   return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
@@ -42,5 +46,11 @@ namespace MerivalUtil {
 std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for what is no type
 HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept;
 }  // namespace MerivalUtil
+
+// What a field of days or of times keeps of a date.
+inline double fitDate(double date, vornFieldType type) noexcept {
+  if (type == vornFieldTypeDateOnly) return std::trunc(date);
+  return type == vornFieldTypeTimeOnly ? MerivalUtil::GetTime(date) : date;
+}
 
 }  // namespace vorn

@@ -1,10 +1,14 @@
 #include "core/persistence.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
+#include "framework/text.h"
+#include "framework/value_text.h"
 #include "interfaces/collections.h"
 #include "interfaces/streams.h"
+#include "platform/date.h"
 
 namespace vorn {
 
@@ -13,9 +17,11 @@ const char16_t* nameOf(NamedValues values, int32_t value) noexcept {
   return found != values.end() ? found->name : nullptr;
 }
 
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept {
-  const auto found =
-      std::ranges::find(values, name, [](const NamedValue& each) { return std::u16string_view(each.name); });
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value, LetterCase letterCase) noexcept {
+  const auto found = std::ranges::find_if(values, [&](const NamedValue& each) {
+    return name == each.name ||
+           (letterCase == LetterCase::Ignored && MerivalUtil::CompareFoldCase(name, each.name) == 0);
+  });
   if (found == values.end()) return false;
   value = found->value;
   return true;
@@ -74,6 +80,7 @@ bool DocumentPlace::hasProperty(const char16_t* name) const noexcept {
 }
 
 HRESULT DocumentPlace::put(const ElementName& name, std::u16string_view value) const noexcept {
+  if (json_ && !value.data()) return json_->PutNull(name.json);
   const BString text(value);
   return xml_ ? xml_->AddString(name.xml, text) : json_->PutString(name.json, text);
 }
@@ -174,6 +181,14 @@ HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Re
   RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &there));
   found = there && object;  // a JSON null stands for "none"
   return S_OK;
+}
+
+void dateFromJson(Variant& value) noexcept {
+  withNumber(value, [&](auto number) {
+    constexpr double kBeyondAnyDate = 1e15;
+    if (std::abs(static_cast<double>(number)) < kBeyondAnyDate)
+      value = Variant::ofDate(fromUnixTime(static_cast<int64_t>(number)));
+  });
 }
 
 }  // namespace vorn

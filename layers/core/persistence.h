@@ -29,8 +29,8 @@ class StreamForm {
  public:
   class Item {
    public:
-    template <class T>
-    Item(T Self::*member)
+    template <class T, class Holder>
+    Item(T Holder::*member)  // of the class itself or of a base
         : write_([member](const Self& self, IStream* stream) { return write(stream, self.*member); }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
@@ -115,6 +115,18 @@ struct Streamed {
     HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
 
    protected:
+    // What setters do: the member changes, and there is something to save.
+    template <class T, class U>
+    HRESULT set(T& member, const U& value) noexcept {
+      member = value;
+      dirty_ = true;
+      return S_OK;
+    }
+    HRESULT set(std::u16string& member, BSTR text) noexcept {
+      RETURN_IF_FAILED(keep(member, text));
+      dirty_ = true;
+      return S_OK;
+    }
     bool dirty_ = false;
   };
 };
@@ -129,7 +141,9 @@ struct NamedValue {
 using NamedValues = std::span<const NamedValue>;
 // Null for a value without a name.
 const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value) noexcept;
+enum class LetterCase { Matters, Ignored };
+bool valueOf(NamedValues values, std::u16string_view name, int32_t& value,
+             LetterCase letterCase = LetterCase::Matters) noexcept;
 
 // A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
 struct ElementName {
@@ -157,7 +171,7 @@ class DocumentPlace {
   bool hasProperty(const char16_t* name) const noexcept;
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
-  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
+  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;  // without data: JSON's null
   HRESULT put(const ElementName& name, bool value) const noexcept;
   HRESULT put(const ElementName& name, int32_t value) const noexcept;
   HRESULT put(const ElementName& name, double value) const noexcept;
@@ -181,6 +195,9 @@ class DocumentPlace {
   bool newest_ = false;
 };
 
+// JSON has no dates: the number that stands for one counts the milliseconds since 1970.
+void dateFromJson(Variant& value) noexcept;
+
 template <class Self>
 class DocumentForm {
  public:
@@ -195,8 +212,8 @@ class DocumentForm {
           read_(std::move(read)) {}
 
     // A text, number, flag or VARIANT that a member holds and a setter takes.
-    template <class T, class Argument>
-    Element(const char16_t* xml, const char16_t* json, T Self::*member, HRESULT (Self::*setter)(Argument) noexcept)
+    template <class T, class Argument, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member, HRESULT (Taker::*setter)(Argument) noexcept)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
@@ -248,22 +265,22 @@ class DocumentForm {
               }) {}
 
     // An enumeration, written by name. An unknown name is refused.
-    template <class E>
-    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Self::*member,
-            HRESULT (Self::*setter)(E) noexcept)
+    template <class E, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member,
+            HRESULT (Taker::*setter)(E) noexcept, LetterCase letterCase = LetterCase::Matters)
         : Element(
               xml, json,
               [values, member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 const char16_t* text = nameOf(values, self.*member);
-                return place.put(name, std::u16string_view(text ? text : u""));
+                return place.put(name, text ? std::u16string_view(text) : std::u16string_view());
               },
-              [values, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [values, setter, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
                 BString text;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, text, found));
                 if (!found) return S_OK;
                 int32_t value = 0;
-                if (!valueOf(values, text.view(), value))
+                if (!valueOf(values, text.view(), value, letterCase))
                   return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
                 return (self.*setter)(static_cast<E>(value));
               }) {}
@@ -326,6 +343,10 @@ class DocumentForm {
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
+  // A base's elements, then the class's own.
+  DocumentForm(DocumentForm base, std::initializer_list<Element> elements) : elements_(std::move(base.elements_)) {
+    elements_.insert(elements_.end(), elements);
+  }
 
   // S_FALSE from an element ends the writing with it.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {

@@ -46,6 +46,21 @@ const struct Loaded {
 
 }  // namespace
 
+std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view> values) {
+  constexpr std::u16string_view kAsInteger = u"!d!";
+  std::u16string_view rest = loadString(id);
+  std::u16string result;
+  for (size_t next = 0, place; (place = rest.find(u'%')) != rest.npos && place + 1 < rest.size();) {
+    const char16_t kind = rest[place + 1];
+    const size_t value = kind == u's' ? next++ : size_t{kind} - u'1';
+    result += rest.substr(0, place);
+    if (value < values.size()) result += values.begin()[value];
+    rest.remove_prefix(place + 2);
+    if (rest.starts_with(kAsInteger)) rest.remove_prefix(kAsInteger.size());
+  }
+  return result += rest;
+}
+
 uint32_t getMessageId(HRESULT code) noexcept {
   const auto found = std::ranges::lower_bound(kMessages, code, {}, &Message::code);
   return found != kMessages.end() && found->code == code ? found->id : 0;

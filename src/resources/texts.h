@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
 
 #include "interfaces/results.h"
 #include "platform/resources.h"
@@ -16,6 +19,9 @@ enum : uint32_t {
 };
 
 }  // namespace text
+
+// The text with its places filled in, by order or by number as the text itself asks.
+std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view> values);
 
 // The id of the message that describes a failure; 0 when there is none.
 uint32_t getMessageId(HRESULT code) noexcept;

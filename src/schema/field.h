@@ -88,12 +88,6 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT Describe(BSTR property, VARIANT* value) noexcept override;
 
  private:
-  template <class T, class U>
-  HRESULT set(T& member, const U& value) noexcept {
-    member = value;
-    dirty_ = true;
-    return S_OK;
-  }
   HRESULT setIdentity(int32_t length) noexcept;
   const std::u16string& queryName() const noexcept { return queryName_.empty() ? name_ : queryName_; }
   bool writesDefaultValue() const noexcept { return hasDefaultValue_ && defaultValue_.vt != VT_NULL; }

@@ -117,6 +117,7 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
     value = Variant(object);
   } else {
     RETURN_IF_FAILED(place.get(name, value, found));
+    if (place.json() && isDateType(type_)) dateFromJson(value);
   }
   return found ? put_DefaultValue(&value) : S_OK;
 }

@@ -67,12 +67,6 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   // After the source, if one waits, has filled it.
   NativeIndex& native() noexcept;
 
-  template <class T, class U>
-  HRESULT set(T& member, const U& value) noexcept {
-    member = value;
-    dirty_ = true;
-    return S_OK;
-  }
   HRESULT writeGridSizes(const DocumentPlace& place) const noexcept;
   HRESULT readGridSizes(const DocumentPlace& place) noexcept;
 

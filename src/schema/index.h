@@ -37,13 +37,6 @@ class Index final : public Implements<Index, Also<IIndex, IIndexEdit>, IIndexEdi
   HRESULT Describe(BSTR property, VARIANT* value) noexcept override;
 
  private:
-  template <class T, class U>
-  HRESULT set(T& member, const U& value) noexcept {
-    member = value;
-    dirty_ = true;
-    return S_OK;
-  }
-
   std::u16string name_;
   bool nameSet_ = false;  // else the fields make the name
   Ref<IFields> fields_;

@@ -39,11 +39,18 @@ struct BlankField : IField {
   HRESULT get_RasterDef(IRasterDef**) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankCodedValue : ICodedValue {
+  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Name(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Code(VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Code(const VARIANT*) noexcept override { return E_NOTIMPL; }
+};
+
 // An element for every collection: a text that can be written in all forms.
-class Piece final : public Implements<Piece, IPiece, BlankField, ICodedValue, IRecord, IFilterDef, IWorkspaceFieldInfo,
-                                      IAttachmentInfo, IAttachmentData, IItemInfo, ICatalogItem, ICatalogItemType,
-                                      ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp,
-                                      INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef,
+                                      IWorkspaceFieldInfo, IAttachmentInfo, IAttachmentData, IItemInfo, ICatalogItem,
+                                      ICatalogItemType, ICatalogRelationshipType, ICatalogRelationship, IDocMap,
+                                      IDocType, IDocProp, INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};

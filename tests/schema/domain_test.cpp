@@ -1,0 +1,385 @@
+// Domains by class id: which values they accept, their rules and their persisted forms.
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "framework/document.h"
+#include "framework/stream.h"
+#include "interfaces/collections.h"
+#include "interfaces/errors.h"
+#include "interfaces/schema.h"
+#include "interfaces/tables.h"
+#include "interfaces/workspace.h"
+
+namespace vorn {
+namespace {
+
+template <class I = IRangeDomain>
+Ref<I> range(vornFieldType type, const Variant& min, const Variant& max) {
+  const auto domain = create<IRangeDomain>(CLSID_RangeDomain);
+  EXPECT_EQ(query<IDomain>(domain)->put_FieldType(type), S_OK);
+  EXPECT_EQ(domain->put_MinValue(&min), S_OK);
+  EXPECT_EQ(domain->put_MaxValue(&max), S_OK);
+  return query<I>(domain);
+}
+
+Ref<ICodedValueDomain2> codes(vornFieldType type, std::initializer_list<std::pair<Variant, const char16_t*>> values) {
+  const auto domain = create<ICodedValueDomain2>(CLSID_CodedValueDomain);
+  for (const auto& [code, name] : values) EXPECT_EQ(domain->AddCode(&code, BString(name)), S_OK);
+  if (type >= 0) EXPECT_EQ(query<IDomain>(domain)->put_FieldType(type), S_OK);
+  return domain;
+}
+
+enum Answer { Member, Stranger, Unfit, Refused };
+template <class D>
+Answer ask(const D& domain, const Variant& value) {
+  VARIANT_BOOL member = VARIANT_FALSE;
+  const HRESULT result = query<IDomain>(domain)->MemberOf(&value, &member);
+  if (member) return Member;
+  return result == S_OK ? Stranger : result == S_FALSE ? Unfit : Refused;
+}
+
+// "code=name" of every entry, in order.
+std::u16string list(const Ref<ICodedValueDomain2>& domain) {
+  std::u16string result;
+  int32_t count = 0;
+  EXPECT_EQ(domain->get_CodeCount(&count), S_OK);
+  for (int32_t i = 0; i < count; ++i) {
+    Variant code;
+    BString name;
+    EXPECT_EQ(domain->get_Value(i, code.out()), S_OK);
+    EXPECT_EQ(domain->get_Name(i, name.out()), S_OK);
+    EXPECT_EQ(VariantChangeTypeEx(&code, &code, 0x409, 0, VT_BSTR), S_OK);
+    result += (i ? u" " : u"") + BString(code.bstrVal).str() + u"=" + name.str();
+  }
+  return result;
+}
+
+double bound(HRESULT (IRangeDomain::*getter)(VARIANT*) noexcept, const Ref<IRangeDomain>& domain) {
+  Variant value;
+  EXPECT_EQ((domain.get()->*getter)(value.out()), S_OK);
+  return value.dblVal;
+}
+
+std::u16string lastError() {
+  Ref<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
+  return text.str();
+}
+
+bool equal(IUnknown* a, IUnknown* b) {
+  VARIANT_BOOL same = VARIANT_FALSE;
+  static_cast<void>(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same));
+  return same;
+}
+
+// --- Ranges --------------------------------------------------------------------------------------------
+
+TEST(RangeDomainTest, TakesTheValuesFromOneBoundToTheOther) {
+  const struct {
+    vornFieldType type;
+    Variant min, max, value;
+    Answer answer;
+  } cases[] = {
+      {vornFieldTypeInteger, 1, 10, 1, Member},
+      {vornFieldTypeInteger, 1, 10, 10, Member},
+      {vornFieldTypeInteger, 1, 10, 0, Stranger},
+      {vornFieldTypeInteger, 1, 10, int64_t{11}, Stranger},
+      {vornFieldTypeInteger, 1, 10, Variant::null(), Member},
+      {vornFieldTypeInteger, 1, 10, u"5", Refused},
+      {vornFieldTypeInteger, 1, 10, Variant(), Refused},
+      {vornFieldTypeInteger, 1, 10, true, Refused},
+      {vornFieldTypeDouble, 10, 1, 5.0, Stranger},
+      {vornFieldTypeSingle, 0.0, 0.1, 0.1f, Member},
+      {vornFieldTypeDateOnly, 3.5, 3.5, 3.9, Member},
+      {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(45000.3), Member},
+      {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), Stranger},
+  };
+  for (const auto& [type, min, max, value, answer] : cases)
+    EXPECT_EQ(ask(range(type, min, max), value), answer) << type << " " << value.vt << " " << value.dblVal;
+}
+
+TEST(RangeDomainTest, BoundsFollowTheFieldType) {
+  const auto domain = range(vornFieldTypeDate, 1.75, 2.25);
+  const auto common = query<IDomain>(domain);
+  EXPECT_EQ(common->put_FieldType(vornFieldTypeString), E_INVALIDARG);
+  EXPECT_EQ(common->put_FieldType(vornFieldTypeTimeOnly), S_OK);
+  EXPECT_EQ(bound(&IRangeDomain::get_MinValue, domain), 0.25) << "cut to their times, the bounds change places";
+  EXPECT_EQ(bound(&IRangeDomain::get_MaxValue, domain), 0.75);
+  const Variant text(u"soon");
+  EXPECT_EQ(domain->put_MinValue(&text), S_FALSE);
+  EXPECT_EQ(bound(&IRangeDomain::get_MinValue, domain), 0.25);
+
+  const auto fresh = create<IRangeDomain>(CLSID_RangeDomain);
+  Variant untouched(7);
+  EXPECT_EQ(fresh->get_MinValue(&untouched), S_OK);
+  EXPECT_EQ(untouched.lVal, 7);
+  EXPECT_EQ(query<IDomainImpl>(fresh)->ClearValues(), S_FALSE);
+  EXPECT_EQ(query<IDomainImpl>(domain)->ClearValues(), S_OK);
+}
+
+// --- Codes ---------------------------------------------------------------------------------------------
+
+TEST(CodedValueDomainTest, TakesItsCodesOnly) {
+  const auto none = create<ICodedValueDomain2>(CLSID_CodedValueDomain);
+  EXPECT_EQ(ask(none, Variant::null()), Member);
+  EXPECT_EQ(ask(none, u""), Member);
+  EXPECT_NE(ask(none, 1), Member);
+
+  const auto numbers = codes(vornFieldTypeInteger, {{5, u"five"}, {7, u"seven"}});
+  const auto texts = codes(vornFieldTypeString, {{u"hw", u"highway"}, {u"HW", u"High Water"}});
+  const auto reals = codes(vornFieldTypeDouble, {{0.1, u"tenth"}, {1e10, u"much"}});
+  const auto singles = codes(vornFieldTypeSingle, {{0.1, u"tenth"}});
+  const auto days = codes(vornFieldTypeDateOnly, {{Variant::ofDate(45000), u"a day"}});
+  const struct {
+    const Ref<ICodedValueDomain2>& domain;
+    Variant value;
+    Answer answer;
+  } cases[] = {
+      {numbers, 5, Member},
+      {numbers, int16_t{7}, Member},
+      {numbers, u"5", Member},
+      {numbers, 5.0, Member},
+      {numbers, 5.4, Stranger},
+      {numbers, 6, Stranger},
+      {numbers, u"five", Unfit},
+      {texts, u"hw", Member},
+      {texts, u"Hw", Stranger},
+      {reals, 0.3 - 0.2, Member},
+      {reals, 0.1001, Stranger},
+      {reals, std::numeric_limits<double>::quiet_NaN(), Stranger},
+      {singles, 0.1f, Member},
+      {days, Variant::ofDate(45000.7), Member},
+      {days, Variant::ofDate(45001), Stranger},
+  };
+  for (const auto& [domain, value, answer] : cases)
+    EXPECT_EQ(ask(domain, value), answer) << value.vt << " " << value.dblVal;
+}
+
+TEST(CodedValueDomainTest, RefusesCodesThatDoNotFit) {
+  const auto domain = codes(vornFieldTypeInteger, {{1, u"one"}, {2, u"two"}, {3, u"three"}});
+  const auto common = query<IDomain>(domain);
+  ASSERT_EQ(common->put_Name(BString(u"Landuse")), S_OK);
+  const auto add = [&](const Variant& code) { return domain->AddCode(&code, BString(u"Farm")); };
+  EXPECT_EQ(add(1), error::CodedValueExists);
+  EXPECT_NE(lastError().find(u"domain name: Landuse, code name: Farm"), std::u16string::npos);
+  EXPECT_EQ(add(int16_t{4}), error::CodeValueTypesDiffer);
+  EXPECT_EQ(common->put_FieldType(vornFieldTypeString), error::CodeFieldTypeMismatch);
+  EXPECT_EQ(common->put_FieldType(vornFieldTypeBlob), E_INVALIDARG);
+  EXPECT_EQ(common->put_FieldType(vornFieldTypeTimeOnly), error::CodedValueExists) << "all codes would be midnight";
+  EXPECT_EQ(list(domain), u"1=one 2=two 3=three");
+
+  const Variant two(2), gone(9);
+  EXPECT_EQ(domain->DeleteCode(&gone), S_FALSE);
+  EXPECT_EQ(domain->DeleteCode(&two), S_OK);
+  EXPECT_EQ(list(domain), u"1=one 3=three");
+  EXPECT_EQ(ask(domain, 2), Stranger);
+  EXPECT_EQ(ask(domain, 3), Member);
+  EXPECT_EQ(add(2), S_OK);
+  EXPECT_EQ(domain->get_Name(3, BString().out()), E_INVALIDARG);
+
+  const auto empty = create<ICodedValueDomain2>(CLSID_CodedValueDomain);
+  const Variant yes(true);
+  EXPECT_EQ(empty->AddCode(&yes, nullptr), error::CodeValueTypeMismatch);
+  vornFieldType type{};
+  EXPECT_EQ(query<IDomain>(empty)->get_FieldType(&type), E_UNEXPECTED);
+}
+
+TEST(CodedValueDomainTest, CodesBecomeDaysWithTheirField) {
+  const auto domain = codes(vornFieldTypeDouble, {{1.5, u"a"}, {2.5, u"b"}});
+  EXPECT_EQ(query<IDomain>(domain)->put_FieldType(vornFieldTypeDateOnly), S_OK);
+  EXPECT_EQ(list(domain), u"1=a 2=b");
+  EXPECT_EQ(ask(domain, 1.9), Member);
+}
+
+TEST(CodedValueDomainTest, SortsByNameAndByCode) {
+  const auto domain = codes(vornFieldTypeInteger, {{3, u"b"}, {1, u"B"}, {2, u"a"}});
+  EXPECT_EQ(domain->SortByName(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(list(domain), u"1=B 2=a 3=b");
+  EXPECT_EQ(domain->SortByValue(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(list(domain), u"3=b 2=a 1=B");
+  EXPECT_EQ(ask(domain, 2), Member);
+  const auto texts = codes(vornFieldTypeString, {{u"b", u""}, {u"B", u""}, {u"a", u""}});
+  EXPECT_EQ(texts->SortByValue(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(list(texts).substr(0, 2), u"a=");
+}
+
+// --- What both kinds share -------------------------------------------------------------------------------
+
+TEST(DomainTest, ANewDomainBelongsToNobody) {
+  for (const Guid& kind : {CLSID_RangeDomain, CLSID_CodedValueDomain}) {
+    const auto domain = create<IDomain>(kind);
+    int32_t id = 0;
+    vornMergePolicy merge{};
+    EXPECT_EQ(domain->get_DomainID(&id), S_OK);
+    EXPECT_EQ(domain->get_MergePolicy(&merge), S_OK);
+    EXPECT_EQ(id, -1);
+    EXPECT_EQ(merge, vornMPTDefaultValue);
+    EXPECT_EQ(query<IPersistStream>(domain)->IsDirty(), S_FALSE);
+    Ref<IWorkspace> workspace;
+    EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(workspace.out()), S_FALSE);
+    EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornSharedSchemaLock), S_OK);
+    EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), error::DomainNotStored);
+  }
+}
+
+// One domain of every kind of value, with all that a document can hold.
+std::vector<Ref<IDomain>> fullDomains() {
+  const Variant noon = Variant::ofDate(45000.5), later = Variant::ofDate(45100.25);
+  std::vector<Ref<IDomain>> domains = {
+      range<IDomain>(vornFieldTypeSmallInteger, -5, 100000),  // wider than its field
+      range<IDomain>(vornFieldTypeInteger, 0.5, 20),
+      range<IDomain>(vornFieldTypeSingle, 0.1, 0.7),
+      range<IDomain>(vornFieldTypeDouble, -1e300, 1.0 / 3),
+      range<IDomain>(vornFieldTypeBigInteger, 0, 1e15),
+      range<IDomain>(vornFieldTypeDate, noon, later),
+      range<IDomain>(vornFieldTypeDateOnly, noon, later),
+      range<IDomain>(vornFieldTypeTimeOnly, later, noon),
+      query<IDomain>(codes(vornFieldTypeSmallInteger, {{int16_t{1}, u"one"}, {int16_t{2}, u""}})),
+      query<IDomain>(codes(vornFieldTypeInteger, {{7, u"x"}})),
+      query<IDomain>(codes(vornFieldTypeBigInteger, {{int64_t{1} << 60, u"x"}, {int64_t{3}, u"y"}})),
+      query<IDomain>(codes(vornFieldTypeSingle, {{0.1f, u"x"}})),
+      query<IDomain>(codes(vornFieldTypeDouble, {{0.1, u"x"}, {1.0 / 3, u"y"}})),
+      query<IDomain>(codes(vornFieldTypeDate, {{noon, u"noon"}, {later, u"later"}})),
+      query<IDomain>(codes(vornFieldTypeTimeOnly, {{noon, u"noon"}})),
+      query<IDomain>(codes(vornFieldTypeString, {{u" a<b & ü ", u"\"quoted\""}, {u"A", u"Ähre"}})),
+      query<IDomain>(codes(vornFieldTypeString, {})),
+  };
+  for (const auto& domain : domains) {
+    EXPECT_EQ(domain->put_Name(BString(u"Größe")), S_OK);
+    EXPECT_EQ(domain->put_Description(BString(u"What <it> is")), S_OK);
+    EXPECT_EQ(domain->put_Owner(BString(u"me")), S_OK);
+    EXPECT_EQ(domain->put_DomainID(12), S_OK);
+    EXPECT_EQ(domain->put_MergePolicy(vornMPTAreaWeighted), S_OK);
+    EXPECT_EQ(domain->put_SplitPolicy(vornSPTGeometryRatio), S_OK);
+  }
+  return domains;
+}
+
+std::string describe(const Ref<IDomain>& domain) {
+  vornFieldType type{};
+  static_cast<void>(domain->get_FieldType(&type));
+  return (query<IRangeDomain>(domain) ? "range, type " : "codes, type ") + std::to_string(type);
+}
+
+TEST(DomainTest, EveryFormReadsBackEqual) {
+  for (const auto& domain : fullDomains()) {
+    SCOPED_TRACE(describe(domain));
+    Guid clsid;
+    ASSERT_EQ(query<IPersist>(domain)->GetClassID(&clsid), S_OK);
+
+    Ref<IClone> clone;
+    ASSERT_EQ(query<IClone>(domain)->Clone(clone.out()), S_OK);
+    EXPECT_TRUE(equal(domain.get(), clone.get()));
+    int32_t id = 0;
+    EXPECT_EQ(query<IDomain>(clone)->get_DomainID(&id), S_OK);
+    EXPECT_EQ(id, -1) << "a copy isn't stored";
+
+    Ref<IStream> stream;
+    ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
+    ASSERT_EQ(query<IPersistStream>(domain)->Save(stream.get(), true), S_OK);
+    EXPECT_EQ(query<IPersistStream>(domain)->IsDirty(), S_FALSE);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    const auto loaded = create<IDomain>(clsid);
+    ASSERT_EQ(query<IPersistStream>(loaded)->Load(stream.get()), S_OK);
+    EXPECT_EQ(bytesLeft(stream.get()), 0u);
+    EXPECT_TRUE(equal(domain.get(), loaded.get()));
+    EXPECT_EQ(loaded->get_DomainID(&id), S_OK);
+    EXPECT_EQ(id, 12);
+
+    std::string xml;
+    Ref<IUnknown> fromXml;
+    ASSERT_EQ(saveXml(domain.get(), u"Domain", nullptr, xml), S_OK);
+    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
+    EXPECT_TRUE(equal(domain.get(), fromXml.get())) << xml;
+
+    std::u16string json;
+    ASSERT_EQ(saveJson(domain.get(), nullptr, json), S_OK);
+    const auto fromJson = create<IDomain>(clsid);
+    ASSERT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK) << BString(json).str().size();
+    EXPECT_TRUE(equal(domain.get(), fromJson.get()));
+
+    EXPECT_EQ(loaded->put_MergePolicy(vornMPTSumValues), S_OK);
+    EXPECT_FALSE(equal(domain.get(), loaded.get()));
+  }
+}
+
+TEST(DomainTest, AFieldTakesItsDomainAlong) {
+  for (const auto& domain : fullDomains()) {
+    SCOPED_TRACE(describe(domain));
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    ASSERT_EQ(field->putref_Domain(domain.get()), S_OK);
+    const auto expectDomain = [&](IUnknown* copy) {
+      Ref<IDomain> read;
+      ASSERT_EQ(query<IField>(copy)->get_Domain(read.out()), S_OK);
+      EXPECT_TRUE(equal(domain.get(), read.get()));
+    };
+    std::string xml;
+    Ref<IUnknown> fromXml;
+    ASSERT_EQ(saveXml(field.get(), u"Field", nullptr, xml), S_OK);
+    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
+    expectDomain(fromXml.get());
+    std::u16string json;
+    const auto fromJson = create<IField>(CLSID_Field);
+    ASSERT_EQ(saveJson(field.get(), nullptr, json), S_OK);
+    ASSERT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK);
+    expectDomain(fromJson.get());
+  }
+}
+
+TEST(DomainTest, DamagedFormsFail) {
+  for (const auto& domain : fullDomains()) {
+    SCOPED_TRACE(describe(domain));
+    Guid clsid;
+    Ref<IStream> stream;
+    ASSERT_EQ(query<IPersist>(domain)->GetClassID(&clsid), S_OK);
+    ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
+    ASSERT_EQ(query<IPersistStream>(domain)->Save(stream.get(), true), S_OK);
+    uint64_t size = 0;
+    ASSERT_EQ(stream->Seek(0, SeekFrom::End, &size), S_OK);
+    while (size-- > 0) {
+      ASSERT_EQ(stream->SetSize(size), S_OK);
+      ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+      EXPECT_LT(query<IPersistStream>(create<IDomain>(clsid))->Load(stream.get()), 0) << size;
+    }
+    ASSERT_EQ(write(stream.get(), int16_t{2}), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    EXPECT_EQ(query<IPersistStream>(create<IDomain>(clsid))->Load(stream.get()), E_FAIL);
+  }
+  const auto load = [](const char16_t* json) {
+    return loadJson(json, nullptr, create<IDomain>(CLSID_CodedValueDomain).get());
+  };
+  EXPECT_EQ(load(uR"({"domainName": "x"})"), error::MissingJsonParameter);
+  EXPECT_EQ(load(uR"({"codedValues": [{"name": "x"}]})"), error::MissingJsonParameter);
+  EXPECT_EQ(load(uR"({"fieldType": "vornfieldtypeinteger", "codedValues": []})"), error::InvalidRestParameter);
+  EXPECT_EQ(load(uR"({"mergePolicy": "vornmptsumvalues", "codedValues": []})"), S_OK);
+  EXPECT_EQ(load(uR"({"fieldType": "vornFieldTypeInteger", "codedValues": [{"name": "a", "code": "x"}]})"),
+            error::CodeValueTypesDiffer);
+}
+
+// --- Subtypes ----------------------------------------------------------------------------------------------
+
+TEST(SubtypeEnumTest, HandsOutPairsInOrder) {
+  const auto list = create<IEnumSubtype>(CLSID_SubtypeEnumImpl);
+  int32_t code = 1;
+  BString name(u"x");
+  EXPECT_EQ(list->Next(&code, name.out()), S_FALSE);
+  EXPECT_EQ(code, 0);
+  const auto filler = query<IEnumSubtypeImpl>(list);
+  EXPECT_EQ(filler->Add(3, BString(u"Paved")), S_OK);
+  EXPECT_EQ(filler->Add(3, nullptr), S_OK);
+  EXPECT_EQ(list->Next(&code, nullptr), E_POINTER);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(list->Next(&code, name.out()), S_OK);
+    EXPECT_EQ(name.str(), u"Paved");
+    EXPECT_EQ(list->Next(&code, name.out()), S_OK);
+    EXPECT_EQ(code, 3);
+    EXPECT_TRUE(name.empty());
+    EXPECT_EQ(list->Next(&code, name.out()), S_FALSE);
+    EXPECT_EQ(list->Reset(), S_OK);
+  }
+}
+
+}  // namespace
+}  // namespace vorn
