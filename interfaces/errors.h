@@ -11,4 +11,9 @@ namespace vorn::error {
 #undef ERROR
 #undef GENERAL
 
+// Those that no message describes.
+inline constexpr HRESULT FieldGroupNotFound = static_cast<HRESULT>(0x80043057);
+inline constexpr HRESULT ContingentValueNotFound = static_cast<HRESULT>(0x80043058);
+inline constexpr HRESULT FieldGroupExists = static_cast<HRESULT>(0x80043059);
+
 }  // namespace vorn::error

@@ -30,4 +30,10 @@ struct IRelationshipClass : IUnknown {
   virtual HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept = 0;  // destinations are parts of their origin
 };
 
+struct IEnumRelationshipClass : IUnknown {
+  static constexpr Guid iid{"22B00697-8895-11D2-8A0D-006097AFF44E"};
+  virtual HRESULT Next(IRelationshipClass** relationshipClass) noexcept = 0;  // S_FALSE at the end
+  virtual HRESULT Reset() noexcept = 0;
+};
+
 }  // namespace vorn

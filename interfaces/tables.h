@@ -42,6 +42,15 @@ struct IFeatureCursor : IUnknown {
   virtual HRESULT Flush() noexcept = 0;
 };
 
+// What a table knows of the cursors that insert, update and delete its rows.
+struct ICursorImpl : IUnknown {
+  static constexpr Guid iid{"1F024175-E497-11D3-A0B1-00C04F6BDF0E"};
+  virtual HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept = 0;  // keeps the buffer's ObjectID and GlobalID
+  virtual HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
+  virtual HRESULT StartListener() noexcept = 0;
+  virtual HRESULT SetState(uint32_t state) noexcept = 0;  // 1: invalidated; S_FALSE: it had one
+};
+
 // --- Tables --------------------------------------------------------------------------------------
 
 struct IClass : IUnknown {
@@ -108,6 +117,8 @@ struct IFeatureClass : IObjectClass {
 // --- Datasets ------------------------------------------------------------------------------------
 
 enum vornDatasetType : int32_t {
+  vornDTAny = 1,
+  vornDTContainer = 2,  // a workspace
   vornDTFeatureDataset = 4,
   vornDTFeatureClass = 5,
   vornDTGeometricNetwork = 7,
@@ -232,6 +243,36 @@ struct IClassRowNotify : IUnknown {
   virtual HRESULT OnCreating(IRow* row) noexcept = 0;
   virtual HRESULT OpenBracket(IRow* row) noexcept = 0;  // S_FALSE: one is open already
   virtual HRESULT CloseBracket(IRow* row) noexcept = 0;
+};
+
+// Rows past the table's public face: no edit session, no events.
+struct IStoredClassImpl : IUnknown {
+  static constexpr Guid iid{"9A082D91-9812-11D1-8851-0000F877762D"};
+  virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null: a plain table
+  virtual HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept = 0;
+  virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // is in the table at once, without values
+  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved11() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved12() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved13() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved14() noexcept { return E_NOTIMPL; }
+  virtual HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept = 0;
+  virtual HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  virtual HRESULT UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  // Both answer ICursorImpl; InsertRow of the second keeps the ids that the buffer has.
+  virtual HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
+  virtual HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
+  // Open cursors hear when their table changes under them. They aren't counted.
+  virtual HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept = 0;
+  virtual HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept = 0;
+  virtual HRESULT Reserved22() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved23() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved24() noexcept { return E_NOTIMPL; }
+  virtual HRESULT NotifyOpenCursor() noexcept = 0;  // after one was added
 };
 
 // Edits sets of the table's own rows.

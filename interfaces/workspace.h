@@ -33,7 +33,8 @@ struct IWorkspaceFactory : IUnknown {
   static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
   virtual HRESULT get_WorkspaceType(vornWorkspaceType* type) noexcept = 0;
   virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
-  // Makes the file and answers its name object; `parent` is a folder or null.
+  // Makes the file and answers its name object, which may be left out. `parent` is a folder; without
+  // one the file is made among the temporary ones.
   virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
                          IName** workspaceName) noexcept = 0;
   virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) noexcept = 0;
@@ -41,6 +42,12 @@ struct IWorkspaceFactory : IUnknown {
   virtual HRESULT GetClassID(IUID** clsid) noexcept = 0;
   virtual HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept = 0;
 };
+
+// Kinds of workspaces. All are files of the same form; what a kind can do follows its factory.
+inline constexpr Guid CLSID_LocalWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};
+inline constexpr Guid CLSID_ScratchWorkspaceFactory{"7F2BC55C-B902-43D0-A566-AA47EA9FDA2C"};
+inline constexpr Guid CLSID_FolderWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};
+inline constexpr Guid CLSID_ServerWorkspaceFactory{"D9B4FA40-D6D9-11D1-AA81-00C04FA33A15"};
 
 struct IWorkspaceOpen : IUnknown {
   static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
@@ -89,6 +96,22 @@ struct ITransactions : IUnknown {
   virtual HRESULT AbortTransaction() noexcept = 0;
 };
 
+// A value that a workspace tells of itself, such as what it can do. One that isn't supported has no meaning.
+struct IWorkspaceProperty : IUnknown {
+  static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
+  virtual HRESULT get_PropertyValue(VARIANT* value) noexcept = 0;
+  virtual HRESULT put_PropertyValue(const VARIANT* value) noexcept = 0;
+  virtual HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) noexcept = 0;
+  virtual HRESULT put_IsReadOnly(VARIANT_BOOL readOnly) noexcept = 0;
+  virtual HRESULT get_IsSupported(VARIANT_BOOL* supported) noexcept = 0;
+  virtual HRESULT put_IsSupported(VARIANT_BOOL supported) noexcept = 0;
+};
+struct IWorkspaceProperties : IUnknown {
+  static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
+  virtual HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept = 0;
+};
+
+// All that happens in between counts as one edit.
 struct IWorkspaceSetEdit : IUnknown {
   static constexpr Guid iid{"C80702E2-D7FD-11D2-8A52-000000000000"};
   virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;

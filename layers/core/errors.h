@@ -5,6 +5,7 @@
 
 #include "interfaces/errors.h"
 #include "interfaces/ref.h"
+#include "platform/guard.h"
 
 namespace vorn {
 
@@ -18,6 +19,25 @@ HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {
 template <class I>
 HRESULT fail(HRESULT result, std::u16string_view text = {}) noexcept {
   return FdaCoreUtil::ChainError(result, I::iid, text);
+}
+
+// As guard, and a Failure's text reaches the caller:
+//
+//   return attempt<IWorkspaceOpen>([&] { ... });
+template <class I, class Action>
+[[nodiscard]] HRESULT attempt(Action&& action) noexcept {
+  return guard([&]() -> HRESULT {
+    try {
+      if constexpr (std::is_void_v<std::invoke_result_t<Action>>) {
+        action();
+        return S_OK;
+      } else {
+        return action();
+      }
+    } catch (const Failure& failure) {
+      return fail<I>(failure.result, failure.message);
+    }
+  });
 }
 
 }  // namespace vorn

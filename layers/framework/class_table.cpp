@@ -2,6 +2,7 @@
 #include "platform/class_table.h"
 
 #include "interfaces/collections.h"
+#include "interfaces/contingent_values.h"
 #include "interfaces/geoprocessing.h"
 #include "interfaces/serialize.h"
 #include "interfaces/streams.h"
@@ -11,6 +12,7 @@ namespace vorn {
 // Not in an unnamed namespace: the rows name the classes of this one.
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
+    {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
     {u"GPMessage", CLSID_GPMessage, classMaker<class GPMessage>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},

@@ -130,13 +130,21 @@ struct Part<Self, Also<A, B>> {
     return true;
   }
 };
-template <class Self, class I>
-struct Part<Self, When<I>> : Face<Self, I> {
+template <class Entry>
+struct InterfaceOf {
+  using type = Entry;
+};
+template <class Entry>
+  requires requires { typename Entry::Interface; }
+struct InterfaceOf<Entry> {
+  using type = typename Entry::Interface;
+};
+template <class Self, class Entry>
+struct Part<Self, When<Entry>> : Part<Self, Entry> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    if (iid != I::iid || !self.offers(static_cast<const I*>(nullptr))) return false;
-    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
-    return true;
+    using I = typename InterfaceOf<Entry>::type;
+    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) && Part<Self, Entry>::answerQuery(self, iid, out);
   }
 };
 template <class Self, class I>
@@ -158,7 +166,7 @@ struct Part<Self, Extends<Base>> {
 
 // An entry that brings the interface's operations along; see core/persistence.h.
 template <class Self, class Entry>
-  requires requires { typename Entry::template Body<Self>; }
+requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
@@ -223,6 +231,10 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
     return Base::InternalQueryInterface(iid, out);
   }
   const ClassInfo& classInfo() const noexcept override { return Self::about; }
+
+  // Who knows the class may hold its objects by it: Ref<Self>.
+  using Unknown::AddRef;
+  using Unknown::Release;
 
  private:
   using Maker = component::Compiled<component::maker<Self>>;

@@ -1,0 +1,333 @@
+// Cursors beside the database's own interface, on the same file.
+#include <geos_c.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "interfaces/geometry.h"
+#include "interfaces/ref.h"
+#include "interfaces/workspace.h"
+#include "pairs.h"
+
+namespace vorn {
+namespace {
+
+constexpr int kRows = 100'000;
+
+// Every call must succeed, or the numbers mean nothing.
+void must(HRESULT result) {
+  if (failed(result)) std::abort();
+}
+void mustBe(int result, int expected = SQLITE_OK) {
+  if (result != expected) std::abort();
+}
+
+class Folder {
+ public:
+  Folder() { std::filesystem::create_directories(path_); }
+  ~Folder() { std::filesystem::remove_all(path_); }
+  std::string file() const { return path_ / "bench.db"; }
+
+ private:
+  std::filesystem::path path_ = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
+};
+
+Ref<IWorkspace> openWorkspace() {
+  static const Folder folder;
+  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  const std::filesystem::path path(folder.file());
+  if (!exists(path))
+    must(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
+                         nullptr));
+  Ref<IWorkspace> workspace;
+  must(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
+  return workspace;
+}
+sqlite3* openDatabase() {
+  sqlite3* database = nullptr;
+  BString path;
+  must(openWorkspace()->get_PathName(path.out()));
+  mustBe(sqlite3_open(std::filesystem::path(path.str()).c_str(), &database));
+  return database;
+}
+
+Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
+  auto field = create<IFieldEdit>(CLSID_Field);
+  must(field->put_Name(BString(name)));
+  must(field->put_Type(type));
+  return field;
+}
+Ref<ITable> newTable(const char16_t* name, std::initializer_list<Ref<IFieldEdit>> members) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& field : members) must(fields->AddField(field.get()));
+  Ref<ITable> table;
+  must(query<IWorkspaceOpen>(openWorkspace())
+           ->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr, table.out()));
+  return table;
+}
+Ref<ITable> newParcelTable(const char16_t* name) {
+  return newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
+                         newField(u"Name", vornFieldTypeString), newField(u"Area", vornFieldTypeDouble),
+                         newField(u"Owner", vornFieldTypeString)});
+}
+
+struct Parcel {
+  int32_t kind;
+  double area;
+  std::string name, owner;             // as the database has texts
+  std::u16string wideName, wideOwner;  // as interfaces have them
+};
+const std::vector<Parcel>& newParcels() {
+  static const std::vector<Parcel> all = [] {
+    std::vector<Parcel> made(kRows);
+    for (int i = 0; i < kRows; ++i) {
+      const std::string name = "Parcel " + std::to_string(i), owner = "A name of usual length";
+      made[i] = {i % 100, i * 0.5, name, owner, {name.begin(), name.end()}, {owner.begin(), owner.end()}};
+    }
+    return made;
+  }();
+  return all;
+}
+
+void insertParcels(const Ref<ITable>& table) {
+  Ref<ICursor> cursor;
+  must(table->Insert(VARIANT_TRUE, cursor.out()));
+  Ref<IRowBuffer> buffer;
+  must(table->CreateRowBuffer(buffer.out()));
+  for (const Parcel& parcel : newParcels()) {
+    const Variant kind(parcel.kind), name(parcel.wideName), area(parcel.area), owner(parcel.wideOwner);
+    must(buffer->put_Value(1, &kind));
+    must(buffer->put_Value(2, &name));
+    must(buffer->put_Value(3, &area));
+    must(buffer->put_Value(4, &owner));
+    Variant id;
+    must(cursor->InsertRow(buffer.get(), &id));
+  }
+  must(cursor->Flush());
+}
+
+// --- Reading -----------------------------------------------------------------------------------------
+
+const Ref<ITable>& parcels() {
+  static const Ref<ITable> table = [] {
+    auto made = newParcelTable(u"Parcels");
+    insertParcels(made);
+    return made;
+  }();
+  return table;
+}
+
+void scan(benchmark::State& state) {
+  const auto& table = parcels();
+  for (auto _ : state) {
+    Ref<ICursor> cursor;
+    must(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    int count = 0;
+    for (Ref<IRow> row; cursor->NextRow(row.out()) == S_OK; ++count)
+      for (int32_t field = 0; field < 5; ++field) {
+        Variant value;
+        must(row->get_Value(field, &value));
+        benchmark::DoNotOptimize(value);
+      }
+    if (count != kRows) std::abort();
+  }
+}
+
+void bareScan(benchmark::State& state) {
+  static_cast<void>(parcels());
+  sqlite3* database = openDatabase();
+  sqlite3_stmt* statement = nullptr;
+  mustBe(
+      sqlite3_prepare_v2(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM Parcels", -1, &statement, nullptr));
+  for (auto _ : state) {
+    int count = 0;
+    for (; sqlite3_step(statement) == SQLITE_ROW; ++count) {
+      const int64_t id = sqlite3_column_int64(statement, 0);
+      const int kind = sqlite3_column_int(statement, 1);
+      const std::string name(reinterpret_cast<const char*>(sqlite3_column_text(statement, 2)));
+      const double area = sqlite3_column_double(statement, 3);
+      const std::string owner(reinterpret_cast<const char*>(sqlite3_column_text(statement, 4)));
+      benchmark::DoNotOptimize(id);
+      benchmark::DoNotOptimize(kind);
+      benchmark::DoNotOptimize(name);
+      benchmark::DoNotOptimize(area);
+      benchmark::DoNotOptimize(owner);
+    }
+    if (count != kRows) std::abort();
+    sqlite3_reset(statement);
+  }
+  sqlite3_finalize(statement);
+  sqlite3_close(database);
+}
+
+const Pair scans("scan", scan, bareScan);
+
+// --- Writing -----------------------------------------------------------------------------------------
+
+void insert(benchmark::State& state) {
+  static const auto table = newParcelTable(u"Inserted");
+  for (auto _ : state) {
+    insertParcels(table);
+    state.PauseTiming();
+    must(table->DeleteSearchedRows(nullptr));
+    state.ResumeTiming();
+  }
+}
+
+void bareInsert(benchmark::State& state) {
+  static const auto table = newParcelTable(u"InsertedBare");
+  sqlite3* database = openDatabase();
+  sqlite3_stmt* statement = nullptr;
+  mustBe(sqlite3_prepare_v2(database, "INSERT INTO InsertedBare (Kind, Name, Area, Owner) VALUES (?, ?, ?, ?)", -1,
+                            &statement, nullptr));
+  for (auto _ : state) {
+    mustBe(sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr));
+    for (const Parcel& parcel : newParcels()) {
+      mustBe(sqlite3_bind_int(statement, 1, parcel.kind));
+      mustBe(sqlite3_bind_text(statement, 2, parcel.name.data(), int(parcel.name.size()), SQLITE_STATIC));
+      mustBe(sqlite3_bind_double(statement, 3, parcel.area));
+      mustBe(sqlite3_bind_text(statement, 4, parcel.owner.data(), int(parcel.owner.size()), SQLITE_STATIC));
+      mustBe(sqlite3_step(statement), SQLITE_DONE);
+      mustBe(sqlite3_reset(statement));
+      benchmark::DoNotOptimize(sqlite3_last_insert_rowid(database));
+    }
+    mustBe(sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr));
+    state.PauseTiming();
+    must(table->DeleteSearchedRows(nullptr));
+    state.ResumeTiming();
+  }
+  sqlite3_finalize(statement);
+  sqlite3_close(database);
+}
+
+const Pair inserts("insert", insert, bareInsert);
+
+// --- Searching by polygon ------------------------------------------------------------------------------
+
+// Parcels all over a square of 1000, and a filter that covers an eighth of it.
+std::vector<WKSPoint> star(double x, double y, double radius, int corners) {
+  std::vector<WKSPoint> points(corners);
+  for (int i = 0; i < corners; ++i) {
+    const double angle = 2 * M_PI * i / corners, reach = i % 2 ? radius : radius * 0.7;
+    points[i] = {x + reach * std::cos(angle), y + reach * std::sin(angle)};
+  }
+  return points;
+}
+std::vector<WKSPoint> searched() { return star(500, 500, 230, 60); }
+Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
+  auto result = create<IGeometry>(CLSID_Polygon);
+  must(query<IPointCollection>(result)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
+  return result;
+}
+
+constexpr int kCorners = 10;
+constexpr size_t kPoints = 44;  // where they begin in the bytes of a shape with one part
+const Ref<ITable>& shapes() {
+  static const Ref<ITable> table = [] {
+    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+    must(definition->put_GeometryType(vornGeometryPolygon));
+    const auto shape = newField(u"Shape", vornFieldTypeGeometry);
+    must(shape->putref_GeometryDef(definition.get()));
+    const auto made =
+        newTable(u"Shapes", {newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Name", vornFieldTypeString)});
+    Ref<ICursor> cursor;
+    must(made->Insert(VARIANT_TRUE, cursor.out()));
+    Ref<IRowBuffer> buffer;
+    must(made->CreateRowBuffer(buffer.out()));
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> place(0, 1000);
+    for (const Parcel& parcel : newParcels()) {
+      const Variant area(polygon(star(place(random), place(random), 2, kCorners))), name(parcel.wideName);
+      must(buffer->put_Value(1, &area));
+      must(buffer->put_Value(2, &name));
+      must(cursor->InsertRow(buffer.get(), nullptr));
+    }
+    must(cursor->Flush());
+    return made;
+  }();
+  return table;
+}
+
+void searchByPolygon(benchmark::State& state) {
+  const auto& table = shapes();
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  must(filter->putref_Geometry(polygon(searched()).get()));
+  must(filter->put_SpatialRel(vornSpatialRelIntersects));
+  must(filter->put_SubFields(BString(u"OBJECTID, Name")));
+  for (auto _ : state) {
+    Ref<ICursor> cursor;
+    must(table->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+    int count = 0;
+    for (Ref<IRow> row; cursor->NextRow(row.out()) == S_OK; ++count) {
+      Variant id, name;
+      must(row->get_Value(0, &id));
+      must(row->get_Value(2, &name));
+      benchmark::DoNotOptimize(id);
+      benchmark::DoNotOptimize(name);
+    }
+    state.counters["found"] = count;
+  }
+}
+
+GEOSGeometry* ring(GEOSContextHandle_t geos, const double* points, unsigned count) {
+  return GEOSGeom_createPolygon_r(
+      geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
+}
+void bareSearchByPolygon(benchmark::State& state) {
+  static_cast<void>(shapes());
+  sqlite3* database = openDatabase();
+  sqlite3_stmt* statement = nullptr;
+  mustBe(sqlite3_prepare_v2(database, "SELECT name FROM sqlite_schema WHERE sql LIKE '%USING rtree%'", -1, &statement,
+                            nullptr));
+  mustBe(sqlite3_step(statement), SQLITE_ROW);
+  const std::string index = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
+  sqlite3_finalize(statement);
+  const std::string sql = "SELECT OBJECTID, Name, Shape FROM " + index +
+                          " JOIN Shapes ON OBJECTID = vorn$id WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? "
+                          "AND vorn$y0 <= ?";
+  mustBe(sqlite3_prepare_v2(database, sql.c_str(), -1, &statement, nullptr));
+
+  const GEOSContextHandle_t geos = GEOS_init_r();
+  auto border = searched();
+  border.push_back(border[0]);
+  GEOSGeometry* area = ring(geos, &border[0].X, static_cast<unsigned>(border.size()));
+  const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos, area);
+  double bounds[4];
+  GEOSGeom_getExtent_r(geos, area, &bounds[0], &bounds[2], &bounds[1], &bounds[3]);
+  for (int i = 0; i < 4; ++i) mustBe(sqlite3_bind_double(statement, i + 1, bounds[i]));
+  for (auto _ : state) {
+    int count = 0;
+    std::vector<double> points(2 * (kCorners + 1));
+    while (sqlite3_step(statement) == SQLITE_ROW) {
+      std::memcpy(points.data(), static_cast<const char*>(sqlite3_column_blob(statement, 2)) + kPoints,
+                  points.size() * sizeof(double));
+      GEOSGeometry* shape = ring(geos, points.data(), kCorners + 1);
+      const bool found = GEOSPreparedIntersects_r(geos, prepared, shape) == 1;
+      GEOSGeom_destroy_r(geos, shape);
+      if (!found) continue;
+      ++count;
+      const int64_t id = sqlite3_column_int64(statement, 0);
+      const std::string name(reinterpret_cast<const char*>(sqlite3_column_text(statement, 1)));
+      benchmark::DoNotOptimize(id);
+      benchmark::DoNotOptimize(name);
+    }
+    sqlite3_reset(statement);
+    state.counters["found"] = count;
+  }
+  GEOSPreparedGeom_destroy_r(geos, prepared);
+  GEOSGeom_destroy_r(geos, area);
+  GEOS_finish_r(geos);
+  sqlite3_finalize(statement);
+  sqlite3_close(database);
+}
+
+const Pair polygons("polygon", searchByPolygon, bareSearchByPolygon);
+
+}  // namespace
+}  // namespace vorn

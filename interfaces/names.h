@@ -1,0 +1,27 @@
+// Names: small objects that stand for a workspace or a dataset without holding it open.
+#pragma once
+
+#include "interfaces/unknown.h"
+
+namespace vorn {
+
+struct IPropertySet;
+struct IWorkspaceFactory;
+
+struct IName : IUnknown {
+  static constexpr Guid iid{"4BA33331-D55F-11D1-8882-0000F877762D"};
+  virtual HRESULT put_NameString(BSTR name) noexcept = 0;
+  virtual HRESULT get_NameString(BSTR* name) noexcept = 0;
+  virtual HRESULT Open(IUnknown** object) noexcept = 0;
+};
+
+struct IWorkspaceNameImpl : IUnknown {
+  static constexpr Guid iid{"5A35000F-E371-11D1-AA82-00C04FA33A15"};
+  virtual HRESULT Init(BSTR path, IPropertySet* properties, IWorkspaceFactory* factory) noexcept = 0;
+  virtual HRESULT put_DontPersistCredentials(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_DontPersistVersion(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_DontPersistHistoricalMarker(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_Type(int32_t type) noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,17 @@
+// The workspace factories, by class id.
+#include "platform/class_table.h"
+
+#include "interfaces/workspace.h"
+
+namespace vorn::storage {
+
+// Not in an unnamed namespace: the rows name the classes of this one.
+static constexpr ClassRow kRows[] = {
+    {u"LocalWorkspaceFactory", CLSID_LocalWorkspaceFactory, classMaker<class LocalWorkspaceFactory>},
+    {u"ScratchWorkspaceFactory", CLSID_ScratchWorkspaceFactory, classMaker<class ScratchWorkspaceFactory>},
+    {u"FolderWorkspaceFactory", CLSID_FolderWorkspaceFactory, classMaker<class FolderWorkspaceFactory>},
+    {u"ServerWorkspaceFactory", CLSID_ServerWorkspaceFactory, classMaker<class ServerWorkspaceFactory>},
+};
+static const ObjectMap classes(kRows);
+
+}  // namespace vorn::storage

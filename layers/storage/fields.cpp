@@ -1,0 +1,96 @@
+#include "storage/fields.h"
+
+#include "core/field_types.h"
+#include "interfaces/errors.h"
+#include "platform/answer.h"
+
+namespace vorn::storage {
+namespace {
+
+template <class T, class I>
+T ask(I& object, HRESULT (I::*getter)(T*) noexcept) {
+  T value{};
+  check((object.*getter)(&value));
+  return value;
+}
+template <class I>
+std::u16string askText(I& object, HRESULT (I::*getter)(BSTR*) noexcept) {
+  BString text;
+  check((object.*getter)(text.out()));
+  return text.str();
+}
+
+// In the type that the field's values have, so that a row can take it as it is.
+Variant defaultOf(IField& field, const FieldSchema& schema) {
+  Variant value;
+  if (check(field.get_DefaultValue(value.out())); value.isNull()) return {};
+  VARTYPE type = VT_EMPTY;
+  constexpr uint32_t kUserLocale = 0x400;
+  Variant converted;
+  if (failed(FdaCoreUtil::FieldTypeToVarType(schema.type, type)) || type == VT_UNKNOWN ||
+      failed(VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+    throw Failure(error::ValueTypeMismatch, u"The default value of the field " + schema.name);
+  return converted;
+}
+
+Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table) {
+  Ref<IFieldEdit> field;
+  check(create(CLSID_Field, field));
+  check(field->put_Name(BString(schema.name)));
+  check(field->put_Type(schema.type));
+  if (!schema.alias.empty()) check(field->put_AliasName(BString(schema.alias)));
+  if (const auto model = query<IModelInfo>(field); model && !schema.model.empty())
+    check(model->put_ModelName(BString(schema.model)));
+  check(field->put_Length(schema.length));
+  check(field->put_Precision(schema.precision));
+  check(field->put_Scale(schema.scale));
+  if (!schema.nullable) check(field->put_IsNullable(VARIANT_FALSE));
+  check(field->put_Required(flag(schema.required)));
+  check(field->put_Editable(flag(schema.editable)));
+  if (schema.domainFixed) check(field->put_DomainFixed(VARIANT_TRUE));
+  if (schema.type == vornFieldTypeGeometry) check(field->putref_GeometryDef(table.geometryDef.get()));
+  if (!schema.defaultValue.isNull()) check(field->put_DefaultValue(&schema.defaultValue));
+  return field;
+}
+
+}  // namespace
+
+FieldSchema describeField(IField& field) {
+  FieldSchema schema;
+  schema.name = askText(field, &IField::get_Name);
+  schema.type = ask(field, &IField::get_Type);
+  const auto details = query<IFieldImpl>(&field);
+  if (!details || ask(*details, &IFieldImpl::get_AliasNameSet)) schema.alias = askText(field, &IField::get_AliasName);
+  if (const auto model = query<IModelInfo>(&field); model && details && ask(*details, &IFieldImpl::get_ModelNameSet))
+    schema.model = askText(*model, &IModelInfo::get_ModelName);
+  schema.length = ask(field, &IField::get_Length);
+  schema.precision = ask(field, &IField::get_Precision);
+  schema.scale = ask(field, &IField::get_Scale);
+  schema.nullable = ask(field, &IField::get_IsNullable);
+  schema.required = ask(field, &IField::get_Required);
+  schema.editable = ask(field, &IField::get_Editable);
+  schema.domainFixed = ask(field, &IField::get_DomainFixed);
+  schema.defaultValue = defaultOf(field, schema);
+  return schema;
+}
+
+void describeFields(IFields& fields, TableSchema& table) {
+  const int32_t count = ask(fields, &IFields::get_FieldCount);
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    check(fields.get_Field(i, field.out()));
+    table.fields.push_back(describeField(*field));
+    if (table.fields.back().type != vornFieldTypeGeometry) continue;
+    check(field->get_GeometryDef(table.geometryDef.out()));
+    if (table.geometryDef) table.geometryType = ask(*table.geometryDef, &IGeometryDef::get_GeometryType);
+  }
+}
+
+Ref<IFields> makeFields(const TableSchema& table) {
+  Ref<IFieldsEdit> fields;
+  check(create(CLSID_Fields, fields));
+  for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table).get()));
+  return fields;
+}
+
+}  // namespace vorn::storage

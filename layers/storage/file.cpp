@@ -1,0 +1,163 @@
+#include "storage/file.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <system_error>
+
+#include "core/sql.h"
+#include "framework/utf8.h"
+#include "interfaces/errors.h"
+#include "platform/guard.h"
+#include "storage/schema_tables.h"
+#include "storage/spatial_index.h"
+#include "storage/table_query.h"
+
+namespace vorn::storage {
+namespace {
+
+constexpr int kApplicationId = 0x566F726E;
+// Grows when older software could no longer keep the file whole.
+constexpr int kFormatVersion = 1;
+constexpr int kWaitMilliseconds = 5000;  // for another process that writes
+
+[[noreturn]] void refuse(HRESULT result, std::string_view text, const std::string& path) {
+  throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
+}
+
+struct Close {
+  void operator()(sqlite3* database) const noexcept { sqlite3_close(database); }
+};
+using Database = std::unique_ptr<sqlite3, Close>;
+
+// What stands at the start of a database file. Read before the database engine sees the file, since
+// that would already finish what somebody left undone in it.
+struct Header {
+  std::array<unsigned char, 100> bytes{};
+  uint64_t fileSize = 0;
+
+  uint32_t number(size_t offset) const {
+    return uint32_t{bytes[offset]} << 24 | bytes[offset + 1] << 16 | bytes[offset + 2] << 8 | bytes[offset + 3];
+  }
+  uint64_t expectedSize() const {
+    const uint32_t pageSize = bytes[16] << 8 | bytes[17];
+    return uint64_t{pageSize == 1 ? 65536 : pageSize} * number(28);
+  }
+  int version() const { return static_cast<int>(number(60)); }
+  bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
+};
+
+Header readHeader(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) {
+    if (errno == ENOENT || errno == ENOTDIR) refuse(error::DatasetNotFound, "There is no such file", path);
+    if (errno == EACCES || errno == EPERM) refuse(error::NoPermission, "The file may not be read", path);
+    refuse(error::DatabaseError, std::generic_category().message(errno), path);
+  }
+  Header header;
+  struct stat status {};
+  const bool isFile = !fstat(file, &status) && S_ISREG(status.st_mode);
+  header.fileSize = static_cast<uint64_t>(status.st_size);
+  const ssize_t size = isFile ? read(file, header.bytes.data(), header.bytes.size()) : 0;
+  close(file);
+  if (size < static_cast<ssize_t>(header.bytes.size()) || !header.isWorkspace())
+    refuse(error::WrongWorkspaceType, "The file is no workspace", path);
+  return header;
+}
+
+void require(int result, const Database& database, const std::string& path) {
+  if (result != SQLITE_OK) refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+}
+
+Database openDatabase(const std::string& path, int flags) {
+  sqlite3* opened = nullptr;
+  const int result =
+      sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+  Database database(opened);
+  if (!database) throw std::bad_alloc();
+  require(result, database, path);
+  // A file's triggers keep its spatial indexes, which the engine calls unsafe there. What really is
+  // unsafe says so itself and can't be called by them. No statement reaches the engine's own tables.
+  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
+  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
+  check(registerSqlFunctions(opened));
+  registerSpatialFunctions(opened);
+  registerSearchFunctions(opened);
+  sqlite3_busy_timeout(opened, kWaitMilliseconds);
+  return database;
+}
+
+bool readable(const Database& database) {
+  return sqlite3_exec(database.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr) == SQLITE_OK;
+}
+
+// The path as part of a URI.
+std::string escaped(const std::string& path) {
+  std::string result;
+  for (const unsigned char c : path)
+    result +=
+        std::isalnum(c) || c == '/' || c == '.' || c == '-' || c == '_' ? std::string(1, c) : fmt::format("%{:02X}", c);
+  return result;
+}
+
+}  // namespace
+
+bool isWorkspaceFile(const std::string& path) noexcept {
+  return succeeded(guard([&] { static_cast<void>(readHeader(path)); }));
+}
+
+sqlite3* openFile(const std::string& path) {
+  const Header header = readHeader(path);
+  if (header.version() > kFormatVersion)
+    refuse(error::DatasetUnknown,
+           fmt::format("The workspace was written by a newer version (format {}, this one knows {})", header.version(),
+                       kFormatVersion),
+           path);
+  // Pages may still wait in the log beside the file.
+  struct stat log {};
+  const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
+  if (!hasLog && header.fileSize < header.expectedSize())
+    refuse(error::DatabaseError,
+           fmt::format("The workspace file was cut short: {} of {} bytes are left", header.fileSize,
+                       header.expectedSize()),
+           path);
+
+  Database database = openDatabase(path, SQLITE_OPEN_READWRITE);
+  // Readers too want to write a file beside it. Where nobody can, nobody changes the workspace.
+  if (!readable(database) && !hasLog && sqlite3_db_readonly(database.get(), "main"))
+    database = openDatabase("file:" + escaped(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  if (!readable(database)) {
+    const int code = sqlite3_errcode(database.get());
+    if (code == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
+    require(code, database, path);
+  }
+  return database.release();
+}
+
+void createFile(const std::string& path) {
+  // Built beside its place, so that a half-made file never stands there.
+  const std::string draft = fmt::format("{}.new{}", path, getpid());
+  const auto remove = [](const std::string* name) {
+    for (const char* suffix : {"", "-wal", "-shm", "-journal"}) unlink((*name + suffix).c_str());
+  };
+  const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
+  {
+    Database database = openDatabase(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    const std::string sql = fmt::format(
+        "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
+        kApplicationId, kFormatVersion, kSchemaTables);
+    require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
+  }
+  if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike a rename it replaces nothing
+  if (errno == EEXIST) refuse(error::DatasetExists, "There is a file of this name", path);
+  refuse(error::DatabaseError, std::generic_category().message(errno), path);
+}
+
+}  // namespace vorn::storage

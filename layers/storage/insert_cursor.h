@@ -1,0 +1,66 @@
+// Inserts rows past the row objects: what stands in a row buffer goes straight into the table.
+//
+// Rows of a buffering cursor wait until the next flush, with those of all others. When they get lost
+// on the way, the next call says so.
+#pragma once
+
+#include "core/cursors.h"
+#include "core/errors.h"
+#include "storage/row_writer.h"
+#include "storage/table.h"
+#include "storage/table_watch.h"
+
+namespace vorn::storage {
+
+class InsertCursor final : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl> {
+ public:
+  static constexpr ClassInfo about{.name = u"InsertCursor"};
+
+  InsertCursor(Table& table, bool buffered, bool keepsIds);
+  void FinalRelease() noexcept override;
+  bool offers(const IFeatureCursor*) const noexcept { return schema_->shape >= 0; }
+
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return schema_->fieldObjects->FindField(name, index);
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, schema_->fieldObjects); }
+  HRESULT NextRow(IRow** row) noexcept override;
+  HRESULT UpdateRow(IRow*) noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
+  HRESULT DeleteRow() noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return insert(buffer, {.id = keepsIds_, .globalId = keepsIds_}, oid);
+  }
+  HRESULT Flush() noexcept override;
+
+  HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept override {
+    return insert(buffer, {.id = true, .globalId = true}, nullptr);
+  }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return insert(buffer, {.globalId = true}, oid);
+  }
+  HRESULT StartListener() noexcept override { return S_OK; }
+  HRESULT SetState(uint32_t state) noexcept override;
+
+ private:
+  struct Keep {
+    bool id = false;
+    bool globalId = false;
+  };
+  HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
+  void requireNothingLost();
+  int64_t chooseId(bool keep) noexcept;
+  BString chooseGlobalId(bool keep);
+  HRESULT tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
+
+  const Ref<Table> table_;
+  const Table::Schema schema_;
+  const bool isBuffering_;
+  const bool keepsIds_;
+  uint32_t state_ = 0;
+  uint64_t waiting_ = 0;  // the number of the last rows that wait
+  TableWatch watch_;
+  RowValues values_;
+  RowWriter writer_;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,53 @@
+// Makes a table's row objects and fills them with what a statement found.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "interfaces/streams.h"
+#include "interfaces/tables.h"
+#include "storage/values.h"
+
+struct sqlite3_stmt;
+
+namespace vorn::storage {
+
+class RowMaker {
+ public:
+  // Rows that carry these of the table's fields, and shapes in the system `output` when there is one.
+  // Whoever holds this holds the owner.
+  RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table, const std::vector<int>& fields,
+           Ref<ISpatialReference> output = {});
+  // Rows with all fields.
+  RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table);
+
+  const Ref<IFields>& fields() const noexcept { return fields_; }
+
+  // The statement gives the row's number and, behind it, the fields.
+  Ref<IRow> make(sqlite3_stmt* values);
+  // The same row every time.
+  const Ref<IRow>& refill(sqlite3_stmt* values);
+  // Without values; none of them counts as written.
+  Ref<IRow> makeEmpty();
+
+ private:
+  class Slots;
+  void read(sqlite3_stmt* values, RowValueSlot* slots) const;
+  Ref<IRow> wrap(Slots slots);
+  void setUp(IRowSetup& row, RowValueSlot* slots);
+
+  ITable& owner_;
+  const std::shared_ptr<const TableSchema> table_;
+  Ref<IFields> fields_;
+  std::vector<ValueReader> readers_;  // one for each slot
+  int shapeSlot_ = -1;
+  const Ref<ISpatialReference> output_;
+  Ref<IByteBufferStream> buffer_;  // hands the slots over
+
+  Ref<IRow> recycled_;
+  Ref<IRowSetup> recycledSetup_;
+  Ref<IFeatureChangesImpl> recycledChanges_;
+  RowValueSlot* recycledSlots_ = nullptr;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,125 @@
+#include "storage/row_walk.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "interfaces/errors.h"
+
+namespace vorn::storage {
+RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query)
+    : Reader(connection),
+      table_(std::move(table)),
+      query_(std::move(query)),
+      source_(query_.isWholeTable() ? Source::Table : Source::Search),
+      watch_(connection, table_, query_.fields()) {
+  prepare();  // a clause that is no SQL fails now, not at the first row
+}
+
+RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids)
+    : Reader(connection),
+      table_(std::move(table)),
+      query_(*table_, nullptr),
+      source_(Source::List),
+      watch_(connection, table_, query_.fields()),
+      ids_(std::move(ids)) {
+  prepare();
+}
+
+void RowWalk::prepare() {
+  const std::string id = table_->sqlName + '.' + kRowId;
+  std::string sql = query_.select();
+  if (source_ == Source::Table) {
+    sql += fmt::format(" WHERE {0} BETWEEN ? AND ? ORDER BY {0}", id);
+  } else if (source_ == Source::List) {
+    sql =
+        fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
+  } else if (source_ == Source::Copies) {
+    sql = "SELECT ?";
+    for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";
+  }
+  statement_ = connection().prepare(sql);
+}
+
+bool RowWalk::next() {
+  if (failed(failure_)) throw Failure(failure_);
+  if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
+  failure_ = error::CursorInvalidated;  // for later calls, should this step fail
+  isAtEnd_ = !statement_.step();
+  failure_ = S_OK;
+  if (isAtEnd_) {
+    isRunning_ = false;
+    setReading(false);
+    return false;
+  }
+  id_ = sqlite3_column_int64(statement_.get(), 0);
+  if (source_ == Source::List)
+    while (ids_[nextId_++] != id_) {  // passed over: they are gone
+    }
+  return true;
+}
+
+bool RowWalk::start() {
+  if (wasParked_ && source_ != Source::Copies) watch_.require();
+  if (!statement_) prepare();
+  switch (source_) {
+    case Source::Table:
+      statement_.bind(1, first_);
+      statement_.bind(2, last_);
+      break;
+    case Source::Search:
+      query_.bind(statement_);
+      break;
+    case Source::List:
+      idsLeft_ = IdList(ids_).subspan(nextId_);
+      bindIds(statement_, 1, idsLeft_);
+      break;
+    case Source::Copies:
+      statement_.reset();
+      if (nextCopy_ == copies_.size()) return false;
+      for (size_t i = 0; i <= query_.fields().size(); ++i)
+        if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
+          throw std::bad_alloc();
+      break;
+  }
+  isRunning_ = true;
+  setReading(true);
+  return true;
+}
+
+void RowWalk::park() noexcept {
+  if (!isRunning_) return;
+  const HRESULT noted = guard([&] {
+    watch_.note();
+    noteRest();
+  });
+  if (failed(noted)) failure_ = noted;
+  if (statement_) statement_.reset();
+  isRunning_ = false;
+  wasParked_ = true;
+}
+
+void RowWalk::noteRest() {
+  if (source_ == Source::Table) {
+    isAtEnd_ = id_ == INT64_MAX;
+    first_ = id_ + !isAtEnd_;
+    // Rows that come in from now on are not walked through: who copies every row would never end.
+    if (last_ == INT64_MAX)
+      last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
+  }
+  if (source_ != Source::Search) return;
+  while (statement_.step()) {
+    if (!query_.isDistinct()) {
+      ids_.push_back(statement_.integer(0));
+      continue;
+    }
+    for (size_t i = 0; i <= query_.fields().size(); ++i) {
+      copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
+      if (!copies_.back()) throw std::bad_alloc();
+    }
+  }
+  source_ = query_.isDistinct() ? Source::Copies : Source::List;
+  statement_ = {};
+}
+
+}  // namespace vorn::storage

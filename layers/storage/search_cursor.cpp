@@ -1,0 +1,58 @@
+#include "storage/search_cursor.h"
+
+namespace vorn::storage {
+
+SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, bool forEdits)
+    : table_(&table),
+      isOfFeatures_(table.schema()->shape >= 0),
+      isRecycling_(recycling),
+      isForEdits_(forEdits),
+      walk_(table.connection(), table.schema(), std::move(query)),
+      rows_(table, table.schema(), walk_.query().fields(), walk_.query().output()) {}
+
+SearchCursor::SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling)
+    : table_(&table),
+      isOfFeatures_(table.schema()->shape >= 0),
+      isRecycling_(recycling),
+      isForEdits_(false),
+      walk_(table.connection(), table.schema(), std::move(ids)),
+      rows_(table, table.schema()) {}
+
+HRESULT SearchCursor::NextRow(IRow** row) noexcept {
+  if (!row) return E_POINTER;
+  *row = nullptr;
+  return attempt<ICursor>([&]() -> HRESULT {
+    if (!walk_.next()) {
+      current_ = nullptr;
+      return S_FALSE;
+    }
+    if (isRecycling_) {
+      const Ref<IRow>& next = rows_.refill(walk_.values());
+      if (current_ != next) current_ = next;
+      return answer(row, next);
+    }
+    Ref<IRow> next = rows_.make(walk_.values());
+    if (isForEdits_) current_ = next;
+    *row = next.detach();
+    return S_OK;
+  });
+}
+
+// The row writes itself through its table, so that everybody hears of it who has to.
+HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  if (!isForEdits_) return fail<ICursor>(error::CursorOperationNotSupported);
+  if (!current_ || !sameObject(row, current_.get()))
+    return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
+  if (table_->schema()->key >= 0) return row->Store();
+  return attempt<ICursor>([&] { table_->writeRow(*row, walk_.id()); });
+}
+
+HRESULT SearchCursor::DeleteRow() noexcept {
+  if (!isForEdits_) return fail<ICursor>(error::CursorOperationNotSupported);
+  if (!current_) return fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+  if (table_->schema()->key >= 0) return current_->Delete();
+  return attempt<ICursor>([&] { table_->deleteRow(*current_, walk_.id()); });
+}
+
+}  // namespace vorn::storage

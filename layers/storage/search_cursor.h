@@ -1,0 +1,41 @@
+// Hands out the rows that a query found. A cursor that was opened for it also updates and deletes them.
+#pragma once
+
+#include "core/cursors.h"
+#include "core/errors.h"
+#include "storage/row_maker.h"
+#include "storage/row_walk.h"
+#include "storage/table.h"
+
+namespace vorn::storage {
+
+class SearchCursor final : public Implements<SearchCursor, ICursor, When<FeatureCursor>> {
+ public:
+  static constexpr ClassInfo about{.name = u"SearchCursor"};
+
+  SearchCursor(Table& table, TableQuery query, bool recycling, bool forEdits);
+  // The rows with these numbers, in this order.
+  SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling);
+  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
+
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return rows_.fields()->FindField(name, index); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, rows_.fields()); }
+  HRESULT NextRow(IRow** row) noexcept override;
+  HRESULT UpdateRow(IRow* row) noexcept override;
+  HRESULT DeleteRow() noexcept override;
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override {
+    return fail<ICursor>(error::CursorOperationNotSupported);
+  }
+  HRESULT Flush() noexcept override { return S_FALSE; }
+
+ private:
+  const Ref<Table> table_;
+  const bool isOfFeatures_;
+  const bool isRecycling_;
+  const bool isForEdits_;
+  RowWalk walk_;
+  RowMaker rows_;
+  Ref<IRow> current_;
+};
+
+}  // namespace vorn::storage

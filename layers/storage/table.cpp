@@ -1,0 +1,140 @@
+#include "storage/table.h"
+
+#include "framework/enumerators.h"
+#include "interfaces/collections.h"
+#include "interfaces/geometry.h"
+#include "storage/fields.h"
+#include "storage/indexes.h"
+
+namespace vorn::storage {
+namespace {
+
+HRESULT answerId(IUID** out, const Guid& id) noexcept {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (id == Guid{}) return S_OK;
+  Ref<IUID> uid;
+  RETURN_IF_FAILED(create(CLSID_UID, uid));
+  RETURN_IF_FAILED(query<IUIDGuid>(uid)->SetGuid(id, 0));
+  return answer(out, uid);
+}
+
+template <class I, class T>
+HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return fail<I>(result);
+}
+
+}  // namespace
+
+bool Table::update() {
+  Schema now = reloadTable(connection(), schema_);
+  if (!now) return false;
+  const bool renamed = now->name != schema_->name;
+  schema_ = std::move(now);
+  if (renamed) workspace_->onRenamed(*this);
+  return true;
+}
+
+// --- Schema ----------------------------------------------------------------------------------------
+
+HRESULT Table::AddField(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  return attempt<IClass>([&] {
+    refresh();
+    const FieldSchema added = describeField(*field);
+    addField(connection(), *schema_, added);
+    refresh();
+    fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
+    fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+  });
+}
+
+HRESULT Table::DeleteField(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  return attempt<IClass>([&] {
+    refresh();
+    BString name;
+    check(field->get_Name(name.out()));
+    const int index = schema_->find(name.view());
+    if (index < 0) throw Failure(error::FieldNotFound, name.str());
+    deleteField(connection(), *schema_, index);
+    refresh();
+    fire(&IObjectClassSchemaEvents::OnDeleteField, name);
+    fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+  });
+}
+
+HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
+  if (!indexes) return E_POINTER;
+  *indexes = nullptr;
+  return attempt<IClass>([&] { return answer(indexes, loadIndexes(connection(), *schema_)); });
+}
+HRESULT Table::AddIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { addIndex(connection(), *schema_, *index); });
+}
+HRESULT Table::DeleteIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
+}
+
+HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
+HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
+HRESULT Table::get_Extension(IUnknown** extension) noexcept {
+  return answer(extension, static_cast<IUnknown*>(nullptr));
+}
+HRESULT Table::get_ExtensionProperties(IPropertySet** properties) noexcept {
+  return answer(properties, static_cast<IPropertySet*>(nullptr));
+}
+
+HRESULT Table::get_RelationshipClasses(int32_t, IEnumRelationshipClass** classes) noexcept {
+  if (!classes) return E_POINTER;
+  return guard([&] { *classes = make<EmptyEnum<IEnumRelationshipClass>, IEnumRelationshipClass>().detach(); });
+}
+HRESULT Table::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  return S_OK;
+}
+HRESULT Table::get_Extent(IEnvelope** extent) noexcept { return refuse<IGeoDataset>(extent); }
+
+// None is needed: projecting finds the way between the two systems itself.
+HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
+                                  int32_t* kind) noexcept {
+  if (!direction || !transformation || !kind) return E_POINTER;
+  *direction = *kind = 0;
+  *transformation = nullptr;
+  return S_FALSE;
+}
+
+// --- The table as a dataset --------------------------------------------------------------------------
+
+HRESULT Table::get_FullName(IName** name) noexcept { return refuse<IDataset>(name); }
+HRESULT Table::put_BrowseName(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Table::get_Category(BSTR* category) noexcept {
+  return answer(category, schema_->shape >= 0 ? u"Feature Class" : u"Table");
+}
+HRESULT Table::get_Subsets(IEnumDataset** subsets) noexcept {
+  if (!subsets) return E_POINTER;
+  return guard([&] { *subsets = make<EmptyEnum<IEnumDataset>, IEnumDataset>().detach(); });
+}
+HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept { return refuse<IDataset>(properties); }
+HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy); }
+HRESULT Table::Delete() noexcept {
+  return attempt<IDataset>([&] {
+    refresh();
+    dropTable(connection(), *schema_);
+    workspace_->forget(*this);
+  });
+}
+HRESULT Table::Rename(BSTR name) noexcept {
+  return attempt<IDataset>([&] {
+    refresh();
+    renameTable(connection(), *schema_, view(name));
+    refresh();
+  });
+}
+
+}  // namespace vorn::storage

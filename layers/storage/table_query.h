@@ -1,0 +1,65 @@
+// What a filter asks of a table, as SQL.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "interfaces/geometry.h"
+#include "interfaces/query.h"
+#include "storage/id_list.h"
+#include "storage/schema.h"
+
+namespace vorn::storage {
+
+class TableQuery {
+ public:
+  // Without a filter: every row, every field. Raises Failure for what can't be asked.
+  TableQuery(const TableSchema& table, IQueryFilter* filter);
+
+  // The fields to fetch, in the order in which they were asked for.
+  const std::vector<int>& fields() const noexcept { return fields_; }
+  // Rows that are to be stored again need their ObjectID.
+  void addKey(const TableSchema& table);
+  // Every row of the table, so that one can go on behind any of them.
+  bool isWholeTable() const noexcept { return rest_.empty(); }
+  // Results that are no rows: equal ones were put together.
+  bool isDistinct() const noexcept { return distinct_; }
+  // The system in which shapes are wanted; null: as they are.
+  const Ref<ISpatialReference>& output() const noexcept { return output_; }
+
+  // Statements have to be bound before they run, and the query to live until they ended.
+  std::string columns() const;  // the row's number, null where there is none, and the fields
+  std::string select() const;
+  std::string selectIds() const;
+  std::string count() const;
+  void bind(Statement& statement) const;
+  static constexpr int kParameters = 8;  // the first ones of a statement may be the query's
+
+ private:
+  void readFields(const TableSchema& table, IQueryFilter* filter);
+  void readIds(IQueryFilter* filter);
+  void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
+  void readDefinition(IQueryFilterDefinition* definition);
+  void addField(const TableSchema& table, int field);
+  void require(std::string_view condition);
+  std::string from(std::string_view columns) const;
+
+  std::vector<int> fields_;
+  bool distinct_ = false;
+  std::string table_;
+  std::string fieldColumns_;
+  std::string rest_;  // what follows the table
+  std::vector<int64_t> ids_;
+  mutable IdList idList_;  // of ids_, for a bound statement
+  Ref<ISpatialTest> spatialTest_;
+  WKSEnvelope bounds_;  // no shape that passes lies outside
+  Ref<ISpatialReference> output_;
+  int32_t limit_ = -1;
+  int32_t offset_ = 0;
+};
+
+// Gives a database what searches call.
+void registerSearchFunctions(sqlite3* database);
+
+}  // namespace vorn::storage

@@ -1,0 +1,83 @@
+// Searches and their cursors.
+#include "storage/insert_cursor.h"
+#include "storage/search_cursor.h"
+#include "storage/table.h"
+
+namespace vorn::storage {
+namespace {
+
+// The cursor under its name for features.
+template <class Open>
+HRESULT answerFeatures(IFeatureCursor** cursor, Open&& open) noexcept {
+  if (!cursor) return E_POINTER;
+  *cursor = nullptr;
+  Ref<ICursor> rows;
+  RETURN_IF_FAILED(open(rows.out()));
+  return answer(cursor, query<IFeatureCursor>(rows));
+}
+
+}  // namespace
+
+HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+  if (!count) return E_POINTER;
+  *count = 0;
+  return attempt<ITable>([&] {
+    const TableQuery rows(*current(), filter);
+    Statement counting = connection().prepare(rows.count());
+    rows.bind(counting);
+    *count = counting.number();
+  });
+}
+
+HRESULT Table::openSearch(IQueryFilter* filter, bool recycling, bool forEdits, ICursor** cursor) noexcept {
+  if (!cursor) return E_POINTER;
+  *cursor = nullptr;
+  return attempt<ITable>([&] {
+    TableQuery rows(*current(), filter);
+    if (forEdits) rows.addKey(*schema_);
+    return answer(cursor, make<SearchCursor, ICursor>(*this, std::move(rows), recycling, forEdits));
+  });
+}
+HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return openSearch(filter, recycling, false, cursor);
+}
+HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return openSearch(filter, recycling, true, cursor);
+}
+HRESULT Table::UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return openSearch(filter, recycling, true, cursor);
+}
+
+HRESULT Table::openInsert(bool buffered, bool keepsIds, ICursor** cursor) noexcept {
+  if (!cursor) return E_POINTER;
+  *cursor = nullptr;
+  return attempt<ITable>([&] {
+    static_cast<void>(current());
+    return answer(cursor, make<InsertCursor, ICursor>(*this, buffered, keepsIds));
+  });
+}
+HRESULT Table::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept { return openInsert(buffered, false, cursor); }
+HRESULT Table::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  return openInsert(buffered, false, cursor);
+}
+HRESULT Table::CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  return openInsert(buffered, true, cursor);
+}
+
+HRESULT Table::Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet** selection) noexcept {
+  if (!selection) return E_POINTER;
+  *selection = nullptr;
+  return fail<ITable>(E_NOTIMPL);
+}
+
+HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept {
+  return answerFeatures(cursor, [&](ICursor** rows) { return Search(filter, recycling, rows); });
+}
+HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept {
+  return answerFeatures(cursor, [&](ICursor** rows) { return Update(filter, recycling, rows); });
+}
+HRESULT Table::Insert(VARIANT_BOOL buffered, IFeatureCursor** cursor) noexcept {
+  return answerFeatures(cursor, [&](ICursor** rows) { return Insert(buffered, rows); });
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,183 @@
+#include "storage/values.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "core/field_types.h"
+#include "core/sql_values.h"
+#include "framework/utf8.h"
+#include "geometry/blob.h"
+#include "interfaces/errors.h"
+#include "interfaces/geometry.h"
+#include "interfaces/streams.h"
+#include "platform/variant.h"
+
+namespace vorn::storage {
+namespace {
+
+void become(VARIANT& slot, VARTYPE type) {
+  if (slot.vt == type) return;
+  check(VariantClear(&slot));
+  slot.llVal = 0;
+  slot.vt = type;
+}
+
+// What the slot still holds can be filled again when nobody else kept it.
+template <class I>
+Ref<I> reusable(const VARIANT& slot) {
+  if (slot.vt != VT_UNKNOWN || !slot.punkVal) return nullptr;
+  slot.punkVal->AddRef();
+  return slot.punkVal->Release() == 1 ? query<I>(slot.punkVal) : nullptr;
+}
+void put(VARIANT& slot, IUnknown* object) {
+  object->AddRef();
+  become(slot, VT_UNKNOWN);
+  if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
+}
+
+// Fills the text that the slot already has when the length allows it.
+void assign(BSTR& text, std::string_view characters) {
+  char seen = 0;  // no early end: the compiler takes many at a time
+  for (const char c : characters) seen |= c;
+  if (seen & 0x80 || SysStringLen(text) != characters.size() || !text) {
+    SysFreeString(std::exchange(text, nullptr));
+    return check(answer(&text, characters));
+  }
+  std::ranges::copy(characters, text);
+}
+
+}  // namespace
+
+// The value itself is asked, not the statement's column, which costs a good deal more. The connection
+// serves one thread, so nobody else touches it.
+void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
+  sqlite3_value* value = sqlite3_column_value(statement, column);
+  const int stored = sqlite3_value_type(value);
+  if (stored == SQLITE_NULL) return become(slot, VT_NULL);
+  switch (type_) {
+    case vornFieldTypeSmallInteger:
+      become(slot, VT_I2);
+      slot.iVal = static_cast<int16_t>(sqlite3_value_int(value));
+      return;
+    case vornFieldTypeInteger:
+      become(slot, VT_I4);
+      slot.lVal = sqlite3_value_int(value);
+      return;
+    case vornFieldTypeBigInteger:
+      become(slot, VT_I8);
+      slot.llVal = sqlite3_value_int64(value);
+      return;
+    case vornFieldTypeOID: {
+      const int64_t id = sqlite3_value_int64(value);
+      const bool isShort = id == static_cast<int32_t>(id);
+      become(slot, isShort ? VT_I4 : VT_I8);
+      slot.llVal = isShort ? static_cast<uint32_t>(id) : id;
+      return;
+    }
+    case vornFieldTypeSingle:
+      become(slot, VT_R4);
+      slot.fltVal = static_cast<float>(sqlite3_value_double(value));
+      return;
+    case vornFieldTypeDouble:
+      become(slot, VT_R8);
+      slot.dblVal = sqlite3_value_double(value);
+      return;
+    case vornFieldTypeBlob:
+    case vornFieldTypeGeometry:
+      return readObject(value, slot);
+    case vornFieldTypeXML: {
+      const void* data = sqlite3_value_blob(value);
+      Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
+      if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+      std::swap(slot, static_cast<VARIANT&>(bytes));
+      return;
+    }
+    default:
+      break;
+  }
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  if (!characters) throw std::bad_alloc();
+  const std::string_view text(characters, sqlite3_value_bytes(value));
+  if (isDateType(type_)) {
+    const std::optional<double> days =
+        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_value_double(value));
+    become(slot, days ? VT_DATE : VT_NULL);  // another tool's text that is no date says nothing
+    if (days) slot.date = *days;
+    return;
+  }
+  become(slot, VT_BSTR);
+  assign(slot.bstrVal, text);
+}
+
+void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
+  const void* data = sqlite3_value_blob(value);
+  const auto size = static_cast<uint32_t>(sqlite3_value_bytes(value));
+  if (type_ == vornFieldTypeBlob) {
+    Ref<IByteBufferStream> stream = reusable<IByteBufferStream>(slot);
+    if (!stream) check(create(CLSID_MemoryStream, stream));
+    check(stream->ImportFromMemory(data, size));
+    return put(slot, stream.get());
+  }
+  Ref<IGeometryBytes> shape = reusable<IGeometryBytes>(slot);
+  if (!shape || failed(shape->ImportBytes(data, size))) {
+    check(create(geometryClassId(geometry::blobType(data, size)), shape));
+    if (failed(shape->ImportBytes(data, size))) throw Failure(error::DatabaseError, u"A stored shape is damaged.");
+  }
+  const Ref<IGeometry> geometry = query<IGeometry>(shape);
+  check(geometry->putref_SpatialReference(reference_.get()));
+  put(slot, geometry.get());
+}
+
+void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory) {
+  memory.clear();
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return statement.bind(index, nullptr);
+    case VT_I2:
+      return statement.bind(index, int64_t{value.iVal});
+    case VT_I4:
+      return statement.bind(index, int64_t{value.lVal});
+    case VT_I8:
+      return statement.bind(index, value.llVal);
+    case VT_R4:
+      return statement.bind(index, double{value.fltVal});
+    case VT_R8:
+      return statement.bind(index, value.dblVal);
+    case VT_DATE:
+      memory = sqlDate(value.date, type);
+      return statement.bindText(index, memory);
+    case VT_BSTR:
+      appendUtf8(memory, view(value.bstrVal));
+      return statement.bindText(index, memory);
+    case VT_ARRAY | VT_UI1: {
+      const auto bytes = elementsOf<uint8_t>(value);
+      return statement.bindBlob(index, bytes.data(), bytes.size());
+    }
+    case VT_UNKNOWN:
+      break;
+    default:
+      throw Failure(error::ValueTypeMismatch);
+  }
+  if (!value.punkVal) return statement.bind(index, nullptr);
+  if (type == vornFieldTypeGeometry) {
+    const auto shape = query<IGeometryBytes>(value.punkVal);
+    if (!shape) throw Failure(error::ValueTypeMismatch, u"The value is no geometry that can be stored.");
+    int32_t size = 0;
+    check(shape->get_ByteCount(&size));
+    memory.resize(size);
+    check(shape->ExportBytes(size, memory.data()));
+    return statement.bindBlob(index, memory.data(), memory.size());
+  }
+  const auto stream = query<IByteBufferStream>(value.punkVal);
+  if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is no stream of bytes.");
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(stream->GetBuffer(&data, &size));
+  statement.bindBlob(index, data, size);
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,360 @@
+#include "storage/workspace.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <tuple>
+
+#include "framework/enumerators.h"
+#include "framework/utf8.h"
+#include "interfaces/names.h"
+#include "storage/fields.h"
+#include "storage/table.h"
+
+namespace vorn::storage {
+
+// --- Opening -------------------------------------------------------------------------------------
+
+namespace {
+
+// What this process has open, uncounted. Each thread has its own: a connection serves one at a time.
+using Key = std::tuple<Guid, std::thread::id, std::string>;
+struct OpenWorkspaces {
+  std::mutex mutex;
+  std::map<Key, Workspace*> byKey;
+};
+OpenWorkspaces& openWorkspaces() {
+  static OpenWorkspaces workspaces;
+  return workspaces;
+}
+
+std::string canonical(const std::string& path) {
+  const std::unique_ptr<char, decltype(&std::free)> real(realpath(path.c_str(), nullptr), &std::free);
+  return real ? real.get() : path;
+}
+
+}  // namespace
+
+Ref<Workspace> Workspace::open(const Persona& persona, const std::string& path) {
+  const Key key{persona.factory, std::this_thread::get_id(), canonical(path)};
+  OpenWorkspaces& open = openWorkspaces();
+  {
+    const std::scoped_lock lock(open.mutex);
+    if (const auto known = open.byKey.find(key); known != open.byKey.end()) return Ref<Workspace>(known->second);
+  }
+  const auto workspace = Ref<Workspace>::adopt(new Workspace(persona, std::get<std::string>(key)));
+  const std::scoped_lock lock(open.mutex);
+  open.byKey.emplace(key, workspace.get());
+  return workspace;
+}
+
+void Workspace::FinalRelease() noexcept {
+  static_cast<void>(guard([&] { connection_.flush(); }));
+  OpenWorkspaces& open = openWorkspaces();
+  const std::scoped_lock lock(open.mutex);
+  std::erase_if(open.byKey, [&](const auto& entry) { return entry.second == this; });
+}
+
+HRESULT Workspace::get_ConnectionProperties(IPropertySet** properties) noexcept {
+  if (!properties) return E_POINTER;
+  *properties = nullptr;
+  Ref<IWorkspaceFactory> factory;
+  RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+  BString path;
+  RETURN_IF_FAILED(get_PathName(path.out()));
+  return factory->ReadConnectionPropertiesFromFile(path, properties);
+}
+
+HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept {
+  if (!factory) return E_POINTER;
+  *factory = nullptr;
+  Ref<IWorkspaceFactory> made;
+  RETURN_IF_FAILED(create(persona_.factory, made));
+  return answer(factory, made);
+}
+
+HRESULT Workspace::get_PathName(BSTR* path) noexcept { return answer(path, connection_.path()); }
+
+namespace {
+
+struct Property {
+  int32_t group, id;
+  bool isSupported;
+  Variant value;
+};
+// Some callers read the value without asking whether it is supported.
+const Property* findProperty(const Persona& persona, int32_t group, int32_t id) {
+  static const Property kProperties[] = {
+      {1, 2, false, false},      // refuses tables for selections
+      {1, 7, true, true},        // attachments, and rows that keep their ids
+      {1, 8, false, INT32_MAX},  // the longest list of ids
+      {1, 11, true, true},       // network datasets stand with the extension datasets
+      {2, 1, false, 0},          // -1: counting rows takes long
+  };
+  static const Property kRelationshipMaps[] = {{2, 6, false, false}, {2, 6, false, true}};
+  if (group == 2 && id == 6) return &kRelationshipMaps[persona.type == vornFileSystemWorkspace];
+  const auto* found = std::ranges::find_if(
+      kProperties, [&](const Property& property) { return property.group == group && property.id == id; });
+  return found == std::end(kProperties) ? nullptr : found;
+}
+
+}  // namespace
+
+HRESULT Workspace::GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept {
+  if (!property) return E_POINTER;
+  *property = nullptr;
+  Ref<IWorkspaceProperty> made;
+  RETURN_IF_FAILED(create(CLSID_WorkspaceProperty, made));
+  const Property* known = findProperty(persona_, group, id);
+  if (known) RETURN_IF_FAILED(made->put_PropertyValue(&known->value));
+  RETURN_IF_FAILED(made->put_IsSupported(flag(known && known->isSupported)));
+  return answer(property, made);
+}
+
+// --- The workspace as a dataset --------------------------------------------------------------------
+
+HRESULT Workspace::get_Name(BSTR* name) noexcept {
+  const std::string_view path = connection_.path();
+  return answer(name, path.substr(path.rfind('/') + 1));
+}
+
+HRESULT Workspace::get_FullName(IName** name) noexcept {
+  if (!name) return E_POINTER;
+  *name = nullptr;
+  Ref<IWorkspaceNameImpl> made;
+  RETURN_IF_FAILED(create(CLSID_WorkspaceName, made));
+  Ref<IWorkspaceFactory> factory;
+  RETURN_IF_FAILED(get_WorkspaceFactory(factory.out()));
+  BString path;
+  RETURN_IF_FAILED(get_PathName(path.out()));
+  RETURN_IF_FAILED(made->Init(path, nullptr, factory.get()));
+  return answer(name, query<IName>(made));
+}
+
+namespace {
+
+// Opens each table when its turn comes.
+class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDataset> {
+ public:
+  static constexpr ClassInfo about{.name = u"StoredDatasetEnum"};
+  StoredDatasetEnum(Workspace& workspace, std::vector<TableEntry> tables)
+      : workspace_(&workspace), tables_(std::move(tables)) {}
+
+  HRESULT Next(IDataset** dataset) noexcept override {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    return attempt<IEnumDataset>([&]() -> HRESULT {
+      while (position_ < tables_.size()) {
+        try {
+          return answer(dataset, workspace_->openTable(tables_[position_++].name));
+        } catch (const Failure& failure) {
+          if (failure.result != error::TableNotFound) throw;  // dropped since the list was made
+        }
+      }
+      return S_FALSE;
+    });
+  }
+  HRESULT Reset() noexcept override {
+    position_ = 0;
+    return S_OK;
+  }
+
+ private:
+  const Ref<Workspace> workspace_;
+  const std::vector<TableEntry> tables_;
+  size_t position_ = 0;
+};
+
+}  // namespace
+
+HRESULT Workspace::get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept {
+  if (!datasets) return E_POINTER;
+  *datasets = nullptr;
+  return attempt<IWorkspace>([&] {
+    std::vector<TableEntry> tables = listTables(connection_);
+    std::erase_if(tables, [&](const TableEntry& table) {
+      return type != vornDTAny && type != (table.isFeatureClass ? vornDTFeatureClass : vornDTTable);
+    });
+    return answer(datasets, make<StoredDatasetEnum, IEnumDataset>(*this, std::move(tables)));
+  });
+}
+HRESULT Workspace::get_DatasetNames(vornDatasetType, IEnumDatasetName** names) noexcept {
+  if (!names) return E_POINTER;
+  *names = nullptr;
+  return fail<IWorkspace>(E_NOTIMPL);
+}
+
+// A workspace is copied, renamed and deleted as a file, by whoever knows that nobody has it open.
+HRESULT Workspace::put_BrowseName(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept {
+  if (!copy) return E_POINTER;
+  *copy = nullptr;
+  return fail<IDataset>(error::NotSupported);
+}
+HRESULT Workspace::Delete() noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::Rename(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+
+// --- Tables ----------------------------------------------------------------------------------------
+
+namespace {
+
+Guid idOf(IUID* uid, const Guid& otherwise = {}) {
+  if (!uid) return otherwise;
+  Guid id;
+  const auto guid = query<IUIDGuid>(uid);
+  if (!guid) throw Failure(E_INVALIDARG);
+  check(guid->GetGuid(&id, nullptr));
+  return id;
+}
+
+// Asks for another interface of a table that is there.
+template <class I>
+HRESULT answerAs(I** out, const Ref<Table>& table, std::u16string_view name) {
+  const auto found = query<I>(static_cast<ITable*>(table.get()));
+  return found ? answer(out, found) : fail<IWorkspaceOpen>(error::DatasetNotFound, name);
+}
+
+}  // namespace
+
+Ref<Table> Workspace::openTable(std::u16string_view name) {
+  if (const auto known = tables_.find(name); known != tables_.end()) {
+    const Ref<Table> table = known->second;
+    const bool isThere = table->update();
+    if (isThere && FoldCaseEqual()(table->schema()->name, name)) return table;
+    if (!isThere) forget(*table);  // and another one may have its name
+  }
+  auto schema = std::make_shared<const TableSchema>(loadTable(connection_, name));
+  for (const auto& [formerName, table] : tables_) {
+    if (schema->id < 0 || table->schema()->id != schema->id) continue;
+    const Ref<Table> renamed = table;
+    renamed->refresh();
+    return renamed;
+  }
+  const auto table = Ref<Table>::adopt(new Table(*this, schema));
+  tables_.emplace(schema->name, table.get());
+  return table;
+}
+
+void Workspace::forget(Table& table) noexcept {
+  std::erase_if(tables_, [&](const auto& entry) { return entry.second == &table; });
+}
+
+void Workspace::onRenamed(Table& table) {
+  forget(table);
+  tables_.emplace(table.schema()->name, &table);
+}
+
+void Workspace::updateTables() {
+  std::vector<Ref<Table>> tables;
+  for (const auto& [name, table] : tables_) tables.emplace_back(table);
+  for (const auto& table : tables) table->update();
+}
+
+HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {
+  if (!table) return E_POINTER;
+  *table = nullptr;
+  return attempt<IWorkspaceOpen>([&] { return answer(table, openTable(view(name))); });
+}
+
+HRESULT Workspace::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR,
+                               ITable** table) noexcept {
+  if (!table || !fields) return E_POINTER;
+  *table = nullptr;
+  return attempt<IWorkspaceOpen>([&] {
+    TableSchema schema;
+    schema.name = view(name);
+    describeFields(*fields, schema);
+    schema.rowClass = idOf(clsid, schema.findType(vornFieldTypeOID) >= 0 ? CLSID_Object : CLSID_Row);
+    schema.extension = idOf(extensionClsid);
+    createTable(connection_, schema);
+    return answer(table, openTable(schema.name));
+  });
+}
+
+HRESULT Workspace::OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept {
+  if (!featureClass) return E_POINTER;
+  *featureClass = nullptr;
+  return attempt<IWorkspaceOpen>([&] { return answerAs(featureClass, openTable(view(name)), view(name)); });
+}
+
+HRESULT Workspace::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid,
+                                      int32_t featureType, BSTR shapeFieldName, BSTR,
+                                      IFeatureClass** featureClass) noexcept {
+  if (!featureClass || !fields) return E_POINTER;
+  *featureClass = nullptr;
+  return attempt<IWorkspaceOpen>([&] {
+    TableSchema schema;
+    schema.name = view(name);
+    schema.featureType = featureType;
+    describeFields(*fields, schema);
+    const int shape = schema.findType(vornFieldTypeGeometry);
+    if (shape < 0 || (!view(shapeFieldName).empty() && schema.find(view(shapeFieldName)) != shape))
+      throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(view(shapeFieldName)));
+    schema.rowClass = idOf(clsid, CLSID_Feature);
+    schema.extension = idOf(extensionClsid);
+    createTable(connection_, schema);
+    return answerAs(featureClass, openTable(schema.name), schema.name);
+  });
+}
+
+// What this engine has none of.
+HRESULT Workspace::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  return fail<IWorkspaceOpen>(error::DatasetNotFound, view(name));
+}
+HRESULT Workspace::CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset** dataset) noexcept {
+  if (!dataset) return E_POINTER;
+  *dataset = nullptr;
+  return fail<IWorkspaceOpen>(error::NotSupported);
+}
+HRESULT Workspace::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
+  if (!definition) return E_POINTER;
+  *definition = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+HRESULT Workspace::OpenQuery(BSTR, IQueryDefinition*, IUnknown** container) noexcept {
+  if (!container) return E_POINTER;
+  *container = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+HRESULT Workspace::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
+  if (!relationshipClass) return E_POINTER;
+  *relationshipClass = nullptr;
+  return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+
+// --- Transactions ----------------------------------------------------------------------------------
+
+HRESULT Workspace::StartTransaction() noexcept {
+  return attempt<ITransactions>([&] { return connection_.startTransaction() ? S_OK : S_FALSE; });
+}
+HRESULT Workspace::CommitTransaction() noexcept {
+  return attempt<ITransactions>([&] { connection_.commitTransaction(); });
+}
+HRESULT Workspace::AbortTransaction() noexcept {
+  return attempt<ITransactions>([&] {
+    connection_.abortTransaction();
+    updateTables();
+  });
+}
+
+HRESULT Workspace::BeginSetEdit(ISet*, VARIANT_BOOL* started) noexcept {
+  if (!started) return E_POINTER;
+  *started = VARIANT_FALSE;
+  if (setEdit_ != SetEdit::None) return S_OK;
+  return attempt<IWorkspaceSetEdit>([&] {
+    setEdit_ = connection_.startTransaction() ? SetEdit::WithTransaction : SetEdit::OfTransaction;
+    *started = VARIANT_TRUE;
+  });
+}
+HRESULT Workspace::EndSetEdit() noexcept {
+  const SetEdit ended = std::exchange(setEdit_, SetEdit::None);
+  if (ended == SetEdit::None) return fail<IWorkspaceSetEdit>(E_UNEXPECTED, u"No set edit is open.");
+  return ended == SetEdit::WithTransaction ? CommitTransaction() : S_OK;
+}
+
+}  // namespace vorn::storage

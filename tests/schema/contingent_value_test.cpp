@@ -1,0 +1,447 @@
+// Contingent values, their sets, and the messages and documents in which they travel.
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "framework/enumerators.h"
+#include "interfaces/collections.h"
+#include "interfaces/contingent_values.h"
+#include "interfaces/errors.h"
+#include "interfaces/streams.h"
+#include "messages/contingent_value_buffer.pb.h"
+#include "platform/variant.h"
+
+namespace vorn {
+namespace {
+
+using Names = std::vector<std::u16string>;
+
+Ref<IFieldGroupEdit> newGroup(const char16_t* name, const Names& fields) {
+  auto group = create<IFieldGroupEdit>(CLSID_FieldGroup);
+  EXPECT_EQ(group->put_Name(BString(name)), S_OK);
+  for (const auto& field : fields) EXPECT_EQ(group->AddField(BString(field)), S_OK);
+  return group;
+}
+
+// A value for the group "Roads" with these fields, the first values given.
+Ref<IContingentValueEdit> newValue(const std::vector<Variant>& values, const char16_t* group = u"Roads") {
+  auto value = create<IContingentValueEdit>(CLSID_ContingentValue);
+  Names names;
+  for (size_t i = 0; i < values.size(); ++i) names.push_back(std::u16string(1, u'A' + i));
+  EXPECT_EQ(value->SetFieldGroup(newGroup(group, names).get()), S_OK);
+  for (size_t i = 0; i < values.size(); ++i)
+    if (!values[i].isNull()) {
+      EXPECT_EQ(value->SetValue(i, &values[i]), S_OK);
+    }
+  return value;
+}
+
+// What a field may hold, in short: "*" anything, "null", a value, or "from..to".
+std::string describe(IContingentValue* value, int32_t index) {
+  vornContingencyType type{};
+  EXPECT_EQ(value->get_ValueType(index, &type), S_OK);
+  if (type == vornContingencyAny) return "*";
+  if (type == vornContingencyNull) return "null";
+  if (type == vornContingencyRange) {
+    double minimum = 0, maximum = 0;
+    EXPECT_EQ(value->GetRange(index, &minimum, &maximum), S_OK);
+    return (std::ostringstream() << minimum << ".." << maximum).str();
+  }
+  Variant held, text;
+  EXPECT_EQ(value->GetValue(index, &held), S_OK);
+  EXPECT_EQ(VariantChangeTypeEx(&text, &held, 1033, 0, VT_BSTR), S_OK);
+  const auto characters = view(text.bstrVal);
+  return std::to_string(held.vt) + ":" + std::string(characters.begin(), characters.end());
+}
+std::vector<std::string> describe(IContingentValue* value) {
+  int32_t count = 0;
+  EXPECT_EQ(value->get_ValueCount(&count), S_OK);
+  std::vector<std::string> fields;
+  for (int32_t i = 0; i < count; ++i) fields.push_back(describe(value, i));
+  return fields;
+}
+using Fields = std::vector<std::string>;
+
+bool equal(IUnknown* a, IUnknown* b) {
+  VARIANT_BOOL same = VARIANT_FALSE;
+  const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
+  EXPECT_EQ(result, same ? S_OK : S_FALSE);
+  return same;
+}
+
+// --- One value ---------------------------------------------------------------------------------------
+
+TEST(ContingentValueTest, StartsEmptyAndGetsItsFieldsFromAGroup) {
+  const auto value = create<IContingentValueEdit>(CLSID_ContingentValue);
+  BString name(u"old");
+  EXPECT_EQ(value->get_FieldGroupName(name.out()), E_UNEXPECTED);
+  EXPECT_FALSE(name);
+  EXPECT_EQ(describe(value.get()), Fields{});
+  EXPECT_EQ(value->SetFieldGroup(nullptr), E_INVALIDARG);
+  EXPECT_EQ(value->SetFieldGroup(newGroup(u"Empty", {}).get()), E_INVALIDARG);
+  ASSERT_EQ(value->SetFieldGroup(newGroup(u"Roads", {u"Type", u"Lanes", u"Width"}).get()), S_OK);
+  ASSERT_EQ(value->SetNullValue(1), S_OK);
+  ASSERT_EQ(value->SetFieldGroup(newGroup(u"Streets", {u"Type", u"Lanes"}).get()), S_OK);
+  EXPECT_EQ(describe(value.get()), (Fields{"*", "null"}));
+  EXPECT_EQ(value->get_FieldGroupName(name.out()), S_OK);
+  EXPECT_EQ(name.str(), u"Streets");
+  EXPECT_EQ(value->put_ID(7), S_OK);
+  EXPECT_EQ(value->put_ID(8), E_UNEXPECTED);
+  int32_t id = 0;
+  EXPECT_EQ(value->get_ID(&id), S_OK);
+  EXPECT_EQ(id, 7);
+}
+
+TEST(ContingentValueTest, TakesTheKindsOfValuesThatFieldsHold) {
+  const auto value = newValue({Variant(), 5});
+  const struct {
+    Variant given;
+    std::string described;  // empty: refused
+  } cases[] = {
+      {int16_t{-5}, "2:-5"},
+      {70000, "3:70000"},
+      {int64_t{5'000'000'000}, "20:5000000000"},
+      {1.5f, "4:1.5"},
+      {0.25, "5:0.25"},
+      {u"asphalt", "8:asphalt"},
+      {Variant::ofDate(2), "7:1/1/1900"},
+      {std::u16string_view(u"cut\0off", 7), "8:cut"},
+      {true, ""},
+      {Variant::null(), ""},
+  };
+  for (const auto& [given, described] : cases) {
+    const std::string before = describe(value.get(), 0);
+    EXPECT_EQ(value->SetValue(0, &given), described.empty() ? E_INVALIDARG : S_OK) << given.vt;
+    EXPECT_EQ(describe(value.get(), 0), described.empty() ? before : described);
+  }
+  for (const int32_t index : {-1, 2}) {
+    const Variant one(1);
+    EXPECT_EQ(value->SetValue(index, &one), E_INVALIDARG);
+    EXPECT_EQ(value->SetRange(index, 1, 2), E_INVALIDARG);
+    EXPECT_EQ(value->SetAnyValue(index), E_INVALIDARG);
+  }
+}
+
+TEST(ContingentValueTest, AnswersOnlyWhatItsKindHolds) {
+  const auto value = newValue({5});
+  double minimum = 0, maximum = 0;
+  Variant held;
+  EXPECT_EQ(value->GetRange(0, &minimum, &maximum), E_UNEXPECTED);
+  ASSERT_EQ(value->SetAnyValue(0), S_OK);
+  EXPECT_EQ(value->GetValue(0, &held), E_UNEXPECTED);
+  EXPECT_FALSE(equal(value.get(), newValue({Variant()}).get())) << "the former value is kept and counts";
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  for (const auto& [from, to, described] : {std::tuple{1.0, 10.0, "1..10"},
+                                            {1.0, 10.5, "1..10.5"},
+                                            {-3e9, 3e9, "-3e+09..3e+09"},
+                                            {0, kInfinity, "0..inf"}}) {
+    ASSERT_EQ(value->SetRange(0, from, to), S_OK);
+    EXPECT_EQ(describe(value.get(), 0), described);
+    EXPECT_EQ(value->GetValue(0, &held), E_UNEXPECTED);
+  }
+}
+
+TEST(ContingentValueTest, ACopyIsEqualUntilSomethingDiffers) {
+  const auto value = newValue({5, u"x"});
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(value)->Clone(clone.out()), S_OK);
+  const auto copy = query<IContingentValueEdit>(clone);
+  ASSERT_EQ(copy->put_FieldGroupName(BString(u"ROADS")), S_OK);
+  EXPECT_TRUE(equal(value.get(), copy.get()));
+  const Variant otherCase(u"X");
+  ASSERT_EQ(copy->SetValue(1, &otherCase), S_OK);
+  EXPECT_FALSE(equal(value.get(), copy.get()));
+  ASSERT_EQ(clone->Assign(query<IClone>(value).get()), S_OK);
+  EXPECT_TRUE(equal(value.get(), copy.get()));
+  ASSERT_EQ(copy->put_IsRetired(1), S_OK);
+  EXPECT_FALSE(equal(value.get(), copy.get()));
+
+  const auto group = create<IClone>(CLSID_FieldGroup);
+  VARIANT_BOOL same = VARIANT_TRUE;
+  EXPECT_EQ(clone->Assign(group.get()), E_INVALIDARG);
+  EXPECT_EQ(clone->IsEqual(group.get(), &same), S_FALSE);
+  EXPECT_EQ(clone->IsEqual(nullptr, &same), E_INVALIDARG);
+}
+
+// --- Sets --------------------------------------------------------------------------------------------
+
+class ContingentValueSetTest : public testing::Test {
+ protected:
+  std::vector<Ref<IContingentValue>> values(const Ref<IContingentValueSet>& of) {
+    std::vector<Ref<IContingentValue>> found;
+    Ref<IEnumContingentValue> all;
+    EXPECT_EQ(of->get_ContingentValues(all.out()), S_OK);
+    for (Ref<IContingentValue> value; all->Next(value.out()) == S_OK;) found.push_back(value);
+    return found;
+  }
+  std::vector<int32_t> ids(const Ref<IContingentValueSet>& of) {
+    std::vector<int32_t> found;
+    for (const auto& value : values(of)) EXPECT_EQ(value->get_ID(&found.emplace_back()), S_OK);
+    return found;
+  }
+  void add(const std::vector<Variant>& fields, const char16_t* group = u"Roads") {
+    ASSERT_EQ(set->Add(newValue(fields, group).get()), S_OK);
+  }
+  static Ref<IByteBufferStream> bytesOf(const google::protobuf::MessageLite& message) {
+    const std::string bytes = message.SerializeAsString();
+    auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
+    EXPECT_EQ(buffer->ImportFromMemory(bytes.data(), bytes.size()), S_OK);
+    return buffer;
+  }
+  static Ref<IByteBufferStream> exported(const Ref<IContingentValueSet>& from) {
+    auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
+    EXPECT_EQ(from->Export(buffer.get()), S_OK);
+    return buffer;
+  }
+  template <class Message>
+  static Message messageIn(const Ref<IByteBufferStream>& buffer) {
+    void* data = nullptr;
+    uint32_t size = 0;
+    EXPECT_EQ(buffer->GetBuffer(&data, &size), S_OK);
+    Message message;
+    EXPECT_TRUE(message.ParseFromArray(data, size));
+    return message;
+  }
+
+  const Ref<IContingentValueSet> set = create<IContingentValueSet>(CLSID_ContingentValueSet);
+};
+
+TEST_F(ContingentValueSetTest, NumbersItsValuesAndKeepsThemFromChange) {
+  const auto value = newValue({5});
+  EXPECT_EQ(set->Add(nullptr), E_INVALIDARG);
+  ASSERT_EQ(set->Add(value.get()), S_OK);
+  ASSERT_EQ(set->Add(value.get()), S_OK);
+  EXPECT_EQ(ids(set), (std::vector{1, 2}));
+  for (const auto& held : values(set)) EXPECT_FALSE(query<IContingentValueEdit>(held));
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(values(set)[0])->Clone(clone.out()), S_OK);
+  EXPECT_FALSE(query<IContingentValueEdit>(clone)) << "a copy is as fixed as its original";
+
+  EXPECT_EQ(set->Remove(1), S_OK);
+  EXPECT_EQ(set->Remove(1), error::ContingentValueNotFound);
+  EXPECT_EQ(set->Update(value.get()), error::ContingentValueNotFound);
+  ASSERT_EQ(value->put_ID(2), S_OK);
+  ASSERT_EQ(value->SetNullValue(0), S_OK);
+  ASSERT_EQ(set->Update(value.get()), S_OK);
+  EXPECT_EQ(describe(values(set)[0].get()), (Fields{"null"}));
+  EXPECT_TRUE(query<IContingentValueEdit>(values(set)[0]));
+  ASSERT_EQ(set->Add(value.get()), S_OK);
+  EXPECT_EQ(ids(set), (std::vector{2, 3}));
+
+  VARIANT_BOOL empty = VARIANT_TRUE;
+  EXPECT_EQ(set->get_IsEmpty(&empty), S_OK);
+  EXPECT_EQ(empty, VARIANT_FALSE);
+  ASSERT_EQ(set->Clear(), S_OK);
+  EXPECT_EQ(set->get_IsEmpty(&empty), S_OK);
+  EXPECT_EQ(empty, VARIANT_TRUE);
+  add({5});
+  EXPECT_EQ(ids(set), (std::vector{1}));
+}
+
+TEST_F(ContingentValueSetTest, FollowsTheFieldsOfAGroup) {
+  add({1, 2, 3});
+  add({7}, u"Rivers");
+  const auto fields = [&](size_t i) { return describe(values(set)[i].get()); };
+  EXPECT_EQ(set->InsertField(BString(u"ROADS"), 1), S_OK);
+  EXPECT_EQ(fields(0), (Fields{"3:1", "*", "3:2", "3:3"}));
+  EXPECT_EQ(fields(1), (Fields{"3:7"}));
+  EXPECT_EQ(set->InsertField(BString(u"Roads"), 5), S_OK);
+  EXPECT_EQ(set->RemoveField(BString(u"Roads"), 4), S_OK);
+  EXPECT_EQ(fields(0).size(), 4u);
+  EXPECT_EQ(set->RemoveField(BString(u"Roads"), 1), S_OK);
+  EXPECT_EQ(fields(0), (Fields{"3:1", "3:2", "3:3"}));
+
+  const auto names = [](Names list) { return make<EnumBSTR, IEnumBSTR>(std::move(list)); };
+  const auto reorder = [&](Names from, Names to) {
+    return set->ReorderFields(BString(u"Roads"), names(std::move(from)).get(), names(std::move(to)).get());
+  };
+  EXPECT_EQ(reorder({u"A", u"B", u"C"}, {u"c", u"A", u"D"}), S_OK);
+  EXPECT_EQ(fields(0), (Fields{"3:3", "3:1", "*"}));
+  EXPECT_EQ(reorder({u"C", u"A", u"D", u"not there"}, {u"not there", u"A"}), S_OK);
+  EXPECT_EQ(fields(0), (Fields{"*", "3:1"}));
+
+  EXPECT_EQ(set->RenameFieldGroup(BString(u"rivers"), BString(u"")), E_INVALIDARG);
+  EXPECT_EQ(set->RenameFieldGroup(BString(u"rivers"), BString(u"Streams")), S_OK);
+  EXPECT_EQ(set->DeleteFieldGroup(BString(u"Rivers")), S_OK);
+  EXPECT_EQ(ids(set), (std::vector{1, 2}));
+  EXPECT_EQ(set->DeleteFieldGroup(BString(u"STREAMS")), S_OK);
+  EXPECT_EQ(ids(set), (std::vector{1}));
+}
+
+TEST_F(ContingentValueSetTest, ComesBackEqualFromItsBytes) {
+  EXPECT_EQ(set->IsEqualToBuffer(exported(set).get()), S_OK);
+  add({int16_t{-5}, 70000, 1.5f, 0.1, Variant::ofDate(45000.5), u"Straße 😀"});
+  const auto ranges = newValue({Variant(), Variant(), Variant()}, u"Flüsse");
+  ASSERT_EQ(ranges->SetRange(0, -1, 10), S_OK);
+  ASSERT_EQ(ranges->SetRange(1, 0.5, 10), S_OK);
+  ASSERT_EQ(ranges->SetNullValue(2), S_OK);
+  ASSERT_EQ(ranges->put_SubtypeCode(-3), S_OK);
+  ASSERT_EQ(ranges->put_IsRetired(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(set->Add(ranges.get()), S_OK);
+  const auto bytes = exported(set);
+  EXPECT_EQ(set->IsEqualToBuffer(bytes.get()), S_OK);
+
+  const auto copy = create<IContingentValueSet>(CLSID_ContingentValueSet);
+  ASSERT_EQ(copy->Import(bytes.get()), S_OK);
+  EXPECT_EQ(copy->IsEqualToBuffer(bytes.get()), S_OK);
+  EXPECT_TRUE(equal(values(copy)[1].get(), values(set)[1].get()));
+  EXPECT_FALSE(query<IContingentValueEdit>(values(copy)[0]));
+  ASSERT_EQ(copy->Remove(2), S_OK);
+  EXPECT_EQ(copy->IsEqualToBuffer(bytes.get()), E_FAIL);
+
+  add({int64_t{5'000'000'000}});  // has no place in the message
+  ASSERT_EQ(copy->Clear(), S_OK);
+  ASSERT_EQ(copy->Import(exported(set).get()), S_OK);
+  EXPECT_EQ(describe(values(copy)[2].get()), (Fields{"*"}));
+}
+
+TEST_F(ContingentValueSetTest, WritesEveryTextOnceTheFrequentFirst) {
+  add({u"b", u"c", u"a"});
+  add({u"c"}, u"ROADS");
+  const auto cleared = newValue({u"kept"});
+  ASSERT_EQ(cleared->SetAnyValue(0), S_OK);
+  ASSERT_EQ(set->Add(cleared.get()), S_OK);
+  const auto message = messageIn<ContingentValueBuffer::ContingentValueSet>(exported(set));
+  EXPECT_EQ(std::vector(message.string_dictionary().begin(), message.string_dictionary().end()),
+            (std::vector<std::string>{"c", "a", "b", "kept"}));
+  ASSERT_EQ(message.field_groups_size(), 2);
+  const auto& roads = message.field_groups().at("Roads").contingencies();
+  EXPECT_EQ(roads[0].field_contingencies(0).string_dictionary_value(), 2u);
+  EXPECT_EQ(roads[1].field_contingencies(0).domain_case(), ContingentValueBuffer::Value::DOMAIN_NOT_SET);
+}
+
+TEST_F(ContingentValueSetTest, ReadsWhatOthersWrote) {
+  ContingentValueBuffer::ContingentValueSet message;
+  message.add_string_dictionary("asphalt");
+  auto& group = (*message.mutable_field_groups())["Roads"];
+  for (const int32_t id : {5, 2}) group.add_contingencies()->set_id(id);
+  auto& contingency = *group.mutable_contingencies(1);
+  contingency.add_field_contingencies()->set_small_integer_value(70000);
+  contingency.add_field_contingencies()->set_string_value("gravel");
+  contingency.add_field_contingencies()->set_string_dictionary_value(0);
+  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  EXPECT_EQ(ids(set), (std::vector{2, 5}));
+  EXPECT_EQ(describe(values(set)[0].get()), (Fields{"2:4464", "8:gravel", "8:asphalt"}));
+  add({1});
+  EXPECT_EQ(ids(set), (std::vector{2, 5, 6}));
+
+  contingency.add_field_contingencies()->set_string_dictionary_value(1);
+  EXPECT_EQ(set->Import(bytesOf(message).get()), E_FAIL) << "there is no such text";
+  const auto noMessage = create<IByteBufferStream>(CLSID_MemoryStream);
+  ASSERT_EQ(noMessage->ImportFromMemory("contingent", 10), S_OK);
+  EXPECT_EQ(set->Import(noMessage.get()), E_FAIL);
+  EXPECT_EQ(ids(set), (std::vector{2, 5, 6}));
+
+  ASSERT_EQ(set->Clear(), S_OK);
+  group.mutable_contingencies()->DeleteSubrange(1, 1);
+  group.mutable_contingencies(0)->set_id(INT32_MAX);
+  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  EXPECT_EQ(set->Add(newValue({1}).get()), E_FAIL) << "no id is left";
+}
+
+// A text and a name that many values share must not be copied for each: small input would fill the memory.
+TEST_F(ContingentValueSetTest, SharedTextsAreHeldOnce) {
+  constexpr size_t kLength = 1 << 20, kValues = 20'000;  // 80 GB when each had its own
+  ContingentValueBuffer::ContingentValueSet message;
+  message.add_string_dictionary(std::string(kLength, 'x'));
+  auto& group = (*message.mutable_field_groups())[std::string(kLength, 'g')];
+  for (size_t i = 0; i < kValues; ++i)
+    group.add_contingencies()->add_field_contingencies()->set_string_dictionary_value(0);
+  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  EXPECT_EQ(ids(set).size(), kValues);
+}
+
+// --- Collections -------------------------------------------------------------------------------------
+
+class Transfer final : public Implements<Transfer, IContingentValueSetTransfer> {
+ public:
+  static constexpr ClassInfo about{.name = u"Transfer"};
+  explicit Transfer(const Ref<IContingentValueSet>& set) : set_(set) {}
+  HRESULT ReadFromCollection(int32_t layer,
+                             const ContingentValueBuffer::ContingentValueCollection* message) noexcept override {
+    return set_->ReadFromCollection(layer, message);
+  }
+  HRESULT WriteToCollection(int32_t layer,
+                            ContingentValueBuffer::ContingentValueCollection* message) noexcept override {
+    return set_->WriteToCollection(layer, message);
+  }
+
+ private:
+  Ref<IContingentValueSet> set_;
+};
+
+class ContingentValueCollectionTest : public ContingentValueSetTest {
+ protected:
+  HRESULT write(int32_t layer) {
+    return collection->WriteSet(layer, make<Transfer, IContingentValueSetTransfer>(set).get());
+  }
+  std::string exportAs(const char16_t* format) {
+    Variant bytes;
+    EXPECT_EQ(collection->Export(BString(format), &bytes), S_OK);
+    const auto characters = elementsOf<char>(bytes);
+    return {characters.begin(), characters.end()};
+  }
+  const Ref<IContingentValueCollection> collection =
+      create<IContingentValueCollection>(CLSID_ContingentValueCollection);
+};
+
+TEST_F(ContingentValueCollectionTest, HoldsTheSetsOfSeveralLayers) {
+  EXPECT_EQ(collection->WriteSet(3, set.get()), E_UNEXPECTED);
+  add({u"a"});
+  ASSERT_EQ(write(3), S_OK);
+  ASSERT_EQ(set->Clear(), S_OK);
+  add({u"b", u"c"});
+  ASSERT_EQ(write(7), S_OK);
+  ASSERT_EQ(write(3), S_OK);  // extends what is there
+
+  const std::string bytes = exportAs(u"PBF");
+  const auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
+  ASSERT_EQ(buffer->ImportFromMemory(bytes.data(), bytes.size()), S_OK);
+  const auto other = create<IContingentValueCollection>(CLSID_ContingentValueCollection);
+  EXPECT_EQ(other->Import(nullptr), E_INVALIDARG);
+  EXPECT_EQ(other->Import(set.get()), E_UNEXPECTED);
+  ASSERT_EQ(other->Import(buffer.get()), S_OK);
+  ASSERT_EQ(buffer->ImportFromMemory("contingent", 10), S_OK);
+  EXPECT_EQ(other->Import(buffer.get()), E_FAIL);
+
+  const auto read = [&](int32_t layer) {
+    EXPECT_EQ(set->Clear(), S_OK);
+    EXPECT_EQ(other->ReadSet(layer, make<Transfer, IContingentValueSetTransfer>(set).get()), S_OK);
+    std::vector<Fields> found;
+    for (const auto& value : values(set)) found.push_back(describe(value.get()));
+    return found;
+  };
+  EXPECT_EQ(read(7), (std::vector<Fields>{{"8:b", "8:c"}}));
+  EXPECT_EQ(read(3), (std::vector<Fields>{{"8:a"}, {"8:b", "8:c"}}));
+  EXPECT_EQ(read(4), (std::vector<Fields>{}));
+}
+
+TEST_F(ContingentValueCollectionTest, BecomesAJsonDocument) {
+  Variant result;
+  for (const char16_t* format : {u"xml", u""}) EXPECT_EQ(collection->Export(BString(format), &result), E_INVALIDARG);
+  EXPECT_EQ(collection->Export(BString(u"json"), nullptr), E_INVALIDARG);
+  EXPECT_EQ(exportAs(u"json"), R"({"contingentValueSets":[]})");
+
+  const auto value = newValue({Variant(), Variant(), Variant(), Variant(), u"ä", 0.5, Variant::ofDate(25569), 3});
+  ASSERT_EQ(value->SetNullValue(1), S_OK);
+  ASSERT_EQ(value->SetRange(2, 1, 2), S_OK);
+  ASSERT_EQ(value->SetRange(3, 1, 2.5), S_OK);
+  ASSERT_EQ(value->put_SubtypeCode(4), S_OK);
+  ASSERT_EQ(set->Add(value.get()), S_OK);
+  const auto retired = newValue({1.5f}, u"Lakes");
+  ASSERT_EQ(retired->put_IsRetired(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(set->Add(retired.get()), S_OK);
+  ASSERT_EQ(write(9), S_OK);
+  const std::string json = exportAs(u"json");
+  EXPECT_EQ(json, R"({"contingentValueSets":[{"layerId":9,"stringDictionary":["ä"],"fieldGroups":[)"
+                  R"({"name":"Lakes","contingencies":[{"id":2,"subtypeCode":0,"isRetired":true,"values":[1.5]}]},)"
+                  R"({"name":"Roads","contingencies":[{"id":1,"subtypeCode":4,"values":[true,false,)"
+                  R"({"minValue":1,"maxValue":2},{"minValue":1,"maxValue":2.5},0,0.5,0,3]}]}]}]})");
+  std::string formatted = exportAs(u"pjson");
+  EXPECT_GT(formatted.size(), json.size());
+  std::erase_if(formatted, [](char c) { return c == ' ' || c == '\n'; });
+  EXPECT_EQ(formatted, json);
+}
+
+}  // namespace
+}  // namespace vorn

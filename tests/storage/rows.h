@@ -1,0 +1,84 @@
+// Short ways to write and read rows, for the tests of tables.
+#pragma once
+
+#include <vector>
+
+#include "interfaces/query.h"
+#include "storage/workspaces.h"
+
+namespace vorn::stored {
+
+inline int32_t indexOf(const Ref<ITable>& table, const char16_t* field) {
+  int32_t index = -1;
+  EXPECT_EQ(table->FindField(BString(field), &index), S_OK);
+  return index;
+}
+template <class Row>
+Variant valueOf(const Ref<Row>& row, int32_t index) {
+  Variant value;
+  EXPECT_EQ(row->get_Value(index, value.out()), S_OK) << lastError();
+  return value;
+}
+inline int64_t oidOf(const Ref<IRow>& row) {
+  int64_t oid = -1;
+  EXPECT_EQ(row->get_OID(&oid), S_OK);
+  return oid;
+}
+
+// Values by field, those of VT_EMPTY left out.
+inline Ref<IRowBuffer> newBuffer(const Ref<ITable>& table, const std::vector<Variant>& values) {
+  Ref<IRowBuffer> buffer;
+  EXPECT_EQ(table->CreateRowBuffer(buffer.out()), S_OK) << lastError();
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (values[i].vt == VT_EMPTY) continue;
+    EXPECT_EQ(buffer->put_Value(static_cast<int32_t>(i), &values[i]), S_OK) << i << lastError();
+  }
+  return buffer;
+}
+inline Ref<ICursor> openInsert(const Ref<ITable>& table, bool buffered = true) {
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->Insert(flag(buffered), cursor.out()), S_OK) << lastError();
+  return cursor;
+}
+// The new row's ObjectID.
+inline int64_t insert(const Ref<ITable>& table, const std::vector<Variant>& values) {
+  Variant oid;
+  EXPECT_EQ(openInsert(table, false)->InsertRow(newBuffer(table, values).get(), oid.out()), S_OK) << lastError();
+  return oid.vt == VT_I8 ? oid.llVal : oid.lVal;
+}
+
+inline Ref<IQueryFilter> where(const std::u16string& clause, const char16_t* fields = u"*") {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
+  EXPECT_EQ(filter->put_SubFields(BString(fields)), S_OK);
+  return filter;
+}
+inline Ref<ICursor> search(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}, bool recycling = true) {
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->Search(filter.get(), flag(recycling), cursor.out()), S_OK) << lastError();
+  return cursor;
+}
+inline Ref<ICursor> update(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}) {
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->Update(filter.get(), VARIANT_TRUE, cursor.out()), S_OK) << lastError();
+  return cursor;
+}
+// Null at the end.
+inline Ref<IRow> next(const Ref<ICursor>& cursor) {
+  Ref<IRow> row;
+  const HRESULT result = cursor->NextRow(row.out());
+  EXPECT_EQ(result, row ? S_OK : S_FALSE) << lastError();
+  return row;
+}
+inline std::vector<int64_t> oidsOf(const Ref<ICursor>& cursor) {
+  std::vector<int64_t> oids;
+  while (const auto row = next(cursor)) oids.push_back(oidOf(row));
+  return oids;
+}
+inline int64_t count(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}) {
+  int64_t number = -1;
+  EXPECT_EQ(table->RowCount(filter.get(), &number), S_OK) << lastError();
+  return number;
+}
+
+}  // namespace vorn::stored

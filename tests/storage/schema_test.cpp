@@ -1,0 +1,227 @@
+// What a table says of itself: the same as what it was made from, now and when it is opened again.
+#include "geometry/shapes.h"
+#include "interfaces/events.h"
+#include "platform/component.h"
+#include "platform/guard.h"
+#include "storage/workspaces.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+bool equal(IUnknown* a, IUnknown* b) {
+  VARIANT_BOOL same = VARIANT_FALSE;
+  static_cast<void>(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same));
+  return same;
+}
+
+// One field of every type, each with something of its own.
+Ref<IFields> everyField() {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const auto add = [&](const Ref<IFieldEdit>& field) { EXPECT_EQ(fields->AddField(field.get()), S_OK); };
+  add(newField(u"OBJECTID", vornFieldTypeOID));
+
+  const auto shape = newShapeField(u"Shape", vornGeometryPolygon);
+  Ref<IGeometryDef> definition;
+  EXPECT_EQ(shape->get_GeometryDef(definition.out()), S_OK);
+  const auto edit = query<IGeometryDefEdit>(definition);
+  EXPECT_EQ(edit->put_HasZ(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(edit->put_GridCount(1), S_OK);
+  EXPECT_EQ(edit->put_GridSize(0, 125.5), S_OK);
+  EXPECT_EQ(edit->putref_SpatialReference(reference(kUtm32).get()), S_OK);
+  add(shape);
+
+  const struct {
+    vornFieldType type;
+    const char16_t* name;
+    int32_t length;
+    Variant value;
+  } plain[] = {
+      {vornFieldTypeSmallInteger, u"Lanes", 2, int16_t{2}},
+      {vornFieldTypeInteger, u"Number", 4, Variant::null()},
+      {vornFieldTypeBigInteger, u"Count64", 8, int64_t{1} << 40},
+      {vornFieldTypeSingle, u"Width", 4, 2.5f},
+      {vornFieldTypeDouble, u"Height", 8, -0.1},
+      {vornFieldTypeString, u"Größe", 255, u"it's \"so\"; -- /* 道 */"},
+      {vornFieldTypeDate, u"Built", 8, Variant::ofDate(45000.25)},
+      {vornFieldTypeDateOnly, u"Opened", 8, Variant::ofDate(-3)},
+      {vornFieldTypeTimeOnly, u"Closes", 8, Variant::ofDate(0.75)},
+      {vornFieldTypeTimestampOffset, u"Changed", 0, Variant::null()},
+      {vornFieldTypeGUID, u"Owner", 38, u"{52353152-891A-11D0-BEC6-00805F7C4268}"},
+      {vornFieldTypeGlobalID, u"GlobalID", 38, Variant::null()},
+      {vornFieldTypeBlob, u"Photo", 0, Variant::null()},
+  };
+  for (const auto& [type, name, length, value] : plain) {
+    const auto field = newField(name, type, length);
+    EXPECT_EQ(value.isNull() ? S_OK : field->put_DefaultValue(&value), S_OK);
+    add(field);
+  }
+  const auto strict = newField(u"Code", vornFieldTypeString, 8);
+  EXPECT_EQ(strict->put_IsNullable(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(strict->put_AliasName(BString(u"The code's \"alias\"")), S_OK);
+  EXPECT_EQ(query<IModelInfo>(strict)->put_ModelName(BString(u"CODE")), S_OK);
+  EXPECT_EQ(strict->put_Precision(7), S_OK);
+  EXPECT_EQ(strict->put_Scale(3), S_OK);
+  EXPECT_EQ(strict->put_Required(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(strict->put_Editable(VARIANT_FALSE), S_OK);
+  add(strict);
+  return fields;
+}
+
+TEST(StoredSchemaTest, FieldsComeBackAsTheyWere) {
+  const Folder folder;
+  const auto fields = everyField();
+  for (const bool again : {false, true}) {
+    const auto workspace = again ? openWorkspace(folder.file()) : newWorkspace(folder.file());
+    EXPECT_TRUE(again || newFeatureClass(workspace, u"Lots", fields));
+    const auto table = openTable(workspace, u"Lots");
+    const auto stored = fieldsOf(table);
+    int32_t count = 0, storedCount = 0;
+    EXPECT_EQ(fields->get_FieldCount(&count), S_OK);
+    EXPECT_EQ(stored->get_FieldCount(&storedCount), S_OK);
+    ASSERT_EQ(storedCount, count);
+    for (int32_t i = 0; i < count; ++i) {
+      Ref<IField> field, read;
+      EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
+      EXPECT_EQ(stored->get_Field(i, read.out()), S_OK);
+      EXPECT_TRUE(equal(field.get(), read.get())) << i;
+    }
+    const auto code = fieldOf(table, u"CODE");
+    VARIANT_BOOL editable = VARIANT_TRUE, required = VARIANT_FALSE;
+    EXPECT_EQ(code->get_Editable(&editable), S_OK);
+    EXPECT_EQ(code->get_Required(&required), S_OK);
+    EXPECT_FALSE(editable);
+    EXPECT_TRUE(required);
+    Ref<ISpatialReference> reference;
+    EXPECT_EQ(query<IGeoDataset>(table)->get_SpatialReference(reference.out()), S_OK);
+    EXPECT_TRUE(reference);
+  }
+}
+
+TEST(StoredSchemaTest, WhatIsNoTableIsRefused) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto open = query<IWorkspaceOpen>(workspace);
+  const auto id = newField(u"ID", vornFieldTypeOID);
+  const auto text = newField(u"Text", vornFieldTypeString);
+  newTable(workspace, u"Taken", newFields({id}));
+  const auto shapeless = newField(u"Shape", vornFieldTypeGeometry);
+  std::u16string zero(u"a\0b", 3);
+  const struct {
+    std::u16string table;
+    Ref<IFields> fields;
+    HRESULT result;
+  } cases[] = {
+      {u"taken", newFields({id}), error::TableExists},
+      {u"", newFields({id}), error::InvalidName},
+      {u"A B", newFields({id}), error::InvalidName},
+      {u"A;DROP TABLE Taken", newFields({id}), error::InvalidName},
+      {u"A\"", newFields({id}), error::InvalidName},
+      {u"A--", newFields({id}), error::InvalidName},
+      {zero, newFields({id}), error::InvalidName},
+      {u"vorn_New", newFields({id}), error::InvalidName},
+      {u"SQLITE_New", newFields({id}), error::InvalidName},
+      {u"Select", newFields({id}), error::InvalidName},
+      {u"T", create<IFields>(CLSID_Fields), error::FieldError},
+      {u"T", newFields({text, newField(u"TEXT", vornFieldTypeInteger)}), error::FieldExists},
+      {u"T", newFields({newField(u"order", vornFieldTypeInteger)}), error::FieldNameIsKeyword},
+      {u"T", newFields({newField(u"a) ; --", vornFieldTypeInteger)}), error::InvalidFieldName},
+      {u"T", newFields({id, shapeless}), error::NoGeometryDef},
+      {u"T", newFields({newShapeField(u"Shape", vornGeometryPoint)}), error::NoOidField},
+      {u"T", newFields({newField(u"Picture", vornFieldTypeRaster)}), error::InvalidFieldType},
+  };
+  for (const auto& [name, fields, result] : cases) {
+    Ref<ITable> table;
+    EXPECT_EQ(open->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr, table.out()), result)
+        << std::filesystem::path(name) << lastError();
+    EXPECT_FALSE(table);
+  }
+  EXPECT_TRUE(openTable(workspace, u"Taken"));
+  Ref<ITable> none;
+  EXPECT_EQ(open->OpenTable(BString(u"T"), none.out()), error::TableNotFound);
+  EXPECT_EQ(open->OpenTable(nullptr, none.out()), error::TableNotFound);
+}
+
+// Writes down what a table says about its schema.
+class SchemaListener final : public Implements<SchemaListener, IObjectClassSchemaEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"SchemaListener"};
+  HRESULT OnAddField(BSTR name) noexcept override { return note(u"+", name); }
+  HRESULT OnDeleteField(BSTR name) noexcept override { return note(u"-", name); }
+  HRESULT OnSchemaChanged() noexcept override { return note(u".", nullptr); }
+  std::u16string heard;
+
+ private:
+  HRESULT note(const char16_t* what, BSTR name) noexcept {
+    return guard([&] { heard.append(what).append(view(name)); });
+  }
+};
+
+TEST(StoredSchemaTest, FieldsComeAndGo) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto table = newTable(
+      workspace, u"Notes", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString, 20)}));
+  const auto listener = Ref<SchemaListener>::adopt(new SchemaListener);
+  Ref<IConnectionPoint> events;
+  uint32_t cookie = 0;
+  ASSERT_EQ(query<IConnectionPointContainer>(table)->FindConnectionPoint(IObjectClassSchemaEvents::iid, events.out()),
+            S_OK);
+  ASSERT_EQ(events->Advise(static_cast<IObjectClassSchemaEvents*>(listener.get()), &cookie), S_OK);
+
+  const auto weight = newField(u"Weight", vornFieldTypeDouble);
+  EXPECT_EQ(table->AddField(weight.get()), S_OK);
+  EXPECT_TRUE(equal(fieldOf(table, u"weight").get(), weight.get()));
+  EXPECT_EQ(table->AddField(weight.get()), error::FieldExists);
+  EXPECT_EQ(table->AddField(newField(u"Other", vornFieldTypeOID).get()), error::SeveralOidFields);
+
+  // An index would hold its column.
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  EXPECT_EQ(index->putref_Fields(newFields({weight}).get()), S_OK);
+  EXPECT_EQ(table->AddIndex(index.get()), S_OK);
+  EXPECT_EQ(table->DeleteField(fieldOf(table, u"Weight").get()), S_OK);
+  EXPECT_FALSE(fieldOf(table, u"Weight"));
+  EXPECT_EQ(table->DeleteField(weight.get()), error::FieldNotFound);
+  EXPECT_EQ(table->DeleteField(fieldOf(table, u"ID").get()), error::FieldError);
+  EXPECT_EQ(listener->heard, u"+Weight.-Weight.");
+  EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+TEST(StoredSchemaTest, IndexesComeBackAsTheyWere) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto a = newField(u"A", vornFieldTypeInteger);
+  const auto b = newField(u"B", vornFieldTypeString, 10);
+  const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint), a, b});
+  const auto table = query<ITable>(newFeatureClass(workspace, u"T", fields));
+  newFeatureClass(workspace, u"Other", fields);
+
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  EXPECT_EQ(index->put_Name(BString(u"It's \"A\"; DROP TABLE T --")), S_OK);
+  EXPECT_EQ(index->putref_Fields(newFields({b, a}).get()), S_OK);
+  EXPECT_EQ(index->put_IsUnique(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(index->put_IsAscending(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(table->AddIndex(index.get()), S_OK);
+  EXPECT_EQ(openTable(workspace, u"Other")->AddIndex(index.get()), S_OK) << "names count within a table";
+  EXPECT_LT(table->AddIndex(index.get()), 0);
+
+  Ref<IIndexes> indexes;
+  ASSERT_EQ(table->get_Indexes(indexes.out()), S_OK);
+  int32_t count = 0;
+  EXPECT_EQ(indexes->get_IndexCount(&count), S_OK);
+  ASSERT_EQ(count, 2);
+  Ref<IIndex> shapes, read;
+  Ref<IEnumIndex> found;
+  EXPECT_EQ(indexes->FindIndexesByFieldName(BString(u"Shape"), found.out()), S_OK);
+  EXPECT_EQ(found->Next(shapes.out()), S_OK);
+  EXPECT_EQ(indexes->get_Index(1, read.out()), S_OK);
+  EXPECT_TRUE(equal(read.get(), index.get()));
+
+  EXPECT_EQ(table->DeleteIndex(shapes.get()), error::NotSupported);
+  EXPECT_EQ(table->DeleteIndex(read.get()), S_OK);
+  EXPECT_LT(table->DeleteIndex(read.get()), 0);
+}
+
+}  // namespace
+}  // namespace vorn

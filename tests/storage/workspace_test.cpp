@@ -1,0 +1,107 @@
+// Workspaces by class id: their files, their tables, and what a table says of itself.
+#include "storage/workspaces.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+Ref<IFields> roadFields() {
+  return newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolyline),
+                    newField(u"Name", vornFieldTypeString, 40)});
+}
+
+TEST(WorkspaceTest, TablesAreThereWhenTheFileIsOpenedAgain) {
+  const Folder folder;
+  const auto fields = roadFields();
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto roads = newFeatureClass(workspace, u"Roads", fields);
+    ASSERT_TRUE(roads);
+    EXPECT_TRUE(newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)})));
+  }
+  const auto workspace = openWorkspace(folder.file());
+  const auto roads = openTable(workspace, u"ROADS");
+  ASSERT_TRUE(query<IFeatureClass>(roads));
+  Ref<IFields> read;
+  ASSERT_EQ(roads->get_Fields(read.out()), S_OK);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  EXPECT_EQ(query<IClone>(read)->IsEqual(query<IClone>(fields).get(), &equal), S_OK);
+  EXPECT_FALSE(query<IFeatureClass>(openTable(workspace, u"Notes")));
+}
+
+TEST(WorkspaceTest, WhoOpensTwiceGetsOneObject) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  EXPECT_EQ(openWorkspace(folder.file("./test.db")), workspace);
+  EXPECT_NE(openWorkspace(folder.file(), CLSID_ScratchWorkspaceFactory), workspace);
+  const auto table = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  EXPECT_EQ(openTable(workspace, u"notes"), table);
+}
+
+// The names of the workspace's datasets, one behind the other.
+std::u16string list(const Ref<IWorkspace>& workspace, vornDatasetType type) {
+  Ref<IEnumDataset> datasets;
+  EXPECT_EQ(workspace->get_Datasets(type, datasets.out()), S_OK);
+  std::u16string names;
+  Ref<IDataset> dataset;
+  while (datasets->Next(dataset.out()) == S_OK) {
+    BString name;
+    EXPECT_EQ(dataset->get_Name(name.out()), S_OK);
+    names.append(name.view()).append(u" ");
+  }
+  EXPECT_FALSE(dataset);
+  return names;
+}
+
+TEST(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto open = query<IWorkspaceOpen>(workspace);
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  const auto roads = query<ITable>(newFeatureClass(workspace, u"Roads", roadFields()));
+  EXPECT_EQ(list(workspace, vornDTAny), u"Notes Roads ");
+  EXPECT_EQ(list(workspace, vornDTFeatureClass), u"Roads ");
+  EXPECT_EQ(list(workspace, vornDTTable), u"Notes ");
+  EXPECT_EQ(list(workspace, vornDTRelationshipClass), u"");
+
+  const auto dataset = query<IDataset>(roads);
+  EXPECT_EQ(dataset->Rename(BString(u"notes")), error::TableExists);
+  EXPECT_EQ(dataset->Rename(BString(u"a b")), error::InvalidName);
+  EXPECT_EQ(dataset->Rename(BString(u"Wege")), S_OK);
+  EXPECT_EQ(dataset->Rename(BString(u"WEGE")), S_OK);
+  EXPECT_EQ(openTable(workspace, u"wege"), roads);
+  Ref<ITable> none;
+  EXPECT_EQ(open->OpenTable(BString(u"Roads"), none.out()), error::TableNotFound);
+  EXPECT_EQ(list(workspace, vornDTAny), u"Notes WEGE ");
+
+  EXPECT_EQ(dataset->Delete(), S_OK);
+  EXPECT_EQ(dataset->Delete(), error::TableNotFound);
+  EXPECT_EQ(open->OpenTable(BString(u"WEGE"), none.out()), error::TableNotFound);
+  const auto other = query<ITable>(newFeatureClass(workspace, u"WEGE", roadFields()));
+  EXPECT_NE(other, roads);
+  EXPECT_EQ(openTable(workspace, u"WEGE"), other);
+  EXPECT_EQ(roads->AddField(newField(u"Number", vornFieldTypeInteger).get()), error::TableNotFound);
+}
+
+TEST(WorkspaceTest, AnAbortedTransactionTakesItsTablesAlong) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto transactions = query<ITransactions>(workspace);
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(transactions->StartTransaction(), S_FALSE);
+  const auto roads = newFeatureClass(workspace, u"Roads", roadFields());
+  EXPECT_EQ(notes->AddField(newField(u"Number", vornFieldTypeInteger).get()), S_OK);
+  EXPECT_EQ(query<IDataset>(notes)->Rename(BString(u"Records")), S_OK);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+
+  EXPECT_EQ(list(workspace, vornDTAny), u"Notes ");
+  EXPECT_EQ(openTable(workspace, u"Notes"), notes);
+  EXPECT_FALSE(fieldOf(notes, u"Number"));
+  EXPECT_LT(transactions->CommitTransaction(), 0);
+  EXPECT_TRUE(newFeatureClass(workspace, u"Roads", roadFields()));
+}
+
+}  // namespace
+}  // namespace vorn

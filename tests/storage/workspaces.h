@@ -1,0 +1,115 @@
+// Workspaces for tests: made in a folder that goes away with them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <initializer_list>
+#include <string>
+
+#include "interfaces/collections.h"
+#include "interfaces/errors.h"
+#include "interfaces/geometry.h"
+#include "interfaces/ref.h"
+#include "interfaces/workspace.h"
+
+namespace vorn::stored {
+
+// A folder of its own.
+class Folder {
+ public:
+  Folder() {
+    char name[] = "/tmp/workspaceXXXXXX";
+    path_ = mkdtemp(name);
+  }
+  ~Folder() { std::filesystem::remove_all(path_); }
+  Folder(const Folder&) = delete;
+  Folder& operator=(const Folder&) = delete;
+
+  std::string file(const char* name = "test.db") const { return path_ / name; }
+
+ private:
+  std::filesystem::path path_;
+};
+
+inline BString wide(const std::string& path) { return std::filesystem::path(path).u16string(); }
+
+inline Ref<IWorkspace> openWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+  Ref<IWorkspace> workspace;
+  EXPECT_EQ(create<IWorkspaceFactory>(kind)->OpenFromFile(wide(path), 0, workspace.out()), S_OK);
+  return workspace;
+}
+inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+  const std::filesystem::path whole(path);
+  EXPECT_EQ(
+      create<IWorkspaceFactory>(kind)->Create(wide(whole.parent_path()), wide(whole.filename()), nullptr, 0, nullptr),
+      S_OK);
+  return openWorkspace(path, kind);
+}
+
+// The text of the thread's error information, which it takes.
+inline std::string lastError() {
+  Ref<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
+  return std::filesystem::path(text.str()).string();
+}
+
+inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_t length = 0) {
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+  EXPECT_EQ(field->put_Type(type), S_OK);
+  EXPECT_EQ(length ? field->put_Length(length) : S_OK, S_OK);
+  return field;
+}
+inline Ref<IFieldEdit> newShapeField(const char16_t* name, vornGeometryType type) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  EXPECT_EQ(definition->put_GeometryType(type), S_OK);
+  const auto field = newField(name, vornFieldTypeGeometry);
+  EXPECT_EQ(field->putref_GeometryDef(definition.get()), S_OK);
+  return field;
+}
+inline Ref<IFields> newFields(std::initializer_list<Ref<IFieldEdit>> members) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& field : members) EXPECT_EQ(fields->AddField(field.get()), S_OK);
+  return fields;
+}
+
+inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* name, const Ref<IFields>& fields) {
+  Ref<ITable> table;
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr,
+                                                          table.out()),
+            S_OK)
+      << lastError();
+  return table;
+}
+inline Ref<IFeatureClass> newFeatureClass(const Ref<IWorkspace>& workspace, const char16_t* name,
+                                          const Ref<IFields>& fields) {
+  constexpr int32_t kSimple = 1;
+  Ref<IFeatureClass> featureClass;
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(name), fields.get(), nullptr, nullptr, kSimple,
+                                                                 nullptr, nullptr, featureClass.out()),
+            S_OK)
+      << lastError();
+  return featureClass;
+}
+inline Ref<ITable> openTable(const Ref<IWorkspace>& workspace, const char16_t* name) {
+  Ref<ITable> table;
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(name), table.out()), S_OK);
+  return table;
+}
+
+inline Ref<IFields> fieldsOf(const Ref<ITable>& table) {
+  Ref<IFields> fields;
+  EXPECT_EQ(table->get_Fields(fields.out()), S_OK);
+  return fields;
+}
+inline Ref<IField> fieldOf(const Ref<ITable>& table, const char16_t* name) {
+  Ref<IField> field;
+  int32_t index = -1;
+  EXPECT_EQ(table->FindField(BString(name), &index), S_OK);
+  EXPECT_EQ(index < 0 ? S_OK : fieldsOf(table)->get_Field(index, field.out()), S_OK);
+  return field;
+}
+
+}  // namespace vorn::stored
