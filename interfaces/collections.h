@@ -45,6 +45,17 @@ struct IStringArray : IUnknown {
 inline constexpr Guid CLSID_StringArray{"A7F92065-36CE-47B6-A463-4763DA947CC2"};
 inline constexpr Guid CLSID_StringList{"E141C7AF-1C30-4B67-99A1-2DDD2FF2C04D"};  // the same class
 
+struct IVariantArray : IUnknown {
+  static constexpr Guid iid{"3A10189D-0377-4DDF-8C05-A2672AF6A403"};
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Element(int32_t index, VARIANT* element) noexcept = 0;
+  virtual HRESULT put_Element(int32_t index, const VARIANT* element) noexcept = 0;
+  virtual HRESULT Remove(int32_t index) noexcept = 0;
+  virtual HRESULT RemoveAll() noexcept = 0;
+  virtual HRESULT Add(const VARIANT* element) noexcept = 0;
+  virtual HRESULT Insert(int32_t index, const VARIANT* element) noexcept = 0;  // -1: at the end
+};
+
 struct ILongArray : IUnknown {
   static constexpr Guid iid{"54F9FFB6-E91F-11D2-9F81-00C04F8ECE27"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;

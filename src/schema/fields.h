@@ -36,6 +36,9 @@ class FieldSet final
   HRESULT get_FieldMap(int32_t** map) noexcept override;
   HRESULT get_ValueTypes(uint32_t** types) noexcept override;
   HRESULT ResetFieldMap() noexcept override;
+  IField* PeekField(int32_t index) const noexcept override {
+    return index >= 0 && index < std::ssize(fields_) ? fields_[index].get() : nullptr;
+  }
 
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
