@@ -92,6 +92,31 @@ TEST(ArrayTest, KeepsObjectsAndEmptyPlaces) {
   EXPECT_EQ(count, 1);
 }
 
+TEST(VariantArrayTest, KeepsCopiesInOrder) {
+  const auto array = create<IVariantArray>(CLSID_VariantArray);
+  Variant value(u"second");
+  ASSERT_EQ(array->Add(&value), S_OK);
+  value = Variant(1);
+  ASSERT_EQ(array->Insert(0, &value), S_OK);
+  ASSERT_EQ(array->Insert(2, &value), S_OK);
+  value = Variant::null();
+  ASSERT_EQ(array->put_Element(2, &value), S_OK);
+  const VARTYPE types[] = {VT_I4, VT_BSTR, VT_NULL};
+  for (int32_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(array->get_Element(i, value.out()), S_OK);
+    EXPECT_EQ(value.vt, types[i]);
+  }
+  for (const int32_t index : {-1, 3}) {
+    EXPECT_EQ(array->get_Element(index, value.out()), E_INVALIDARG);
+    EXPECT_EQ(array->put_Element(index, &value), E_INVALIDARG);
+    EXPECT_EQ(array->Remove(index), E_INVALIDARG);
+  }
+  EXPECT_EQ(array->Insert(4, &value), E_INVALIDARG);
+  EXPECT_EQ(array->Remove(0), S_OK);
+  EXPECT_EQ(array->get_Element(0, value.out()), S_OK);
+  EXPECT_EQ(view(value.bstrVal), u"second");
+}
+
 TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
   const auto set = create<ISet>(CLSID_Set);
   std::vector<Ref<IUID>> members;
