@@ -62,7 +62,11 @@ struct ILongArray : IUnknown {
   virtual HRESULT Reserved4() noexcept = 0;
   virtual HRESULT Reserved5() noexcept = 0;
   virtual HRESULT get_Element(int32_t index, int32_t* element) noexcept = 0;
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Add(int32_t) noexcept { return E_NOTIMPL; }  // some lists are only read
 };
+inline constexpr Guid CLSID_LongArray{"98BFB808-E91F-11D2-9F81-00C04F8ECE27"};
+inline constexpr Guid CLSID_VariantArray{"762F0474-ECA2-475B-99F4-26678D79436E"};
 
 // Each object once, by identity, in the order of adding. A walk goes on while members are removed.
 struct ISet : IUnknown {
