@@ -15,6 +15,7 @@ struct ILongArray;
 struct IObjectClass;
 struct IRelationshipClass;
 struct ISet;
+struct ISpatialReference;
 struct ITable;
 struct ITimeOffset;
 struct WKSEnvelope;
@@ -296,6 +297,12 @@ struct IFeatureEditImpl : IUnknown {
   virtual HRESULT CollectRelationships(ISet** records) noexcept = 0;
   virtual HRESULT RestoreRelationships(ISet* features, ISet* records) noexcept = 0;
   virtual HRESULT TransformRemainingRows(ISet* rows, IUnknown* transformation, VARIANT_BOOL end) noexcept = 0;
+};
+
+// Brings the feature's own shape into another system, in place.
+struct IFeatureProject : IUnknown {
+  static constexpr Guid iid{"0AD74A92-B396-4819-AC73-BB6CCC5CA326"};
+  virtual HRESULT Project(ISpatialReference* reference) noexcept = 0;
 };
 
 // --- Small services --------------------------------------------------------------------------------
