@@ -27,8 +27,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
                                   Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
                                   IRowChanges, IRowChangesImpl, IRowSubtypes, IValidate, When<IFeatureBufferImpl>,
                                   When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>,
-                                  When<IFeatureSetup>, IRowStatusImpl, IRestoredRowImpl, IRowReplicaTracking,
-                                  IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
+                                  When<IFeatureSetup>, When<IFeatureProject>, IRowStatusImpl, IRestoredRowImpl,
+                                  IRowReplicaTracking, IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",
@@ -76,6 +76,7 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   // Brings a geometry into the class's spatial reference, in place.
   HRESULT PrepareGeometry(IGeometry* geometry) noexcept;
   HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept;
+  HRESULT Project(ISpatialReference* reference) noexcept override;
 
   // IRow, IRowImpl
   HRESULT Store() noexcept override { return isNew_ ? StoreNew() : StoreExisting(); }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "core/persistence.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/rows.h"
@@ -125,6 +126,88 @@ TEST_F(CursorsTest, DescribeASearchWithoutRows) {
   EXPECT_FALSE(query<IFeatureCursor>(empty));
   EXPECT_EQ(empty->UpdateRow(nullptr), E_FAIL);
   EXPECT_EQ(empty->Flush(), S_FALSE);
+}
+
+// --- Object cursor ---------------------------------------------------------------------------------
+
+class ObjectCursorTest : public testing::Test {
+ protected:
+  Ref<ICursor> open(bool forUpdate, const char16_t* clause = u"") {
+    const auto setup = create<IObjectCursorImpl>(CLSID_ObjectCursor);
+    EXPECT_EQ(setup->Setup(table.get(), flag(forUpdate), where(clause).get()), S_OK) << lastError();
+    return query<ICursor>(setup);
+  }
+  std::u16string nameOf(int64_t oid) {
+    Ref<IRow> row;
+    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
+    return std::u16string(view(valueOf(row, 1).bstrVal));
+  }
+
+  const Folder folder;
+  const Ref<ITable> table =
+      newTable(newWorkspace(folder.file()), u"Things",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString, 20),
+                          newField(u"GlobalID", vornFieldTypeGlobalID)}));
+};
+
+TEST_F(ObjectCursorTest, InsertsObjects) {
+  const auto cursor = open(false);
+  const auto buffer = newBuffer(table, {{}, u"one"});
+  Variant oid;
+  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << lastError();
+  EXPECT_EQ(oid.vt, VT_I4);
+  EXPECT_EQ(nameOf(oid.lVal), u"one");
+  EXPECT_EQ(valueOf(buffer, 0).lVal, oid.lVal) << "the buffer learns the new ids";
+  Ref<IRow> row;
+  ASSERT_EQ(table->GetRow(oid.lVal, row.out()), S_OK);
+  EXPECT_TRUE(equalValues(valueOf(buffer, 2), valueOf(row, 2)));
+  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << "the same values again are another row";
+  EXPECT_EQ(count(table), 2);
+
+  EXPECT_EQ(cursor->NextRow(row.out()), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->UpdateRow(query<IRow>(buffer).get()), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->DeleteRow(), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->Flush(), S_OK);
+}
+
+TEST_F(ObjectCursorTest, KeepsTheIdsOfTheCaller) {
+  const Variant globalId(u"{0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4}");
+  const auto buffer = newBuffer(table, {{}, u"kept"});
+  const auto ids = query<IRowBufferImpl>(buffer);
+  ASSERT_EQ(ids->PutOID64(42), S_OK);
+  ASSERT_EQ(ids->PutGuidValue(2, globalId.bstrVal), S_OK);
+  const auto cursor = query<ICursorImpl>(open(false));
+  ASSERT_EQ(cursor->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  Ref<IRow> row;
+  ASSERT_EQ(table->GetRow(42, row.out()), S_OK) << lastError();
+  EXPECT_EQ(nameOf(42), u"kept");
+  EXPECT_TRUE(equalValues(valueOf(row, 2), globalId));
+  EXPECT_LT(cursor->InsertRowWithIDs(buffer.get()), 0) << "the id is taken";
+  EXPECT_EQ(nameOf(42), u"kept");
+  EXPECT_EQ(count(table), 1);
+}
+
+TEST_F(ObjectCursorTest, UpdatesAndDeletesTheRowsItHandedOut) {
+  for (const char16_t* name : {u"one", u"two", u"three"}) insert(table, {{}, name});
+  const auto cursor = open(true, u"OBJECTID < 3");
+  EXPECT_EQ(cursor->DeleteRow(), E_FAIL) << "no row yet";
+  const auto first = next(cursor);
+  const Variant name(u"first");
+  ASSERT_EQ(first->put_Value(1, &name), S_OK);
+  EXPECT_EQ(cursor->UpdateRow(first.get()), S_OK) << lastError();
+  EXPECT_EQ(nameOf(1), u"first");
+  ASSERT_TRUE(next(cursor));
+  EXPECT_EQ(cursor->UpdateRow(first.get()), E_FAIL) << "the cursor went on";
+  EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
+  EXPECT_EQ(cursor->DeleteRow(), error::FeatureDeleted);
+  EXPECT_FALSE(next(cursor));
+  EXPECT_EQ(oidsOf(search(table)), (Ids{1, 3}));
+  EXPECT_EQ(cursor->InsertRow(newBuffer(table, {}).get(), nullptr), error::CursorOperationNotSupported);
+
+  const auto state = query<ICursorImpl>(cursor);
+  EXPECT_EQ(state->SetState(1), S_OK);
+  EXPECT_EQ(state->SetState(2), S_FALSE);
+  EXPECT_EQ(cursor->DeleteRow(), error::CursorInvalidated);
 }
 
 }  // namespace
