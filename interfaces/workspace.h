@@ -96,6 +96,22 @@ struct ITransactions : IUnknown {
   virtual HRESULT AbortTransaction() noexcept = 0;
 };
 
+// A value that a workspace tells of itself, such as what it can do. One that isn't supported has no meaning.
+struct IWorkspaceProperty : IUnknown {
+  static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
+  virtual HRESULT get_PropertyValue(VARIANT* value) noexcept = 0;
+  virtual HRESULT put_PropertyValue(const VARIANT* value) noexcept = 0;
+  virtual HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) noexcept = 0;
+  virtual HRESULT put_IsReadOnly(VARIANT_BOOL readOnly) noexcept = 0;
+  virtual HRESULT get_IsSupported(VARIANT_BOOL* supported) noexcept = 0;
+  virtual HRESULT put_IsSupported(VARIANT_BOOL supported) noexcept = 0;
+};
+struct IWorkspaceProperties : IUnknown {
+  static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
+  virtual HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept = 0;
+};
+
+// All that happens in between counts as one edit.
 struct IWorkspaceSetEdit : IUnknown {
   static constexpr Guid iid{"C80702E2-D7FD-11D2-8A52-000000000000"};
   virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;

@@ -2,11 +2,13 @@
 
 #include <fmt/format.h>
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "framework/utf8.h"
 #include "interfaces/errors.h"
 #include "storage/file.h"
+#include "storage/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
@@ -30,8 +32,50 @@ constexpr Meaning kMeanings[] = {
     {SQLITE_NOTADB, error::WrongWorkspaceType, "The file is no workspace."},
     {SQLITE_CORRUPT, error::DatabaseError, "The workspace file is damaged or cut short."},
     {SQLITE_IOERR, error::DatabaseError, "The workspace file can't be read or written", true},
+    {SQLITE_AUTH, error::NotSupported,
+     "Transactions, settings, other files and changes of a table's fields have operations of their own."},
     {SQLITE_TOOBIG, error::DatabaseError, "The value is too large to be stored."},
 };
+
+bool isOwn(const char* name) { return name && !sqlite3_strnicmp(name, kSystemPrefix, sizeof kSystemPrefix - 1); }
+// The index over shapes, not the tables in which it keeps its nodes.
+bool isSpatialIndex(const char* name) {
+  constexpr std::string_view kStart = "shapes_";
+  if (!isOwn(name)) return false;
+  const std::string_view rest = name + sizeof kSystemPrefix - 1;
+  return rest.starts_with(kStart) && rest.find_first_not_of("0123456789", kStart.size()) == rest.npos;
+}
+
+// What a client's statement may do.
+int authorize(void* foreign, int action, const char* first, const char*, const char*, const char* trigger) {
+  auto& statement = *static_cast<Connection::Foreign*>(foreign);
+  if (!statement.isPreparing) return SQLITE_OK;
+  switch (action) {
+    case SQLITE_ATTACH:
+    case SQLITE_DETACH:
+    case SQLITE_PRAGMA:
+    case SQLITE_TRANSACTION:
+    case SQLITE_SAVEPOINT:
+    case SQLITE_ALTER_TABLE:  // the description of the table would no longer be true
+      return SQLITE_DENY;
+    case SQLITE_CREATE_TABLE:
+    case SQLITE_CREATE_VTABLE:
+    case SQLITE_CREATE_VIEW:
+    case SQLITE_DROP_VTABLE:
+      return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_DROP_TABLE:
+      statement.dropsTable = true;
+      return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_DROP_TRIGGER:  // a table takes its own along
+      return isOwn(first) && !statement.dropsTable ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_INSERT:
+    case SQLITE_UPDATE:
+    case SQLITE_DELETE:
+      return isSpatialIndex(first) && !trigger ? SQLITE_DENY : SQLITE_OK;
+    default:
+      return SQLITE_OK;
+  }
+}
 
 }  // namespace
 
@@ -109,6 +153,7 @@ void Connection::parkReaders() noexcept {
 
 Connection::Connection(const std::string& path) : path_(path), database_(openFile(path)) {
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
+  sqlite3_set_authorizer(database_, authorize, &foreign_);
 }
 
 Connection::~Connection() {
@@ -123,6 +168,16 @@ Statement Connection::prepare(std::string_view sql) {
     idle_.erase(known);
     return {*this, statement};
   }
+  return prepareNew(sql);
+}
+
+Statement Connection::prepareForeign(std::string_view sql) {
+  foreign_.isPreparing = true;
+  const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
+  return prepareNew(sql);
+}
+
+Statement Connection::prepareNew(std::string_view sql) {
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
   const int result = sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,

@@ -55,6 +55,7 @@ class Statement {
     }
   }
   void reset() noexcept { sqlite3_reset(statement_); }
+  bool isReading() const noexcept { return sqlite3_stmt_readonly(statement_) != 0; }
   // The first column of the first row; 0 without one.
   int64_t number() {
     const int64_t value = step() ? integer(0) : 0;
@@ -131,6 +132,13 @@ class Connection {
   void run(std::string_view sql, const Values&... values) {
     prepare(sql, values...).run();
   }
+  // A client's statement. It can neither reach out of the file nor end a transaction, nor damage what
+  // the workspace keeps of its own.
+  Statement prepareForeign(std::string_view sql);
+  struct Foreign {
+    bool isPreparing = false;
+    bool dropsTable = false;
+  };
   int64_t changedRows() const noexcept { return sqlite3_changes64(database_); }
 
   // --- Transactions --------------------------------------------------------------------------
@@ -182,6 +190,7 @@ class Connection {
   friend class Reader;
   enum class State : uint8_t { Idle, Waiting, User, Undone };
 
+  Statement prepareNew(std::string_view sql);
   void requireWritable() const;
   void execute(const char* sql);
   void commit();
@@ -192,6 +201,7 @@ class Connection {
   std::string path_;
   sqlite3* database_ = nullptr;
   bool readOnly_ = false;
+  Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   int changes_ = 0;  // open inside each other

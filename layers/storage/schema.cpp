@@ -269,7 +269,9 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
       table.featureType = static_cast<int32_t>(row.integer(4));
       table.geometryType = static_cast<vornGeometryType>(row.integer(5));
       table.geometryDef = loadGeometryDef(row.blob(6));
-      static_cast<void>(table.geometryDef->get_SpatialReference(table.reference.out()));  // fails when there is none
+      // Without one it fails, which nobody is to hear of.
+      if (failed(table.geometryDef->get_SpatialReference(table.reference.out())))
+        static_cast<void>(SetErrorInfo(0, nullptr));
     }
     table.fields = loadFields(connection, table.id);
   } else {

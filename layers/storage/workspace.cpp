@@ -1,5 +1,6 @@
 #include "storage/workspace.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <map>
 #include <memory>
@@ -77,7 +78,41 @@ HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept {
 
 HRESULT Workspace::get_PathName(BSTR* path) noexcept { return answer(path, connection_.path()); }
 
-HRESULT Workspace::ExecuteSQL(BSTR) noexcept { return fail<IWorkspace>(E_NOTIMPL); }
+namespace {
+
+struct Property {
+  int32_t group, id;
+  bool isSupported;
+  Variant value;
+};
+// Some callers read the value without asking whether it is supported.
+const Property* findProperty(const Persona& persona, int32_t group, int32_t id) {
+  static const Property kProperties[] = {
+      {1, 2, false, false},      // refuses tables for selections
+      {1, 7, true, true},        // attachments, and rows that keep their ids
+      {1, 8, false, INT32_MAX},  // the longest list of ids
+      {1, 11, true, true},       // network datasets stand with the extension datasets
+      {2, 1, false, 0},          // -1: counting rows takes long
+  };
+  static const Property kRelationshipMaps[] = {{2, 6, false, false}, {2, 6, false, true}};
+  if (group == 2 && id == 6) return &kRelationshipMaps[persona.type == vornFileSystemWorkspace];
+  const auto* found = std::ranges::find_if(
+      kProperties, [&](const Property& property) { return property.group == group && property.id == id; });
+  return found == std::end(kProperties) ? nullptr : found;
+}
+
+}  // namespace
+
+HRESULT Workspace::GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept {
+  if (!property) return E_POINTER;
+  *property = nullptr;
+  Ref<IWorkspaceProperty> made;
+  RETURN_IF_FAILED(create(CLSID_WorkspaceProperty, made));
+  const Property* known = findProperty(persona_, group, id);
+  if (known) RETURN_IF_FAILED(made->put_PropertyValue(&known->value));
+  RETURN_IF_FAILED(made->put_IsSupported(flag(known && known->isSupported)));
+  return answer(property, made);
+}
 
 // --- The workspace as a dataset --------------------------------------------------------------------
 
@@ -212,6 +247,12 @@ void Workspace::onRenamed(Table& table) {
   tables_.emplace(table.schema()->name, &table);
 }
 
+void Workspace::updateTables() {
+  std::vector<Ref<Table>> tables;
+  for (const auto& [name, table] : tables_) tables.emplace_back(table);
+  for (const auto& table : tables) table->update();
+}
+
 HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {
   if (!table) return E_POINTER;
   *table = nullptr;
@@ -295,7 +336,25 @@ HRESULT Workspace::CommitTransaction() noexcept {
   return attempt<ITransactions>([&] { connection_.commitTransaction(); });
 }
 HRESULT Workspace::AbortTransaction() noexcept {
-  return attempt<ITransactions>([&] { connection_.abortTransaction(); });
+  return attempt<ITransactions>([&] {
+    connection_.abortTransaction();
+    updateTables();
+  });
+}
+
+HRESULT Workspace::BeginSetEdit(ISet*, VARIANT_BOOL* started) noexcept {
+  if (!started) return E_POINTER;
+  *started = VARIANT_FALSE;
+  if (setEdit_ != SetEdit::None) return S_OK;
+  return attempt<IWorkspaceSetEdit>([&] {
+    setEdit_ = connection_.startTransaction() ? SetEdit::WithTransaction : SetEdit::OfTransaction;
+    *started = VARIANT_TRUE;
+  });
+}
+HRESULT Workspace::EndSetEdit() noexcept {
+  const SetEdit ended = std::exchange(setEdit_, SetEdit::None);
+  if (ended == SetEdit::None) return fail<IWorkspaceSetEdit>(E_UNEXPECTED, u"No set edit is open.");
+  return ended == SetEdit::WithTransaction ? CommitTransaction() : S_OK;
 }
 
 }  // namespace vorn::storage

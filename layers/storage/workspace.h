@@ -1,4 +1,7 @@
 // An open workspace: its file, its tables and what it says about its SQL.
+//
+//   workspace.cpp      opening, tables, transactions
+//   workspace_sql.cpp  the SQL that it speaks, and runs for clients
 #pragma once
 
 #include <string>
@@ -24,8 +27,9 @@ struct Persona {
   const char16_t* category;
 };
 
-class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ITransactions,
-                                          ConnectionPointContainer<IWorkspaceEditEvents>> {
+class Workspace final
+    : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax, ITransactions, IWorkspaceSetEdit,
+                        IWorkspaceProperties, ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 
@@ -43,6 +47,8 @@ class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWork
   Ref<Table> openTable(std::u16string_view name);
   void forget(Table& table) noexcept;
   void onRenamed(Table& table);
+  // After anything may have happened to them.
+  void updateTables();
 
   // IWorkspace
   HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept override;
@@ -84,15 +90,34 @@ class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWork
   HRESULT OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept override;
   HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept override;
 
-  // ITransactions
+  // ISQLSyntax
+  HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept override;
+  HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* name) noexcept override;
+  HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept override;
+  HRESULT ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) noexcept override;
+  HRESULT GetFunctionName(int32_t code, BSTR* name) noexcept override;
+  HRESULT GetSpecialCharacter(int32_t code, BSTR* character) noexcept override;
+  HRESULT GetKeywords(IEnumBSTR** keywords) noexcept override;
+  HRESULT GetInvalidCharacters(BSTR* characters) noexcept override;
+  HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept override;
+  HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept override { return answer(caseSensitive, true); }
+
+  // ITransactions, IWorkspaceSetEdit
   HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept override { return answer(in, connection_.inTransaction()); }
   HRESULT StartTransaction() noexcept override;
   HRESULT CommitTransaction() noexcept override;
   HRESULT AbortTransaction() noexcept override;
+  HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept override;
+  HRESULT EndSetEdit() noexcept override;
+
+  // IWorkspaceProperties
+  HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept override;
 
  private:
   const Persona persona_;
   Connection connection_;
+  // Of the set edit that is open.
+  enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
   std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual>
       tables_;  // uncounted: they hold the workspace
 };

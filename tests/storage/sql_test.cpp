@@ -1,0 +1,117 @@
+// The SQL that a workspace speaks, and runs for its clients.
+#include "storage/workspaces.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+std::string utf8(const BString& text) { return text ? std::filesystem::path(text.str()).string() : "null"; }
+
+TEST(WorkspaceSqlTest, NamesAreJoinedAndTakenApart) {
+  const Folder folder;
+  const auto syntax = query<ISQLSyntax>(newWorkspace(folder.file()));
+  BString name;
+  EXPECT_EQ(syntax->QualifyTableName(nullptr, nullptr, BString(u"T"), name.out()), S_OK);
+  EXPECT_EQ(utf8(name), "T");
+  EXPECT_EQ(syntax->QualifyColumnName(BString(u"T"), BString(u"*"), name.out()), S_OK);
+  EXPECT_EQ(utf8(name), "T.*");
+  const struct {
+    const char16_t* name;
+    const char* parts;
+  } cases[] = {
+      {u"C", "null null null C"},   {u"T.C", "null null T C"},
+      {u"d.o.T.C", "d o T C"},      {u"\"a.b\".\"C\"", "null null a.b C"},
+      {u"", "null null null null"},
+  };
+  for (const auto& [text, parts] : cases) {
+    BString database, owner, table, column;
+    EXPECT_EQ(syntax->ParseColumnName(BString(text), database.out(), owner.out(), table.out(), column.out()), S_OK);
+    EXPECT_EQ(utf8(database) + " " + utf8(owner) + " " + utf8(table) + " " + utf8(column), parts);
+  }
+  BString a, b, c;
+  EXPECT_EQ(syntax->ParseTableName(BString(u"a.b.c.d"), a.out(), b.out(), c.out()), error::InvalidName);
+  EXPECT_EQ(syntax->GetSpecialCharacter(3, name.out()), S_OK);
+  EXPECT_EQ(utf8(name), "\"");
+  EXPECT_EQ(syntax->GetFunctionName(999, name.out()), S_FALSE);
+}
+
+class StatementTest : public testing::Test {
+ protected:
+  StatementTest() {
+    newTable(workspace, u"A",
+             newFields({newField(u"ID", vornFieldTypeOID), newField(u"X", vornFieldTypeInteger),
+                        newField(u"T", vornFieldTypeString)}));
+    newFeatureClass(workspace, u"Places",
+                    newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
+  }
+  HRESULT run(const std::u16string& sql) { return workspace->ExecuteSQL(BString(sql)); }
+  // How many rows of A fulfil the condition.
+  int64_t count(const char16_t* condition) {
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    EXPECT_EQ(filter->put_WhereClause(BString(condition)), S_OK);
+    int64_t rows = -1;
+    EXPECT_EQ(openTable(workspace, u"A")->RowCount(filter.get(), &rows), S_OK) << lastError();
+    return rows;
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+};
+
+TEST_F(StatementTest, ClientsWriteTheirOwnDialect) {
+  EXPECT_EQ(run(u"INSERT INTO A (X, T) SELECT 1, 'b' UNION SELECT 2, 'A;--' UNION SELECT 3, 'c';"), S_OK);
+  EXPECT_EQ(run(u"UPDATE A SET A.X = A.X + 10, A.T = upper(A.T) WHERE A.X IN (SELECT max(X) FROM A)"), S_OK)
+      << lastError();
+  EXPECT_EQ(count(u"X = 13 AND T = 'C'"), 1);
+  EXPECT_EQ(run(u"DELETE FROM A WHERE A.ID NOT IN (SELECT ID FROM A ORDER BY T COLLATE CASE LIMIT 1)"), S_OK)
+      << lastError();
+  EXPECT_EQ(count(u"T = 'A;--'"), 1);
+  EXPECT_EQ(count(u"1 = 1"), 1);
+}
+
+TEST_F(StatementTest, StatementsStayWithinTheTables) {
+  ASSERT_EQ(run(u"INSERT INTO A (X) VALUES (1)"), S_OK);
+  const auto other = folder.file("other.db");
+  const std::u16string attach = u"ATTACH '" + std::filesystem::path(other).u16string() + u"' AS other";
+  const std::u16string compact = u"VACUUM INTO '" + std::filesystem::path(other).u16string() + u"'";
+  const struct {
+    std::u16string sql;
+    HRESULT result;
+  } cases[] = {
+      {attach, error::NotSupported},
+      {compact, error::NotSupported},
+      {u"/* */ " + compact, error::NotSupported},
+      {u"BEGIN", error::NotSupported},
+      {u"COMMIT", error::NotSupported},
+      {u"PRAGMA writable_schema = 1", error::NotSupported},
+      {u"DROP TABLE vorn_ObjectClasses", error::NotSupported},
+      {u"DELETE FROM vorn_shapes_2", error::NotSupported},
+      {u"DELETE FROM vorn_shapes_2_node", error::InvalidSql},
+      {u"DROP TRIGGER vorn_shapes_2_in", error::NotSupported},
+      {u"ALTER TABLE A ADD COLUMN Y", error::NotSupported},
+      {u"DELETE FROM A; DROP TABLE A", error::InvalidSql},
+      {std::u16string(u"DELETE FROM A\0 WHERE 0", 22), error::InvalidSql},
+      {u"DELETE FROM B", error::TableNotFound},
+      {u"UPDATE A SET Z = 1", error::ColumnNotFound},
+      {u"", error::InvalidSql},
+  };
+  for (const auto& [sql, result] : cases) EXPECT_EQ(run(sql), result) << std::filesystem::path(sql) << lastError();
+  EXPECT_FALSE(std::filesystem::exists(other));
+  EXPECT_EQ(count(u"1 = 1"), 1);
+}
+
+TEST_F(StatementTest, ATableDroppedBySqlIsForgotten) {
+  const auto places = openTable(workspace, u"Places");
+  ASSERT_EQ(run(u"DROP TABLE Places"), S_OK) << lastError();
+  Ref<ITable> none;
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Places"), none.out()), error::TableNotFound);
+  ASSERT_EQ(run(u"CREATE TABLE Places (Name TEXT, Height DOUBLE)"), S_OK);
+  const auto plain = openTable(workspace, u"Places");
+  EXPECT_NE(plain, places);
+  EXPECT_FALSE(query<IFeatureClass>(plain));
+  EXPECT_TRUE(fieldOf(plain, u"height"));
+}
+
+}  // namespace
+}  // namespace vorn
