@@ -28,16 +28,22 @@ HRESULT SearchCursor::NextRow(IRow** row) noexcept {
       current_ = nullptr;
       return S_FALSE;
     }
-    if (isRecycling_) {
-      const Ref<IRow>& next = rows_.refill(walk_.values());
-      if (current_ != next) current_ = next;
-      return answer(row, next);
-    }
-    Ref<IRow> next = rows_.make(walk_.values());
-    if (edits_ != Edits::None) current_ = next;
-    *row = next.detach();
-    return S_OK;
+    const HRESULT handed = attempt<ICursor>([&] { return hand(row); });
+    if (handed == E_OUTOFMEMORY) walk_.stay();  // or nobody would ever get the row
+    return handed;
   });
+}
+
+HRESULT SearchCursor::hand(IRow** row) {
+  if (isRecycling_) {
+    const Ref<IRow>& next = rows_.refill(walk_.values());
+    if (current_ != next) current_ = next;
+    return answer(row, next);
+  }
+  Ref<IRow> next = rows_.make(walk_.values());
+  if (edits_ != Edits::None) current_ = next;
+  *row = next.detach();
+  return S_OK;
 }
 
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {

@@ -35,6 +35,8 @@ class SearchCursor final : public Implements<SearchCursor, ICursor, When<Feature
   HRESULT Flush() noexcept override { return S_FALSE; }
 
  private:
+  HRESULT hand(IRow** row);
+
   const Ref<Table> table_;
   const bool isOfFeatures_;
   const bool hasKey_;

@@ -1,12 +1,15 @@
 // Searches, and cursors that stay open while others write.
+#include <signal.h>
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <functional>
-#include <numeric>
 
 #include "geometry/shapes.h"
 #include "interfaces/id_sets.h"
 #include "platform/variant.h"
 #include "storage/rows.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 namespace {
@@ -259,6 +262,87 @@ TEST_F(CursorTest, EachKindOfCursorRefusesWhatOthersDo) {
   EXPECT_EQ(inserting->NextRow(none.out()), error::CursorOperationNotSupported);
   EXPECT_EQ(inserting->UpdateRow(row.get()), error::CursorOperationNotSupported);
   EXPECT_EQ(inserting->DeleteRow(), error::CursorOperationNotSupported);
+}
+
+// --- Failures ----------------------------------------------------------------------------------------
+
+TEST_F(CursorTest, RowsKeepTheirIdsWhenAsked) {
+  Ref<ICursor> rows;
+  ASSERT_EQ(query<IStoredClassImpl>(squares)->CreateInsertCursorWithIDs(VARIANT_TRUE, rows.out()), S_OK);
+  const auto buffer = newBuffer(squares, {{}, {}, u"kept"});
+  const int64_t far = int64_t{1} << 40;
+  for (const int64_t oid : {int64_t{500}, far, int64_t{3}, int64_t{501}}) {
+    ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(oid), S_OK);
+    Variant given;
+    const HRESULT inserted = rows->InsertRow(buffer.get(), given.out());
+    EXPECT_EQ(succeeded(inserted), oid != 3) << oid;  // which is there already
+    EXPECT_EQ(given.vt, oid == 3 ? VT_EMPTY : oid == far ? VT_I8 : VT_I4);
+  }
+  EXPECT_EQ(rows->Flush(), S_OK);
+  EXPECT_EQ(rows->Flush(), S_FALSE);
+  EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
+}
+
+// Files may not grow any more while it lives.
+class FullDisk {
+ public:
+  explicit FullDisk(const std::string& path) {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit full{std::filesystem::file_size(path + "-wal") + 100'000, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+
+TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
+  const auto rows = openInsert(squares);
+  const auto buffer = newBuffer(squares, {{}, {}, std::u16string(1000, u'x')});
+  ASSERT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
+  ASSERT_EQ(rows->Flush(), S_OK);
+  {
+    const FullDisk full(folder.file());
+    HRESULT inserted = S_OK;
+    for (int i = 0; i < 10000 && succeeded(inserted); ++i) inserted = rows->InsertRow(buffer.get(), nullptr);
+    const HRESULT flushed = rows->Flush();
+    EXPECT_TRUE(failed(inserted) || failed(flushed));
+    EXPECT_TRUE(failed(flushed)) << "those before were answered too";
+    EXPECT_EQ(count(squares), 11);
+  }
+  EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(rows->Flush(), S_OK) << lastError();
+  EXPECT_EQ(count(squares), 12);
+}
+
+TEST_F(CursorTest, ARowThatWasNotStoredIsNotThere) {
+  const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"once"});
+  for (const bool buffered : {false, true}) {
+    const auto rows = openInsert(squares, buffered);
+    EXPECT_EQ(withFailingMemory([&] { return rows->InsertRow(buffer.get(), nullptr); }), S_OK);
+  }
+  EXPECT_EQ(count(squares, where(u"Name = 'once'")), 2);
+
+  Ref<IRow> row;
+  ASSERT_EQ(squares->CreateRow(row.out()), S_OK);
+  const Variant name(u"stored");
+  ASSERT_EQ(row->put_Value(2, &name), S_OK);
+  EXPECT_EQ(withFailingMemory([&] { return row->Store(); }), S_OK);
+  EXPECT_EQ(count(squares, where(u"Name = 'stored'")), 1);
+
+  const auto all = search(squares, {}, false);
+  const auto some = search(squares, where(u"Size < 50"));
+  for (const auto& cursor : {all, some}) {
+    next(cursor);
+    insert(squares, {{}, {}, u"parks them"});
+    EXPECT_EQ(withFailingMemory([&] {
+                Ref<IRow> next;
+                return cursor->NextRow(next.out());
+              }),
+              S_OK);
+  }
 }
 
 }  // namespace
