@@ -30,6 +30,8 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 
 bool Table::update() {
   Schema now = reloadTable(connection(), schema_);
+  if (now == schema_) return true;
+  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));  // their fields may have moved
   if (!now) return false;
   const bool renamed = now->name != schema_->name;
   schema_ = std::move(now);
