@@ -45,8 +45,9 @@ class StreamForm {
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
-        : write_(
-              [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
+        : write_([write = std::move(write)](const Self& self, IStream* stream, int32_t) {
+            return write(self, stream);
+          }),
           read_(std::move(read)) {}
     // For one that is only read in a way of its own.
     Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
@@ -246,7 +247,8 @@ class DocumentForm {
     // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
     // setter of the class, or the member itself where no rule applies.
     template <class T, class Holder, class Taker>
-    requires std::is_object_v<T> Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
+    requires std::is_object_v<T>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {

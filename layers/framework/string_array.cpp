@@ -11,8 +11,9 @@
 
 namespace vorn {
 
-class StringArray final : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>,
-                                            IXMLSerialize, QXClone> {
+class StringArray final
+    : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>, IXMLSerialize,
+                        QXClone> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_StringArray, .name = u"StringArray", .xmlType = u"ArrayOfString"};
 

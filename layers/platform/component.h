@@ -141,7 +141,7 @@ struct InterfaceOf {
   using type = Entry;
 };
 template <class Entry>
-requires requires { typename Entry::Interface; }
+  requires requires { typename Entry::Interface; }
 struct InterfaceOf<Entry> {
   using type = typename Entry::Interface;
 };
@@ -150,8 +150,7 @@ struct Part<Self, When<Entry>> : Part<Self, Entry> {
   template <class S>
   static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
     using I = typename InterfaceOf<Entry>::type;
-    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) &&
-           Part<Self, Entry>::answerQuery(self, iid, out);
+    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) && Part<Self, Entry>::answerQuery(self, iid, out);
   }
 };
 template <class Self, class I>
