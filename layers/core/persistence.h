@@ -8,6 +8,7 @@
 // them. Reading a stream sets the members as they stand; documents go through the class's setters.
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <initializer_list>
 #include <vector>
@@ -23,6 +24,10 @@
 namespace vorn {
 
 // --- Streams -------------------------------------------------------------------------------------
+
+// Where a class can't be written for a document version: nothing is written, or a mark that every
+// reader refuses.
+inline constexpr int16_t kNothing = -1, kRefused = -2;
 
 template <class Self>
 class StreamForm {
@@ -62,8 +67,7 @@ class StreamForm {
     bool (*when_)(const Self&) = nullptr;
   };
 
-  // `versions`: what is written for each document version, -1 for nothing; the largest is the newest
-  // that can be read.
+  // `versions`: what is written for each document version; the largest is the newest that can be read.
   StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items)
       : versions_(std::move(versions)), items_(items) {
     for (int16_t version : versions_) newest_ = std::max(newest_, version);
@@ -71,7 +75,8 @@ class StreamForm {
 
   HRESULT save(const Self& self, IStream* stream) const noexcept {
     const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
-    if (version < 0) return S_OK;
+    if (version == kNothing) return S_OK;
+    if (version == kRefused) return write(stream, int16_t{-1});
     RETURN_IF_FAILED(write(stream, version));
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream));
@@ -80,7 +85,8 @@ class StreamForm {
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version > newest_) return E_FAIL;
+    if (version < 0 || version > newest_)
+      return fail<IPersistStream>(E_FAIL, u"The stream has a version that this release can't read.");
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
     return S_OK;
@@ -172,6 +178,11 @@ class DocumentPlace {
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
   HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;  // without data: JSON's null
+  template <std::same_as<BString> T>
+  HRESULT put(const ElementName& name, const T& value) const noexcept {
+    if (json_ && !value) return json_->PutNull(name.json);
+    return xml_ ? xml_->AddString(name.xml, value) : json_->PutString(name.json, value);
+  }
   HRESULT put(const ElementName& name, bool value) const noexcept;
   HRESULT put(const ElementName& name, int32_t value) const noexcept;
   HRESULT put(const ElementName& name, double value) const noexcept;
@@ -198,6 +209,15 @@ class DocumentPlace {
 // JSON has no dates: the number that stands for one counts the milliseconds since 1970.
 void dateFromJson(Variant& value) noexcept;
 
+// A setter that may refuse what a document says: the class's own rules then stand.
+template <class Self, class Argument>
+auto lenient(HRESULT (Self::*setter)(Argument) noexcept) {
+  return [setter](Self& self, Argument value) {
+    static_cast<void>((self.*setter)(value));
+    return S_OK;
+  };
+}
+
 template <class Self>
 class DocumentForm {
  public:
@@ -211,70 +231,43 @@ class DocumentForm {
           write_(std::move(write)),
           read_(std::move(read)) {}
 
-    // A text, number, flag or VARIANT that a member holds and a setter takes.
-    template <class T, class Argument, class Holder, class Taker>
-    Element(const char16_t* xml, const char16_t* json, T Holder::*member, HRESULT (Taker::*setter)(Argument) noexcept)
+    // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
+    // setter of the class, or the member itself where no rule applies.
+    template <class T, class Holder, class Taker>
+    requires std::is_object_v<T>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
-                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
-                  return place.put(name, self.*member != VARIANT_FALSE);
+                if constexpr (kIsFlag<T>)
+                  return place.put(name, self.*member != 0);
                 else
                   return place.put(name, self.*member);
               },
-              [setter](Self& self, const DocumentPlace& place, const ElementName& name) {
-                constexpr bool isFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
-                std::conditional_t<std::is_same_v<T, std::u16string>, BString, std::conditional_t<isFlag, bool, T>>
-                    value{};
+              [taker](Self& self, const DocumentPlace& place, const ElementName& name) {
+                std::conditional_t<kIsFlag<T>, bool, std::conditional_t<kIsText<T>, BString, T>> value{};
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, value, found));
                 if (!found) return S_OK;
-                if constexpr (isFlag)
-                  return (self.*setter)(flag(value));
-                else if constexpr (std::is_same_v<T, Variant>)
-                  return (self.*setter)(&value);
+                if constexpr (kIsFlag<T>)
+                  return give(self, taker, flag(value));
                 else
-                  return (self.*setter)(value);
+                  return give(self, taker, value);
               }) {}
-
-    // A text, number or flag that is read as it stands, past the class's setters.
-    template <class T>
-    Element(const char16_t* xml, const char16_t* json, T Self::*member)
-        : Element(
-              xml, json,
-              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
-                if constexpr (std::is_same_v<T, VARIANT_BOOL>)
-                  return place.put(name, self.*member != VARIANT_FALSE);
-                else
-                  return place.put(name, self.*member);
-              },
-              [member](Self& self, const DocumentPlace& place, const ElementName& name) {
-                bool found = false;
-                if constexpr (std::is_same_v<T, std::u16string>) {
-                  BString text;
-                  RETURN_IF_FAILED(place.get(name, text, found));
-                  return found ? keep(self.*member, text) : S_OK;
-                } else if constexpr (std::is_same_v<T, VARIANT_BOOL>) {
-                  bool value = false;
-                  RETURN_IF_FAILED(place.get(name, value, found));
-                  if (found) self.*member = flag(value);
-                  return S_OK;
-                } else {
-                  return place.get(name, self.*member, found);
-                }
-              }) {}
+    template <class T, class Holder>
+    Element(const char16_t* xml, const char16_t* json, T Holder::*member) : Element(xml, json, member, member) {}
 
     // An enumeration, written by name. An unknown name is refused.
     template <class E, class Holder, class Taker>
-    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member,
-            HRESULT (Taker::*setter)(E) noexcept, LetterCase letterCase = LetterCase::Matters)
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member, Taker taker,
+            LetterCase letterCase = LetterCase::Matters)
         : Element(
               xml, json,
               [values, member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 const char16_t* text = nameOf(values, self.*member);
                 return place.put(name, text ? std::u16string_view(text) : std::u16string_view());
               },
-              [values, setter, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [values, taker, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
                 BString text;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, text, found));
@@ -282,64 +275,65 @@ class DocumentForm {
                 int32_t value = 0;
                 if (!valueOf(values, text.view(), value, letterCase))
                   return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
-                return (self.*setter)(static_cast<E>(value));
+                return give(self, taker, static_cast<E>(value));
               }) {}
 
     // An object, written only while there is one.
-    template <class I>
-    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member,
-            HRESULT (Self::*setter)(I*) noexcept)
+    template <class I, class Holder, class Taker>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 return place.put(name, (self.*member).get());
               },
-              [typeName, setter](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [typeName, taker](Self& self, const DocumentPlace& place, const ElementName& name) {
                 Ref<IUnknown> object;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, typeName, object, found));
                 if (!found) return S_OK;
                 const Ref<I> value = query<I>(object);
                 if (object && !value) return E_NOINTERFACE;
-                return (self.*setter)(value.get());
+                return give(self, taker, value.get());
               }) {
       when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
     }
-
     // An object that is read as it stands; documents tell when there is none.
-    template <class I>
-    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Self::*member)
-        : Element(
-              xml, json,
-              [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
-                return place.put(name, (self.*member).get());
-              },
-              [typeName, member](Self& self, const DocumentPlace& place, const ElementName& name) {
-                Ref<IUnknown> object;
-                bool found = false;
-                RETURN_IF_FAILED(place.get(name, typeName, object, found));
-                if (!found) return S_OK;
-                self.*member = query<I>(object);
-                return object && !(self.*member) ? E_NOINTERFACE : S_OK;
-              }) {}
+    template <class I, class Holder>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member)
+        : Element(xml, json, typeName, member, member) {
+      when_ = nullptr;
+    }
 
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
       return std::move(*this);
     }
-    // The setter may refuse: the class's own rules then stand over what the document says.
-    Element lenient() && {
-      lenient_ = true;
-      return std::move(*this);
-    }
 
    private:
     friend class DocumentForm;
+    template <class T>
+    static constexpr bool kIsFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
+    template <class T>
+    static constexpr bool kIsText = std::is_same_v<T, std::u16string>;
+
+    template <class Taker, class Value>
+    static HRESULT give(Self& self, Taker taker, const Value& value) {
+      if constexpr (std::is_member_function_pointer_v<Taker> && std::is_same_v<Value, Variant>) {
+        return (self.*taker)(&value);
+      } else if constexpr (!std::is_member_object_pointer_v<Taker>) {
+        return std::invoke(taker, self, value);
+      } else if constexpr (requires { keep(self.*taker, value); }) {
+        return keep(self.*taker, value);
+      } else {
+        self.*taker = value;
+        return S_OK;
+      }
+    }
+
     ElementName name_;
     Write write_;
     Read read_;
     std::function<bool(const Self&, const DocumentPlace&)> when_;
-    bool lenient_ = false;
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
@@ -359,8 +353,7 @@ class DocumentForm {
   HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
     for (const Element& element : elements_) {
       if (!place.holds(element.name_)) continue;
-      const HRESULT result = element.read_(self, place, element.name_);
-      if (failed(result) && !element.lenient_) return result;
+      RETURN_IF_FAILED(element.read_(self, place, element.name_));
     }
     return S_OK;
   }
@@ -412,7 +405,23 @@ struct SinceDocumentVersion {
     HRESULT IsSupportedAtVersion(int32_t version, VARIANT_BOOL* supported) noexcept override {
       return answer(supported, version >= Oldest);
     }
-    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return object ? S_OK : E_POINTER; }
+    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
+      if (!object) return E_POINTER;
+      if constexpr (Oldest > 1) *object = nullptr;  // the oldest classes never touched it
+      return S_OK;
+    }
+  };
+};
+
+// IXMLVersionSupport: the same as an XML namespace.
+template <int32_t Oldest>
+struct SinceXmlNamespace {
+  using Interface = IXMLVersionSupport;
+  template <class Self>
+  struct Body : Face<Self, IXMLVersionSupport> {
+    HRESULT get_MinNamespaceSupported(BSTR* uri) noexcept override {
+      return answer(uri, XmlNamespaceUtil::MapVersionToNamespace(Oldest));
+    }
   };
 };
 
@@ -467,6 +476,44 @@ struct Cloned {
       else
         return {};
     }
+    Self& self() { return static_cast<Self&>(*this); }
+  };
+};
+
+// IClone for classes that take any object with interface I as one of theirs, by their
+// `HRESULT assign(I&)` and `bool isEqual(I&)`.
+template <class I>
+struct ClonedAs {
+  using Interface = IClone;
+  template <class Self>
+  struct Body : Face<Self, IClone> {
+    HRESULT Clone(IClone** clone) noexcept override {
+      if (!clone) return E_POINTER;
+      *clone = nullptr;
+      return guard([&]() -> HRESULT {
+        const auto copy = make<Self, IClone>();
+        RETURN_IF_FAILED(copy->Assign(this));
+        return answer(clone, copy);
+      });
+    }
+    HRESULT Assign(IClone* source) noexcept override {
+      const auto other = query<I>(source);
+      return other ? guard([&] { return self().assign(*other); }) : E_POINTER;
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+      if (!equal) return E_POINTER;
+      *equal = VARIANT_FALSE;
+      const auto same = query<I>(other);
+      if (same) RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
+      return *equal ? S_OK : S_FALSE;
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
+      if (!identical) return E_POINTER;
+      *identical = flag(other == this);
+      return *identical ? S_OK : S_FALSE;
+    }
+
+   private:
     Self& self() { return static_cast<Self&>(*this); }
   };
 };

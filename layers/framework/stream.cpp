@@ -130,6 +130,16 @@ uint64_t bytesLeft(IStream* stream) noexcept {
 HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexcept {
   const Nesting nesting;
   RETURN_IF_FAILED(nesting.check());
+  Ref<IUnknown> converted;
+  if (const int32_t version = QxStreamGetDocumentVersion(stream); object && version < kNewestDocumentVersion) {
+    const auto support = query<IDocumentVersionSupport>(object);
+    VARIANT_BOOL supported = VARIANT_TRUE;
+    if (support) RETURN_IF_FAILED(support->IsSupportedAtVersion(version, &supported));
+    if (!supported) {
+      RETURN_IF_FAILED(support->ConvertToSupportedObject(version, converted.out()));
+      object = converted.get();
+    }
+  }
   Guid clsid;
   Ref<IPersistStream> persistent;
   if (object) {

@@ -4,6 +4,7 @@
 // before memory is taken for it.
 #pragma once
 
+#include <concepts>
 #include <span>
 #include <string>
 #include <type_traits>
@@ -21,7 +22,8 @@ HRESULT QxStreamRead(IStream* stream, void* data, uint32_t size) noexcept;
 uint64_t bytesLeft(IStream* stream) noexcept;
 
 // An object with its class id, so that it can be made again; null is written and read as null.
-// The form starts with the 16-byte class id and 4 unused bytes, then the object's own stream.
+// The form starts with the 16-byte class id and 4 unused bytes, then the object's own stream. An
+// object that documents of the stream's version can't hold is left out: null is written.
 HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexcept;
 HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer = nullptr) noexcept;
 
@@ -59,6 +61,20 @@ noexcept {
 }
 HRESULT write(IStream* stream, std::u16string_view text) noexcept;
 HRESULT read(IStream* stream, std::u16string& text) noexcept;
+template <std::same_as<BString> T>
+HRESULT write(IStream* stream, const T& text) noexcept {
+  RETURN_IF_FAILED(write(stream, text != nullptr));
+  return text ? write(stream, text.view()) : S_OK;
+}
+template <std::same_as<BString> T>
+HRESULT read(IStream* stream, T& text) noexcept {
+  bool isThere = false;
+  std::u16string read;
+  RETURN_IF_FAILED(vorn::read(stream, isThere));
+  if (isThere) RETURN_IF_FAILED(vorn::read(stream, read));
+  text = isThere ? T(read) : T();
+  return isThere && !text ? E_OUTOFMEMORY : S_OK;
+}
 HRESULT write(IStream* stream, const VARIANT& value) noexcept;
 HRESULT read(IStream* stream, Variant& value) noexcept;
 // A count, then the elements. What can't be there any more is not believed.

@@ -196,6 +196,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
 
   HRESULT readText(const XmlElement& element, BSTR* value) noexcept {
     if (element.hasChildren) return DISP_E_TYPEMISMATCH;
+    if (element.isNull) return answer(value, BString());
     if (!element.isEscaped) return answer(value, document_.text(element));
     return guard([&] {
       std::u16string text = toUtf16(document_.text(element));

@@ -133,7 +133,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
 
   HRESULT AddString(BSTR name, BSTR value) noexcept override {
-    return child(name, [&] { appendContent(xml_, view(value)); });
+    return child(name, [&] { value ? appendContent(xml_, view(value)) : appendNull(); });
   }
   HRESULT AddBoolean(BSTR name, VARIANT_BOOL value) noexcept override { return add(name, value != VARIANT_FALSE); }
   HRESULT AddByte(BSTR name, uint8_t value) noexcept override { return add(name, value); }
@@ -224,9 +224,11 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     return child(name, [&] { appendValue(xml_ += '>', value); });
   }
 
+  void appendNull() { xml_ += " xsi:nil=\"true\">"; }
+
   HRESULT writeObject(IUnknown* object) {
     if (!object) {
-      xml_ += " xsi:nil=\"true\">";
+      appendNull();
       return S_OK;
     }
     const auto serializable = query<IXMLSerialize>(object);
@@ -252,7 +254,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
 
   HRESULT writeVariant(const VARIANT& value) {
     if (value.vt == VT_NULL || value.vt == VT_EMPTY) {
-      xml_ += value.vt == VT_NULL ? " xsi:nil=\"true\">" : ">";
+      value.vt == VT_NULL ? appendNull() : void(xml_ += '>');
       return S_OK;
     }
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
@@ -270,7 +272,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
         return S_OK;
       case VT_UNKNOWN:
       case VT_DISPATCH:
-        xml_ += " xsi:nil=\"true\">";
+        appendNull();
         return S_OK;
       default:
         appendValue(xml_ += '>', value);

@@ -1,6 +1,7 @@
 // How operations hand values out and keep what they are given.
 #pragma once
 
+#include <concepts>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -26,6 +27,13 @@ requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>
   *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
   return *out ? S_OK : E_OUTOFMEMORY;
 }
+// A text that may be null, which is not the same as an empty one to everybody.
+template <std::same_as<BString> T>
+[[nodiscard]] HRESULT answer(BSTR* out, const T& text) noexcept {
+  if (!out) return E_POINTER;
+  *out = T(text).detach();
+  return *out || !text ? S_OK : E_OUTOFMEMORY;
+}
 [[nodiscard]] inline HRESULT answer(VARIANT* out, const VARIANT& value) noexcept {
   if (!out) return E_POINTER;
   VariantInit(out);
@@ -45,9 +53,39 @@ template <class I, class J>
   return answer(out, object.get());
 }
 
+// What an object's getter answers, owned. Raises when it fails.
+//   const BString name = ask(*field, &IField::get_Name);
+template <class I, class C, class T>
+auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
+  if constexpr (std::is_same_v<T, BSTR>) {
+    BString text;
+    check((object.*getter)(text.out()));
+    return text;
+  } else if constexpr (std::is_same_v<T, VARIANT>) {
+    Variant value;
+    check((object.*getter)(value.out()));
+    return value;
+  } else if constexpr (std::is_pointer_v<T>) {
+    Ref<std::remove_pointer_t<T>> held;
+    check((object.*getter)(held.out()));
+    return held;
+  } else {
+    T value{};
+    check((object.*getter)(&value));
+    return value;
+  }
+}
+
 // Keeps a copy of a text that was handed in.
 [[nodiscard]] inline HRESULT keep(std::u16string& target, BSTR text) noexcept {
   return guard([&] { target = view(text); });
+}
+
+[[nodiscard]] inline HRESULT keep(BString& target, BSTR text) noexcept {
+  BString copy = text ? BString(view(text)) : BString();
+  if (text && !copy) return E_OUTOFMEMORY;
+  target = std::move(copy);
+  return S_OK;
 }
 
 }  // namespace vorn

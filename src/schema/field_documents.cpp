@@ -6,7 +6,7 @@
 namespace vorn {
 
 const StreamForm<Field> Field::streamForm(
-    {-1, 2, 2, 2, 2, 2, 2, 2, 3},
+    {kNothing, 2, 2, 2, 2, 2, 2, 2, 3},
     {
         &Field::name_,
         &Field::aliasNameSet_,
@@ -44,8 +44,8 @@ using Element = DocumentForm<Field>::Element;
 // A field's type comes with rules of its own, so the setters behind it may refuse what follows.
 const DocumentForm<Field> Field::documentForm = {
     {u"Name", u"name", &Field::name_, &Field::put_Name},
-    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, &Field::put_Type),
-    Element(u"IsNullable", u"isNullable", &Field::isNullable_, &Field::put_IsNullable).lenient(),
+    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, lenient(&Field::put_Type)),
+    Element(u"IsNullable", u"isNullable", &Field::isNullable_, lenient(&Field::put_IsNullable)),
     {u"Length", u"length", &Field::length_, &Field::put_Length},
     {u"Precision", u"precision", &Field::precision_, &Field::put_Precision},
     {u"Scale", u"scale", &Field::scale_, &Field::put_Scale},
@@ -55,9 +55,8 @@ const DocumentForm<Field> Field::documentForm = {
     Element(u"Editable", u"editable", &Field::editable_, &Field::put_Editable).when([](auto& self, auto&) {
       return !self.editable_;
     }),
-    Element(u"DomainFixed", u"domainFixed", &Field::domainFixed_, &Field::put_DomainFixed)
-        .when([](auto& self, auto&) { return self.domainFixed_; })
-        .lenient(),
+    Element(u"DomainFixed", u"domainFixed", &Field::domainFixed_, lenient(&Field::put_DomainFixed))
+        .when([](auto& self, auto&) { return self.domainFixed_; }),
     Element(u"IsAutoIncrementing", u"isAutoIncrementing", &Field::isAutoIncrementing_, &Field::put_IsAutoIncrementing)
         .when([](auto& self, auto&) { return self.isAutoIncrementing_; }),
     {u"GeometryDef", u"geometryDef", u"GeometryDef", &Field::geometryDef_, &Field::putref_GeometryDef},

@@ -6,17 +6,18 @@
 namespace vorn {
 
 const StreamForm<FieldSet> FieldSet::streamForm(
-    {-1, 2}, {
-                 {std::mem_fn(&FieldSet::saveFields), std::mem_fn(&FieldSet::loadFields)},
-                 StreamForm<FieldSet>::Item(
-                     [](const FieldSet& self, IStream* stream) {
-                       return QxStreamWrite(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
-                     },
-                     [](FieldSet& self, IStream* stream) {
-                       return QxStreamRead(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
-                     })
-                     .since(2),
-             });
+    {kNothing, 2},
+    {
+        {std::mem_fn(&FieldSet::saveFields), std::mem_fn(&FieldSet::loadFields)},
+        StreamForm<FieldSet>::Item(
+            [](const FieldSet& self, IStream* stream) {
+              return QxStreamWrite(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
+            },
+            [](FieldSet& self, IStream* stream) {
+              return QxStreamRead(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
+            })
+            .since(2),
+    });
 
 const DocumentForm<FieldSet> FieldSet::documentForm = {
     {u"FieldArray", nullptr, std::mem_fn(&FieldSet::writeFieldArray), std::mem_fn(&FieldSet::readFieldArray)},

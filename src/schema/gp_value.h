@@ -50,15 +50,22 @@ struct GeoprocessingValue {
       return result;
     }
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override {
-      return document().SerializeJSONObject(options, json);
+      if constexpr (kHasJson<Self>) return document(self()).SerializeJSONObject(options, json);
+      return E_NOTIMPL;
     }
     HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override {
-      return document().DeserializeJSONObject(options, json);
+      if constexpr (kHasJson<Self>) return document(self()).DeserializeJSONObject(options, json);
+      return E_NOTIMPL;
     }
 
    private:
     Self& self() { return static_cast<Self&>(*this); }
-    IJSONObjectSerialize& document() { return static_cast<Face<Self, IJSONObjectSerialize>&>(self()); }
+    template <class T>
+    static constexpr bool kHasJson = std::is_base_of_v<IJSONObjectSerialize, T>;
+    template <class T>
+    static IJSONObjectSerialize& document(T& self) {
+      return static_cast<Face<T, IJSONObjectSerialize>&>(self);
+    }
   };
 };
 
@@ -77,5 +84,16 @@ HRESULT describe(Self& self, std::span<const Property<Self>> properties, BSTR na
       return guard([&] { *value = each.value(self).detach(); });
   return error::PropertyNotFound;
 }
+
+// IGPDescribe for those who have nothing to tell.
+struct Undescribed {
+  using Interface = IGPDescribe;
+  template <class Self>
+  struct Body : Face<Self, IGPDescribe> {
+    HRESULT Describe(BSTR name, VARIANT* value) noexcept override {
+      return describe<Self>(static_cast<Self&>(*this), {}, name, value);
+    }
+  };
+};
 
 }  // namespace vorn

@@ -1,0 +1,33 @@
+// The geometry server is whatever another library puts behind it.
+#include <gtest/gtest.h>
+
+#include "interfaces/class_ids.h"
+#include "interfaces/schema.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+namespace {
+
+class Inner final : public Implements<Inner, IGeometryDefImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = Guid{"0C38B104-A3A8-4BDE-858F-4231430F2101"}, .name = u"Inner"};
+  HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept override { return answer(value, true); }
+  HRESULT put_InternalFlag(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
+};
+
+TEST(GeometryServerTest, AnswersWithTheInterfacesOfTheOneBehindIt) {
+  EXPECT_FALSE(create<IGeometryDefImpl>(CLSID_GeometryServer)) << "nobody behind it";
+
+  static constexpr ClassRow kRows[] = {{u"Inner", Inner::about.clsid, classMaker<Inner>}};
+  const ObjectMap map(kRows);
+  const auto inner = create<IGeometryDefImpl>(CLSID_GeometryServer);
+  ASSERT_TRUE(inner);
+  EXPECT_EQ(ask(*inner, &IGeometryDefImpl::get_InternalFlag), VARIANT_TRUE);
+  Guid clsid;
+  EXPECT_EQ(query<IClassID>(inner)->GetCLSID(&clsid), S_OK);
+  EXPECT_EQ(clsid, CLSID_GeometryServer) << "both are one object";
+}
+
+}  // namespace
+}  // namespace vorn
