@@ -12,6 +12,7 @@ struct IEnumRule;
 struct IEnvelope;
 struct IGeometry;
 struct ILongArray;
+struct IObjectCache;
 struct IObjectClass;
 struct IRelationshipClass;
 struct ISet;
@@ -101,17 +102,11 @@ struct IFeatureBufferImpl : IUnknown {
   virtual HRESULT get_ShapeFieldIndex(int32_t* index) noexcept = 0;  // -1: none
 };
 
-// Keeps the rows of a table by their object id, uncounted, and hears when one goes away.
-struct IRowPool : IUnknown {
-  virtual HRESULT Register(IRow* row) noexcept = 0;
-  virtual HRESULT Reserved4() noexcept = 0;
-  virtual HRESULT OnRowDestroyed(int64_t oid) noexcept = 0;
-  virtual HRESULT Find(int64_t oid, IRow** row) noexcept = 0;
-};
+// Tells caches that a row is gone; they don't count it.
 struct IRowObjectPool : IUnknown {
   static constexpr Guid iid{"C36D2C59-9F18-44C0-A9D2-4150141730A8"};
-  virtual HRESULT AddPool(IRowPool* pool) noexcept = 0;
-  virtual HRESULT RemovePool(IRowPool* pool) noexcept = 0;
+  virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
+  virtual HRESULT RemovePool(IObjectCache* pool) noexcept = 0;
 };
 
 // --- Storing and deleting ------------------------------------------------------------------------
@@ -140,8 +135,8 @@ struct IRowImpl : IUnknown {
   // `same`: not even an ignored field differs.
   virtual HRESULT ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields, int32_t unused, VARIANT_BOOL* same,
                                     VARIANT_BOOL* equal) noexcept = 0;
-  virtual HRESULT AddPool(IRowPool* pool) noexcept = 0;
-  virtual HRESULT RemovePool(IRowPool* pool) noexcept = 0;
+  virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
+  virtual HRESULT RemovePool(IObjectCache* pool) noexcept = 0;
   // Two values that a table keeps on its rows.
   virtual HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept = 0;

@@ -9,11 +9,17 @@
 
 namespace vorn::storage {
 
+enum class Edits : uint8_t {
+  None,
+  Told,    // rows store and delete themselves, and everybody hears of it who has to
+  Untold,  // for the product's own use
+};
+
 class SearchCursor final : public Implements<SearchCursor, ICursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SearchCursor"};
 
-  SearchCursor(Table& table, TableQuery query, bool recycling, bool forEdits);
+  SearchCursor(Table& table, TableQuery query, bool recycling, Edits edits);
   // The rows with these numbers, in this order.
   SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling);
   bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
@@ -29,10 +35,13 @@ class SearchCursor final : public Implements<SearchCursor, ICursor, When<Feature
   HRESULT Flush() noexcept override { return S_FALSE; }
 
  private:
+  HRESULT hand(IRow** row);
+
   const Ref<Table> table_;
   const bool isOfFeatures_;
+  const bool hasKey_;
   const bool isRecycling_;
-  const bool isForEdits_;
+  const Edits edits_;
   RowWalk walk_;
   RowMaker rows_;
   Ref<IRow> current_;

@@ -23,6 +23,9 @@
 
 namespace vorn::storage {
 
+class TableQuery;
+enum class Edits : uint8_t;
+
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
                         IDataset, When<IGeoDataset>, IClassSubtypes, IClassFieldIndexes, IGlobalIDClass,
@@ -130,9 +133,11 @@ class Table final
   HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
   HRESULT NotifyOpenCursor() noexcept override { return S_OK; }
 
-  // Of tables without ObjectID their cursors know the row's number.
-  void writeRow(IRow& row, int64_t id);
+  // Without telling anybody; cursors of tables without ObjectID know the row's number. The first
+  // answers whether the row was new.
+  bool writeRow(IRow& row, int64_t id);
   void deleteRow(IRow& row, int64_t id);
+  void tellInserted(int64_t id) noexcept;
   RowIds& ids() noexcept { return ids_; }
 
   // IDataset
@@ -201,8 +206,10 @@ class Table final
   class RowTools;
   RowTools& rowTools();
   const Schema& current();  // as it is now, also when another process changed it
-  HRESULT openSearch(IQueryFilter* filter, bool recycling, bool forEdits, ICursor** cursor) noexcept;
-  HRESULT openInsert(bool buffered, bool keepsIds, ICursor** cursor) noexcept;
+  Ref<IObject> objectToTell(IRow& row);
+  std::vector<Ref<IObject>> objectsToTell(const TableQuery& query);
+  HRESULT openSearch(IQueryFilter* filter, bool recycling, Edits edits, ICursor** cursor) noexcept;
+  HRESULT openInsert(bool buffering, bool keepingIds, bool untold, ICursor** cursor) noexcept;
 
   Ref<Workspace> workspace_;
   Schema schema_;

@@ -51,7 +51,7 @@ class TableQuery {
   std::string fieldColumns_;
   std::string rest_;  // what follows the table
   std::vector<int64_t> ids_;
-  mutable IdList idList_;  // of ids_, for a bound statement
+  mutable IdList idList_;  // refers to ids_ for a statement that runs
   Ref<ISpatialTest> spatialTest_;
   WKSEnvelope bounds_;  // no shape that passes lies outside
   Ref<ISpatialReference> output_;

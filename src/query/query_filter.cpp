@@ -19,8 +19,6 @@ HRESULT copyObject(const Ref<I>& source, Ref<I>& copy) noexcept {
 
 }  // namespace
 
-QueryFilter::QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
-
 // --- Settings ------------------------------------------------------------------------------------------
 
 HRESULT QueryFilter::put_SubFields(BSTR fields) noexcept {
@@ -45,9 +43,9 @@ HRESULT QueryFilter::putref_OutputSpatialReference(BSTR fieldName, ISpatialRefer
   return set(outputSpatialReference_, reference);
 }
 
-HRESULT QueryFilter::putref_FilterDefs(IFilterDefs* definitions) noexcept {
-  if (definitions) return set(filterDefs_, definitions);
-  return create(CLSID_FilterDefs, filterDefs_);
+HRESULT QueryFilter::get_FilterDefs(IFilterDefs** definitions) noexcept {
+  if (definitions && !filterDefs_) RETURN_IF_FAILED(create(CLSID_FilterDefs, filterDefs_));
+  return answer(definitions, filterDefs_);
 }
 
 HRESULT QueryFilter::GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept {
@@ -106,10 +104,10 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
 
 // One by one: the list would copy itself through a stream, which not every definition has.
 HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
-  Ref<IFilterDefs> copies;
-  RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
   int32_t count = 0;
   if (filterDefs_) RETURN_IF_FAILED(filterDefs_->get_Count(&count));
+  Ref<IFilterDefs> copies;
+  if (count > 0) RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
   for (int32_t i = 0; i < count; ++i) {
     Ref<IFilterDef> definition, copy;
     RETURN_IF_FAILED(filterDefs_->get_Element(i, definition.out()));

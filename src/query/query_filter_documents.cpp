@@ -38,7 +38,7 @@ const StreamForm<QueryFilter> QueryFilter::streamForm(
 
 // The definitions one by one behind their count, as nobody writes them any more.
 HRESULT QueryFilter::readSingleFilterDefs(IStream* stream) noexcept {
-  RETURN_IF_FAILED(putref_FilterDefs(nullptr));
+  RETURN_IF_FAILED(create(CLSID_FilterDefs, filterDefs_));
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   for (; count > 0; --count) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "interfaces/id_sets.h"
+
 namespace vorn {
 
 // Rows of object classes.
@@ -26,19 +28,19 @@ class PlainRow final : public Implements<PlainRow, Refuse<IObject>, Extends<Feat
 };
 
 Feature::~Feature() {
-  for (IRowPool* pool : std::exchange(pools_, {})) static_cast<void>(pool->OnRowDestroyed(oid()));
+  for (IObjectCache* pool : std::exchange(pools_, {})) static_cast<void>(pool->RemoveByID(oid()));
   static_cast<void>(ClearValues());
   CoTaskMemFree(slots_);
 }
 
-HRESULT Feature::AddPool(IRowPool* pool) noexcept {
+HRESULT Feature::AddPool(IObjectCache* pool) noexcept {
   if (!oidSlot_) return E_UNEXPECTED;  // a pool knows its rows by their ids
   return guard([&] {
     if (std::ranges::find(pools_, pool) == pools_.end()) pools_.push_back(pool);
   });
 }
 
-HRESULT Feature::RemovePool(IRowPool* pool) noexcept {
+HRESULT Feature::RemovePool(IObjectCache* pool) noexcept {
   if (!oidSlot_) return E_UNEXPECTED;
   std::erase(pools_, pool);
   return S_OK;

@@ -95,8 +95,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   HRESULT EndSetEdit() noexcept override;
   HRESULT Reserved16() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved18() noexcept override { return E_NOTIMPL; }
-  HRESULT AddPool(IRowPool* pool) noexcept override;
-  HRESULT RemovePool(IRowPool* pool) noexcept override;
+  HRESULT AddPool(IObjectCache* pool) noexcept override;
+  HRESULT RemovePool(IObjectCache* pool) noexcept override;
   // The rows of this row's table in a set, without deleted ones; `remove` takes them all out of it.
   HRESULT ExtractRowsOfClass(ISet* rows, ISet** ofClass, bool remove) noexcept;
 
@@ -259,7 +259,7 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   Values readOriginals_;  // as the row was read
   WKSEnvelope extent_;    // of the shape as the row was read, in the table's spatial reference
   WKSEnvelope tileEnvelope_;
-  std::vector<IRowPool*> pools_;  // not counted
+  std::vector<IObjectCache*> pools_;  // not counted
 };
 
 }  // namespace vorn

@@ -1,0 +1,60 @@
+#include "core/cursor_util.h"
+
+#include <fmt/format.h>
+
+#include "core/errors.h"
+#include "core/sql.h"
+#include "framework/utf8.h"
+#include "platform/answer.h"
+
+namespace vorn {
+
+// "OBJECTID IN (", by the name that the table gives its ids.
+static std::u16string startOfIdClause(ITable* table) {
+  BString field;
+  check(table->get_OIDFieldName(field.out()));
+  if (field.empty()) throw Failure(fail<ITable>(error::NoOidField));
+  return sqlName(field.view()) + u" IN (";
+}
+
+HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
+  clone = nullptr;
+  const auto cloneable = query<IClone>(filter);
+  if (!cloneable) return filter ? E_NOINTERFACE : E_POINTER;
+  Ref<IClone> copy;
+  RETURN_IF_FAILED(cloneable->Clone(copy.out()));
+  clone = query<IQueryFilter>(copy);
+  return clone ? S_OK : E_NOINTERFACE;
+}
+
+HRESULT CursorUtil::CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept {
+  if (!table) return E_POINTER;
+  return guard([&] { clause = startOfIdClause(table) + toUtf16(fmt::format("{})", fmt::join(ids, ","))); });
+}
+
+HRESULT CursorUtil::CreateIDWhereClause(ITable* table, ITable* idTable, std::u16string_view idField,
+                                        std::u16string_view numberField, int32_t number,
+                                        std::u16string& clause) noexcept {
+  if (!table || !idTable) return E_POINTER;
+  return guard([&]() -> HRESULT {
+    const auto dataset = query<IDataset>(idTable);
+    if (!dataset) return E_NOINTERFACE;
+    BString name;
+    RETURN_IF_FAILED(dataset->get_Name(name.out()));
+    clause = startOfIdClause(table);
+    clause.append(u"SELECT ").append(sqlName(idField)).append(u" FROM ").append(sqlName(name.view()));
+    clause.append(u" WHERE ").append(sqlName(numberField)).append(toUtf16(fmt::format(" = {})", number)));
+    return S_OK;
+  });
+}
+
+HRESULT CursorUtil::AddIDWhereClause(IQueryFilter* filter, std::u16string_view clause) noexcept {
+  if (!filter) return E_POINTER;
+  BString own;
+  RETURN_IF_FAILED(filter->get_WhereClause(own.out()));
+  BString both;
+  RETURN_IF_FAILED(guard([&] { return answer(both.out(), bothClauses(own.view(), clause)); }));
+  return filter->put_WhereClause(both);
+}
+
+}  // namespace vorn
