@@ -45,13 +45,28 @@ struct IStringArray : IUnknown {
 inline constexpr Guid CLSID_StringArray{"A7F92065-36CE-47B6-A463-4763DA947CC2"};
 inline constexpr Guid CLSID_StringList{"E141C7AF-1C30-4B67-99A1-2DDD2FF2C04D"};  // the same class
 
+struct IVariantArray : IUnknown {
+  static constexpr Guid iid{"3A10189D-0377-4DDF-8C05-A2672AF6A403"};
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Element(int32_t index, VARIANT* element) noexcept = 0;
+  virtual HRESULT put_Element(int32_t index, const VARIANT* element) noexcept = 0;
+  virtual HRESULT Remove(int32_t index) noexcept = 0;
+  virtual HRESULT RemoveAll() noexcept = 0;
+  virtual HRESULT Add(const VARIANT* element) noexcept = 0;
+  virtual HRESULT Insert(int32_t index, const VARIANT* element) noexcept = 0;  // -1: at the end
+};
+
 struct ILongArray : IUnknown {
   static constexpr Guid iid{"54F9FFB6-E91F-11D2-9F81-00C04F8ECE27"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT Reserved4() noexcept = 0;
   virtual HRESULT Reserved5() noexcept = 0;
   virtual HRESULT get_Element(int32_t index, int32_t* element) noexcept = 0;
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Add(int32_t) noexcept { return E_NOTIMPL; }  // some lists are only read
 };
+inline constexpr Guid CLSID_LongArray{"98BFB808-E91F-11D2-9F81-00C04F8ECE27"};
+inline constexpr Guid CLSID_VariantArray{"762F0474-ECA2-475B-99F4-26678D79436E"};
 
 // Each object once, by identity, in the order of adding. A walk goes on while members are removed.
 struct ISet : IUnknown {

@@ -16,6 +16,7 @@ struct IObjectCache;
 struct IObjectClass;
 struct IRelationshipClass;
 struct ISet;
+struct ISpatialReference;
 struct ITable;
 struct ITimeOffset;
 struct WKSEnvelope;
@@ -291,6 +292,12 @@ struct IFeatureEditImpl : IUnknown {
   virtual HRESULT CollectRelationships(ISet** records) noexcept = 0;
   virtual HRESULT RestoreRelationships(ISet* features, ISet* records) noexcept = 0;
   virtual HRESULT TransformRemainingRows(ISet* rows, IUnknown* transformation, VARIANT_BOOL end) noexcept = 0;
+};
+
+// Brings the feature's own shape into another system, in place.
+struct IFeatureProject : IUnknown {
+  static constexpr Guid iid{"0AD74A92-B396-4819-AC73-BB6CCC5CA326"};
+  virtual HRESULT Project(ISpatialReference* reference) noexcept = 0;
 };
 
 // --- Small services --------------------------------------------------------------------------------

@@ -286,6 +286,7 @@ struct IFieldsInfo : IUnknown {
   virtual HRESULT get_FieldMap(int32_t** map) noexcept = 0;  // -1: the row has no such value
   virtual HRESULT get_ValueTypes(uint32_t** types) noexcept = 0;
   virtual HRESULT ResetFieldMap() noexcept = 0;
+  virtual IField* PeekField(int32_t index) const noexcept = 0;  // not counted; null: no such field
 };
 
 // --- Indexes -----------------------------------------------------------------------------------

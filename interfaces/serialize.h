@@ -18,9 +18,9 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT put_TypeName(BSTR name) noexcept = 0;
   virtual HRESULT put_TypeNamespaceURI(BSTR uri) noexcept = 0;
   virtual HRESULT get_Properties(IPropertySet** properties) noexcept = 0;  // of the whole document
-  virtual HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept = 0;       // for the rest of this element
-  virtual HRESULT Find(BSTR name, int32_t* index) noexcept = 0;  // S_OK only when the child is there
-  virtual HRESULT get_Count(int32_t* count) noexcept = 0;        // 0 also when it fails
+  virtual HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept = 0;     // for the rest of this element
+  virtual HRESULT Find(BSTR name, int32_t* index) noexcept = 0;            // S_OK only when the child is there
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;                  // 0 also when it fails
 
   virtual HRESULT GetString(int32_t index, BSTR* value) noexcept = 0;
   virtual HRESULT GetBoolean(int32_t index, VARIANT_BOOL* value) noexcept = 0;
@@ -146,7 +146,7 @@ struct IJSONArray : IUnknown {
 // a name; the document, and what stands in an array, has none.
 struct IJSONWriter : IUnknown {
   static constexpr Guid iid{"5D543160-39BD-4DE5-8F53-9D9E8F09A426"};
-  virtual HRESULT Init() noexcept = 0;                         // starts an empty document
+  virtual HRESULT Init() noexcept = 0;                        // starts an empty document
   virtual HRESULT GetOutput(SAFEARRAY** bytes) noexcept = 0;  // the whole document, in UTF-8
   virtual HRESULT get_FormattedOutput(VARIANT_BOOL* formatted) noexcept = 0;
   virtual HRESULT put_FormattedOutput(VARIANT_BOOL formatted) noexcept = 0;  // with line breaks

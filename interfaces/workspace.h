@@ -94,6 +94,19 @@ struct ISQLSyntax : IUnknown {
   virtual HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept = 0;
 };
 
+// How the workspace itself would store a name, shortened for instance. Other names than the given one
+// are proposals; none is a refusal.
+enum vornNameKind : uint32_t { vornTableNameKind = 1, vornFieldNameKind = 3 };
+struct IWorkspaceNameRules : IUnknown {
+  static constexpr Guid iid{"27EAC2DF-89C1-496D-88BA-7A82C2DDBA05"};
+  virtual HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept = 0;
+};
+// The name by which the workspace's queries know a field.
+struct IQueryNameSupport : IUnknown {
+  static constexpr Guid iid{"02A26BFF-C48D-11D4-9FF2-00C04F6BDF06"};
+  virtual HRESULT GetQueryName(BSTR fieldName, BSTR* queryName) noexcept = 0;
+};
+
 struct ITransactions : IUnknown {
   static constexpr Guid iid{"F05D9BC1-D03C-11D1-887F-0000F877762D"};
   virtual HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept = 0;

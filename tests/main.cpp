@@ -1,6 +1,10 @@
 // Runs the suite. After every test as many objects live as before it, or the test fails: that finds
 // leaks on every path, the failing ones too.
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
 
 #include "interfaces/exports.h"
 #include "platform/class_table.h"
@@ -23,5 +27,10 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
-  return RUN_ALL_TESTS();
+  // A registry of our own: whoever runs the suite keeps theirs as it is.
+  const auto folder = std::filesystem::temp_directory_path() / ("vorn-suite-" + std::to_string(getpid()));
+  setenv("VORN_REGISTRY", (folder / "registry.json").c_str(), 1);
+  const int result = RUN_ALL_TESTS();
+  std::filesystem::remove_all(folder);
+  return result;
 }

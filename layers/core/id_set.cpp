@@ -125,9 +125,22 @@ size_t IdSet::copyFrom(int64_t first, std::span<int64_t> ids) const noexcept {
   return copied;
 }
 
+static uint64_t combine(vornSetOperation operation, uint64_t a, uint64_t b) noexcept {
+  switch (operation) {
+    case vornSetUnion:
+      return a | b;
+    case vornSetIntersection:
+      return a & b;
+    case vornSetDifference:
+      return a & ~b;
+    case vornSetSymmetricDifference:
+      return a ^ b;
+  }
+  return 0;
+}
+
 IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {
-  const bool keepsOwn = operation != vornSetIntersection;
-  const bool keepsOthers = operation == vornSetUnion || operation == vornSetSymmetricDifference;
+  const bool keepsOwn = combine(operation, 1, 0), keepsOthers = combine(operation, 0, 1);
   IdSet result;
   const auto put = [&](int64_t upper, Block block) {
     if (block.count == 0) return;
@@ -146,22 +159,7 @@ IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {
       Words a, b;
       own->second.spread(a);
       others->second.spread(b);
-      for (size_t i = 0; i < kWords; ++i) {
-        switch (operation) {
-          case vornSetUnion:
-            a[i] |= b[i];
-            break;
-          case vornSetIntersection:
-            a[i] &= b[i];
-            break;
-          case vornSetDifference:
-            a[i] &= ~b[i];
-            break;
-          case vornSetSymmetricDifference:
-            a[i] ^= b[i];
-            break;
-        }
-      }
+      for (size_t i = 0; i < kWords; ++i) a[i] = combine(operation, a[i], b[i]);
       put(own->first, Block(a));
       ++own;
       ++others;

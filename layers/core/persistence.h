@@ -36,11 +36,24 @@ class StreamForm {
    public:
     template <class T, class Holder>
     Item(T Holder::*member)  // of the class itself or of a base
-        : write_([member](const Self& self, IStream* stream) { return write(stream, self.*member); }),
+        : write_([member](const Self& self, IStream* stream, [[maybe_unused]] int32_t clearDirty) {
+            if constexpr (requires { write(stream, self.*member, clearDirty); })
+              return write(stream, self.*member, clearDirty);
+            else
+              return write(stream, self.*member);
+          }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
-        : write_(std::move(write)), read_(std::move(read)) {}
+        : write_([write = std::move(write)](const Self& self, IStream* stream, int32_t) {
+            return write(self, stream);
+          }),
+          read_(std::move(read)) {}
+    // For one that is only read in a way of its own.
+    Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
+      read_ = std::move(read);
+      return std::move(*this);
+    }
     Item since(int16_t version) && {
       since_ = version;
       return std::move(*this);
@@ -60,7 +73,7 @@ class StreamForm {
     bool present(const Self& self, int16_t version) const {
       return version >= since_ && (!in_ || in_(version)) && (!when_ || when_(self));
     }
-    std::function<HRESULT(const Self&, IStream*)> write_;
+    std::function<HRESULT(const Self&, IStream*, int32_t clearDirty)> write_;
     std::function<HRESULT(Self&, IStream*)> read_;
     int16_t since_ = 0;
     bool (*in_)(int16_t version) = nullptr;
@@ -73,13 +86,13 @@ class StreamForm {
     for (int16_t version : versions_) newest_ = std::max(newest_, version);
   }
 
-  HRESULT save(const Self& self, IStream* stream) const noexcept {
+  HRESULT save(const Self& self, IStream* stream, int32_t clearDirty = false) const noexcept {
     const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
     if (version == kNothing) return S_OK;
     if (version == kRefused) return write(stream, int16_t{-1});
     RETURN_IF_FAILED(write(stream, version));
     for (const Item& item : items_)
-      if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream));
+      if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream, clearDirty));
     return S_OK;
   }
   HRESULT load(Self& self, IStream* stream) const noexcept {
@@ -114,7 +127,7 @@ struct Streamed {
     }
     HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
       if (!stream) return E_POINTER;
-      RETURN_IF_FAILED(Self::streamForm.save(static_cast<const Self&>(*this), stream));
+      RETURN_IF_FAILED(Self::streamForm.save(static_cast<const Self&>(*this), stream, clearDirty));
       if (clearDirty) dirty_ = false;
       return S_OK;
     }
@@ -342,13 +355,16 @@ class DocumentForm {
     elements_.insert(elements_.end(), elements);
   }
 
-  // S_FALSE from an element ends the writing with it.
+  // S_FALSE: something had no form in the document and was left out.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
+    HRESULT result = S_OK;
     for (const Element& element : elements_) {
       if (!place.holds(element.name_) || (element.when_ && !element.when_(self, place))) continue;
-      if (const HRESULT written = element.write_(self, place, element.name_); written != S_OK) return written;
+      const HRESULT written = element.write_(self, place, element.name_);
+      RETURN_IF_FAILED(written);
+      if (written != S_OK) result = written;
     }
-    return S_OK;
+    return result;
   }
   HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
     for (const Element& element : elements_) {

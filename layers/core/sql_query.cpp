@@ -41,6 +41,8 @@ void SqlQuery::prepare() {
     const int opened = sqlite3_open_v2(":memory:", &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     connection_.reset(connection);
     if (opened != SQLITE_OK) throw Failure(error::DatabaseError);
+    // PRINTF, REPLACE and others make long texts out of short clauses.
+    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, 16 << 20);
     check(registerSqlFunctions(connection));
   }
 

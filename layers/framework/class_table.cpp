@@ -17,12 +17,14 @@ static constexpr ClassRow kRows[] = {
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
+    {u"LongArray", CLSID_LongArray, classMaker<class LongArray>},
     {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
     {u"Set", CLSID_Set, classMaker<class Set>},
     {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
     {u"UID", CLSID_UID, classMaker<class UID>},
+    {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},
 };
 
 static const ObjectMap classes(kRows);

@@ -1,5 +1,7 @@
 #include "framework/document_error.h"
 
+#include <fmt/format.h>
+
 #include "framework/utf8.h"
 #include "interfaces/ref.h"
 #include "platform/guard.h"
@@ -13,6 +15,15 @@ HRESULT explain(HRESULT result, const Guid& iid, std::string_view text) noexcept
     check(error->SetGUID(iid));
     check(error->SetDescription(toUtf16(text).c_str()));
     check(SetErrorInfo(0, query<IErrorInfo>(error).get()));
+  }));
+  return result;
+}
+
+HRESULT explainXml(HRESULT result, XmlPosition position, std::string_view reason) noexcept {
+  static_cast<void>(guard([&] {
+    static_cast<void>(
+        explain(result, IXMLSerialize::iid,
+                fmt::format("XML error on line {}, position {}: {}", position.line, position.column, reason)));
   }));
   return result;
 }

@@ -3,11 +3,17 @@
 
 #include <string_view>
 
-#include "interfaces/unknown.h"
+#include "interfaces/serialize.h"
 
 namespace vorn {
 
 // Leaves the text as the thread's error information and returns the result.
 HRESULT explain(HRESULT result, const Guid& iid, std::string_view text) noexcept;
+
+// Where something stands in an XML document. Documents from machines are often one long line.
+struct XmlPosition {
+  int line = 1, column = 1;
+};
+HRESULT explainXml(HRESULT result, XmlPosition position, std::string_view reason) noexcept;
 
 }  // namespace vorn

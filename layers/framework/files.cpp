@@ -9,8 +9,8 @@ namespace vorn {
 std::filesystem::path nativePath(std::u16string_view name) {
   std::string path = toUtf8(name);
   std::ranges::replace(path, '\\', '/');
-  const auto doubled = std::ranges::unique(path, [](char a, char b) { return a == '/' && b == '/'; });
-  path.erase(doubled.begin(), doubled.end());
+  const auto doubled = [](char a, char b) { return a == '/' && b == '/'; };
+  path.erase(std::unique(path.begin(), path.end(), doubled), path.end());
   return path;
 }
 

@@ -1,5 +1,8 @@
+#include <fmt/format.h>
+
 #include <unordered_map>
 
+#include "framework/document_error.h"
 #include "framework/json_tree.h"
 #include "framework/utf8.h"
 #include "platform/answer.h"
@@ -47,14 +50,30 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
     return guard([&] { return answer(text, std::string_view(jsonText(*this))); });
   }
 
-  HRESULT TryGetAsArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsLong(BSTR name, int32_t* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsLong64(BSTR name, int64_t* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsDouble(BSTR name, double* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
-  HRESULT TryGetAsString(BSTR name, BSTR* value, VARIANT_BOOL* found) noexcept override { return get(name, value, found); }
+  HRESULT TryGetAsArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsLong(BSTR name, int32_t* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsLong64(BSTR name, int64_t* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsDouble(BSTR name, double* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
+  HRESULT TryGetAsString(BSTR name, BSTR* value, VARIANT_BOOL* found) noexcept override {
+    return get(name, value, found);
+  }
   HRESULT TryGetSerializable(BSTR name, IPropertySet* options, BSTR typeName, IUnknown** value,
                              VARIANT_BOOL* found) noexcept override {
     if (!value || !found) return E_POINTER;
@@ -138,7 +157,12 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
   HRESULT get(BSTR name, T* value, VARIANT_BOOL* found) noexcept {
     const JsonValue* member = nullptr;
     RETURN_IF_FAILED(find(name, member));
-    return tryGet(member, value, found);
+    const HRESULT result = tryGet(member, value, found);
+    if (result != DISP_E_TYPEMISMATCH && result != DISP_E_OVERFLOW) return result;
+    return guard([&] {
+      return explain(result, IJSONObject::iid,
+                     fmt::format("JSON: the member \"{}\" has no value of the expected kind.", toUtf8(view(name))));
+    });
   }
   template <class Make>
   HRESULT put(BSTR name, Make&& make) noexcept {

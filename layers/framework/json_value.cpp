@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "framework/document.h"
+#include "framework/document_error.h"
 #include "framework/json_tree.h"
 #include "framework/utf8.h"
 #include "platform/answer.h"
@@ -159,13 +160,12 @@ HRESULT get(const JsonValue& value, VARIANT* out) noexcept {
 }
 
 HRESULT readJson(const JsonValue& value, IPropertySet* options, IUnknown* object) noexcept {
-  if (const auto* members = std::get_if<Ref<IJSONTreeObject>>(&value)) {
-    const auto reader = query<IJSONObjectSerialize>(object);
-    return reader ? reader->DeserializeJSONObject(options, members->get()) : DISP_E_TYPEMISMATCH;
-  }
-  const auto* elements = std::get_if<Ref<IJSONTreeArray>>(&value);
-  const auto reader = query<IJSONArraySerialize>(object);
-  return elements && reader ? reader->FromJSON(options, elements->get()) : DISP_E_TYPEMISMATCH;
+  if (const auto* members = std::get_if<Ref<IJSONTreeObject>>(&value))
+    if (const auto reader = query<IJSONObjectSerialize>(object))
+      return reader->DeserializeJSONObject(options, members->get());
+  if (const auto* elements = std::get_if<Ref<IJSONTreeArray>>(&value))
+    if (const auto reader = query<IJSONArraySerialize>(object)) return reader->FromJSON(options, elements->get());
+  return explain(DISP_E_TYPEMISMATCH, IJSONObject::iid, "JSON: an object can't be read from a value of this kind.");
 }
 
 HRESULT get(const JsonValue& value, IPropertySet* options, std::u16string_view typeName, IUnknown** out) noexcept {

@@ -94,8 +94,8 @@ noexcept {
   return QxStreamRead(stream, values.data(), static_cast<uint32_t>(values.size() * sizeof(T)));
 }
 template <class I>
-HRESULT write(IStream* stream, const Ref<I>& object) noexcept {
-  return SaveObject(object.get(), stream, false);
+HRESULT write(IStream* stream, const Ref<I>& object, int32_t clearDirty = false) noexcept {
+  return SaveObject(object.get(), stream, clearDirty);
 }
 template <class I>
 HRESULT read(IStream* stream, Ref<I>& object) noexcept {
@@ -103,9 +103,9 @@ HRESULT read(IStream* stream, Ref<I>& object) noexcept {
 }
 // Null among them. Room grows with the objects that are really there.
 template <class I>
-HRESULT write(IStream* stream, const std::vector<Ref<I>>& objects) noexcept {
+HRESULT write(IStream* stream, const std::vector<Ref<I>>& objects, int32_t clearDirty = false) noexcept {
   RETURN_IF_FAILED(write(stream, static_cast<int32_t>(objects.size())));
-  for (const Ref<I>& object : objects) RETURN_IF_FAILED(write(stream, object));
+  for (const Ref<I>& object : objects) RETURN_IF_FAILED(write(stream, object, clearDirty));
   return S_OK;
 }
 template <class I>

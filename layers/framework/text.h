@@ -1,12 +1,11 @@
-// Names without regard to case, ids as texts, hashes.
+// Names without regard to case, hashes.
 #pragma once
 
 #include <string>
 #include <string_view>
 
 #include "framework/utf8.h"
-#include "interfaces/guid.h"
-#include "interfaces/results.h"
+#include "platform/guid_text.h"
 
 namespace vorn {
 
@@ -41,11 +40,5 @@ struct FoldCaseLess {
 
 // Of the exact characters, the same in every process.
 uint32_t HashProc(std::u16string_view text) noexcept;
-
-// "{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}". Reading takes small letters too.
-std::u16string FormatGuidString(const Guid& id);
-HRESULT VORN_CLSIDFromString(std::u16string_view text, Guid& id) noexcept;
-// A random id.
-HRESULT CoCreateGuid(Guid* id) noexcept;
 
 }  // namespace vorn

@@ -1,6 +1,5 @@
 #include "framework/xml_elements.h"
 
-#include <fmt/format.h>
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 
@@ -23,7 +22,7 @@ class XmlParser {
   HRESULT run(std::string_view xml) {
     static const bool ready = (xmlInitParser(), true);
     static_cast<void>(ready);
-    if (xml.size() > INT32_MAX) return E_OUTOFMEMORY;
+    if (xml.size() > INT32_MAX) return refuse("the document is larger than two gigabytes");
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(
         xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size())), xmlFreeParserCtxt);
     if (!context) return xml.empty() ? refuse("the document is empty") : E_OUTOFMEMORY;
@@ -54,8 +53,9 @@ class XmlParser {
     handler.initialized = XML_SAX2_MAGIC;
     handler.startElementNs = [](void* self, const xmlChar* name, const xmlChar*, const xmlChar*, int namespaces,
                                 const xmlChar** declared, int attributes, int, const xmlChar** values) {
-      static_cast<XmlParser*>(self)->safely(
-          [&](XmlParser& parser) { parser.start(name, {declared, 2 * size_t(namespaces)}, {values, 5 * size_t(attributes)}); });
+      static_cast<XmlParser*>(self)->safely([&](XmlParser& parser) {
+        parser.start(name, {declared, 2 * size_t(namespaces)}, {values, 5 * size_t(attributes)});
+      });
     };
     handler.endElementNs = [](void* self, const xmlChar*, const xmlChar*, const xmlChar*) {
       static_cast<XmlParser*>(self)->safely([](XmlParser& parser) { parser.end(); });
@@ -74,8 +74,7 @@ class XmlParser {
       static_cast<XmlParser*>(self)->safely([&](XmlParser& parser) {
         if (!parser.reason_.empty()) return;
         parser.reason_ = error->message ? trimmed(error->message) : "unknown error";
-        parser.line_ = error->line;
-        parser.column_ = error->int2;
+        parser.reasonAt_ = {error->line, error->int2};
       });
     };
     return handler;
@@ -90,20 +89,17 @@ class XmlParser {
   }
   void stop(const char* reason) noexcept {
     if (reason_.empty()) {
-      line_ = xmlSAX2GetLineNumber(context_);
-      column_ = xmlSAX2GetColumnNumber(context_);
+      reasonAt_ = position();
       safely([&](XmlParser& parser) { parser.reason_ = reason; });
     }
     xmlStopParser(context_);
   }
-  HRESULT refuse(std::string_view reason) const {
-    return explain(error::XmlNotParsed, IXMLSerialize::iid,
-                   fmt::format("XML error on line {}, position {}: {}", line_, column_, reason));
-  }
+  XmlPosition position() const noexcept { return {xmlSAX2GetLineNumber(context_), xmlSAX2GetColumnNumber(context_)}; }
+  HRESULT refuse(std::string_view reason) const { return explainXml(error::XmlNotParsed, reasonAt_, reason); }
 
   // Elements wait here until their parent ends; then its children move to the result in one piece.
   void start(const xmlChar* name, std::span<const xmlChar*> declared, std::span<const xmlChar*> attributes) {
-    if (open_.size() >= kDeepestNesting) return stop("the elements are nested too deeply");
+    if (open_.size() > kDeepestNesting) return stop("the elements are nested too deeply");
     auto& text = result_.text_;
     if (!open_.empty()) {
       XmlElement& parent = pending_[open_.back()];
@@ -111,7 +107,7 @@ class XmlParser {
       parent.hasChildren = true;
     }
     XmlElement element{.name = reinterpret_cast<const char*>(name),
-                       .line = static_cast<uint32_t>(xmlSAX2GetLineNumber(context_)),
+                       .position = position(),
                        .first = static_cast<uint32_t>(text.size())};
     for (size_t i = 0; i < declared.size(); i += 2) namespaces_.push_back({declared[i], declared[i + 1], open_.size()});
     for (size_t i = 0; i < attributes.size(); i += 5) {
@@ -144,7 +140,8 @@ class XmlParser {
 
   void setType(XmlElement& element, std::string_view type) {
     const auto keep = [&](std::string_view text) {
-      const xmlChar* kept = xmlDictLookup(context_->dict, reinterpret_cast<const xmlChar*>(text.data()), static_cast<int>(text.size()));
+      const xmlChar* kept =
+          xmlDictLookup(context_->dict, reinterpret_cast<const xmlChar*>(text.data()), static_cast<int>(text.size()));
       if (!kept) throw std::bad_alloc();
       return kept;
     };
@@ -152,7 +149,8 @@ class XmlParser {
     const xmlChar* prefix = colon == type.npos ? nullptr : keep(type.substr(0, colon));
     if (prefix) type.remove_prefix(colon + 1);
     element.type = reinterpret_cast<const char*>(keep(type));
-    const auto found = std::find_if(namespaces_.rbegin(), namespaces_.rend(), [&](const Namespace& each) { return each.prefix == prefix; });
+    const auto found = std::find_if(namespaces_.rbegin(), namespaces_.rend(),
+                                    [&](const Namespace& each) { return each.prefix == prefix; });
     if (found != namespaces_.rend()) element.typeNamespace = reinterpret_cast<const char*>(found->uri);
   }
 
@@ -162,7 +160,7 @@ class XmlParser {
   std::vector<uint32_t> open_;  // those of them that haven't ended
   std::vector<Namespace> namespaces_;
   std::string reason_;
-  int line_ = 1, column_ = 1;
+  XmlPosition reasonAt_;
   HRESULT failure_ = S_OK;
 };
 

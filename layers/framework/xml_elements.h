@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "framework/document_error.h"
 #include "interfaces/results.h"
 
 namespace vorn {
@@ -21,7 +22,7 @@ struct XmlElement {
   const char* name;
   const char* type = nullptr;  // the xsi:type without its prefix
   const char* typeNamespace = nullptr;
-  uint32_t line;
+  XmlPosition position;
   uint32_t first = 0;  // where its children stand, or else its text
   uint32_t size = 0;   // number of children, or else bytes of text
   bool hasChildren = false;

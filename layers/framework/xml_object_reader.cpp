@@ -37,7 +37,8 @@ bool unescape(std::u16string& text) {
     } else if (text.compare(i, 2, u"\\u") == 0 && i + 6 <= text.size()) {
       const std::string digits = toUtf8(std::u16string_view(text).substr(i + 2, 4));
       uint16_t unit = 0;
-      if (digits.size() != 4 || std::from_chars(digits.data(), digits.data() + 4, unit, 16).ptr != digits.data() + 4) return false;
+      if (digits.size() != 4 || std::from_chars(digits.data(), digits.data() + 4, unit, 16).ptr != digits.data() + 4)
+        return false;
       text[length++] = unit;
       i += 5;
     } else {
@@ -68,7 +69,9 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   HRESULT get_TypeNamespaceURI(BSTR* uri) noexcept override {
     return level_ ? answer(uri, text(innermost().typeNamespace)) : E_UNEXPECTED;
   }
-  HRESULT get_Properties(IPropertySet** properties) noexcept override { return answer(properties, context_.properties); }
+  HRESULT get_Properties(IPropertySet** properties) noexcept override {
+    return answer(properties, context_.properties);
+  }
   HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
     if (document_.root().typeNamespace) return answer(uri, text(document_.root().typeNamespace));
     return answer(uri, std::u16string_view(c_xml_ns_vorn));
@@ -124,7 +127,8 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     if (value) VariantInit(value);
     const XmlElement* element = child(index);
     const bool isObject = element && element->type && !is(element->typeNamespace, kXsd);
-    if (!value || !isObject) return read(index, value, [&](const XmlElement& each) { return readVariant(each, *value); });
+    if (!value || !isObject)
+      return read(index, value, [&](const XmlElement& each) { return readVariant(each, *value); });
     Ref<IUnknown> object;
     RETURN_IF_FAILED(guard([&] { return readObject(*element, {}, object); }));
     value->vt = VT_UNKNOWN;
@@ -188,9 +192,8 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   }
   HRESULT refuse(const XmlElement& element, HRESULT result) noexcept {
     return guard([&] {
-      return explain(result, IXMLSerialize::iid,
-                     fmt::format("XML error on line {}: the element \"{}\" has no value of the expected kind.",
-                                 element.line, element.name));
+      return explainXml(result, element.position,
+                        fmt::format("the element \"{}\" has no value of the expected kind", element.name));
     });
   }
 
@@ -226,9 +229,9 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     if (!element.type && !element.hasChildren) return S_OK;
     Guid clsid;
     if (!(element.type ? findXmlType(element.type, clsid) : vorn::findXmlType(expectedType, clsid))) {
-      return explain(REGDB_E_CLASSNOTREG, IXMLSerialize::iid,
-                     fmt::format("XML error on line {}: no class is known for the type \"{}\".", element.line,
-                                 element.type ? element.type : toUtf8(expectedType)));
+      return explainXml(
+          REGDB_E_CLASSNOTREG, element.position,
+          fmt::format("no class is known for the type \"{}\"", element.type ? element.type : toUtf8(expectedType)));
     }
     Ref<IXMLSerialize> made;
     RETURN_IF_FAILED(create(clsid, made));

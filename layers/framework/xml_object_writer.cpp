@@ -32,7 +32,8 @@ bool isPlain(char16_t character, uint8_t where) { return character < 128 && kPla
 void appendName(std::string& xml, std::u16string_view name) {
   const size_t start = xml.size();
   appendUtf8(xml, name);
-  if (!name.empty() && (name[0] < '0' || name[0] > '9') && std::ranges::all_of(name, [](char16_t c) { return isPlain(c, kName); }))
+  if (!name.empty() && (name[0] < '0' || name[0] > '9') &&
+      std::ranges::all_of(name, [](char16_t c) { return isPlain(c, kName); }))
     return;
   if (name.find(u'\0') != name.npos || xmlValidateNCName(reinterpret_cast<const xmlChar*>(xml.c_str() + start), 0) != 0)
     throw Failure(E_INVALIDARG);
@@ -127,8 +128,12 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   HRESULT get_TypeNamespaceURI(BSTR* uri) noexcept override {
     return level_ ? answer(uri, std::u16string_view(innermost().typeNamespace)) : E_UNEXPECTED;
   }
-  HRESULT get_Properties(IPropertySet** properties) noexcept override { return answer(properties, context_.properties); }
-  HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override { return answer(uri, std::u16string_view(documentNamespace_)); }
+  HRESULT get_Properties(IPropertySet** properties) noexcept override {
+    return answer(properties, context_.properties);
+  }
+  HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
+    return answer(uri, std::u16string_view(documentNamespace_));
+  }
   HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
   HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
 
@@ -321,7 +326,8 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   size_t level_ = 0;
 };
 
-HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties, std::string& xml) noexcept {
+HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties,
+                std::string& xml) noexcept {
   return guard([&] {
     const auto writer = Ref<IXMLSerializeData>::adopt(new XmlObjectWriter(properties));
     return static_cast<XmlObjectWriter*>(writer.get())->writeDocument(elementName, object, xml);

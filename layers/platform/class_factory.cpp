@@ -47,7 +47,7 @@ class PlainFactory : public IClassFactory {
     if (failed(result))
       object->Destroy(1);  // nobody ever had it: no final release
     else
-      object->Release();
+      object->dropMakersReference();
     return result;
   }
   HRESULT LockServer(int32_t lock) noexcept override {
@@ -89,11 +89,12 @@ class SingletonFactory : public PlainFactory, public ISingleton {
   std::recursive_mutex lock_;
 };
 
-// A thread that ends lets go of its singletons, or every thread that ever failed would leave one.
+// A thread that ends lets go of its singletons, or every thread that ever failed would leave one, and
+// a later thread of the same id would find it.
 struct ThreadEnd {
   bool watched = false;
   ~ThreadEnd() {
-    if (watched) releaseIdleSingletonsOfAll();
+    if (watched) forgetThreadEverywhere();
   }
 };
 thread_local ThreadEnd threadEnd;
@@ -129,17 +130,25 @@ class PerThreadFactory final : public SingletonFactory {
   }
 
   HRESULT ReleaseIfUnused() noexcept override {
+    release([](const Unknown& object) { return object.referenceCount() == kHeldByFactory; });
+    return S_OK;
+  }
+  void forgetThread() noexcept {
+    release([](const Unknown&) { return true; });
+  }
+
+ private:
+  template <class Condition>
+  void release(Condition&& condition) noexcept {
     std::unique_lock lock(lock_);
     const auto known = objects_.find(std::this_thread::get_id());
-    if (known == objects_.end() || known->second->referenceCount() != kHeldByFactory) return S_OK;
+    if (known == objects_.end() || !condition(*known->second)) return;
     Unknown* object = known->second;
     objects_.erase(known);
     lock.unlock();  // its end may call back into the factory
     object->Release();
-    return S_OK;
   }
 
- private:
   std::unordered_map<std::thread::id, Unknown*> objects_;
 };
 
@@ -191,5 +200,7 @@ Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCo
   }
   return Ref<IClassFactory>::adopt(new PlainFactory(row, lockCount));
 }
+
+void forgetThread(IClassFactory& factory) noexcept { static_cast<PerThreadFactory&>(factory).forgetThread(); }
 
 }  // namespace vorn

@@ -13,7 +13,9 @@ struct IUnloadNotify : IUnknown {
 
 Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCount);
 
-// For the calling thread, in every library of the process.
-void releaseIdleSingletonsOfAll() noexcept;
+// The factory of a per-thread singleton lets go of the calling thread's object, whoever still uses it.
+void forgetThread(IClassFactory& factory) noexcept;
+// The same for every such factory in the process.
+void forgetThreadEverywhere() noexcept;
 
 }  // namespace vorn

@@ -46,6 +46,8 @@ class Unknown : public IVORNInternalUnknown {
   uint32_t Release() noexcept final {
     const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
     if (left == 0) {
+      // Whoever ends may still hand itself out, as to disconnect: that must not end it once more.
+      count_.store(kEnding, std::memory_order_relaxed);
       FinalRelease();
       Destroy(1);
     }
@@ -67,6 +69,8 @@ class Unknown : public IVORNInternalUnknown {
   IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
   // Before the object is handed to anybody; not counted, since the outer object outlives it.
   void aggregateInto(IUnknown* outer) noexcept { outer_ = outer; }
+  // For its maker, once somebody else holds a reference: no other thread has the object yet.
+  void dropMakersReference() noexcept { count_.store(referenceCount() - 1, std::memory_order_relaxed); }
   uint32_t referenceCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
   // Reports a failure through the class's own error source and help file and returns it.
@@ -77,6 +81,8 @@ class Unknown : public IVORNInternalUnknown {
   VORN_OF_THIS_LIBRARY virtual ~Unknown() { ModuleLockCount.fetch_sub(1, std::memory_order_release); }
 
  private:
+  static constexpr uint32_t kEnding = 1u << 30;
+
   IUnknown* outer_ = nullptr;
   std::atomic<uint32_t> count_{1};
 };

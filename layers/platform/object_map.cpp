@@ -79,20 +79,21 @@ HRESULT ObjectMap::getClassObject(const Guid& clsid, const Guid& iid, void** out
   return factory ? factory->QueryInterface(iid, out) : CLASS_E_CLASSNOTAVAILABLE;
 }
 
-void ObjectMap::releaseIdleSingletons() const noexcept {
+void ObjectMap::forgetThread() const noexcept {
   for (size_t row = 0; row < rows_.size(); ++row)
-    if (rows_[row].isSingleton())
-      if (auto singleton = query<ISingleton>(factories_[row])) static_cast<void>(singleton->ReleaseIfUnused());
+    if (rows_[row].kind == FactoryKind::PerThread && factories_[row]) vorn::forgetThread(*factories_[row]);
 }
 
 bool ObjectMap::canUnload() const noexcept {
-  releaseIdleSingletons();
+  for (size_t row = 0; row < rows_.size(); ++row)
+    if (rows_[row].isSingleton())
+      if (auto singleton = query<ISingleton>(factories_[row])) static_cast<void>(singleton->ReleaseIfUnused());
   return lockCount_.load() <= 0;
 }
 
-void releaseIdleSingletonsOfAll() noexcept {
+void forgetThreadEverywhere() noexcept {
   loadedMaps().newestFirst([](const ObjectMap& map) {
-    map.releaseIdleSingletons();
+    map.forgetThread();
     return true;
   });
 }

@@ -16,6 +16,16 @@ constexpr bool isPlain(VARTYPE type) {
   return type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH && type != VT_VARIANT && !(type & VT_ARRAY);
 }
 
+// Copies into a VARIANT that holds nothing yet; most values are only bytes and need no call for it.
+[[nodiscard]] inline HRESULT copyToNew(VARIANT* target, const VARIANT& value) noexcept {
+  if (isPlain(value.vt)) {
+    *target = value;
+    return S_OK;
+  }
+  VariantInit(target);
+  return VariantCopy(target, &value);
+}
+
 // A new array of zeroes, or of empty texts and values.
 inline Variant makeArray(VARTYPE type, size_t count) {
   Variant result;

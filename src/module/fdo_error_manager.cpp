@@ -1,10 +1,16 @@
 // Describes failures and chains them into the calling thread's error information.
+#include <ctime>
+#include <fstream>
+
 #include "framework/event_log.h"
+#include "framework/files.h"
+#include "framework/utf8.h"
 #include "interfaces/error_manager.h"
 #include "interfaces/error_records.h"
 #include "interfaces/errors.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/registry.h"
 #include "resources/texts.h"
 
 namespace vorn {
@@ -60,6 +66,20 @@ std::u16string describe(HRESULT code, std::u16string_view text) {
   return message;
 }
 
+// For whoever looks into what happens on a user's machine: the user's settings switch it on.
+void writeDebugLog(std::u16string_view message) {
+  constexpr std::u16string_view key = u"Software\\VORN\\Duzizidudod";
+  if (!GetRegInt(HKEY_CURRENT_USER, key, u"DetailedLogfileOutput", 0)) return;
+  const std::u16string file = GetRegString(HKEY_CURRENT_USER, key, u"DebugErrorLogFile", {});
+  if (file.empty()) return;
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  char time[64] = "";
+  std::strftime(time, sizeof time, "%c", localtime_r(&now, &local));
+  // One write a line, so that lines of several threads and programs don't mix.
+  std::ofstream(nativePath(file), std::ios::app) << time + (" [GDB error]: " + toUtf8(message)) + '\n';
+}
+
 }  // namespace
 
 class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManager> {
@@ -86,6 +106,7 @@ class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManage
     static_cast<void>(chain->AddRecordEx(code, clsid ? *clsid : CLSID_DuzIzidudodELS, iid, source, description, 0));
     static_cast<void>(SetErrorInfo(0, query<IErrorInfo>(chain).get()));
     EventLog::IncrementCounter(u"ChainedError");
+    static_cast<void>(guard([&] { writeDebugLog(view(description)); }));
     return code;
   }
 

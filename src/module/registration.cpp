@@ -1,8 +1,102 @@
+// What the registry holds of a class, under HKEY_CLASSES_ROOT:
+//
+//   vornDuzIzidudod.Field      its name, with the keys CLSID and CurVer
+//   vornDuzIzidudod.Field.1    its first version, with the key CLSID
+//   CLSID\{...}                both names, the library, the type library, the categories
 #include "module/registration.h"
 
-namespace vorn {
+#include <dlfcn.h>
 
-HRESULT registerObjectMap() noexcept { return E_NOTIMPL; }
-HRESULT unregisterObjectMap() noexcept { return E_NOTIMPL; }
+#include <filesystem>
+
+#include "framework/text.h"
+#include "interfaces/class_ids.h"
+#include "interfaces/errors.h"
+#include "module/class_table.h"
+#include "platform/guard.h"
+#include "platform/registry.h"
+
+namespace vorn {
+namespace {
+
+constexpr std::u16string_view kPrefix = u"vornDuzIzidudod";
+constexpr std::u16string_view kTypeLibrary = u"{4531FBF8-7249-463A-9DD3-E619473577CA}";
+constexpr Guid CATID_Programmable{"40FC6ED5-2438-11CF-A3DB-080036F12502"};
+// Whoever meets an error of this class asks our lookup service for its texts.
+constexpr Guid kErrorSource{"734E5661-C75F-11D2-AAEA-00C04FA37585"};
+
+std::u16string root(std::u16string_view key) { return std::u16string(HKEY_CLASSES_ROOT).append(key); }
+std::u16string classKey(const Guid& clsid) { return root(u"CLSID\\") + FormatGuidString(clsid); }
+
+std::u16string libraryPath() {
+  Dl_info library;
+  if (!dladdr(reinterpret_cast<void*>(&registerObjectMap), &library)) throw Failure(error::ResourceMissing);
+  return toUtf16(std::filesystem::canonical(library.dli_fname).string());
+}
+
+struct Names {
+  explicit Names(std::u16string_view prefix, const ClassRow& row)
+      : any(std::u16string(prefix) + u'.' + row.name), versioned(any + u".1") {}
+  std::u16string any, versioned;
+};
+
+// Under the names that it was registered with; S_OK for a class that wasn't.
+HRESULT unregisterClass(Registry& registry, const ClassRow& row) {
+  const std::u16string key = classKey(row.clsid);
+  const auto* progId = registry.find(key + u"\\ProgID");
+  if (!progId) return S_OK;
+  const std::u16string registered = std::get<std::u16string>(*progId);
+  const size_t dot = registered.find(u'.');
+  if (dot == registered.npos) return S_OK;
+  const Names names(std::u16string_view(registered).substr(0, dot), row);
+  for (const std::u16string& each : {key, root(names.any), root(names.versioned)})
+    if (!registry.remove(each)) return error::ResourceMissing;
+  return S_OK;
+}
+
+void registerClass(Registry& registry, const ClassRow& row, const std::u16string& library) {
+  static_cast<void>(unregisterClass(registry, row));
+  const Names names(kPrefix, row);
+  const std::u16string clsid = FormatGuidString(row.clsid), key = classKey(row.clsid);
+
+  registry.set(root(names.any), {}, names.any);
+  registry.set(root(names.any) + u"\\CLSID", {}, clsid);
+  registry.set(root(names.any) + u"\\CurVer", {}, names.versioned);
+  registry.set(root(names.versioned), {}, names.any);
+  registry.set(root(names.versioned) + u"\\CLSID", {}, clsid);
+
+  constexpr std::u16string_view threading[] = {u"Apartment", u"Free", u"Both"};
+  registry.set(key, {}, names.any);
+  registry.set(key + u"\\InprocServer32", {}, library);
+  registry.set(key + u"\\InprocServer32", u"ThreadingModel",
+               std::u16string(threading[static_cast<size_t>(row.threading)]));
+  registry.set(key + u"\\VersionIndependentProgID", {}, names.any);
+  registry.set(key + u"\\ProgID", {}, names.versioned);
+  registry.set(key + u"\\TypeLib", {}, std::u16string(kTypeLibrary));
+  for (const Guid* category : {&CATID_Programmable, row.category})
+    if (category) registry.create(key + u"\\Implemented Categories\\" + FormatGuidString(*category));
+}
+
+}  // namespace
+
+HRESULT registerObjectMap() noexcept {
+  const HRESULT result = changeRegistry([](Registry& registry) {
+    const std::u16string library = libraryPath();
+    for (const ClassRow& row : objectMap().rows()) registerClass(registry, row, library);
+    registry.set(classKey(kErrorSource) + u"\\ExtendedErrors\\" + FormatGuidString(CLSID_DuzIzidudodELS), {},
+                 u"DuzIzidudod Error Lookup Service");
+    return S_OK;
+  });
+  return succeeded(result) ? result : error::ResourceMissing;
+}
+
+// The lookup service stays: other libraries' errors go by it too.
+HRESULT unregisterObjectMap() noexcept {
+  const HRESULT result = changeRegistry([](Registry& registry) {
+    for (const ClassRow& row : objectMap().rows()) RETURN_IF_FAILED(unregisterClass(registry, row));
+    return S_OK;
+  });
+  return succeeded(result) ? result : error::ResourceMissing;
+}
 
 }  // namespace vorn

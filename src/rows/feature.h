@@ -27,8 +27,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
                                   Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
                                   IRowChanges, IRowChangesImpl, IRowSubtypes, IValidate, When<IFeatureBufferImpl>,
                                   When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>,
-                                  When<IFeatureSetup>, IRowStatusImpl, IRestoredRowImpl, IRowReplicaTracking,
-                                  IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
+                                  When<IFeatureSetup>, When<IFeatureProject>, IRowStatusImpl, IRestoredRowImpl,
+                                  IRowReplicaTracking, IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",
@@ -76,6 +76,7 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   // Brings a geometry into the class's spatial reference, in place.
   HRESULT PrepareGeometry(IGeometry* geometry) noexcept;
   HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept;
+  HRESULT Project(ISpatialReference* reference) noexcept override;
 
   // IRow, IRowImpl
   HRESULT Store() noexcept override { return isNew_ ? StoreNew() : StoreExisting(); }
@@ -180,16 +181,17 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   using Values = std::map<int32_t, Variant>;  // by field index
 
   IRow* row() noexcept { return static_cast<IFeature*>(this); }
-  bool hasField(int32_t index) const noexcept { return index >= 0 && index < fieldCount_; }
+  int32_t fieldCount() const noexcept { return static_cast<int32_t>(places_.size()); }
+  bool hasField(int32_t index) const noexcept { return index >= 0 && index < fieldCount(); }
   // Where the row keeps the value of a field; null when it doesn't carry the field.
   RowValueSlot* slotOf(int32_t index) const noexcept {
     if (!hasField(index)) return nullptr;
-    const int32_t slot = fieldMap_[index];
+    const int32_t slot = places_[index].slot;
     return slot >= 0 && slot < slotCount_ ? slots_ + slot : nullptr;
   }
   template <class Action>
   void forEachSlot(Action&& action) const noexcept {
-    for (int32_t index = 0; index < fieldCount_; ++index)
+    for (int32_t index = 0; index < fieldCount(); ++index)
       if (RowValueSlot* slot = slotOf(index)) action(*slot);
   }
   IGeometry* shape() const noexcept {
@@ -198,9 +200,10 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   }
   int64_t oid() const noexcept;
 
-  HRESULT adoptFields(IFields* fields) noexcept;
+  HRESULT placeValues() noexcept;
   HRESULT findOidField(int32_t index) noexcept;
 
+  HRESULT write(int32_t index, RowValueSlot& slot, IField& field, const VARIANT& value) noexcept;
   // Writes a slot and keeps what was there; `value` may be anything afterwards.
   HRESULT replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept;
   void mergeOriginalValues() noexcept;
@@ -216,7 +219,7 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
 
-  HRESULT readValidationStatus(int16_t& status) noexcept;
+  HRESULT readValidationStatus(int32_t& field, int16_t& status) noexcept;
   HRESULT readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept;
   HRESULT writeValidationBit(int16_t bit, VARIANT_BOOL value) noexcept;
   template <class Check>
@@ -238,20 +241,21 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   VARIANT_BOOL ownerFlagA_ = VARIANT_FALSE;
   VARIANT_BOOL ownerFlagB_ = VARIANT_FALSE;
 
-  bool isSetUp_ = false;
-  int32_t oidArgument_ = -1;  // of the last set-up
+  // Where a field's value is, as the collection said at set-up: it may change under living rows.
+  struct Place {
+    int32_t slot;  // -1: the row doesn't carry the field
+    VARTYPE valueType;
+  };
 
   Ref<ITable> owner_;
   Ref<IFields> fields_;
-  int32_t fieldCount_ = 0;
+  const IFieldsInfo* fieldsInfo_ = nullptr;  // of fields_
+  std::vector<Place> places_;                // by field
   int32_t slotCount_ = 0;
-  RowValueSlot* slots_ = nullptr;         // freed with the row
-  const int32_t* fieldMap_ = nullptr;     // slot by field, -1: none; belongs to fields_
-  const uint32_t* valueTypes_ = nullptr;  // VARTYPE by field; belongs to fields_
+  RowValueSlot* slots_ = nullptr;  // freed with the row
 
   int32_t oidField_ = -1;
   int32_t shapeField_ = -1;
-  int32_t validationStatusField_ = -1;
   RowValueSlot* oidSlot_ = nullptr;
   RowValueSlot* shapeSlot_ = nullptr;
 

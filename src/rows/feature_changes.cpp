@@ -38,7 +38,7 @@ HRESULT Feature::put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept
 
 HRESULT Feature::put_AllChanged(VARIANT_BOOL changed) noexcept {
   if (!changed) mergeOriginalValues();
-  for (int32_t index = 0; changed && index < fieldCount_; ++index) RETURN_IF_FAILED(put_ValueChanged(index, changed));
+  for (int32_t index = 0; changed && index < fieldCount(); ++index) RETURN_IF_FAILED(put_ValueChanged(index, changed));
   return S_OK;
 }
 

@@ -33,7 +33,7 @@ HRESULT Feature::ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields,
   RETURN_IF_FAILED(answer(equal, false));
   if (!other) return E_POINTER;
   bool allSame = true;
-  for (int32_t index = 0; index < fieldCount_; ++index) {
+  for (int32_t index = 0; index < fieldCount(); ++index) {
     Ref<IField> field;
     vornFieldType type{};
     Variant mine, others;

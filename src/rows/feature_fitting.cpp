@@ -66,6 +66,31 @@ HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
   return hasVertical ? fail<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
 }
 
+// With the transformation that the class knows between the two systems, when there is one.
+HRESULT Feature::Project(ISpatialReference* reference) noexcept {
+  IGeometry* geometry = shape();
+  if (!geometry) return S_OK;
+  if (!reference) return E_POINTER;
+  RETURN_IF_FAILED(keepExtent(geometry));
+  Ref<ISpatialReference> own;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
+  if (const auto dataset = query<IGeoDataset>(owner_); !own && dataset) {
+    RETURN_IF_FAILED(dataset->get_SpatialReference(own.out()));
+    if (own) RETURN_IF_FAILED(geometry->putref_SpatialReference(own.get()));
+  }
+  if (sameObject(own.get(), reference)) return S_OK;
+  const auto featureClass = query<IFeatureClassImpl>(owner_);
+  const auto transformed = query<ITransformedProjection>(geometry);
+  if (own && featureClass && transformed) {
+    int32_t direction = 0, kind = 0;
+    Ref<IUnknown> transformation;
+    if (succeeded(featureClass->FindTransformation(own.get(), reference, &direction, transformation.out(), &kind)) &&
+        transformation)
+      return transformed->ProjectEx(reference, direction, transformation.get(), VARIANT_FALSE, nullptr, nullptr, 0);
+  }
+  return geometry->Project(reference);
+}
+
 HRESULT Feature::checkShapeForField(IGeometry* geometry) noexcept {
   if (const auto featureClass = query<IFeatureClass>(owner_)) {
     vornGeometryType type{}, wanted{};

@@ -20,11 +20,6 @@ void release(VARIANT& value) noexcept {
     static_cast<void>(SafeArrayDestroy(old.parray));
 }
 
-const BString& validationStatusName() {
-  static const BString name(u"ValidationStatus");
-  return name;
-}
-
 }  // namespace
 
 HRESULT Feature::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept {
@@ -32,54 +27,39 @@ HRESULT Feature::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* 
   void* data = nullptr;
   uint32_t size = 0;
   RETURN_IF_FAILED(values->GetBuffer(&data, &size));
-  const int32_t slotCount = static_cast<int32_t>(size / sizeof(RowValueSlot));
-
-  // A recycling cursor comes here for every record with what the row has already.
-  const bool again = isSetUp_ && owner == owner_.get() && fields == fields_.get() && data == slots_ &&
-                     slotCount == slotCount_ && oidFieldIndex == oidArgument_;
-  shapeSlot_ = nullptr;
-  if (!again) {
-    isSetUp_ = false;
-    oidSlot_ = nullptr;
-    if (owner != owner_.get()) owner_ = owner;
-    slots_ = static_cast<RowValueSlot*>(data);
-    slotCount_ = slotCount;
-    RETURN_IF_FAILED(adoptFields(fields));
-  }
+  if (owner != owner_.get()) owner_ = owner;
+  if (fields != fields_.get()) fields_ = fields;
+  slots_ = static_cast<RowValueSlot*>(data);
+  slotCount_ = static_cast<int32_t>(size / sizeof(RowValueSlot));
+  oidSlot_ = shapeSlot_ = nullptr;
+  RETURN_IF_FAILED(placeValues());
   static_cast<void>(ResetFieldChangeStates());
   mergeOriginalValues();
-  if (again) return S_OK;
-
   RETURN_IF_FAILED(findOidField(oidFieldIndex));
-  if (owner_) {
-    oidSlot_ = slotOf(oidField_);
-    validationStatusField_ = -1;
-    static_cast<void>(fields_->FindField(validationStatusName(), &validationStatusField_));
-  }
-  oidArgument_ = oidFieldIndex;
-  isSetUp_ = true;
+  if (owner_) oidSlot_ = slotOf(oidField_);
   return S_OK;
 }
 
-HRESULT Feature::adoptFields(IFields* fields) noexcept {
-  fieldCount_ = 0;  // until the new collection's map is here
-  if (fields != fields_.get()) fields_ = fields;
-  int32_t count = 0;
-  RETURN_IF_FAILED(fields->get_FieldCount(&count));
-  const auto info = query<IFieldsInfo>(fields);
+HRESULT Feature::placeValues() noexcept {
+  places_.clear();
+  const auto info = query<IFieldsInfo>(fields_);
   if (!info) return E_NOINTERFACE;
+  fieldsInfo_ = info.get();
+  int32_t count = 0;
   int32_t* map = nullptr;
   uint32_t* types = nullptr;
+  RETURN_IF_FAILED(fields_->get_FieldCount(&count));
   RETURN_IF_FAILED(info->get_FieldMap(&map));
   RETURN_IF_FAILED(info->get_ValueTypes(&types));
-  fieldMap_ = map;
-  valueTypes_ = types;
-  fieldCount_ = map && types ? count : 0;
-  for (int32_t index = 0; index < fieldCount_; ++index)
-    if (fieldMap_[index] >= slotCount_)
+  if (!map || !types) return S_OK;
+  RETURN_IF_FAILED(guard([&] { places_.resize(count); }));
+  for (int32_t index = 0; index < count; ++index) {
+    if (map[index] >= slotCount_)
       return fail<IRowSetup>(
           error::IndexOutOfRange,
           u"Feature setup failed because field map contained indexes past the end of the value array.");
+    places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
+  }
   return S_OK;
 }
 

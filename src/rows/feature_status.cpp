@@ -9,7 +9,7 @@ namespace vorn {
 // --- Which fields the row wrote ------------------------------------------------------------------
 
 HRESULT Feature::changeState(int32_t index, uint32_t*& state) const noexcept {
-  if (!hasField(index) || fieldMap_[index] >= slotCount_) return error::IndexOutOfRange;
+  if (!hasField(index)) return error::IndexOutOfRange;
   RowValueSlot* slot = slotOf(index);
   state = slot ? &slot->changed : nullptr;
   return slot ? S_OK : S_FALSE;
@@ -43,29 +43,33 @@ HRESULT Feature::get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept {
 
 // --- The bits of the validation status -------------------------------------------------------------
 
-HRESULT Feature::readValidationStatus(int16_t& status) noexcept {
-  if (validationStatusField_ == -1) return error::FieldNotFound;
+HRESULT Feature::readValidationStatus(int32_t& field, int16_t& status) noexcept {
+  field = -1;
+  if (owner_) static_cast<void>(fields_->FindField(BString(u"ValidationStatus"), &field));
+  if (field == -1) return error::FieldNotFound;
   Variant value;
-  RETURN_IF_FAILED(get_Value(validationStatusField_, &value));
+  RETURN_IF_FAILED(get_Value(field, &value));
   status = value.isNull() ? int16_t{0} : value.iVal;
   return S_OK;
 }
 
 HRESULT Feature::readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept {
   RETURN_IF_FAILED(answer(value, false));
+  int32_t field = -1;
   int16_t status = 0;
-  RETURN_IF_FAILED(readValidationStatus(status));
+  RETURN_IF_FAILED(readValidationStatus(field, status));
   if (status < 0 || status > 7) return error::ValueOutsideDomain;
   return answer(value, (status & bit) != 0);
 }
 
 HRESULT Feature::writeValidationBit(int16_t bit, VARIANT_BOOL value) noexcept {
+  int32_t field = -1;
   int16_t status = 0;
-  RETURN_IF_FAILED(readValidationStatus(status));
+  RETURN_IF_FAILED(readValidationStatus(field, status));
   const bool isSet = (status & bit) != 0;
   if (status < 0 || status > 7 || isSet == (value != VARIANT_FALSE)) return S_OK;
   const Variant changed(static_cast<int16_t>(status ^ bit));
-  return WriteValue(validationStatusField_, &changed);
+  return WriteValue(field, &changed);
 }
 
 // --- The others --------------------------------------------------------------------------------------
@@ -104,7 +108,7 @@ WKSEnvelope* Feature::SetTileEnvelope(const WKSEnvelope& envelope) noexcept {
 
 HRESULT Feature::ProjectTimeOffsets(ITimeOffset* offset) noexcept {
   if (!offset || !fields_) return S_FALSE;
-  for (int32_t index = 0; index < fieldCount_; ++index) {
+  for (int32_t index = 0; index < fieldCount(); ++index) {
     Ref<IField> field;
     vornFieldType type{};
     int16_t minutes = 0;

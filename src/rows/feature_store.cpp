@@ -43,19 +43,19 @@ Ref<IWorkspace> workspaceOf(ITable* table, HRESULT& result) noexcept {
 // the closing of its bracket together; the bracket is closed before the row is written.
 template <class Notices>
 HRESULT Feature::store(Notices&& notices) noexcept {
+  static_cast<void>(SetErrorInfo(0, nullptr));  // what failed before has nothing to do with this row
+  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
   const auto events = query<IRowEvents>(controlling());
   if (!events) return fail<IRowEvents>(error::FeatureInterfaceMissing);
   const auto table = query<IClassRowNotify>(owner_);
   const HRESULT opened = table ? table->OpenBracket(row()) : S_FALSE;
-  RETURN_IF_FAILED(opened);
-  HRESULT noticed = notices(events.get(), table.get());
-  if (opened != S_FALSE) {
+  HRESULT result = succeeded(opened) ? notices(events.get(), table.get()) : opened;
+  if (table && succeeded(opened) && opened != S_FALSE) {
     const HRESULT closed = table->CloseBracket(row());
-    if (succeeded(noticed)) noticed = closed;
+    if (succeeded(result)) result = closed;
   }
-  RETURN_IF_FAILED(noticed);
-  RETURN_IF_FAILED(WriteToTable());
-  return OnStored();
+  if (succeeded(result)) result = WriteToTable();
+  return succeeded(result) ? OnStored() : failForRow(result, IRow::iid);
 }
 
 HRESULT Feature::StoreNew() noexcept {
@@ -115,14 +115,15 @@ HRESULT Feature::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, 
 
 HRESULT Feature::DeleteRow() noexcept {
   if (!owner_) return E_FAIL;
+  static_cast<void>(SetErrorInfo(0, nullptr));
   if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
   RETURN_IF_FAILED(rows->Add(row()));
   const auto table = query<ITableWrite>(owner_);
   if (!table) return E_FAIL;
-  RETURN_IF_FAILED(table->DeleteSet(rows.get()));
-  return MarkDeleted();
+  const HRESULT result = table->DeleteSet(rows.get());
+  return succeeded(result) ? MarkDeleted() : failForRow(result, IRow::iid);
 }
 
 HRESULT Feature::DeleteFromTable() noexcept {

@@ -53,7 +53,7 @@ HRESULT Feature::InitDefaultValues() noexcept {
   RETURN_IF_FAILED(found);
   RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
 
-  for (int32_t index = 0; index < fieldCount_; ++index) {
+  for (int32_t index = 0; index < fieldCount(); ++index) {
     if (index == subtypeField) continue;
     Ref<IField> field;
     BString name;
@@ -86,7 +86,7 @@ HRESULT Feature::Validate(IFields** invalidFields) noexcept {
     Ref<IFieldsEdit> invalid;
     RETURN_IF_FAILED(create(CLSID_Fields, invalid));
     // The first field is the object id.
-    for (int32_t index = 1; index < fieldCount_; ++index) {
+    for (int32_t index = 1; index < fieldCount(); ++index) {
       if (index == shapeField_) continue;
       Ref<IField> field;
       BString name, message;

@@ -1,10 +1,9 @@
 // Reading and writing values by field index.
 #include <fmt/format.h>
 
-#include <cmath>
 #include <utility>
 
-#include "core/persistence.h"
+#include "core/field_types.h"
 #include "framework/display_text.h"
 #include "framework/utf8.h"
 #include "platform/variant.h"
@@ -12,16 +11,6 @@
 #include "rows/field_errors.h"
 
 namespace vorn {
-namespace {
-
-// What a field of days or of times keeps of a date.
-void fitDate(VARIANT& value, vornFieldType type) noexcept {
-  if (value.vt != VT_DATE) return;
-  if (type == vornFieldTypeDateOnly) value.date = std::trunc(value.date);
-  if (type == vornFieldTypeTimeOnly) value.date = MerivalUtil::GetTime(value.date);
-}
-
-}  // namespace
 
 HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
   if (deleted_) [[unlikely]]
@@ -31,28 +20,25 @@ HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
   if (!hasField(index)) [[unlikely]]
     return oidSlot_ && query<IDataset>(owner_) ? failForRow(error::FieldNotFound, IRowBuffer::iid)
                                                : fail<IRowBuffer>(error::FieldNotFound);
-  const RowValueSlot* slot = slotOf(index);
-  if (slot && isPlain(slot->value.vt)) {
-    *value = slot->value;
-    return S_OK;
-  }
+  if (const RowValueSlot* slot = slotOf(index)) return copyToNew(value, slot->value);
   VariantInit(value);
-  return slot ? VariantCopy(value, &slot->value) : S_OK;
+  return S_OK;
 }
 
 HRESULT Feature::put_Value(int32_t index, const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  if (!slotOf(index)) return fail<IRowBuffer>(error::IndexOutOfRange);
+  RowValueSlot* slot = slotOf(index);
+  if (!slot) return fail<IRowBuffer>(error::IndexOutOfRange);
   if (index == shapeField_) {
     if (value->vt == VT_NULL) return putref_Shape(nullptr);
     return value->vt == VT_UNKNOWN ? putref_Shape(query<IGeometry>(value->punkVal).get()) : E_FAIL;
   }
-  Ref<IField> field;
-  RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
+  IField* field = fieldsInfo_->PeekField(index);
+  if (!field) return fail<IRowBuffer>(error::FieldNotFound);
   VARIANT_BOOL editable = VARIANT_FALSE;
   RETURN_IF_FAILED(field->get_Editable(&editable));
-  if (!editable) return failForField<IRowBuffer>(error::FieldNotEditable, field.get());
-  return WriteValue(index, value);
+  if (!editable) return failForField<IRowBuffer>(error::FieldNotEditable, field);
+  return write(index, *slot, *field, *value);
 }
 
 HRESULT Feature::WriteValue(int32_t index, const VARIANT* value) noexcept {
@@ -61,37 +47,42 @@ HRESULT Feature::WriteValue(int32_t index, const VARIANT* value) noexcept {
   if (hasField(index) && index == oidField_) return S_FALSE;
   RowValueSlot* slot = slotOf(index);
   if (!slot) return error::IndexOutOfRange;
-  Ref<IField> field;
-  RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
+  IField* field = fieldsInfo_->PeekField(index);
+  return field ? write(index, *slot, *field, *value) : fail<IRowBuffer>(error::FieldNotFound);
+}
+
+// Ids are written only by those who give them out: S_FALSE.
+HRESULT Feature::write(int32_t index, RowValueSlot& slot, IField& field, const VARIANT& value) noexcept {
+  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
   vornFieldType type{};
-  RETURN_IF_FAILED(field->get_Type(&type));
-  if (type == vornFieldTypeGlobalID) return S_FALSE;
+  RETURN_IF_FAILED(field.get_Type(&type));
+  if (index == oidField_ || type == vornFieldTypeGlobalID) return S_FALSE;
 
   const bool isEmptyGuid =
-      type == vornFieldTypeGUID && (value->vt == VT_EMPTY || (value->vt == VT_BSTR && view(value->bstrVal).empty()));
-  if (value->vt == VT_NULL || isEmptyGuid) {
+      type == vornFieldTypeGUID && (value.vt == VT_EMPTY || (value.vt == VT_BSTR && view(value.bstrVal).empty()));
+  if (value.vt == VT_NULL || isEmptyGuid) {
     VARIANT_BOOL nullable = VARIANT_FALSE;
-    RETURN_IF_FAILED(field->get_IsNullable(&nullable));
-    if (!nullable) return failForField<IRowBuffer>(error::FieldNotNullable, field.get());
-    return replaceValue(index, *slot, Variant::null());
+    RETURN_IF_FAILED(field.get_IsNullable(&nullable));
+    if (!nullable) return failForField<IRowBuffer>(error::FieldNotNullable, &field);
+    return replaceValue(index, slot, Variant::null());
   }
 
-  const VARTYPE wanted = static_cast<VARTYPE>(valueTypes_[index]);
+  const VARTYPE wanted = places_[index].valueType;
   Variant next;
-  if (wanted == VT_UNKNOWN && value->vt != VT_UNKNOWN) return E_INVALIDARG;
+  if (wanted == VT_UNKNOWN && value.vt != VT_UNKNOWN) return E_INVALIDARG;
   if (wanted == VT_UNKNOWN && index == shapeField_) {
-    const auto geometry = query<IGeometry>(value->punkVal);
-    if (value->punkVal && !geometry) return E_NOINTERFACE;
+    const auto geometry = query<IGeometry>(value.punkVal);
+    if (value.punkVal && !geometry) return E_NOINTERFACE;
     next = geometry ? Variant(geometry) : Variant::null();
-  } else if (value->vt == wanted) {
-    RETURN_IF_FAILED(VariantCopy(&next, value));
-  } else if (failed(VariantToDisplayText(&next, value, wanted))) {
-    return failForField<IFeature>(error::ValueTypeMismatch, field.get());
+  } else if (value.vt == wanted) {
+    RETURN_IF_FAILED(copyToNew(&next, value));
+  } else if (failed(VariantToDisplayText(&next, &value, wanted))) {
+    return failForField<IFeature>(error::ValueTypeMismatch, &field);
   }
-  fitDate(next, type);
+  if (next.vt == VT_DATE) next.date = fitDate(next.date, type);
   if (type == vornFieldTypeGUID && next.vt == VT_BSTR && !FdaCoreUtil::ValidateGuidFormat(view(next.bstrVal)))
-    return failForField<IRowBuffer>(error::FieldError, field.get());
-  return replaceValue(index, *slot, std::move(next));
+    return failForField<IRowBuffer>(error::FieldError, &field);
+  return replaceValue(index, slot, std::move(next));
 }
 
 HRESULT Feature::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {

@@ -19,6 +19,13 @@ int64_t wholeNumber(const VARIANT& code) {
 }
 double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal : code.dblVal; }
 
+// 5.4 becomes 5 as a whole number, but isn't it.
+bool isExact(const VARIANT& code, const VARIANT& value) {
+  Variant exact;
+  return !isWhole(code.vt) || (succeeded(VariantToDisplayText(&exact, &value, VT_R8)) &&
+                               exact.dblVal == static_cast<double>(wholeNumber(code)));
+}
+
 // What a field of days or of times keeps of a code.
 void fit(VARIANT& code, vornFieldType type) {
   if (code.vt == VT_R4)
@@ -31,7 +38,7 @@ void fit(VARIANT& code, vornFieldType type) {
 
 }  // namespace
 
-size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const noexcept {
+size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const {
   if (code.vt == VT_BSTR) return std::hash<std::u16string_view>()(view(code.bstrVal));
   return isWhole(code.vt) ? std::hash<int64_t>()(wholeNumber(code)) : std::hash<double>()(realNumber(code));
 }
@@ -53,23 +60,23 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   return result;
 }
 
+// Numbers of different sizes compare as they are.
 HRESULT CodedValueDomain::find(const VARIANT& value, const CodedValue*& found) const noexcept {
-  VARIANT code = value;  // borrows the text
-  Variant converted;
-  if (value.vt != valueType_) {
-    if (failed(VariantToDisplayText(&converted, &value, valueType_))) return S_FALSE;
-    if (isWhole(valueType_) && !isWhole(value.vt)) {  // 5.4 became 5, which it isn't
-      Variant exact;
-      if (failed(VariantToDisplayText(&exact, &value, VT_R8)) ||
-          exact.dblVal != static_cast<double>(wholeNumber(converted)))
-        return S_OK;
-    }
-    code = converted;
+  if (value.vt == valueType_ || (isWhole(value.vt) && isWhole(valueType_)) ||
+      (isReal(value.vt) && isReal(valueType_))) {
+    found = findCode(value);
+    return S_OK;
   }
+  Variant code;
+  if (failed(VariantToDisplayText(&code, &value, valueType_))) return S_FALSE;
+  if (isExact(code, value)) found = findCode(code);
+  return S_OK;
+}
+
+const CodedValueDomain::CodedValue* CodedValueDomain::findCode(VARIANT code) const noexcept {
   fit(code, fieldType_);
   const auto position = index_.find(code);
-  found = position != index_.end() ? &codes_[position->second] : findNear(code);
-  return S_OK;
+  return position != index_.end() ? &codes_[position->second] : findNear(code);
 }
 
 // Real numbers that went through a database, a text or a calculation differ in their last bits.
@@ -223,7 +230,8 @@ bool CodedValueDomain::isEqual(CodedValueDomain& other) noexcept {
   return isEqualCommon(other) && codes_.size() == other.codes_.size() &&
          std::ranges::all_of(other.codes_, [this](const CodedValue& each) {
            const CodedValue* own = nullptr;
-           return find(each.code, own) == S_OK && own && own->name == each.name;
+           static_cast<void>(find(each.code, own));
+           return own && own->name == each.name;
          });
 }
 

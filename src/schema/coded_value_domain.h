@@ -45,7 +45,7 @@ class CodedValueDomain final
 
   // Where a code stands in the list. The keys share the texts of the codes there; all are of one type.
   struct CodeHash {
-    size_t operator()(const VARIANT& code) const noexcept;
+    size_t operator()(const VARIANT& code) const;  // were it noexcept, the map would hash texts again and again
   };
   struct CodeEqual {
     bool operator()(const VARIANT& a, const VARIANT& b) const noexcept;
@@ -57,6 +57,7 @@ class CodedValueDomain final
   HRESULT replaceCodes(CodedValues codes);
   // S_FALSE: the value can't be a code of this domain.
   HRESULT find(const VARIANT& value, const CodedValue*& found) const noexcept;
+  const CodedValue* findCode(VARIANT code) const noexcept;
   const CodedValue* findNear(const VARIANT& code) const noexcept;
   template <class Less>
   HRESULT sort(bool descending, Less less) noexcept;

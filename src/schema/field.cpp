@@ -6,7 +6,7 @@
 namespace vorn {
 namespace {
 
-bool sameName(std::u16string_view a, std::u16string_view b) { return MerivalUtil::CompareFoldCase(a, b) == 0; }
+bool sameName(std::u16string_view a, std::u16string_view b) { return wcsicmp(a, b) == 0; }
 
 bool isIdentity(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
 
@@ -186,7 +186,7 @@ HRESULT Field::CopyTo(IUnknown* target) noexcept {
 HRESULT Field::copyTo(Field& target) noexcept {
   if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
   if (aliasNameSet_) RETURN_IF_FAILED(target.put_AliasName(BString(aliasName_)));
-  if (modelNameSet_) RETURN_IF_FAILED(target.put_ModelName(BString(modelName_)));
+  RETURN_IF_FAILED(target.put_ModelName(BString(modelName_)));
   RETURN_IF_FAILED(target.put_QueryName(BString(queryName())));
   if (hasDefaultValue_) RETURN_IF_FAILED(target.put_DefaultValue(&defaultValue_));
   if (domain_) target.set(target.domain_, domain_);

@@ -6,6 +6,7 @@
 
 #include "core/persistence.h"
 #include "interfaces/schema.h"
+#include "resources/texts.h"
 #include "schema/gp_value.h"
 
 namespace vorn {
@@ -21,7 +22,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Field, .name = u"Field", .xmlType = u"Field"};
   static constexpr const Guid& dataType = CLSID_FieldType;
-  static constexpr uint32_t setTextError = 972;
+  static constexpr uint32_t setTextError = text::FieldNotSetFromText;
   static const StreamForm<Field> streamForm;
   static const DocumentForm<Field> documentForm;
   HRESULT copyTo(Field& target) noexcept;
@@ -93,6 +94,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   bool writesDefaultValue() const noexcept { return hasDefaultValue_ && defaultValue_.vt != VT_NULL; }
   HRESULT writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept;
+  void fitJsonNumber(Variant& value) const noexcept;
   HRESULT readDomain(const DocumentPlace& place, const ElementName& name) noexcept;
 
   std::u16string name_, aliasName_, modelName_;

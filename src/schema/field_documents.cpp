@@ -1,6 +1,8 @@
 // How a field is kept in streams, XML and JSON.
 #include "core/field_types.h"
+#include "framework/value_text.h"
 #include "interfaces/collections.h"
+#include "platform/variant.h"
 #include "schema/field.h"
 
 namespace vorn {
@@ -99,12 +101,23 @@ const DocumentForm<Field> Field::documentForm = {
 
 // Dates are kept as dates, whatever kind of value was given; S_FALSE when it can't be one.
 HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept {
-  if (type_ == vornFieldTypeTimestampOffset)
-    return place.put(name, defaultValue_.vt == VT_UNKNOWN ? defaultValue_.punkVal : nullptr);
+  if (type_ == vornFieldTypeTimestampOffset) {
+    const bool isObject = defaultValue_.vt == VT_UNKNOWN && defaultValue_.punkVal;
+    return isObject ? place.put(name, defaultValue_.punkVal) : S_OK;
+  }
   if (!isDateType(type_)) return place.put(name, defaultValue_);
   Variant date;
   if (failed(VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE))) return S_FALSE;
   return place.put(name, date);
+}
+
+// JSON has one kind of number; the field knows which one it was.
+void Field::fitJsonNumber(Variant& value) const noexcept {
+  if (isDateType(type_)) return dateFromJson(value);
+  VARTYPE varType = VT_EMPTY;
+  const bool isNumber = withNumber(value, [](auto) {});
+  if (isNumber && succeeded(FdaCoreUtil::FieldTypeToVarType(type_, varType)) && isPlain(varType))
+    static_cast<void>(VariantChangeTypeEx(&value, &value, 0x400, 0, varType));
 }
 
 HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept {
@@ -116,7 +129,7 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
     value = Variant(object);
   } else {
     RETURN_IF_FAILED(place.get(name, value, found));
-    if (place.json() && isDateType(type_)) dateFromJson(value);
+    if (place.json()) fitJsonNumber(value);
   }
   return found ? put_DefaultValue(&value) : S_OK;
 }

@@ -59,7 +59,7 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
         if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names_.add(each, i); });
     *index = names_.find(key);
     if (*index >= 0) return;
-    // A field may have got another name since.
+    // A field may have got another name since, or be meant by another spelling.
     for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i)
       if (fields_[i] && withNameOf(fields_[i].get(), [&](std::u16string_view each) {
             return MerivalUtil::CompareFoldCase2(each, key) == 0;
@@ -146,6 +146,13 @@ HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
   dirty_ = true;
   listChanged();
   return S_OK;
+}
+
+HRESULT FieldSet::putAll(const std::vector<Ref<IField>>& fields) noexcept {
+  RETURN_IF_FAILED(put_FieldCount(static_cast<int32_t>(fields.size())));
+  for (int32_t i = 0; i < std::ssize(fields); ++i)
+    if (fields[i]) RETURN_IF_FAILED(putref_Field(i, fields[i].get()));
+  return ResetFieldMap();
 }
 
 HRESULT FieldSet::append(IField* field) noexcept {

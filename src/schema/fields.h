@@ -36,6 +36,9 @@ class FieldSet final
   HRESULT get_FieldMap(int32_t** map) noexcept override;
   HRESULT get_ValueTypes(uint32_t** types) noexcept override;
   HRESULT ResetFieldMap() noexcept override;
+  IField* PeekField(int32_t index) const noexcept override {
+    return index >= 0 && index < std::ssize(fields_) ? fields_[index].get() : nullptr;
+  }
 
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
@@ -54,14 +57,19 @@ class FieldSet final
     bool empty() const noexcept { return positions_.empty(); }
 
    private:
-    std::unordered_map<std::u16string, int32_t, FoldCaseHash, FoldCaseEqual> positions_;
+    // Tells "STRASSE" from "straße", which may be columns of one table.
+    struct SameLetters {
+      using is_transparent = void;
+      bool operator()(std::u16string_view a, std::u16string_view b) const noexcept { return wcsicmp(a, b) == 0; }
+    };
+    std::unordered_map<std::u16string, int32_t, FoldCaseHash, SameLetters> positions_;
   };
 
   bool isSecondOid(IField* field, int32_t position) const noexcept;
   void listChanged() noexcept;
   HRESULT append(IField* field) noexcept;  // layOut must follow
   void layOut();
-  HRESULT saveFields(IStream* stream) const noexcept;
+  HRESULT putAll(const std::vector<Ref<IField>>& fields) noexcept;  // in place of those that were here
   HRESULT loadFields(IStream* stream) noexcept;
   HRESULT writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readFieldArray(const DocumentPlace& place, const ElementName& name) noexcept;

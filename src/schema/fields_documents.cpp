@@ -5,11 +5,13 @@
 
 namespace vorn {
 
+using Item = StreamForm<FieldSet>::Item;
+
 const StreamForm<FieldSet> FieldSet::streamForm(
     {kNothing, 2},
     {
-        {std::mem_fn(&FieldSet::saveFields), std::mem_fn(&FieldSet::loadFields)},
-        StreamForm<FieldSet>::Item(
+        Item(&FieldSet::fields_).reading(std::mem_fn(&FieldSet::loadFields)),
+        Item(
             [](const FieldSet& self, IStream* stream) {
               return QxStreamWrite(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
             },
@@ -23,24 +25,10 @@ const DocumentForm<FieldSet> FieldSet::documentForm = {
     {u"FieldArray", nullptr, std::mem_fn(&FieldSet::writeFieldArray), std::mem_fn(&FieldSet::readFieldArray)},
 };
 
-HRESULT FieldSet::saveFields(IStream* stream) const noexcept {
-  RETURN_IF_FAILED(write(stream, static_cast<int32_t>(fields_.size())));
-  for (const Ref<IField>& field : fields_) RETURN_IF_FAILED(write(stream, field));
-  return S_OK;
-}
-
 HRESULT FieldSet::loadFields(IStream* stream) noexcept {
-  constexpr uint64_t kSmallestObject = 20;  // class id and header
-  int32_t count = 0;
-  RETURN_IF_FAILED(read(stream, count));
-  if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / kSmallestObject) return E_FAIL;
-  RETURN_IF_FAILED(put_FieldCount(count));
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    RETURN_IF_FAILED(read(stream, field));
-    if (field) RETURN_IF_FAILED(putref_Field(i, field.get()));
-  }
-  return ResetFieldMap();
+  std::vector<Ref<IField>> fields;
+  RETURN_IF_FAILED(read(stream, fields));
+  return putAll(fields);
 }
 
 // What was loaded still has to be saved with whatever holds it.
@@ -66,15 +54,11 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
     RETURN_IF_FAILED(place.xml()->GetObject(0, BString(c_xml_ns_vorn), BString(u"ArrayOfField"), object.out()));
   const auto array = query<IFieldArray>(object);
   if (!array) return E_NOINTERFACE;
-  int32_t count = 0;
-  RETURN_IF_FAILED(array->get_Count(&count));
-  RETURN_IF_FAILED(put_FieldCount(count));
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    RETURN_IF_FAILED(array->get_Element(i, field.out()));
-    if (field) RETURN_IF_FAILED(putref_Field(i, field.get()));
-  }
-  return ResetFieldMap();
+  return guard([&] {
+    std::vector<Ref<IField>> fields(ask(*array, &IFieldArray::get_Count));
+    for (int32_t i = 0; i < std::ssize(fields); ++i) check(array->get_Element(i, fields[i].out()));
+    return putAll(fields);
+  });
 }
 
 // --- JSON ----------------------------------------------------------------------------------------------

@@ -93,21 +93,43 @@ bool GeometryDef::NativeIndex::operator==(const NativeIndex& other) const noexce
 // --- Copy and comparison -------------------------------------------------------------------------------
 
 // What this one never got (point count, grid) leaves the target's as it is.
-HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {
+HRESULT GeometryDef::copyColumnTo(GeometryDef& target) noexcept {
   return guard([&] {
     if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
     target.hasZ_ = hasZ_;
     target.hasM_ = hasM_;
     target.type_ = type_;
     if (!gridSizes_.empty()) target.gridSizes_ = gridSizes_;
-    target.internalFlag_ = internalFlag_;
     target.spatialReference_ = spatialReference_;
-    if (settingsSource_)
-      target.settingsSource_ = settingsSource_;
-    else
-      target.native() = native_;
     target.dirty_ = true;
   });
+}
+
+void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
+  if (native().used) {
+    target.native_ = native_;
+    target.internalFlag_ = VARIANT_FALSE;
+  } else {
+    target.native_.used = VARIANT_FALSE;
+  }
+}
+
+HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {
+  RETURN_IF_FAILED(copyColumnTo(target));
+  target.internalFlag_ = internalFlag_;
+  target.settingsSource_ = settingsSource_;  // which fills the copy when that is asked
+  if (!settingsSource_) copyIndexTo(target);
+  return S_OK;
+}
+
+// Takes over what the column is, not whose it is: the owner's flag and a source of its own stay.
+HRESULT GeometryDef::Assign(IClone* source) noexcept {
+  if (!source) return E_POINTER;
+  GeometryDef* other = implementationOf<GeometryDef>(source);
+  if (!other) return E_FAIL;
+  RETURN_IF_FAILED(other->copyColumnTo(*this));
+  if (!settingsSource_) other->copyIndexTo(*this);
+  return S_OK;
 }
 
 bool GeometryDef::isEqual(GeometryDef& other) noexcept {

@@ -20,6 +20,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   static const DocumentForm<GeometryDef> documentForm;
   HRESULT copyTo(GeometryDef& target) noexcept;
   bool isEqual(GeometryDef& other) noexcept;
+  HRESULT Assign(IClone* source) noexcept override;
 
   HRESULT get_AvgNumPoints(int32_t* count) noexcept override { return answer(count, avgNumPoints_); }
   HRESULT get_GeometryType(vornGeometryType* type) noexcept override { return answer(type, type_); }
@@ -66,6 +67,8 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   };
   // After the source, if one waits, has filled it.
   NativeIndex& native() noexcept;
+  HRESULT copyColumnTo(GeometryDef& target) noexcept;
+  void copyIndexTo(GeometryDef& target) noexcept;
 
   HRESULT writeGridSizes(const DocumentPlace& place) const noexcept;
   HRESULT readGridSizes(const DocumentPlace& place) noexcept;

@@ -44,9 +44,8 @@ typename DocumentForm<Self>::Element enumeration(const char16_t* xml, NamedValue
             BString text;
             bool found = false;
             RETURN_IF_FAILED(place.get(name, text, found));
-            for (const NamedValue& each : values)
-              if (found && MerivalUtil::CompareFoldCase(each.name, text.view()) == 0)
-                self.*member = static_cast<E>(each.value);
+            int32_t value = 0;
+            if (found && valueOf(values, text.view(), value, LetterCase::Ignored)) self.*member = static_cast<E>(value);
             return S_OK;
           }};
 }

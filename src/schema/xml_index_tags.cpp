@@ -100,16 +100,15 @@ class XMLIndexTags final
 };
 
 const StreamForm<XMLIndexTags> XMLIndexTags::streamForm(
-    kXmlIndexStreamVersions, {
-                                 {[](const XMLIndexTags& self, IStream* stream) { return write(stream, self.tags_); },
-                                  [](XMLIndexTags& self, IStream* stream) {
-                                    std::vector<Ref<IXMLIndexTag>> tags;
-                                    RETURN_IF_FAILED(read(stream, tags));
-                                    for (const auto& tag : tags)
-                                      RETURN_IF_FAILED(self.Add(tag.get()));  // behind those that are there
-                                    return S_OK;
-                                  }},
-                             });
+    kXmlIndexStreamVersions,
+    {
+        StreamForm<XMLIndexTags>::Item(&XMLIndexTags::tags_).reading([](XMLIndexTags& self, IStream* stream) {
+          std::vector<Ref<IXMLIndexTag>> tags;
+          RETURN_IF_FAILED(read(stream, tags));
+          for (const auto& tag : tags) RETURN_IF_FAILED(self.Add(tag.get()));  // behind those that are there
+          return S_OK;
+        }),
+    });
 
 const DocumentForm<XMLIndexTags> XMLIndexTags::documentForm = {
     {u"XmlIndexTag", nullptr, std::mem_fn(&XMLIndexTags::writeTags), std::mem_fn(&XMLIndexTags::readTags)},

@@ -3,8 +3,38 @@
 
 #include "interfaces/errors.h"
 #include "query/filters.h"
+#include "storage/rows.h"
 
 namespace vorn {
+
+TEST(CursorUtilTest, RowsAreFoundByTheirIds) {
+  const stored::Folder folder;
+  const auto workspace = stored::newWorkspace(folder.file());
+  const auto towns = stored::newTable(workspace, u"Towns",
+                                      stored::newFields({stored::newField(u"TownID", vornFieldTypeOID),
+                                                         stored::newField(u"Name", vornFieldTypeString, 20)}));
+  const auto lists = stored::newTable(workspace, u"SelectedObjects",
+                                      stored::newFields({stored::newField(u"SelectionID", vornFieldTypeInteger),
+                                                         stored::newField(u"ObjectID", vornFieldTypeInteger)}));
+  std::vector<int64_t> ids;
+  for (const char16_t* name : {u"Aa", u"Bb", u"Cc", u"Dd"}) ids.push_back(stored::insert(towns, {Variant(), name}));
+  for (const auto& [number, id] : {std::pair{1, ids[3]}, {2, ids[0]}, {2, ids[2]}})
+    stored::insert(lists, {number, static_cast<int32_t>(id)});
+
+  const auto found = [&](std::u16string_view clause, const char16_t* own = u"") {
+    const auto filter = stored::where(own);
+    EXPECT_EQ(CursorUtil::AddIDWhereClause(filter.get(), clause), S_OK);
+    return stored::oidsOf(stored::search(towns, filter));
+  };
+  std::u16string clause;
+  const int64_t wanted[] = {ids[1], ids[3], 99};
+  EXPECT_EQ(CursorUtil::CreateIDWhereClause(towns.get(), wanted, clause), S_OK);
+  EXPECT_EQ(found(clause), std::vector({ids[1], ids[3]}));
+  EXPECT_EQ(found(clause, u"Name = 'Aa' OR Name = 'Bb'"), std::vector({ids[1]}));
+  EXPECT_EQ(CursorUtil::CreateIDWhereClause(towns.get(), lists.get(), u"ObjectID", u"SelectionID", 2, clause), S_OK);
+  EXPECT_EQ(found(clause), std::vector({ids[0], ids[2]}));
+  EXPECT_EQ(CursorUtil::CreateIDWhereClause(lists.get(), wanted, clause), error::NoOidField);
+}
 
 TEST(CursorUtilTest, AnIdConditionIsAddedToAFiltersOwn) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);

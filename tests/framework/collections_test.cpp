@@ -6,6 +6,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/ref.h"
 #include "platform/variant.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -91,6 +92,31 @@ TEST(ArrayTest, KeepsObjectsAndEmptyPlaces) {
   EXPECT_EQ(count, 1);
 }
 
+TEST(VariantArrayTest, KeepsCopiesInOrder) {
+  const auto array = create<IVariantArray>(CLSID_VariantArray);
+  Variant value(u"second");
+  ASSERT_EQ(array->Add(&value), S_OK);
+  value = Variant(1);
+  ASSERT_EQ(array->Insert(0, &value), S_OK);
+  ASSERT_EQ(array->Insert(2, &value), S_OK);
+  value = Variant::null();
+  ASSERT_EQ(array->put_Element(2, &value), S_OK);
+  const VARTYPE types[] = {VT_I4, VT_BSTR, VT_NULL};
+  for (int32_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(array->get_Element(i, value.out()), S_OK);
+    EXPECT_EQ(value.vt, types[i]);
+  }
+  for (const int32_t index : {-1, 3}) {
+    EXPECT_EQ(array->get_Element(index, value.out()), E_INVALIDARG);
+    EXPECT_EQ(array->put_Element(index, &value), E_INVALIDARG);
+    EXPECT_EQ(array->Remove(index), E_INVALIDARG);
+  }
+  EXPECT_EQ(array->Insert(4, &value), E_INVALIDARG);
+  EXPECT_EQ(array->Remove(0), S_OK);
+  EXPECT_EQ(array->get_Element(0, value.out()), S_OK);
+  EXPECT_EQ(view(value.bstrVal), u"second");
+}
+
 TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
   const auto set = create<ISet>(CLSID_Set);
   std::vector<Ref<IUID>> members;
@@ -150,6 +176,73 @@ TEST(UIDTest, HoldsAnIdAsTextAndAsItself) {
   ASSERT_EQ(query<IUIDGuid>(other)->SetGuid(id, 0), S_OK);
   EXPECT_EQ(uid->Compare(other.get(), &equal), S_OK);
   EXPECT_TRUE(equal);
+}
+
+// --- In streams and documents ------------------------------------------------------------------------
+
+TEST_F(PropertySetTest, EveryKindOfValueComesBack) {
+  const auto inner = create<IPropertySet>(CLSID_PropertySet);
+  ASSERT_EQ(set(inner, u"depth", int32_t{1}), S_OK);
+  Variant bytes = makeArray(VT_UI1, 3);
+  elementsOf<uint8_t>(bytes)[1] = 0xFF;
+  const Variant values[] = {Variant(),
+                            Variant::null(),
+                            int16_t{-1},
+                            INT32_MIN,
+                            INT64_MAX,
+                            0.1f,
+                            -0.1,
+                            true,
+                            u"",
+                            u"a < b & \"c\"\r\n \u0001\xD800",
+                            Variant::ofDate(-1.25),
+                            bytes,
+                            inner};
+  for (const Variant& value : values)
+    ASSERT_EQ(set(properties, (u"Value " + std::u16string(1, u'A' + (&value - values))).c_str(), value), S_OK);
+  for (const auto& copy : {throughStream(properties.get()), throughXml(properties.get())}) {
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(equal(properties, query<IPropertySet>(copy)));
+  }
+  expectDamageIsSurvived(properties.get());
+}
+
+TEST(StringArrayTest, ComesBackWithItsTexts) {
+  const auto texts = create<IStringArray>(CLSID_StringArray);
+  for (const char16_t* text : {u"first", u"", u" <second> "}) ASSERT_EQ(texts->Add(BString(text)), S_OK);
+  for (const auto& copy : {throughStream(texts.get()), throughXml(texts.get())}) {
+    const auto read = query<IStringArray>(copy);
+    int32_t count = 0;
+    ASSERT_EQ(read->get_Count(&count), S_OK);
+    ASSERT_EQ(count, 3);
+    BString text;
+    EXPECT_EQ(read->get_Element(2, text.out()), S_OK);
+    EXPECT_EQ(text.str(), u" <second> ");
+  }
+  expectDamageIsSurvived(texts.get());
+}
+
+// A list names its type after its elements; most such types have no class of their own.
+TEST(ArrayTest, ComesBackWithItsObjects) {
+  const auto id = create<IUID>(CLSID_UID);
+  ASSERT_EQ(id->Generate(), S_OK);
+  ASSERT_EQ(id->put_SubType(3), S_OK);
+  for (const char16_t* elementType : {u"UID", u""}) {
+    const auto array = create<IArray>(CLSID_Array);
+    ASSERT_EQ(query<IArrayElementType>(array)->put_TypeName(BString(elementType)), S_OK);
+    ASSERT_EQ(array->Add(id.get()), S_OK);
+    ASSERT_EQ(array->Add(nullptr), S_OK);
+    const auto copy = query<IArray>(throughXml(array.get()));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(savedXml(copy.get()), savedXml(array.get()));
+    Ref<IUnknown> element;
+    ASSERT_EQ(copy->get_Element(0, element.out()), S_OK);
+    VARIANT_BOOL same = VARIANT_FALSE;
+    EXPECT_EQ(id->Compare(query<IUID>(element).get(), &same), S_OK);
+    EXPECT_TRUE(same);
+    EXPECT_EQ(copy->get_Element(1, element.out()), S_OK);
+    EXPECT_FALSE(element);
+  }
 }
 
 }  // namespace

@@ -3,13 +3,16 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <thread>
 
 #include "framework/event_log.h"
+#include "framework/utf8.h"
 #include "interfaces/error_manager.h"
 #include "interfaces/error_records.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/registry.h"
 
 namespace vorn {
 namespace {
@@ -199,6 +202,27 @@ TEST(ErrorsTest, IgnoredFailuresDoNotFillTheMemory) {
   EXPECT_LE(kept.size(), 1024u);
   EXPECT_EQ(kept.front(), u"General function failure [first]");
   EXPECT_EQ(kept.back(), u"General function failure [last]");
+}
+
+TEST(ErrorsTest, TheUsersSettingsSwitchTheLogOn) {
+  const std::string file = std::getenv("VORN_REGISTRY") + std::string(".log");
+  for (const uint32_t on : {0, 1, 1, 0}) {
+    ASSERT_EQ(changeRegistry([&](Registry& registry) {
+                constexpr std::u16string_view key = u"HKEY_CURRENT_USER\\Software\\VORN\\Duzizidudod";
+                registry.set(key, u"DetailedLogfileOutput", on);
+                registry.set(key, u"DebugErrorLogFile", toUtf16(file));
+                return S_OK;
+              }),
+              S_OK);
+    static_cast<void>(fail<IClone>(E_ABORT, u"größe"));
+  }
+  std::ifstream log(file);
+  std::string line;
+  for (int lines = 0; lines < 2; ++lines) {
+    ASSERT_TRUE(std::getline(log, line));
+    EXPECT_TRUE(line.ends_with(" [GDB error]: Function aborted [größe]")) << line;
+  }
+  EXPECT_FALSE(std::getline(log, line));
 }
 
 TEST(ErrorsTest, EachThreadHasItsOwnChain) {

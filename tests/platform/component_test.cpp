@@ -35,7 +35,10 @@ class Counter : public Implements<Counter, Also<IReader, IEditor>, IEditor, When
     return S_OK;
   }
   HRESULT Open() noexcept override { return S_OK; }
-  void FinalRelease() noexcept override { ++finalReleases; }
+  void FinalRelease() noexcept override {
+    ++finalReleases;
+    static_cast<void>(query<IReader>(static_cast<IEditor*>(this)));  // once is enough all the same
+  }
 
  private:
   int32_t value_ = 0;
@@ -157,6 +160,16 @@ TEST_F(ComponentTest, SingletonsLiveWhileTheyAreUsed) {
   EXPECT_EQ(ModuleLockCount, alive);
   EXPECT_TRUE(map.canUnload());
   EXPECT_EQ(ModuleLockCount, 0);
+}
+
+TEST_F(ComponentTest, AThreadNeverMeetsTheSingletonOfADeadOne) {
+  Ref<IReader> left;
+  std::thread([&] { left = create<IReader>(kPerThread); }).join();
+  for (int i = 0; i < 3; ++i)  // threads' ids are used again at once
+    std::thread([&] { EXPECT_NE(create<IReader>(kPerThread), left); }).join();
+  EXPECT_FALSE(map.canUnload());
+  left = nullptr;
+  EXPECT_TRUE(map.canUnload());
 }
 
 TEST_F(ComponentTest, LockServerKeepsTheLibrary) {

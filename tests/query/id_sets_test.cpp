@@ -7,6 +7,7 @@
 #include "interfaces/id_sets.h"
 #include "platform/variant.h"
 #include "query/filters.h"
+#include "storage/rows.h"
 
 namespace vorn {
 namespace {
@@ -275,6 +276,39 @@ TEST(IndexedObjectSetTest, OnlyTheSetsOwnObjectsArePurged) {
   EXPECT_EQ(found, theirs);
   EXPECT_EQ(objects->Next(&key, found.out()), S_FALSE);
   EXPECT_EQ(key, -1);
+}
+
+TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
+  const stored::Folder folder;
+  const auto workspace = stored::newWorkspace(folder.file());
+  const auto table =
+      stored::newTable(workspace, u"Towns", stored::newFields({stored::newField(u"ID", vornFieldTypeOID)}));
+  for (int i = 0; i < 3; ++i) stored::insert(table, {});
+  const auto row = [&](int64_t oid) {
+    Ref<IRow> row;
+    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK);
+    return row;
+  };
+  const auto cache = create<IObjectCache>(CLSID_IndexedObjectCache);
+  auto first = row(1);
+  EXPECT_EQ(cache->Add(first.get()), S_OK);
+  EXPECT_EQ(cache->Add(row(1).get()), E_FAIL);
+  EXPECT_EQ(cache->Remove(row(2).get()), S_FALSE);
+  Ref<IRow> found;
+  EXPECT_EQ(cache->Find(1, found.out()), S_OK);
+  EXPECT_EQ(found, first);
+  found = first = nullptr;
+  EXPECT_EQ(cache->Find(1, found.out()), S_FALSE) << "the row is gone";
+
+  const auto set = create<IIndexedObjectSet>(CLSID_IndexedObjectSet);
+  const auto second = row(2);
+  EXPECT_EQ(set->Add(2, second.get()), S_OK);
+  EXPECT_EQ(set->Add(3, row(3).get()), S_OK);
+  EXPECT_EQ(cache->AddFromSet(set.get()), S_OK);
+  EXPECT_EQ(get(set, &IIndexedObjectSet::get_Count), 0);
+  EXPECT_EQ(get(cache, &IObjectCache::get_Count), 1) << "nobody else held the third";
+  EXPECT_EQ(cache->Remove(second.get()), S_OK);
+  EXPECT_EQ(cache->Add(second.get()), S_OK);
 }
 
 }  // namespace

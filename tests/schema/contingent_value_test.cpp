@@ -10,6 +10,7 @@
 #include "interfaces/streams.h"
 #include "messages/contingent_value_buffer.pb.h"
 #include "platform/variant.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -61,13 +62,6 @@ std::vector<std::string> describe(IContingentValue* value) {
   return fields;
 }
 using Fields = std::vector<std::string>;
-
-bool equal(IUnknown* a, IUnknown* b) {
-  VARIANT_BOOL same = VARIANT_FALSE;
-  const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
-  EXPECT_EQ(result, same ? S_OK : S_FALSE);
-  return same;
-}
 
 // --- One value ---------------------------------------------------------------------------------------
 

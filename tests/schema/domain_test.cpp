@@ -26,7 +26,7 @@ Ref<I> range(vornFieldType type, const Variant& min, const Variant& max) {
 Ref<ICodedValueDomain2> codes(vornFieldType type, std::initializer_list<std::pair<Variant, const char16_t*>> values) {
   const auto domain = create<ICodedValueDomain2>(CLSID_CodedValueDomain);
   for (const auto& [code, name] : values) EXPECT_EQ(domain->AddCode(&code, BString(name)), S_OK);
-  if (type >= 0) EXPECT_EQ(query<IDomain>(domain)->put_FieldType(type), S_OK);
+  EXPECT_EQ(query<IDomain>(domain)->put_FieldType(type), S_OK);
   return domain;
 }
 
@@ -50,7 +50,9 @@ std::u16string list(const Ref<ICodedValueDomain2>& domain) {
     EXPECT_EQ(domain->get_Value(i, code.out()), S_OK);
     EXPECT_EQ(domain->get_Name(i, name.out()), S_OK);
     EXPECT_EQ(VariantChangeTypeEx(&code, &code, 0x409, 0, VT_BSTR), S_OK);
-    result += (i ? u" " : u"") + BString(code.bstrVal).str() + u"=" + name.str();
+    if (i) result += u' ';
+    (result += view(code.bstrVal)) += u'=';
+    result += name.view();
   }
   return result;
 }
@@ -241,6 +243,7 @@ std::vector<Ref<IDomain>> fullDomains() {
       query<IDomain>(codes(vornFieldTypeBigInteger, {{int64_t{1} << 60, u"x"}, {int64_t{3}, u"y"}})),
       query<IDomain>(codes(vornFieldTypeSingle, {{0.1f, u"x"}})),
       query<IDomain>(codes(vornFieldTypeDouble, {{0.1, u"x"}, {1.0 / 3, u"y"}})),
+      query<IDomain>(codes(vornFieldTypeDouble, {{5, u"whole codes for a real field"}})),
       query<IDomain>(codes(vornFieldTypeDate, {{noon, u"noon"}, {later, u"later"}})),
       query<IDomain>(codes(vornFieldTypeTimeOnly, {{noon, u"noon"}})),
       query<IDomain>(codes(vornFieldTypeString, {{u" a<b & ü ", u"\"quoted\""}, {u"A", u"Ähre"}})),

@@ -4,7 +4,7 @@
 #include "interfaces/collections.h"
 #include "interfaces/contingent_values.h"
 #include "interfaces/errors.h"
-#include "interfaces/ref.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -34,13 +34,6 @@ Names groupsOf(const Ref<IFieldGroupSet>& set) {
   for (Ref<IFieldGroup> group; all->Next(group.out()) == S_OK && group->get_Name(name.out()) == S_OK;)
     names.push_back(name.str());
   return names;
-}
-
-bool equal(IUnknown* a, IUnknown* b) {
-  VARIANT_BOOL same = VARIANT_FALSE;
-  const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
-  EXPECT_EQ(result, same ? S_OK : S_FALSE);
-  return same;
 }
 
 TEST(FieldGroupTest, HoldsEachFieldOnceInOrder) {

@@ -78,11 +78,7 @@ TEST(FieldTest, IdentityFieldsBelongToTheDatabase) {
     EXPECT_EQ(field->put_Editable(VARIANT_TRUE), S_FALSE);
     EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Editable), VARIANT_FALSE);
     EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), error::FieldNotNullable);
-    Ref<IErrorInfo> info;
-    BString text;
-    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
-    EXPECT_EQ(info->GetDescription(text.out()), S_OK);
-    EXPECT_EQ(text.str(), u"The field is not nullable.");
+    EXPECT_EQ(takeErrorText(), u"The field is not nullable.");
 
     const auto nullable = newField(u"Id", vornFieldTypeInteger);
     EXPECT_EQ(nullable->put_IsNullable(VARIANT_TRUE), S_OK);
@@ -166,6 +162,55 @@ TEST(FieldTest, StreamsOfEveryDocumentVersionReadBackEqual) {
     EXPECT_EQ(bytesLeft(stream.get()), 0u);
     EXPECT_EQ(query<IFieldImpl>(copy)->put_DBMSType(77), S_OK);  // no stream holds it
     EXPECT_TRUE(equal(field.get(), copy.get())) << version;
+  }
+}
+
+TEST(FieldTest, DocumentsReadBackEqual) {
+  const auto field = fullField();
+  EXPECT_TRUE(equal(field.get(), throughJson(field.get()).get()));
+  for (const int32_t version : kDocumentVersions) {
+    const auto copy = throughXml(field.get(), version);
+    ASSERT_TRUE(copy) << version;
+    int32_t type = 0;
+    const bool isNewest = version == kNewestDocumentVersion;
+    EXPECT_EQ(query<IFieldImpl>(copy)->get_DBMSType(&type), isNewest ? S_OK : E_FAIL) << "older ones don't know it";
+    EXPECT_EQ(query<IFieldImpl>(copy)->put_DBMSType(77), S_OK);
+    EXPECT_TRUE(equal(field.get(), copy.get())) << version;
+  }
+  const std::string plain = savedXml(create<IField>(CLSID_Field).get());
+  EXPECT_EQ(plain.substr(plain.find('>') + 1),
+            "<Name></Name><Type>vornFieldTypeInteger</Type><IsNullable>true</IsNullable><Length>0</Length>"
+            "<Precision>0</Precision><Scale>0</Scale></Object>");
+}
+
+TEST(FieldTest, DocumentsObeyTheRulesOfTheType) {
+  const auto field = newField(u"Id", vornFieldTypeInteger);
+  EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(loadJson(u"{\"type\":\"vornFieldTypeOID\",\"isNullable\":true,\"length\":8}", nullptr, field.get()), S_OK);
+  EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Type), vornFieldTypeOID);
+  EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), 8);
+  EXPECT_EQ(loadJson(u"{\"type\":\"vornfieldtypeoid\"}", nullptr, field.get()), error::InvalidRestParameter);
+  EXPECT_EQ(loadJson(u"{\"isNullable\":\"no\"}", nullptr, field.get()), DISP_E_TYPEMISMATCH);
+}
+
+// What can't be written doesn't take the rest of the field with it.
+TEST(FieldTest, ADefaultThatIsNoDateIsLeftOut) {
+  const auto field = newField(u"Day", vornFieldTypeDate);
+  const auto domain = create<IDomain>(CLSID_CodedValueDomain);
+  const Variant value(u"no date");
+  EXPECT_EQ(field->put_DefaultValue(&value), S_OK);
+  EXPECT_EQ(domain->put_Name(BString(u"Days")), S_OK);
+  EXPECT_EQ(domain->put_FieldType(vornFieldTypeDate), S_OK);
+  EXPECT_EQ(field->putref_Domain(domain.get()), S_OK);
+  EXPECT_EQ(
+      query<IJSONObjectSerialize>(field)->SerializeJSONObject(nullptr, create<IJSONObject>(CLSID_JSONObject).get()),
+      S_FALSE);
+  for (const auto& copy : {throughXml(field.get()), throughJson(field.get())}) {
+    Variant none;
+    Ref<IDomain> held;
+    EXPECT_EQ(query<IField>(copy)->get_DefaultValue(none.out()), S_FALSE);
+    EXPECT_EQ(query<IField>(copy)->get_Domain(held.out()), S_OK);
+    EXPECT_TRUE(equal(domain.get(), held.get()));
   }
 }
 

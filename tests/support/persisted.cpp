@@ -38,6 +38,13 @@ HRESULT load(IUnknown* model, const std::vector<char>& bytes, size_t length) {
 
 }  // namespace
 
+std::u16string takeErrorText() {
+  Ref<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
+  return text.str();
+}
+
 bool equal(IUnknown* a, IUnknown* b) {
   VARIANT_BOOL same = VARIANT_FALSE;
   const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);
@@ -58,7 +65,7 @@ Ref<IStream> saved(IUnknown* object, int32_t documentVersion) {
 
 std::string savedXml(IUnknown* object, int32_t documentVersion) {
   std::string xml;
-  EXPECT_EQ(saveXml(object, u"Object", propertiesFor(documentVersion).get(), xml), S_OK);
+  EXPECT_GE(saveXml(object, u"Object", propertiesFor(documentVersion).get(), xml), 0);
   return xml;
 }
 

@@ -12,6 +12,9 @@ namespace vorn {
 // Document versions on both sides of every change that a class has made.
 inline constexpr int32_t kDocumentVersions[] = {1, 2, 3, 4, 5, 7, 8, 208, 300, 310, kNewestDocumentVersion};
 
+// What the thread's error information says; it is gone then.
+std::u16string takeErrorText();
+
 // By the object's own judgement, which must agree with its result.
 bool equal(IUnknown* a, IUnknown* b);
 

@@ -1,0 +1,79 @@
+// How the tour shows itself: texts, tables and progress on the console.
+#pragma once
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace console {
+
+inline const bool isTerminal = isatty(STDOUT_FILENO);
+
+inline std::string utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
+
+inline void say(const std::string& text) { std::puts(text.c_str()); }
+inline void title(const std::string& text) {
+  std::printf(isTerminal ? "\n\033[1m%s\033[0m\n" : "\n%s\n", text.c_str());
+}
+
+// Characters, not bytes: the continuation bytes of UTF-8 take no room.
+inline size_t width(std::string_view text) {
+  return std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; });
+}
+
+// Columns as wide as their widest cell, numbers to the right. Of many rows the first ones are shown.
+class Table {
+ public:
+  explicit Table(std::vector<std::string> head) : rows_{std::move(head)} {}
+  void add(std::vector<std::string> row) {
+    ++total_;
+    if (rows_.size() <= kShown) rows_.push_back(std::move(row));
+  }
+
+  void print() const {
+    std::vector<size_t> widths(rows_[0].size());
+    for (const auto& row : rows_)
+      for (size_t i = 0; i < row.size(); ++i) widths[i] = std::max(widths[i], width(row[i]));
+    for (size_t i = 0; i < rows_.size(); ++i) {
+      std::string line = "  ";
+      for (size_t column = 0; column < rows_[i].size(); ++column) {
+        const std::string& cell = rows_[i][column];
+        const std::string room(widths[column] - width(cell), ' ');
+        line += (isNumber(column) ? room + cell : cell + room) + "   ";
+      }
+      say(line.substr(0, line.find_last_not_of(' ') + 1));
+      if (i) continue;
+      line.clear();
+      for (const size_t each : widths) line += (line.empty() ? "  " : "   ") + std::string(each, '-');
+      say(line);
+    }
+    if (total_ > kShown) say("  ... and " + std::to_string(total_ - kShown) + " more");
+  }
+
+ private:
+  static constexpr size_t kShown = 6;
+
+  bool isNumber(size_t column) const {
+    return rows_.size() > 1 && !rows_[1][column].empty() &&
+           rows_[1][column].find_first_not_of("0123456789.-") == std::string::npos;
+  }
+  std::vector<std::vector<std::string>> rows_;  // the head first
+  size_t total_ = 0;
+};
+
+// A bar that grows, only where somebody can see it.
+inline void showProgress(int done, int total) {
+  constexpr int kWidth = 40;
+  if (!isTerminal || done % (total / kWidth)) return;
+  const int filled = kWidth * done / total;
+  std::printf("\r  [%s%s] %3d%%%s", std::string(filled, '#').c_str(), std::string(kWidth - filled, ' ').c_str(),
+              100 * done / total, done == total ? "\n" : "");
+  std::fflush(stdout);
+}
+
+}  // namespace console

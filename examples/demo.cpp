@@ -1,0 +1,282 @@
+// A tour of the library, as a host program uses it: makes a database of a town's trees, fills it,
+// searches and edits it. Everything is created by class id and used through its interfaces.
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <random>
+
+#include "console.h"
+#include "interfaces/errors.h"
+#include "interfaces/geometry.h"
+#include "interfaces/ref.h"
+#include "interfaces/workspace.h"
+
+using namespace vorn;
+using console::say, console::title, console::utf8;
+
+// --- Failures: the library says in a sentence what went wrong -----------------------------------------
+
+static std::string lastError() {
+  Ref<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
+  return utf8(text.view());
+}
+
+static void check(HRESULT result) {
+  if (succeeded(result)) return;
+  std::printf("Failed with 0x%08X: %s\n", static_cast<unsigned>(result), lastError().c_str());
+  std::exit(1);
+}
+
+// --- What a tree is -------------------------------------------------------------------------------------
+
+enum TreeKind : int32_t { StreetTree = 1, ParkTree = 2 };
+
+static const struct {
+  const char16_t *code, *name;
+} kSpecies[] = {{u"ACPL", u"Norway maple"},
+                {u"AEHI", u"Horse chestnut"},
+                {u"QURO", u"English oak"},
+                {u"TICO", u"Small-leaved lime"},
+                {u"GIBI", u"Ginkgo"}};
+
+static Ref<IDomain> speciesDomain() {
+  const auto species = create<ICodedValueDomain>(CLSID_CodedValueDomain);
+  for (const auto& [code, name] : kSpecies) {
+    const Variant value(code);
+    check(species->AddCode(&value, BString(name)));
+  }
+  const auto domain = query<IDomain>(species);
+  check(domain->put_Name(BString(u"Species")));
+  check(domain->put_FieldType(vornFieldTypeString));
+  return domain;
+}
+
+static Ref<IDomain> heightDomain() {
+  const auto range = create<IRangeDomain>(CLSID_RangeDomain);
+  const Variant lowest(0.5), highest(45.0);
+  check(range->put_MinValue(&lowest));
+  check(range->put_MaxValue(&highest));
+  const auto domain = query<IDomain>(range);
+  check(domain->put_Name(BString(u"TreeHeight")));
+  check(domain->put_FieldType(vornFieldTypeDouble));
+  return domain;
+}
+
+static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, const Ref<IDomain>& domain = {}) {
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  check(field->put_Name(BString(name)));
+  check(field->put_Type(type));
+  if (type == vornFieldTypeString) check(field->put_Length(10));
+  check(field->putref_Domain(domain.get()));
+  return field;
+}
+
+static Ref<IFieldEdit> newShapeField() {
+  constexpr int32_t kUtmZone32 = 32632;
+  Ref<ISpatialReference> reference;
+  check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kUtmZone32, reference.out()));
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  check(definition->put_GeometryType(vornGeometryPoint));
+  check(definition->putref_SpatialReference(reference.get()));
+  const auto field = newField(u"Shape", vornFieldTypeGeometry);
+  check(field->putref_GeometryDef(definition.get()));
+  return field;
+}
+
+static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const auto& field :
+       {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(), newField(u"Kind", vornFieldTypeInteger),
+        newField(u"Species", vornFieldTypeString, speciesDomain()),
+        newField(u"Height", vornFieldTypeDouble, heightDomain()), newField(u"Planted", vornFieldTypeDate)})
+    check(fields->AddField(field.get()));
+
+  constexpr int32_t kSimpleFeatures = 1;
+  Ref<IFeatureClass> trees;
+  check(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
+                                                             kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
+
+  const auto indexed = create<IFieldsEdit>(CLSID_Fields);
+  check(indexed->AddField(newField(u"Species", vornFieldTypeString).get()));
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  check(index->put_Name(BString(u"TreesBySpecies")));
+  check(index->putref_Fields(indexed.get()));
+  check(trees->AddIndex(index.get()));
+  return trees;
+}
+
+// --- Rows -----------------------------------------------------------------------------------------------
+
+static int32_t indexOf(const Ref<IFeatureClass>& trees, const char16_t* field) {
+  int32_t index = -1;
+  check(trees->FindField(BString(field), &index));
+  return index;
+}
+
+static void plant(const Ref<IFeatureClass>& trees, int count) {
+  const int32_t kind = indexOf(trees, u"Kind"), species = indexOf(trees, u"Species");
+  const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
+  Ref<IFeatureCursor> cursor;
+  Ref<IFeatureBuffer> tree;
+  check(trees->Insert(VARIANT_TRUE, cursor.out()));
+  check(trees->CreateFeatureBuffer(tree.out()));
+
+  std::mt19937 random(7);  // the same town every time
+  const auto between = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
+  const auto put = [&](int32_t field, const Variant& value) { check(tree->put_Value(field, &value)); };
+  const auto place = create<IPoint>(CLSID_Point);
+  for (int i = 1; i <= count; ++i) {
+    const double x = between(0, 4000), y = between(0, 4000);
+    check(place->PutCoords(500000 + x, 5500000 + y));
+    check(tree->putref_Shape(place.get()));
+    put(kind, int32_t{x > 1000 && x < 2000 && y > 1000 && y < 2000 ? ParkTree : StreetTree});
+    put(species, kSpecies[random() % std::size(kSpecies)].code);
+    put(height, std::round(between(2, 38) * 10) / 10);
+    put(planted, Variant::ofDate(std::floor(between(20000, 45000))));
+    Variant oid;
+    check(cursor->InsertFeature(tree.get(), oid.out()));
+    console::showProgress(i, count);
+  }
+  check(cursor->Flush());
+}
+
+// --- Searches -------------------------------------------------------------------------------------------
+
+static Ref<IQueryFilter> where(const char16_t* clause, const Ref<IQueryFilter>& filter) {
+  check(filter->put_WhereClause(BString(clause)));
+  return filter;
+}
+
+// All trees within the distance of a place, as a polygon of 36 corners.
+static Ref<IQueryFilter> around(double x, double y, double distance) {
+  const auto circle = create<IGeometry>(CLSID_Polygon);
+  WKSPoint corners[36];
+  for (size_t i = 0; i < std::size(corners); ++i) {
+    const double angle = 2 * M_PI * static_cast<double>(i) / std::size(corners);
+    corners[i] = {x + distance * std::cos(angle), y + distance * std::sin(angle)};
+  }
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto ring = create<IGeometry>(CLSID_Ring);
+  check(query<IPointCollection>(ring)->AddWKSPoints(std::size(corners), corners));
+  check(query<IGeometryCollection>(circle)->AddGeometry(ring.get(), nullptr, nullptr));
+  check(filter->putref_Geometry(circle.get()));
+  check(filter->put_SpatialRel(vornSpatialRelIntersects));
+  return filter;
+}
+
+static std::string textOf(const VARIANT& value) {
+  if (value.vt == VT_NULL) return "-";
+  if (value.vt == VT_DATE) {
+    using namespace std::chrono;
+    const year_month_day day(sys_days(1899y / December / 30) + days(static_cast<int>(value.date)));
+    char text[16];
+    std::snprintf(text, sizeof text, "%04d-%02u-%02u", int(day.year()), unsigned(day.month()), unsigned(day.day()));
+    return text;
+  }
+  constexpr uint32_t kInvariantLocale = 0x7F;
+  Variant text;
+  check(VariantChangeTypeEx(&text, &value, kInvariantLocale, 0, VT_BSTR));
+  return utf8(view(text.bstrVal));
+}
+
+static std::vector<std::string> textsOf(const Ref<IFeature>& tree, std::initializer_list<int32_t> fields) {
+  std::vector<std::string> texts;
+  for (const int32_t field : fields) {
+    Variant value;
+    check(tree->get_Value(field, value.out()));
+    texts.push_back(textOf(value));
+  }
+  return texts;
+}
+
+static void show(const Ref<IFeatureClass>& trees, const std::string& question, const Ref<IQueryFilter>& filter) {
+  const int32_t oid = indexOf(trees, u"OBJECTID"), species = indexOf(trees, u"Species");
+  const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
+  int64_t count = 0;
+  check(trees->FeatureCount(filter.get(), &count));
+  title(question + ": " + std::to_string(count));
+
+  console::Table table({"Tree", "Species", "Height", "Planted"});
+  Ref<IFeatureCursor> cursor;
+  Ref<IFeature> tree;
+  check(trees->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+  while (cursor->NextFeature(tree.out()) == S_OK) table.add(textsOf(tree, {oid, species, height, planted}));
+  table.print();
+}
+
+// --- Edits ----------------------------------------------------------------------------------------------
+
+// The tallest ginkgos are pruned by a tenth; two others are felled.
+static void edit(const Ref<IFeatureClass>& trees) {
+  const int32_t height = indexOf(trees, u"Height");
+  Ref<IFeatureCursor> cursor;
+  Ref<IFeature> tree;
+
+  const auto tall = where(u"Species = 'GIBI' AND Height > 37.5", create<IQueryFilter>(CLSID_QueryFilter));
+  check(trees->Search(tall.get(), VARIANT_FALSE, cursor.out()));
+  title("Pruned");
+  console::Table pruned({"Tree", "Height was", "Height is"});
+  while (cursor->NextFeature(tree.out()) == S_OK) {
+    int64_t oid = 0;
+    Variant before, after;
+    check(tree->get_OID(&oid));
+    check(tree->get_Value(height, after.out()));
+    after.dblVal = std::round(after.dblVal * 9) / 10;
+    check(tree->put_Value(height, &after));
+    check(query<IRowChanges>(tree)->get_OriginalValue(height, before.out()));
+    check(tree->Store());
+    pruned.add({std::to_string(oid), textOf(before), textOf(after)});
+  }
+  pruned.print();
+
+  title("Felled");
+  for (const int64_t oid : {17, 4711}) {
+    check(trees->GetFeature(oid, tree.out()));
+    check(tree->Delete());
+    say("  Tree " + std::to_string(oid));
+  }
+}
+
+static void showRefusals(const Ref<IFeatureClass>& trees) {
+  title("Refused, and why");
+  const auto attempt = [](const char* what, HRESULT result) {
+    std::printf("  %s: 0x%08X\n    %s\n", what, static_cast<unsigned>(result), lastError().c_str());
+  };
+  Ref<IFeature> tree;
+  Ref<IFeatureCursor> cursor;
+  attempt("A tree that was felled", trees->GetFeature(17, tree.out()));
+  const auto misspelt = where(u"Heigth > 30", create<IQueryFilter>(CLSID_QueryFilter));
+  attempt("A search for a field that isn't there", trees->Search(misspelt.get(), VARIANT_TRUE, cursor.out()));
+
+  check(trees->GetFeature(1, tree.out()));
+  const Variant text(u"very tall");
+  attempt("A height that is no number", tree->put_Value(indexOf(trees, u"Height"), &text));
+  attempt("A tree with the shape of a line", tree->putref_Shape(create<IGeometry>(CLSID_Polyline).get()));
+}
+
+int main(int argumentCount, char** arguments) {
+  const std::filesystem::path path = std::filesystem::absolute(argumentCount > 1 ? arguments[1] : "trees.db");
+  for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path.string() + part);
+
+  Ref<IWorkspace> workspace;
+  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
+                        nullptr));
+  check(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
+
+  const auto trees = createTrees(workspace);
+  title("Planting 10000 trees");
+  plant(trees, 10000);
+
+  show(trees, "Oaks of more than 37 metres",
+       where(u"Species = 'QURO' AND Height > 37", create<IQueryFilter>(CLSID_QueryFilter)));
+  show(trees, "Trees within 150 metres of the town hall", around(502000, 5502000, 150));
+  show(trees, "Limes among them", where(u"Species = 'TICO'", around(502000, 5502000, 150)));
+  edit(trees);
+  showRefusals(trees);
+
+  title("The database is an ordinary SQLite file");
+  say("  sqlite3 " + path.string() + " \"SELECT Species, count(*), max(Height) FROM Trees GROUP BY Species\"");
+}

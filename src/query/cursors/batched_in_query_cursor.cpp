@@ -1,0 +1,190 @@
+// The rows that belong to a list of keys, as when one asks for the attachments of many features. A
+// long list is searched in batches, one after the other.
+#include <regex>
+#include <unordered_set>
+#include <vector>
+
+#include "core/cursors.h"
+#include "core/persistence.h"
+#include "core/sql.h"
+#include "framework/display_text.h"
+#include "framework/value_text.h"
+#include "interfaces/collections.h"
+#include "interfaces/cursors.h"
+
+namespace vorn {
+namespace {
+
+constexpr size_t kBatchSize = 100;
+
+std::u16string textOf(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
+  std::string number;
+  if (withNumber(value, [&](auto each) { appendValue(number, each); })) return toUtf16(number);
+  Variant text;
+  check(VariantToDisplayText(&text, &value));
+  return std::u16string(view(text.bstrVal));
+}
+
+// Calls `add` with every key of a list of texts or of values; nothing stands for no key.
+template <class Add>
+void forEachKey(IUnknown* keys, Add&& add) {
+  int32_t count = 0;
+  if (const auto values = query<IVariantArray>(keys)) {
+    check(values->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      Variant value;
+      check(values->get_Element(i, value.out()));
+      if (!value.isNull()) add(textOf(value));
+    }
+  } else if (const auto texts = query<IStringArray>(keys)) {
+    check(texts->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      BString text;
+      check(texts->get_Element(i, text.out()));
+      if (!text.empty()) add(text.str());
+    }
+  } else {
+    throw Failure(E_INVALIDARG);
+  }
+}
+
+bool isSqlNumber(std::u16string_view text) {
+  static const std::regex form(R"(-?\d+(\.\d+)?([eE][-+]?\d+)?)");
+  return std::regex_match(toUtf8(text), form);
+}
+
+}  // namespace
+
+class BatchedInQueryCursorImpl final
+    : public Implements<BatchedInQueryCursorImpl, ICursor, When<FeatureCursor>, IBatchedInQueryCursorImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_BatchedInQueryCursorImpl, .name = u"BatchedInQueryCursorImpl"};
+  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
+
+  HRESULT Setup(ITable* table, IUnknown* keys, BSTR keyField, VARIANT_BOOL quoteKeys, VARIANT_BOOL recycling,
+                BSTR subFields, BSTR whereClause) noexcept override {
+    if (!table || !keys) return E_INVALIDARG;
+    Ref<IQueryFilter> filter;
+    RETURN_IF_FAILED(create(CLSID_QueryFilter, filter));
+    RETURN_IF_FAILED(filter->put_SubFields(subFields));
+    RETURN_IF_FAILED(filter->put_WhereClause(whereClause));
+    return SetupWithFilter(table, keys, keyField, quoteKeys, recycling, filter.get());
+  }
+  HRESULT SetupWithFilter2(ITable* table, IUnknown* keys, BSTR keyField, VARIANT_BOOL quoteKeys, VARIANT_BOOL recycling,
+                           IQueryFilter* filter) noexcept override {
+    return SetupWithFilter(table, keys, keyField, quoteKeys, recycling, filter);
+  }
+  HRESULT SetupWithFilter(ITable* table, IUnknown* keys, BSTR keyField, VARIANT_BOOL quoteKeys, VARIANT_BOOL recycling,
+                          IQueryFilter* filter) noexcept override {
+    if (!table || !keys || !filter) return E_POINTER;
+    fields_ = nullptr;
+    table_ = table;
+    isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
+    recycling_ = recycling;
+    filter_ = cloneOf(Ref<IQueryFilter>(filter));
+    if (!filter_) return E_POINTER;
+    return guard([&] {
+      keepColumns(keyField);
+      keepKeys(keys, quoteKeys != VARIANT_FALSE);
+      searchNext();
+      Ref<IFields> fields;
+      check(inner_->get_Fields(fields.out()));
+      fields_ = cloneOf(fields);
+      if (!fields_) throw Failure(E_FAIL);
+    });
+  }
+
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return fields_ ? fields_->FindField(name, index) : E_FAIL;
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override {
+    RETURN_IF_FAILED(answer(fields, fields_));
+    return fields_ ? S_OK : E_FAIL;
+  }
+  HRESULT NextRow(IRow** row) noexcept override {
+    if (!row) return E_POINTER;
+    *row = nullptr;
+    if (!fields_) return E_FAIL;
+    return guard([&] {
+      for (;;) {
+        Ref<IRow> found;
+        if (inner_) check(inner_->NextRow(found.out()));
+        if (found && isFirstTime(found.get())) return answer(row, found);
+        if (!found && position_ == keys_.size()) return S_FALSE;
+        if (!found) searchNext();
+      }
+    });
+  }
+  HRESULT UpdateRow(IRow*) noexcept override { return E_FAIL; }
+  HRESULT DeleteRow() noexcept override { return E_FAIL; }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override { return E_FAIL; }
+  HRESULT Flush() noexcept override { return S_FALSE; }
+
+ private:
+  void keepColumns(BSTR keyField) {
+    Ref<IFields> fields;
+    int32_t index = -1;
+    check(table_->get_Fields(fields.out()));
+    if (!keyField || failed(fields->FindField(keyField, &index)) || index < 0) throw Failure(E_INVALIDARG);
+    keyColumn_ = sqlName(view(keyField));
+    // Rows are known by their ids, whatever else the caller wants of them.
+    BString oidName;
+    if (succeeded(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));
+    BString clause;
+    check(filter_->get_WhereClause(clause.out()));
+    whereClause_ = clause.str();
+  }
+  // As they stand in SQL, each once.
+  void keepKeys(IUnknown* keys, bool quote) {
+    keys_.clear();
+    position_ = 0;
+    delivered_.clear();
+    std::unordered_set<std::u16string> known;
+    forEachKey(keys, [&](std::u16string key) {
+      if (!quote && !isSqlNumber(key)) throw Failure(E_INVALIDARG);
+      if (known.insert(key).second) keys_.push_back(quote ? sqlText(key) : std::move(key));
+    });
+  }
+
+  // When it fails, the next call tries the same batch again.
+  void searchNext() {
+    inner_ = nullptr;
+    if (keys_.empty()) return describeNothing();
+    const size_t end = std::min(position_ + kBatchSize, keys_.size());
+    std::u16string condition = keyColumn_ + u" IN (" + keys_[position_];
+    for (size_t i = position_ + 1; i < end; ++i) condition += u", " + keys_[i];
+    condition += u')';
+    check(filter_->put_WhereClause(BString(bothClauses(whereClause_, condition))));
+    check(table_->Search(filter_.get(), recycling_, inner_.out()));
+    if (!inner_) throw Failure(E_FAIL);
+    position_ = end;
+  }
+  void describeNothing() {
+    const auto empty = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
+    BString subFields;
+    check(filter_->get_SubFields(subFields.out()));
+    check(empty ? empty->Setup(table_.get(), subFields) : E_OUTOFMEMORY);
+    inner_ = query<ICursor>(empty);
+  }
+
+  // Two batches find one row when the database takes two keys for equal. Rows without an id can't be
+  // told apart.
+  bool isFirstTime(IRow* row) {
+    int64_t oid = -1;
+    return failed(row->get_OID(&oid)) || delivered_.insert(oid).second;
+  }
+
+  Ref<ITable> table_;
+  Ref<IQueryFilter> filter_;
+  Ref<ICursor> inner_;   // of the current batch
+  Ref<IFields> fields_;  // null until the set-up is complete
+  bool isOfFeatures_ = false;
+  VARIANT_BOOL recycling_ = VARIANT_FALSE;
+  std::u16string keyColumn_, whereClause_;
+  std::vector<std::u16string> keys_;
+  size_t position_ = 0;  // of the first key that wasn't searched yet
+  std::unordered_set<int64_t> delivered_;
+};
+
+}  // namespace vorn

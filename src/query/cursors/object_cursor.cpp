@@ -1,0 +1,264 @@
+// The rows of a class as objects. An insert makes a row of the class, fills it and has it store itself;
+// an update cursor has the rows that it handed out store and delete themselves.
+//
+// To keep ids that the caller brings along, the record goes into the table first and the row, now an
+// existing one, is stored over it.
+#include "core/cursors.h"
+#include "core/errors.h"
+#include "interfaces/cursors.h"
+#include "interfaces/errors.h"
+#include "interfaces/geometry.h"
+#include "interfaces/row_owner.h"
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+Variant valueOf(IRowBuffer* row, int32_t index) {
+  Variant value;
+  check(row->get_Value(index, &value));
+  return value;
+}
+int64_t toId(const Variant& value) {
+  Variant id;
+  check(VariantChangeTypeEx(&id, &value, 0x400, 0, VT_I8));
+  return id.llVal;
+}
+
+bool isBeingEdited(ITable* table) {
+  VARIANT_BOOL edited = VARIANT_FALSE;
+  const auto edit = query<IDatasetEdit>(table);
+  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
+}
+
+// A buffer's shape may still be in the system of another class than the one it was made for.
+void projectToOwnClass(IRowBuffer* buffer) {
+  const auto projecting = query<IFeatureProject>(buffer);
+  if (!projecting) return;
+  Ref<IUnknown> ownClass;
+  if (const auto target = query<IBufferTargetClass>(buffer)) {
+    Ref<ITable> table;
+    if (succeeded(target->get_TargetClass(table.out()))) ownClass = table;
+  } else if (const auto feature = query<IFeature>(buffer)) {
+    Ref<IObjectClass> objectClass;
+    if (succeeded(feature->get_Class(objectClass.out()))) ownClass = objectClass;
+  }
+  Ref<ISpatialReference> reference;
+  if (const auto dataset = query<IGeoDataset>(ownClass)) check(dataset->get_SpatialReference(reference.out()));
+  if (reference) check(projecting->Project(reference.get()));
+}
+
+void copyOwnerFlags(IRowBuffer* from, IRow* to) {
+  const auto source = query<IRowImpl>(from), target = query<IRowImpl>(to);
+  if (!source || !target) return;
+  VARIANT_BOOL a = VARIANT_FALSE, b = VARIANT_FALSE;
+  check(source->get_OwnerFlagA(&a));
+  check(source->get_OwnerFlagB(&b));
+  check(target->put_OwnerFlagA(a));
+  check(target->put_OwnerFlagB(b));
+}
+
+}  // namespace
+
+class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, ICursorImpl, ICursor, When<FeatureCursor>,
+                                             IXunRestoreRowImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_ObjectCursor, .name = u"ObjectCursor"};
+  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
+
+  HRESULT Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept override;
+  void FinalRelease() noexcept override { leaveTable(); }
+
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    if (search_) return search_->FindField(name, index);
+    return table_ ? table_->FindField(name, index) : E_FAIL;
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override {
+    if (search_) return search_->get_Fields(fields);
+    return table_ ? table_->get_Fields(fields) : E_FAIL;
+  }
+  HRESULT NextRow(IRow** row) noexcept override;
+  HRESULT UpdateRow(IRow* row) noexcept override;
+  HRESULT DeleteRow() noexcept override;
+  HRESULT Flush() noexcept override { return S_OK; }
+
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override { return insert(buffer, {}, oid); }
+  HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept override {
+    return insert(buffer, {.oid = true, .globalId = true}, nullptr);
+  }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return insert(buffer, {.globalId = true}, oid);
+  }
+  HRESULT RestoreRow(IRowBuffer* buffer) noexcept override {
+    return insert(buffer, {.oid = true, .globalId = true, .restore = true}, nullptr);
+  }
+
+  HRESULT StartListener() noexcept override { return E_NOTIMPL; }
+  HRESULT SetState(uint32_t state) noexcept override {
+    if (state_) return S_FALSE;
+    state_ = state;
+    return S_OK;
+  }
+
+ private:
+  struct Keep {
+    bool oid = false, globalId = false, restore = false;
+    bool any() const { return oid || globalId || restore; }
+  };
+
+  void leaveTable() noexcept {
+    if (const auto stored = query<IStoredClassImpl>(table_)) static_cast<void>(stored->RemoveOpenCursor(this));
+    table_ = nullptr;
+  }
+  // Whether the cursor is one of updates or of inserts, as the operation needs it, and still valid.
+  HRESULT require(bool forUpdate) noexcept {
+    constexpr uint32_t kInvalidated = 1;
+    if (!table_ || forUpdate != (search_ != nullptr)) return fail<ICursor>(error::CursorOperationNotSupported);
+    return state_ == kInvalidated ? fail<ICursor>(error::CursorInvalidated) : S_OK;
+  }
+
+  HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
+  Ref<IRow> makeRow(IRowBuffer* buffer, Keep keep, bool& isStored);
+  int64_t insertRecord(IRowBuffer* buffer, Keep keep);
+  void copyValues(IRowBuffer* from, IRow* to);
+
+  Ref<ITable> table_;
+  Ref<ICursor> search_;  // only of an update cursor
+  Ref<IRow> current_;    // the row that the search gave last
+  Ref<ICursor> records_;
+  bool isOfFeatures_ = false;
+  uint32_t state_ = 0;
+  int32_t fieldCount_ = 0, oidField_ = -1, globalIdField_ = -1;
+};
+
+HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept {
+  if (!table) return E_POINTER;
+  leaveTable();
+  search_ = records_ = nullptr;
+  current_ = nullptr;
+  state_ = 0;
+  isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
+  Ref<IFields> fields;
+  RETURN_IF_FAILED(table->get_Fields(fields.out()));
+  RETURN_IF_FAILED(fields->get_FieldCount(&fieldCount_));
+  oidField_ = globalIdField_ = -1;
+  if (const auto indexes = query<IClassFieldIndexes>(table)) {
+    RETURN_IF_FAILED(indexes->get_OIDFieldIndex(&oidField_));
+    RETURN_IF_FAILED(indexes->get_GlobalIDFieldIndex(&globalIdField_));
+  }
+  if (forUpdate) RETURN_IF_FAILED(table->Search(filter, VARIANT_FALSE, search_.out()));
+  table_ = table;
+  const auto stored = query<IStoredClassImpl>(table);
+  return stored ? stored->AddOpenCursor(this) : S_OK;
+}
+
+// --- Updating --------------------------------------------------------------------------------------
+
+HRESULT ObjectCursor::NextRow(IRow** row) noexcept {
+  if (!row) return E_POINTER;
+  *row = nullptr;
+  if (!search_) return fail<ICursor>(error::CursorOperationNotSupported);
+  const HRESULT result = search_->NextRow(current_.out());
+  return succeeded(result) && current_ ? answer(row, current_) : result;
+}
+
+HRESULT ObjectCursor::UpdateRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  RETURN_IF_FAILED(require(true));
+  return sameObject(row, current_.get()) ? current_->Store() : E_FAIL;
+}
+
+HRESULT ObjectCursor::DeleteRow() noexcept {
+  RETURN_IF_FAILED(require(true));
+  return current_ ? current_->Delete() : E_FAIL;
+}
+
+// --- Inserting -------------------------------------------------------------------------------------
+
+HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept {
+  if (!buffer) return E_POINTER;
+  RETURN_IF_FAILED(require(false));
+  Ref<IRow> row;
+  bool isStored = false;
+  const HRESULT result = guard([&] {
+    row = makeRow(buffer, keep, isStored);
+    copyOwnerFlags(buffer, row.get());
+    projectToOwnClass(buffer);
+    copyValues(buffer, row.get());
+    const auto from = query<IRowReplicaTracking>(buffer), to = query<IRowReplicaTracking>(row);
+    VARIANT_BOOL isUnchanged = VARIANT_FALSE;
+    if (from && to && succeeded(from->get_IsUnchanged(&isUnchanged)) && isUnchanged) {
+      check(to->MarkUnchanged());
+      check(from->ClearUnchanged());
+    }
+    check(row->Store());
+    if (!oid) return;
+    int64_t id = 0;
+    check(row->get_OID(&id));
+    const bool isSmall = id == static_cast<int32_t>(id);
+    *oid = (isSmall ? Variant(static_cast<int32_t>(id)) : Variant(id)).detach();
+  });
+  // A record whose row refused to be stored is none of the class's.
+  if (failed(result) && isStored)
+    if (const auto native = query<IRowImpl>(row)) static_cast<void>(native->DeleteFromTable());
+  return result;
+}
+
+Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
+  Ref<IRow> row;
+  const auto creator = query<ICreateRowWithIDs>(table_);
+  if (!keep.any()) {
+    check(table_->CreateRow(row.out()));
+  } else if (creator && !keep.restore && isBeingEdited(table_.get())) {
+    const int64_t oid = keep.oid ? toId(valueOf(buffer, oidField_)) : 0;
+    const Variant globalId = keep.globalId ? valueOf(buffer, globalIdField_) : Variant::null();
+    check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
+  } else {
+    check(table_->GetRow(insertRecord(buffer, keep), row.out()));
+    isStored = true;
+    check(query<IRowSetup>(row)->put_IsNew(VARIANT_TRUE));
+  }
+  return row;
+}
+
+int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
+  const auto stored = query<IStoredClassImpl>(table_);
+  if (!records_) check(stored ? stored->CreateInsertCursor(VARIANT_FALSE, records_.out()) : E_NOINTERFACE);
+  const auto bracket = query<IInsertBracket>(table_);
+  if (bracket) check(bracket->BeginInsert());
+  Variant oid;
+  const HRESULT inserted = [&]() -> HRESULT {
+    if (keep.restore) {
+      const auto restoring = query<IXunRestoreRowImpl>(records_);
+      return restoring ? restoring->RestoreRow(buffer) : E_NOINTERFACE;
+    }
+    const auto inserting = query<ICursorImpl>(records_);
+    if (!inserting) return E_NOINTERFACE;
+    return keep.oid ? inserting->InsertRowWithIDs(buffer) : inserting->InsertRowWithGlobalID(buffer, &oid);
+  }();
+  if (bracket) static_cast<void>(bracket->EndInsert());
+  check(inserted);
+  return toId(keep.oid ? valueOf(buffer, oidField_) : oid);
+}
+
+// The buffer gets the new row's ids.
+void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
+  const auto source = query<IRowBufferImpl>(from), target = query<IRowBufferImpl>(to);
+  if (!target) throw Failure(E_NOINTERFACE);
+  const auto feature = query<IFeatureBufferImpl>(to);
+  int32_t shapeField = -1;
+  if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
+  for (int32_t index = 0; index < fieldCount_; ++index) {
+    if (index == oidField_) {
+      if (source) check(source->PutOID64(toId(valueOf(to, index))));
+    } else if (index == globalIdField_) {
+      const Variant globalId = valueOf(to, index);
+      if (source && globalId.vt == VT_BSTR) check(source->PutGuidValue(index, globalId.bstrVal));
+    } else if (const Variant value = valueOf(from, index); value.vt != VT_EMPTY) {
+      const auto geometry = query<IGeometry>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
+      check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
+    }
+  }
+}
+
+}  // namespace vorn

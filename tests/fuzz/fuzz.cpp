@@ -1,0 +1,107 @@
+// Damaged input against every reader, some seconds each.
+//
+//   fuzz              all readers at once; fails when one of them crashes, hangs, leaks or takes memory
+//                     out of proportion, and tells where the input is saved
+//   fuzz NAME         one of them; what it learns stays in the folder corpus/NAME
+//   fuzz NAME FILE    the saved input once more
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+
+#include "fuzz/readers.h"
+#include "interfaces/exports.h"
+#include "platform/class_table.h"
+#include "platform/guard.h"
+
+using namespace vorn;
+
+static const Reader* chosen = nullptr;
+
+static int32_t liveObjects() {
+  static_cast<void>(SetErrorInfo(0, nullptr));
+  static_cast<void>(DllCanUnloadNow());  // lets idle singletons go
+  return countLiveObjects() + ModuleLockCount;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const int32_t before = liveObjects();
+  static_cast<void>(guard([&] { chosen->read({reinterpret_cast<const char*>(data), size}); }));
+  if (liveObjects() == before) return 0;
+  std::cerr << "objects left behind\n";
+  std::abort();
+}
+
+static std::filesystem::path home() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
+
+// Each in a process of its own, whose words are worth reading only when it fails.
+static int runAll() {
+  std::vector<std::pair<std::string, pid_t>> running;
+  for (const Reader& reader : readers()) {
+    const std::string log = home() / (std::string(reader.name) + ".log");
+    posix_spawn_file_actions_t output;
+    posix_spawn_file_actions_init(&output);
+    posix_spawn_file_actions_addopen(&output, STDERR_FILENO, log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
+    std::string program = "fuzz", name = reader.name;
+    char* const arguments[] = {program.data(), name.data(), nullptr};
+    pid_t process = 0;
+    if (posix_spawn(&process, "/proc/self/exe", &output, nullptr, arguments, environ) != 0) return 1;
+    posix_spawn_file_actions_destroy(&output);
+    running.emplace_back(reader.name, process);
+  }
+  int result = 0;
+  for (const auto& [name, process] : running) {
+    int status = 0;
+    waitpid(process, &status, 0);
+    if (status == 0) {
+      std::cout << name << ": reads whatever comes\n";
+      continue;
+    }
+    std::cout << std::ifstream(home() / (name + ".log")).rdbuf() << name << ": FAILED\n";
+    result = 1;
+  }
+  return result;
+}
+
+// libFuzzer brings the main function; it begins here.
+extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
+  const std::string program = (*arguments)[0];
+  if (*count < 2) std::exit(runAll());
+  for (const Reader& reader : readers())
+    if ((*arguments)[1] == std::string_view(reader.name)) chosen = &reader;
+  if (!chosen) {
+    std::cerr << "There is no reader \"" << (*arguments)[1] << "\".\n";
+    std::exit(2);
+  }
+
+  const auto corpus = home() / "corpus" / chosen->name;
+  setenv("VORN_REGISTRY", (home() / "registry.json").c_str(), 1);
+  static std::vector<std::string> all{program,
+                                      "-max_total_time=10",
+                                      "-timeout=10",
+                                      "-malloc_limit_mb=32",
+                                      "-rss_limit_mb=1024",
+                                      "-max_len=4096",
+                                      "-verbosity=0",
+                                      "-print_final_stats=0",
+                                      "-artifact_prefix=" + (home() / chosen->name).string() + '-'};
+  all.insert(all.end(), *arguments + 2, *arguments + *count);
+  if (*count == 2) {
+    std::filesystem::create_directories(corpus);
+    int number = 0;
+    for (const std::string& seed : chosen->seeds())
+      std::ofstream(corpus / ("seed-" + std::to_string(number++)), std::ios::binary) << seed;
+    all.push_back(corpus);
+  }
+  static std::vector<char*> texts;
+  for (std::string& each : all) texts.push_back(each.data());
+  texts.push_back(nullptr);
+  *count = static_cast<int>(all.size());
+  *arguments = texts.data();
+  return 0;
+}

@@ -1,0 +1,209 @@
+#include "fuzz/readers.h"
+
+#include "core/sql_query.h"
+#include "framework/document.h"
+#include "framework/stream.h"
+#include "interfaces/class_ids.h"
+#include "interfaces/collections.h"
+#include "interfaces/geometry_editing.h"
+#include "interfaces/query.h"
+#include "interfaces/schema.h"
+#include "interfaces/streams.h"
+#include "platform/component.h"
+#include "platform/text_literal.h"
+
+namespace vorn {
+namespace {
+
+// --- Objects to save ------------------------------------------------------------------------------
+
+template <class I>
+Ref<I> made(const Guid& clsid) {
+  Ref<I> object;
+  check(create(clsid, object));
+  return object;
+}
+
+Ref<IGeometry> sampleShape(vornGeometryType type) {
+  const auto shape = made<IGeometry>(geometryClassId(type));
+  const WKSPoint corners[] = {{0, 0}, {0, 10}, {10, 10}, {10, 0}, {0, 0}};
+  if (const auto point = query<IPoint>(shape)) check(point->PutCoords(1.5, -2.25));
+  if (const auto points = query<IPointCollection>(shape)) check(points->AddWKSPoints(5, corners));
+  return shape;
+}
+
+Ref<IUnknown> sampleFields() {
+  const auto fields = made<IFieldsEdit>(CLSID_Fields);
+  const auto domain = made<IDomain>(CLSID_CodedValueDomain);
+  check(domain->put_Name(u"Kinds"_bstr));
+  check(domain->put_FieldType(vornFieldTypeInteger));
+  for (const int32_t code : {1, 2}) {
+    const Variant value(code);
+    check(query<ICodedValueDomain>(domain)->AddCode(&value, u"Kind"_bstr));
+  }
+  for (int32_t type = vornFieldTypeSmallInteger; type <= vornFieldTypeTimestampOffset; ++type) {
+    const auto field = made<IFieldEdit>(CLSID_Field);
+    check(field->put_Name(BString(u"Field" + std::u16string(1, char16_t(u'A' + type)))));
+    check(field->put_Type(vornFieldType{type}));
+    if (type == vornFieldTypeInteger) {
+      const Variant value(int32_t{1});
+      check(field->putref_Domain(domain.get()));
+      check(field->put_DefaultValue(&value));
+    }
+    if (type == vornFieldTypeGeometry) check(field->putref_GeometryDef(made<IGeometryDef>(CLSID_GeometryDef).get()));
+    check(fields->AddField(field.get()));
+  }
+  return query<IUnknown>(fields);
+}
+
+// Some that are filled, and a new one of every class that persists.
+std::vector<Ref<IUnknown>> samples() {
+  std::vector<Ref<IUnknown>> objects{sampleFields()};
+  for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon})
+    objects.push_back(query<IUnknown>(sampleShape(type)));
+  const auto properties = made<IPropertySet>(CLSID_PropertySet);
+  for (const Variant& value : {Variant(int32_t{1}), Variant(2.5), Variant(u"text"), Variant(objects[1])})
+    check(properties->SetProperty(BString(std::u16string(1, char16_t(u'a' + value.vt))), &value));
+  objects.push_back(query<IUnknown>(properties));
+  const auto filter = made<IQueryFilter>(CLSID_SpatialFilter);
+  check(filter->put_WhereClause(u"FieldB > 5"_bstr));
+  objects.push_back(query<IUnknown>(filter));
+  forEachClass([&](const ClassRow& row) {
+    if (const auto object = create<IPersistStream>(row.clsid)) objects.push_back(query<IUnknown>(object));
+    return true;
+  });
+  return objects;
+}
+
+// One seed for each sample that can be saved this way.
+template <class Save>
+std::vector<std::string> savedSamples(Save&& save) {
+  std::vector<std::string> seeds;
+  for (const auto& object : samples()) {
+    std::string seed;
+    if (succeeded(save(object.get(), seed))) seeds.push_back(std::move(seed));
+  }
+  return seeds;
+}
+
+// --- Streams --------------------------------------------------------------------------------------
+
+Ref<IByteBufferStream> streamOf(std::string_view bytes) {
+  const auto stream = made<IByteBufferStream>(CLSID_MemoryStream);
+  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  return stream;
+}
+
+void readStream(std::string_view input) {
+  Ref<IUnknown> object;
+  if (succeeded(LoadObject(reinterpret_cast<void**>(object.out()), IUnknown::iid, streamOf(input).get())) && object)
+    static_cast<void>(SaveObject(object.get(), streamOf({}).get(), true));
+}
+
+HRESULT saveStream(IUnknown* object, std::string& seed) {
+  const auto stream = streamOf({});
+  RETURN_IF_FAILED(SaveObject(object, stream.get(), true));
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  seed.resize(bytesLeft(stream.get()));
+  return QxStreamRead(stream.get(), seed.data(), static_cast<uint32_t>(seed.size()));
+}
+
+// --- Documents ------------------------------------------------------------------------------------
+
+HRESULT saveDocument(IUnknown* object, std::string& xml) { return saveXml(object, u"Object", nullptr, xml); }
+
+void readXml(std::string_view input) {
+  Ref<IUnknown> object;
+  std::string xml;
+  if (succeeded(loadXml(input, nullptr, object)) && object) static_cast<void>(saveDocument(object.get(), xml));
+}
+
+// The first line names the class that reads the rest.
+void readJson(std::string_view input) {
+  const size_t line = std::min(input.find('\n'), input.size());
+  Guid clsid;
+  if (!findXmlType(toUtf16(input.substr(0, line)), clsid)) return;
+  const auto object = create<IUnknown>(clsid);
+  std::u16string json;
+  if (succeeded(loadJson(toUtf16(input.substr(line)), nullptr, object.get())))
+    static_cast<void>(saveJson(object.get(), nullptr, json));
+}
+
+std::vector<std::string> jsonSeeds() {
+  return savedSamples([](IUnknown* object, std::string& seed) {
+    std::u16string json;
+    RETURN_IF_FAILED(saveJson(object, nullptr, json));
+    void* self = nullptr;
+    RETURN_IF_FAILED(object->QueryInterface(Unknown::implementationId, &self));
+    const char16_t* type = static_cast<Unknown*>(self)->classInfo().xmlType;
+    object->Release();
+    if (!type) return E_FAIL;
+    seed = toUtf8(type) + '\n' + toUtf8(json);
+    return S_OK;
+  });
+}
+
+// --- SQL ------------------------------------------------------------------------------------------
+
+void readSql(std::string_view input) {
+  const std::u16string text = toUtf16(input);
+  std::u16string translated;
+  static_cast<void>(MerivalUtil::TranslateClause(text, translated));
+  static_cast<void>(SqlParse::ParseTableList(text));
+  SqlQuery query(text);
+  const size_t columns = query.QueryExpressionColumns().size();
+  if (!query.IsValid()) return;
+  query.SetColumnTypes(std::vector(columns, vornFieldTypeInteger));
+  if (query.IsValid()) static_cast<void>(query.EvaluateExpression(std::vector(columns, Variant(int32_t{7}))));
+}
+
+std::vector<std::string> sqlSeeds() {
+  return {
+      "Name LIKE 'a%' AND (Size BETWEEN 1 AND 5 OR Size IS NOT NULL)",
+      "\"T\".\"F\" IN (1, 2, 3) ORDER BY x COLLATE NOCASE DESC",
+      "CASE WHEN a > 0 THEN UPPER(b) ELSE CAST(c AS TEXT) END = 'it''s'",
+      "id IN (SELECT ObjectID FROM SelectedObjects WHERE SelectionID = 4 GROUP BY ObjectID HAVING COUNT(*) > 1)",
+      "LENGTH(PRINTF('%.*c', 99, REPLACE(HEX(a), '0', 'bc'))) > 1",
+      "SUBSTR(name, 1, 3) || 'x' <> x'00ff' AND NOT a = -1.5e3 % 2",
+  };
+}
+
+// --- Stored shapes --------------------------------------------------------------------------------
+
+void readShape(std::string_view input) {
+  for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon}) {
+    const auto shape = made<IGeometry>(geometryClassId(type));
+    if (failed(query<IGeometryBytes>(shape)->ImportBytes(input.data(), static_cast<uint32_t>(input.size())))) continue;
+    SAFEARRAY* bytes = nullptr;
+    if (succeeded(query<IGeometryBytes>(shape)->ExportArray(&bytes))) static_cast<void>(SafeArrayDestroy(bytes));
+    if (const auto simplify = query<ISimplify>(shape)) static_cast<void>(simplify->Simplify());
+  }
+  const auto test = made<ISpatialTest>(CLSID_SpatialTest);
+  check(test->Init(sampleShape(vornGeometryPolygon).get(), vornSpatialRelIntersects, nullptr));
+  VARIANT_BOOL passes;
+  static_cast<void>(test->PassesBytes(input.data(), static_cast<uint32_t>(input.size()), &passes));
+}
+
+HRESULT saveShape(IUnknown* object, std::string& seed) {
+  const auto bytes = query<IGeometryBytes>(object);
+  if (!bytes) return E_NOINTERFACE;
+  int32_t size = 0;
+  RETURN_IF_FAILED(bytes->get_ByteCount(&size));
+  seed.resize(size);
+  return bytes->ExportBytes(size, seed.data());
+}
+
+constexpr Reader kReaders[] = {
+    {"stream", readStream, [] { return savedSamples(saveStream); }},
+    {"xml", readXml, [] { return savedSamples(saveDocument); }},
+    {"json", readJson, jsonSeeds},
+    {"sql", readSql, sqlSeeds},
+    {"shape", readShape, [] { return savedSamples(saveShape); }},
+};
+
+}  // namespace
+
+std::span<const Reader> readers() { return kReaders; }
+
+}  // namespace vorn

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "interfaces/class_ids.h"
+#include "interfaces/exports.h"
+#include "interfaces/ref.h"
+#include "platform/guard.h"
+#include "platform/registry.h"
+
+namespace vorn {
+
+std::u16string registered(std::u16string_view key, std::u16string_view name = {}) {
+  return GetRegString(HKEY_CLASSES_ROOT, key, name, u"-");
+}
+size_t countClasses() {
+  size_t count = 0;
+  EXPECT_EQ(changeRegistry([&](Registry& registry) {
+              count = registry.subkeys(u"HKEY_CLASSES_ROOT").size();
+              return S_OK;
+            }),
+            S_OK);
+  return count;
+}
+
+TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
+  const auto fields = create<IClassID>(CLSID_Fields);
+  BString progId;
+  EXPECT_EQ(fields->GetProgID(progId.out()), REGDB_E_CLASSNOTREG);
+  EXPECT_EQ(vornDllUnregisterServer(), S_OK) << "nothing to remove";
+
+  for (int times = 0; times < 2; ++times) {
+    ASSERT_EQ(vornDllRegisterServer(), S_OK);
+    EXPECT_EQ(countClasses(), 2 * 206 + 1u);
+  }
+  EXPECT_EQ(fields->GetProgID(progId.out()), S_OK);
+  EXPECT_EQ(progId.view(), u"vornDuzIzidudod.Fields.1");
+
+  const std::u16string session = u"CLSID\\{812D0951-9CEE-11D1-89E2-006097AFF44E}";
+  const std::u16string location = u"CLSID\\{CE33CEB0-9802-46E3-B04A-ACD7672B4FD0}\\InprocServer32";
+  for (const auto& [key, value] : std::initializer_list<std::pair<std::u16string, std::u16string>>{
+           {u"vornDuzIzidudod.EditSession", u"vornDuzIzidudod.EditSession"},
+           {u"vornDuzIzidudod.EditSession\\CLSID", u"{812D0951-9CEE-11D1-89E2-006097AFF44E}"},
+           {u"vornDuzIzidudod.EditSession\\CurVer", u"vornDuzIzidudod.EditSession.1"},
+           {u"vornDuzIzidudod.EditSession.1", u"vornDuzIzidudod.EditSession"},
+           {u"vornDuzIzidudod.EditSession.1\\CLSID", u"{812D0951-9CEE-11D1-89E2-006097AFF44E}"},
+           {session, u"vornDuzIzidudod.EditSession"},
+           {session + u"\\VersionIndependentProgID", u"vornDuzIzidudod.EditSession"},
+           {session + u"\\ProgID", u"vornDuzIzidudod.EditSession.1"},
+           {session + u"\\TypeLib", u"{4531FBF8-7249-463A-9DD3-E619473577CA}"},
+           {u"CLSID\\{734E5661-C75F-11D2-AAEA-00C04FA37585}\\ExtendedErrors\\{186CBB49-C754-11D2-AAEA-00C04FA37585}",
+            u"DuzIzidudod Error Lookup Service"}})
+    EXPECT_EQ(registered(key), value);
+  EXPECT_EQ(registered(session + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
+  EXPECT_EQ(registered(location, u"ThreadingModel"), u"Both");
+  EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so"));
+  EXPECT_EQ(classesOfCategory(CATID_MetadataSynchronizers), std::vector{CLSID_FGDCSynchronizer});
+
+  EXPECT_EQ(vornDllUnregisterServer(), S_OK);
+  EXPECT_EQ(countClasses(), 1u);
+  EXPECT_EQ(registered(session), u"-");
+  EXPECT_EQ(fields->GetProgID(progId.out()), REGDB_E_CLASSNOTREG);
+}
+
+TEST(RegistrationTest, StopsWhereAClassWasTakenApart) {
+  ASSERT_EQ(vornDllRegisterServer(), S_OK);
+  ASSERT_EQ(changeRegistry([](Registry& registry) {
+              return registry.remove(u"HKEY_CLASSES_ROOT\\vornDuzIzidudod.XMLIndex") ? S_OK : E_FAIL;
+            }),
+            S_OK);
+  EXPECT_EQ(static_cast<uint32_t>(vornDllUnregisterServer()), 0x80040201);
+  EXPECT_EQ(registered(u"vornDuzIzidudod.EditSession"), u"-");
+  EXPECT_EQ(registered(u"vornDuzIzidudod.XMLIndexTags"), u"vornDuzIzidudod.XMLIndexTags");
+  EXPECT_EQ(vornDllUnregisterServer(), S_OK);
+}
+
+TEST(RegistrationTest, TheStandardExportsChangeNothing) {
+  EXPECT_EQ(DllRegisterServer(), S_OK);
+  EXPECT_EQ(registered(u"vornDuzIzidudod.EditSession"), u"-");
+  EXPECT_EQ(DllUnregisterServer(), S_OK);
+}
+
+}  // namespace vorn

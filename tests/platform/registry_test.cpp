@@ -1,0 +1,65 @@
+#include "platform/registry.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "platform/guard.h"
+
+namespace vorn {
+
+constexpr std::u16string_view kKey = u"HKEY_CURRENT_USER\\Software\\VORN\\Test";
+
+TEST(RegistryTest, SettingsAreFoundWithoutRegardToCase) {
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Level", 7), 7u);
+  ASSERT_EQ(changeRegistry([](Registry& registry) {
+              registry.set(kKey, u"Level", 3u);
+              registry.set(kKey, u"File", u"/tmp/größe.log");
+              return S_FALSE;
+            }),
+            S_FALSE);
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"SoftWare\\vorn\\TEST", u"level", 7), 3u);
+  EXPECT_EQ(GetRegString(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"File", {}), u"/tmp/größe.log");
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"File", 7), 7u) << "a text is no number";
+}
+
+TEST(RegistryTest, AKeyGoesWithAllThatIsBelowIt) {
+  Registry registry;
+  for (const auto* name : {u"A", u"A\\x\\y", u"A-b", u"A\\z", u"B"}) registry.create(name);
+  EXPECT_EQ(registry.subkeys(u"a"), (std::vector<std::u16string>{u"x", u"z"}));
+  EXPECT_TRUE(registry.remove(u"a"));
+  EXPECT_FALSE(registry.remove(u"a"));
+  EXPECT_FALSE(registry.has(u"A\\x\\y"));
+  EXPECT_TRUE(registry.has(u"A-b"));
+}
+
+TEST(RegistryTest, NoChangeOfAnotherIsLost) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([] {
+      for (int round = 0; round < 10; ++round)
+        EXPECT_EQ(changeRegistry([](Registry& registry) {
+                    const auto* count = registry.find(kKey, u"Count");
+                    registry.set(kKey, u"Count", count ? std::get<uint32_t>(*count) + 1 : 1u);
+                    return S_OK;
+                  }),
+                  S_OK);
+    });
+  for (std::thread& each : threads) each.join();
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Count", 0), 40u);
+}
+
+TEST(RegistryTest, WhatCannotBeReadIsLeftAlone) {
+  const std::string file = std::getenv("VORN_REGISTRY"), damaged = file + ".damaged";
+  std::ofstream(damaged) << "{\"HKEY_CURRENT_USER\": ";
+  setenv("VORN_REGISTRY", damaged.c_str(), 1);
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software", u"Level", 7), 7u);
+  EXPECT_EQ(changeRegistry([](Registry&) { return S_OK; }), E_FAIL);
+  std::string text;
+  std::getline(std::ifstream(damaged), text);
+  EXPECT_EQ(text, "{\"HKEY_CURRENT_USER\": ");
+  setenv("VORN_REGISTRY", file.c_str(), 1);
+}
+
+}  // namespace vorn

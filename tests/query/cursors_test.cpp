@@ -1,0 +1,214 @@
+// The cursors that are set up by hand, over stored tables.
+#include "interfaces/cursors.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "core/persistence.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "storage/rows.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using Ids = std::vector<int64_t>;
+
+class Values final : public Implements<Values, IVariantArray> {
+ public:
+  static constexpr ClassInfo about{.name = u"Values"};
+  explicit Values(std::vector<Variant> values) : values_(std::move(values)) {}
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, values_.size()); }
+  HRESULT get_Element(int32_t index, VARIANT* element) noexcept override { return answer(element, values_[index]); }
+  HRESULT put_Element(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT Remove(int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT RemoveAll() noexcept override { return E_NOTIMPL; }
+  HRESULT Add(const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT Insert(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+
+ private:
+  std::vector<Variant> values_;
+};
+
+class CursorsTest : public testing::Test {
+ protected:
+  // Numbers from 1 to 300, every tenth with the same name, one with a quote in it.
+  CursorsTest() {
+    const auto cursor = openInsert(table);
+    for (int32_t i = 1; i <= 300; ++i) {
+      const Variant name(i == 7 ? u"O'Hara" : i % 10 ? std::u16string(1, char16_t(0x4E00 + i)) : u"ten");
+      EXPECT_EQ(cursor->InsertRow(newBuffer(table, {{}, i, name}).get(), nullptr), S_OK) << lastError();
+    }
+    EXPECT_EQ(cursor->Flush(), S_OK);
+  }
+  static Ref<IUnknown> texts(std::initializer_list<const char16_t*> list) {
+    const auto result = create<IStringArray>(CLSID_StringArray);
+    for (const char16_t* text : list) EXPECT_EQ(result->Add(BString(text)), S_OK);
+    return result;
+  }
+  HRESULT setUp(const Ref<IUnknown>& keys, const char16_t* field, bool quote, const char16_t* clause = u"") {
+    const auto setup = create<IBatchedInQueryCursorImpl>(CLSID_BatchedInQueryCursorImpl);
+    cursor = query<ICursor>(setup);
+    return setup->Setup(table.get(), keys.get(), BString(field), flag(quote), VARIANT_TRUE, BString(u"Number"),
+                        BString(clause));
+  }
+  Ids found(const Ref<IUnknown>& keys, const char16_t* field, bool quote, const char16_t* clause = u"") {
+    EXPECT_EQ(setUp(keys, field, quote, clause), S_OK) << lastError();
+    return oidsOf(cursor);
+  }
+
+  const Folder folder;
+  const Ref<ITable> table =
+      newTable(newWorkspace(folder.file()), u"Things",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Number", vornFieldTypeInteger),
+                          newField(u"Name", vornFieldTypeString, 20)}));
+  Ref<ICursor> cursor;
+};
+
+TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
+  std::vector<Variant> many{Variant::null(), Variant()};
+  for (int32_t i = 250; i > 0; --i) many.insert(many.end(), {i, static_cast<double>(i)});
+  Ids all = found(make<Values, IVariantArray>(many), u"Number", false);
+  std::ranges::sort(all);
+  Ids expected(250);
+  std::iota(expected.begin(), expected.end(), 1);
+  EXPECT_EQ(all, expected);
+  EXPECT_FALSE(next(cursor)) << "the end stays the end";
+
+  EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Ids{7});
+  EXPECT_EQ(found(texts({u"ten"}), u"Name", true, u"Number = 10 OR Number = 11"), Ids{10});
+  EXPECT_EQ(found(texts({}), u"Name", true), Ids{});
+}
+
+TEST_F(CursorsTest, RefuseKeysThatWouldBeSql) {
+  for (const char16_t* key : {u"ABC", u"1) OR (1=1", u"1, 2", u"0x10", u" 1", u"--1"})
+    EXPECT_EQ(setUp(texts({key}), u"Number", false), E_INVALIDARG);
+  EXPECT_EQ(found(texts({u"12", u"-7", u"1.3e1"}), u"Number", false), (Ids{12, 13}));
+  EXPECT_EQ(setUp(texts({u"1"}), u"1=1 OR Number", false), E_INVALIDARG);
+  EXPECT_EQ(setUp(create<IUnknown>(CLSID_Field), u"Number", false), E_INVALIDARG);
+  Ref<IRow> row;
+  EXPECT_EQ(cursor->NextRow(row.out()), E_FAIL);
+}
+
+TEST_F(CursorsTest, TellWhenALaterSearchFails) {
+  std::vector<Variant> many(250);
+  for (int32_t i = 0; i < 250; ++i) many[i] = i + 1;
+  ASSERT_EQ(setUp(make<Values, IVariantArray>(many), u"Number", false), S_OK);
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(next(cursor));
+  ASSERT_EQ(query<IDataset>(table)->Delete(), S_OK) << lastError();
+  for (int i = 0; i < 2; ++i) {
+    Ref<IRow> row;
+    EXPECT_LT(cursor->NextRow(row.out()), 0) << "missing rows are no end";
+    EXPECT_FALSE(row);
+  }
+}
+
+TEST_F(CursorsTest, DescribeASearchWithoutRows) {
+  const auto setup = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
+  const auto empty = query<ICursor>(setup);
+  const struct {
+    const char16_t* subFields;
+    std::vector<int32_t> places;
+  } cases[] = {{u"*", {0, 1, 2}}, {u"", {0, 1, 2}}, {u"Name, Number", {-1, 1, 0}}, {u"Things.Name", {-1, -1, 0}}};
+  for (const auto& each : cases) {
+    ASSERT_EQ(setup->Setup(table.get(), BString(each.subFields)), S_OK) << lastError();
+    Ref<IFields> fields;
+    int32_t* map = nullptr;
+    ASSERT_EQ(empty->get_Fields(fields.out()), S_OK);
+    ASSERT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
+    EXPECT_EQ(std::vector<int32_t>(map, map + 3), each.places);
+    EXPECT_FALSE(next(empty));
+  }
+  EXPECT_EQ(setup->Setup(table.get(), BString(u"Name, Colour")), error::ColumnNotFound);
+  EXPECT_FALSE(query<IFeatureCursor>(empty));
+  EXPECT_EQ(empty->UpdateRow(nullptr), E_FAIL);
+  EXPECT_EQ(empty->Flush(), S_FALSE);
+}
+
+// --- Object cursor ---------------------------------------------------------------------------------
+
+class ObjectCursorTest : public testing::Test {
+ protected:
+  Ref<ICursor> open(bool forUpdate, const char16_t* clause = u"") {
+    const auto setup = create<IObjectCursorImpl>(CLSID_ObjectCursor);
+    EXPECT_EQ(setup->Setup(table.get(), flag(forUpdate), where(clause).get()), S_OK) << lastError();
+    return query<ICursor>(setup);
+  }
+  std::u16string nameOf(int64_t oid) {
+    Ref<IRow> row;
+    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
+    return std::u16string(view(valueOf(row, 1).bstrVal));
+  }
+
+  const Folder folder;
+  const Ref<ITable> table =
+      newTable(newWorkspace(folder.file()), u"Things",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString, 20),
+                          newField(u"GlobalID", vornFieldTypeGlobalID)}));
+};
+
+TEST_F(ObjectCursorTest, InsertsObjects) {
+  const auto cursor = open(false);
+  const auto buffer = newBuffer(table, {{}, u"one"});
+  Variant oid;
+  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << lastError();
+  EXPECT_EQ(oid.vt, VT_I4);
+  EXPECT_EQ(nameOf(oid.lVal), u"one");
+  EXPECT_EQ(valueOf(buffer, 0).lVal, oid.lVal) << "the buffer learns the new ids";
+  Ref<IRow> row;
+  ASSERT_EQ(table->GetRow(oid.lVal, row.out()), S_OK);
+  EXPECT_TRUE(equalValues(valueOf(buffer, 2), valueOf(row, 2)));
+  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << "the same values again are another row";
+  EXPECT_EQ(count(table), 2);
+
+  EXPECT_EQ(cursor->NextRow(row.out()), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->UpdateRow(query<IRow>(buffer).get()), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->DeleteRow(), error::CursorOperationNotSupported);
+  EXPECT_EQ(cursor->Flush(), S_OK);
+}
+
+TEST_F(ObjectCursorTest, KeepsTheIdsOfTheCaller) {
+  const Variant globalId(u"{0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4}");
+  const auto buffer = newBuffer(table, {{}, u"kept"});
+  const auto ids = query<IRowBufferImpl>(buffer);
+  ASSERT_EQ(ids->PutOID64(42), S_OK);
+  ASSERT_EQ(ids->PutGuidValue(2, globalId.bstrVal), S_OK);
+  const auto cursor = query<ICursorImpl>(open(false));
+  ASSERT_EQ(cursor->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  Ref<IRow> row;
+  ASSERT_EQ(table->GetRow(42, row.out()), S_OK) << lastError();
+  EXPECT_EQ(nameOf(42), u"kept");
+  EXPECT_TRUE(equalValues(valueOf(row, 2), globalId));
+  EXPECT_LT(cursor->InsertRowWithIDs(buffer.get()), 0) << "the id is taken";
+  EXPECT_EQ(nameOf(42), u"kept");
+  EXPECT_EQ(count(table), 1);
+}
+
+TEST_F(ObjectCursorTest, UpdatesAndDeletesTheRowsItHandedOut) {
+  for (const char16_t* name : {u"one", u"two", u"three"}) insert(table, {{}, name});
+  const auto cursor = open(true, u"OBJECTID < 3");
+  EXPECT_EQ(cursor->DeleteRow(), E_FAIL) << "no row yet";
+  const auto first = next(cursor);
+  const Variant name(u"first");
+  ASSERT_EQ(first->put_Value(1, &name), S_OK);
+  EXPECT_EQ(cursor->UpdateRow(first.get()), S_OK) << lastError();
+  EXPECT_EQ(nameOf(1), u"first");
+  ASSERT_TRUE(next(cursor));
+  EXPECT_EQ(cursor->UpdateRow(first.get()), E_FAIL) << "the cursor went on";
+  EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
+  EXPECT_EQ(cursor->DeleteRow(), error::FeatureDeleted);
+  EXPECT_FALSE(next(cursor));
+  EXPECT_EQ(oidsOf(search(table)), (Ids{1, 3}));
+  EXPECT_EQ(cursor->InsertRow(newBuffer(table, {}).get(), nullptr), error::CursorOperationNotSupported);
+
+  const auto state = query<ICursorImpl>(cursor);
+  EXPECT_EQ(state->SetState(1), S_OK);
+  EXPECT_EQ(state->SetState(2), S_FALSE);
+  EXPECT_EQ(cursor->DeleteRow(), error::CursorInvalidated);
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,219 @@
+// Collections of fields: their order, their names, the places of their values, their persisted forms.
+#include <gtest/gtest.h>
+
+#include "interfaces/errors.h"
+#include "interfaces/schema.h"
+#include "platform/answer.h"
+#include "storage/workspaces.h"
+#include "support/persisted.h"
+
+namespace vorn {
+namespace {
+
+Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type = vornFieldTypeInteger) {
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+  EXPECT_EQ(field->put_Type(type), S_OK);
+  return field;
+}
+
+Ref<IFieldsEdit> fieldsNamed(std::initializer_list<const char16_t*> names) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (const char16_t* name : names) EXPECT_EQ(fields->AddField(newField(name).get()), S_OK);
+  return fields;
+}
+
+int32_t find(const Ref<IFieldsEdit>& fields, const char16_t* name) {
+  int32_t index = 77;
+  EXPECT_EQ(fields->FindField(BString(name), &index), S_OK);
+  return index;
+}
+
+std::vector<int32_t> mapOf(const Ref<IFieldsEdit>& fields) {
+  int32_t* map = nullptr;
+  EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
+  return {map, map + ask(*fields, &IFields::get_FieldCount)};
+}
+
+std::vector<std::u16string> namesOf(const Ref<IFields>& fields) {
+  std::vector<std::u16string> names;
+  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
+    Ref<IField> field;
+    EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
+    names.push_back(ask(*field, &IField::get_Name).str());
+  }
+  return names;
+}
+
+// Every type of column, with a default where one can have it.
+Ref<IFieldsEdit> fullFields() {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const struct {
+    const char16_t* name;
+    vornFieldType type;
+    Variant value;
+  } columns[] = {
+      {u"OBJECTID", vornFieldTypeOID, {}},
+      {u"SHAPE", vornFieldTypeGeometry, {}},
+      {u"Small", vornFieldTypeSmallInteger, int16_t{-3}},
+      {u"Whole", vornFieldTypeDouble, 5.0},
+      {u"Big", vornFieldTypeBigInteger, int64_t{1} << 40},
+      {u"Straße", vornFieldTypeString, u"<ä & 𝄞>"},
+      {u"Day", vornFieldTypeDate, Variant::ofDate(45000.25)},
+  };
+  for (const auto& [name, type, value] : columns) {
+    const auto field = newField(name, type);
+    EXPECT_EQ(value.vt ? field->put_DefaultValue(&value) : S_OK, S_OK);
+    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+    EXPECT_EQ(definition->put_GeometryType(vornGeometryPoint), S_OK);
+    EXPECT_EQ(field->putref_GeometryDef(definition.get()), type == vornFieldTypeGeometry ? S_OK : E_FAIL);
+    EXPECT_EQ(fields->AddField(field.get()), S_OK);
+  }
+  return fields;
+}
+
+TEST(FieldsTest, FindsFieldsByNameInAnyCase) {
+  const auto fields = fieldsNamed({u"SHAPE", u"\"Quoted\"", u"shape", u"STRASSE", u"straße"});
+  const struct {
+    const char16_t* name;
+    int32_t index;
+  } cases[] = {{u"shape", 0},  {u"\"SHAPE\"", 0}, {u"quoted", 1},  {u"\"QUOTED\"", 1}, {u"Strasse", 3},
+               {u"Straße", 4}, {u"", -1},         {u"SHAPE ", -1}, {u"\"", -1}};
+  for (const auto& [name, index] : cases) EXPECT_EQ(find(fields, name), index) << index;
+  EXPECT_EQ(fields->FindField(nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(fields->FindField(BString(u"A"), nullptr), E_POINTER);
+}
+
+TEST(FieldsTest, AFieldIsFoundByItsNewNameToo) {
+  const auto fields = fieldsNamed({u"A", u"B"});
+  Ref<IField> field;
+  EXPECT_EQ(find(fields, u"B"), 1);
+  EXPECT_EQ(fields->get_Field(1, field.out()), S_OK);
+  EXPECT_EQ(query<IFieldEdit>(field)->put_Name(BString(u"C")), S_OK);
+  EXPECT_EQ(find(fields, u"c"), 1);
+  EXPECT_EQ(find(fields, u"B"), 1) << "until the list changes";
+  EXPECT_EQ(fields->AddField(newField(u"D").get()), S_OK);
+  EXPECT_EQ(find(fields, u"B"), -1);
+
+  EXPECT_EQ(query<IFieldEdit>(field)->put_AliasName(BString(u"Third letter")), S_OK);
+  int32_t index = -1;
+  EXPECT_EQ(fields->FindFieldByAliasName(BString(u"third LETTER"), &index), S_OK);
+  EXPECT_EQ(index, 1);
+}
+
+TEST(FieldsTest, ADatabaseTakesQualifiedNamesApart) {
+  const stored::Folder folder;
+  const auto syntax = query<ISQLSyntax>(stored::newWorkspace(folder.file()));
+  const auto fields = fieldsNamed({u"main.roads.Name", u"Length"});
+  const auto find = [&](ISQLSyntax* parser, const char16_t* name) {
+    int32_t index = 77;
+    EXPECT_EQ(fields->FindFieldWithSyntax(parser, BString(name), &index), S_OK);
+    return index;
+  };
+  for (const char16_t* name : {u"name", u"roads.NAME", u"main.roads.name"}) EXPECT_EQ(find(syntax.get(), name), 0);
+  EXPECT_EQ(find(syntax.get(), u"roads.length"), 1);
+  EXPECT_EQ(find(syntax.get(), u"roads"), -1);
+  EXPECT_EQ(find(nullptr, u"name"), -1);
+  EXPECT_EQ(find(nullptr, u"MAIN.roads.name"), 0);
+}
+
+TEST(FieldsTest, HoldsOneIdentityFieldAtMost) {
+  const auto fields = fieldsNamed({u"A"});
+  const auto second = newField(u"ID2", vornFieldTypeOID);
+  EXPECT_EQ(fields->AddField(newField(u"ID", vornFieldTypeOID).get()), S_OK);
+  EXPECT_EQ(fields->AddField(second.get()), error::SeveralOidFields);
+  EXPECT_EQ(fields->putref_Field(0, second.get()), error::SeveralOidFields);
+  EXPECT_EQ(namesOf(fields), (std::vector<std::u16string>{u"A", u"ID"}));
+  EXPECT_EQ(fields->putref_Field(1, second.get()), S_OK) << "in its place";
+}
+
+TEST(FieldsTest, TellsRowsWhereValuesStand) {
+  const auto fields = fieldsNamed({u"A", u"B"});
+  EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1}));
+  EXPECT_EQ(fields->put_FieldCount(3), S_OK);
+  EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{-1, -1, -1}));
+  Ref<IField> field;
+  EXPECT_EQ(fields->get_Field(0, field.out()), error::FieldNotFound);
+  EXPECT_EQ(fields->putref_Field(1, newField(u"B", vornFieldTypeDouble).get()), S_OK);
+  uint32_t* types = nullptr;
+  EXPECT_EQ(query<IFieldsInfo>(fields)->get_ValueTypes(&types), S_OK);
+  EXPECT_EQ(types[1], uint32_t{VT_R8});
+  EXPECT_EQ(query<IFieldsInfo>(fields)->ResetFieldMap(), S_OK);
+  EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1, 2}));
+  EXPECT_EQ(fields->DeleteField(newField(u"B").get()), E_FAIL) << "another field";
+  EXPECT_EQ(fields->put_FieldCount(-1), E_INVALIDARG);
+  EXPECT_EQ(fields->DeleteAllFields(), S_OK);
+  int32_t* map = nullptr;
+  EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
+  EXPECT_EQ(map, nullptr);
+}
+
+TEST(FieldsTest, ACopyHasFieldsOfItsOwn) {
+  const auto fields = fullFields();
+  int32_t* map = nullptr;
+  EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
+  std::swap(map[0], map[3]);
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(fields)->Clone(clone.out()), S_OK);
+  EXPECT_TRUE(equal(fields.get(), clone.get()));
+  EXPECT_EQ(mapOf(query<IFieldsEdit>(clone)), mapOf(fields));
+  Ref<IField> field;
+  EXPECT_EQ(query<IFields>(clone)->get_Field(2, field.out()), S_OK);
+  EXPECT_EQ(query<IFieldEdit>(field)->put_Required(VARIANT_TRUE), S_OK);
+  EXPECT_TRUE(equal(fields.get(), clone.get()));
+  EXPECT_EQ(query<IFieldEdit>(field)->put_Length(9), S_OK);
+  EXPECT_FALSE(equal(fields.get(), clone.get()));
+}
+
+TEST(FieldsTest, EveryFormReadsBackEqual) {
+  const auto fields = fullFields();
+  EXPECT_EQ(bytesLeft(saved(fields.get(), 0).get()), 0u) << "the oldest documents know no fields";
+  for (const int32_t version : kDocumentVersions)
+    for (const auto& copy : {throughStream(fields.get(), version), throughXml(fields.get(), version)}) {
+      ASSERT_TRUE(copy) << version;
+      EXPECT_TRUE(equal(fields.get(), copy.get())) << version;
+    }
+  const auto copy = throughJson(fields.get());
+  ASSERT_TRUE(copy);
+  EXPECT_TRUE(equal(fields.get(), copy.get())) << view(savedJson(fields.get()).c_str()).size();
+  expectDamageIsSurvived(fieldsNamed({u"A", u"Ö"}).get());
+}
+
+TEST(FieldsTest, SavingClearsItsFieldsToo) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  EXPECT_EQ(fields->put_FieldCount(1), S_OK);
+  const auto field = newField(u"A");
+  EXPECT_EQ(fields->putref_Field(0, field.get()), S_OK);
+  EXPECT_EQ(query<IPersistStream>(fields)->IsDirty(), S_OK);
+  static_cast<void>(saved(fields.get()));
+  EXPECT_EQ(query<IPersistStream>(field)->IsDirty(), S_FALSE);
+}
+
+TEST(FieldsTest, JsonAddsItsFieldsToThoseThatAreThere) {
+  const auto fields = fieldsNamed({u"A"});
+  EXPECT_EQ(loadJson(u"{}", nullptr, fields.get()), S_OK);
+  EXPECT_EQ(loadJson(savedJson(fieldsNamed({u"B", u"C"}).get()), nullptr, fields.get()), S_OK);
+  EXPECT_EQ(namesOf(fields), (std::vector<std::u16string>{u"A", u"B", u"C"}));
+  EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1, 2}));
+}
+
+TEST(FieldsTest, ServicesChooseTheFieldsAndGetTheShapeLast) {
+  const auto options = create<IPropertySet>(CLSID_PropertySet), chosen = create<IPropertySet>(CLSID_PropertySet);
+  const auto set = [](const Ref<IPropertySet>& target, const char16_t* name, const Variant& value) {
+    EXPECT_EQ(target->SetProperty(BString(name), &value), S_OK);
+  };
+  const auto fields = fullFields();
+  std::u16string json;
+  set(options, u"serializationObjective", u"fsrestapi");
+  EXPECT_EQ(saveJson(fields.get(), options.get(), json), error::PropertyNotFound);
+  for (const char16_t* name : {u"SHAPE", u"Day"}) set(chosen, name, 1);
+  set(options, u"fieldNames", chosen);
+  ASSERT_EQ(saveJson(fields.get(), options.get(), json), S_OK);
+
+  const auto served = create<IFields>(CLSID_Fields);
+  ASSERT_EQ(loadJson(json, options.get(), served.get()), S_OK);
+  EXPECT_EQ(namesOf(served), (std::vector<std::u16string>{u"Day", u"SHAPE"}));
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,134 @@
+// The definition of a geometry column: its grids, its copies and its persisted forms.
+#include <gtest/gtest.h>
+
+#include "interfaces/errors.h"
+#include "interfaces/schema.h"
+#include "interfaces/spatial_reference.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "support/persisted.h"
+
+namespace vorn {
+namespace {
+
+Ref<IGeometryDefEdit> newDefinition(int32_t levels, int32_t systemCode = 0) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  EXPECT_EQ(definition->put_GeometryType(vornGeometryPolygon), S_OK);
+  EXPECT_EQ(definition->put_HasZ(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(definition->put_AvgNumPoints(12), S_OK);
+  EXPECT_EQ(definition->put_GridCount(levels), S_OK);
+  for (int32_t level = 0; level < levels; ++level) EXPECT_EQ(definition->put_GridSize(level, 0.1 + level), S_OK);
+  if (systemCode) {
+    Ref<ISpatialReference> reference;
+    const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
+    EXPECT_EQ(factory->CreateFromCode(systemCode, reference.out()), S_OK);
+    EXPECT_EQ(definition->putref_SpatialReference(reference.get()), S_OK);
+  }
+  return definition;
+}
+
+Ref<ISqlServerSpatialIndex> indexOf(const Ref<IGeometryDefEdit>& definition) {
+  return query<ISqlServerSpatialIndex>(definition);
+}
+
+TEST(GeometryDefTest, GridLevelsAreThoseThatWereCounted) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  EXPECT_EQ(query<IPersistStream>(definition)->IsDirty(), S_FALSE);
+  Ref<ISpatialReference> reference;
+  EXPECT_EQ(definition->get_SpatialReference(reference.out()), error::NoSpatialReference);
+  EXPECT_EQ(definition->put_AvgNumPoints(-5), S_OK);
+  EXPECT_EQ(ask(*definition, &IGeometryDef::get_AvgNumPoints), 0);
+  EXPECT_EQ(definition->put_GridCount(3), S_OK);
+  double size = 1;
+  EXPECT_EQ(definition->get_GridSize(2, &size), S_OK);
+  EXPECT_EQ(size, 0);
+  EXPECT_EQ(definition->get_GridSize(3, &size), E_INVALIDARG);
+  EXPECT_EQ(definition->put_GridSize(-1, 1), E_INVALIDARG);
+}
+
+TEST(GeometryDefTest, EveryFormReadsBackEqual) {
+  for (const int32_t systemCode : {0, 4326, 32632}) {
+    const auto definition = newDefinition(3, systemCode);
+    for (const int32_t version : kDocumentVersions)
+      for (const auto& copy : {throughStream(definition.get(), version), throughXml(definition.get(), version)}) {
+        ASSERT_TRUE(copy) << version;
+        EXPECT_TRUE(equal(definition.get(), copy.get())) << version;
+      }
+    const auto copy = throughJson(definition.get());
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(equal(definition.get(), copy.get()));
+  }
+  expectDamageIsSurvived(newDefinition(2).get());
+}
+
+TEST(GeometryDefTest, DocumentsHoldThreeGridLevels) {
+  const auto definition = newDefinition(5);
+  const auto levels = [](const Ref<IUnknown>& copy) {
+    return ask(*query<IGeometryDef>(copy), &IGeometryDef::get_GridCount);
+  };
+  EXPECT_EQ(levels(throughStream(definition.get())), 5);
+  EXPECT_EQ(levels(throughXml(definition.get())), 3);
+  EXPECT_EQ(levels(throughJson(definition.get())), 3);
+}
+
+TEST(GeometryDefTest, DocumentsNameTheKindOfShapeExactly) {
+  const auto definition = newDefinition(1);
+  for (const char16_t* json : {u"{\"geometryType\":\"VORNGEOMETRYPOINT\"}", u"{\"geometryType\":\"\"}"})
+    EXPECT_EQ(loadJson(json, nullptr, definition.get()), error::InvalidRestParameter);
+  EXPECT_EQ(loadJson(u"{\"gridSize1\":7}", nullptr, definition.get()), S_OK);
+  EXPECT_TRUE(equal(definition.get(), newDefinition(1).get())) << "a level without the one below it";
+}
+
+TEST(GeometryDefTest, AssigningKeepsWhatTheSourceNeverGotAndWhatTheOwnerSet) {
+  const auto target = newDefinition(2);
+  const auto source = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  EXPECT_EQ(query<IGeometryDefImpl>(source)->put_InternalFlag(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(query<IClone>(target)->Assign(query<IClone>(source).get()), S_OK);
+  EXPECT_EQ(ask(*target, &IGeometryDef::get_AvgNumPoints), 12);
+  EXPECT_EQ(ask(*target, &IGeometryDef::get_GridCount), 2);
+  EXPECT_EQ(ask(*target, &IGeometryDef::get_GeometryType), vornGeometryNull);
+  EXPECT_EQ(ask(*query<IGeometryDefImpl>(target), &IGeometryDefImpl::get_InternalFlag), VARIANT_TRUE);
+  Ref<IClone> clone;
+  ASSERT_EQ(query<IClone>(source)->Clone(clone.out()), S_OK);
+  EXPECT_EQ(ask(*query<IGeometryDefImpl>(clone), &IGeometryDefImpl::get_InternalFlag), VARIANT_FALSE);
+}
+
+TEST(GeometryDefTest, AnIndexOfTheDatabaseCountsWhereNoSpatialReferenceTells) {
+  for (const int32_t systemCode : {0, 4326}) {
+    const auto definition = newDefinition(1, systemCode);
+    Ref<IClone> clone;
+    EXPECT_EQ(indexOf(definition)->put_HasIndexSettings(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(ask(*query<IGeometryDefImpl>(definition), &IGeometryDefImpl::get_InternalFlag), VARIANT_FALSE);
+    ASSERT_EQ(query<IClone>(definition)->Clone(clone.out()), S_OK);
+    EXPECT_TRUE(equal(definition.get(), clone.get()));
+    EXPECT_EQ(indexOf(definition)->put_GridDensity(4, 2), S_OK);
+    EXPECT_EQ(equal(definition.get(), clone.get()), systemCode != 0);
+  }
+  const auto index = indexOf(newDefinition(1));
+  EXPECT_EQ(index->get_GridDensity(5, nullptr), E_INVALIDARG);
+  EXPECT_EQ(index->putref_BoundingBox(nullptr), E_POINTER);
+}
+
+// A database that looks at its index only when somebody asks.
+class Database final : public Implements<Database, ISpatialIndexSource, ISpatialIndexFiller> {
+ public:
+  static constexpr ClassInfo about{.name = u"Database"};
+  HRESULT GetObject(IUnknown** filler) noexcept override {
+    return isOpen ? answer(filler, static_cast<ISpatialIndexFiller*>(this)) : E_FAIL;
+  }
+  HRESULT Fill(ISqlServerSpatialIndex* settings) noexcept override { return settings->put_CellsPerObject(64); }
+  inline static bool isOpen = false;
+};
+
+TEST(GeometryDefTest, TheDatabaseTellsOfItsIndexWhenAsked) {
+  const auto definition = newDefinition(1);
+  const auto source = make<Database, ISpatialIndexSource>();
+  EXPECT_EQ(indexOf(definition)->putref_SettingsSource(source.get()), S_OK);
+  for (const auto& [isOpen, cells] : {std::pair{false, 16}, {true, 64}, {false, 64}}) {
+    Database::isOpen = isOpen;
+    EXPECT_EQ(ask(*indexOf(definition), &ISqlServerSpatialIndex::get_CellsPerObject), cells);
+  }
+}
+
+}  // namespace
+}  // namespace vorn
