@@ -12,7 +12,8 @@
 
 namespace vorn::storage {
 
-class InsertCursor final : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl> {
+class InsertCursor final
+    : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl, IXunRestoreRowImpl> {
  public:
   static constexpr ClassInfo about{.name = u"InsertCursor"};
 
@@ -43,6 +44,7 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.globalId = true}, oid);
   }
+  HRESULT RestoreRow(IRowBuffer* buffer) noexcept override { return InsertRowWithIDs(buffer); }
   HRESULT StartListener() noexcept override { return S_OK; }
   HRESULT SetState(uint32_t state) noexcept override;
 

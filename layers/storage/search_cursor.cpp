@@ -46,18 +46,22 @@ HRESULT SearchCursor::hand(IRow** row) {
   return S_OK;
 }
 
+HRESULT SearchCursor::requireEditable() noexcept {
+  if (edits_ == Edits::None) return fail<ICursor>(error::CursorOperationNotSupported);
+  if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
+  return current_ ? S_OK : fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+}
+
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
-  if (edits_ == Edits::None) return fail<ICursor>(error::CursorOperationNotSupported);
-  if (!current_ || !sameObject(row, current_.get()))
-    return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
+  RETURN_IF_FAILED(requireEditable());
+  if (!sameObject(row, current_.get())) return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
   if (edits_ == Edits::Told && hasKey_) return row->Store();
-  return attempt<ICursor>([&] { table_->writeRow(*row, walk_.id()); });
+  return attempt<ICursor>([&] { table_->updateRow(*row, walk_.id()); });
 }
 
 HRESULT SearchCursor::DeleteRow() noexcept {
-  if (edits_ == Edits::None) return fail<ICursor>(error::CursorOperationNotSupported);
-  if (!current_) return fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+  RETURN_IF_FAILED(requireEditable());
   if (edits_ == Edits::Told && hasKey_) return current_->Delete();
   return attempt<ICursor>([&] { table_->deleteRow(*current_, walk_.id()); });
 }

@@ -30,8 +30,9 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 
 bool Table::update() {
   const std::u16string name = currentName(connection(), *schema_);
+  if (!name.empty() && isCurrent(connection(), *schema_)) return true;
+  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));  // their fields may have moved
   if (name.empty()) return false;
-  if (isCurrent(connection(), *schema_)) return true;
   const bool renamed = name != schema_->name;
   schema_ = workspace_->loadSchema(name);
   if (renamed) workspace_->onRenamed(*this);

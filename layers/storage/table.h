@@ -29,8 +29,8 @@ enum class Edits : uint8_t;
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
                         IDataset, When<IGeoDataset>, IClassSubtypes, IClassFieldIndexes, IGlobalIDClass,
-                        When<IFeatureClassImpl>, IClassRowWrite, ITableWrite, IStoredClassImpl,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+                        When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
+                        IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -118,6 +118,7 @@ class Table final
   HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }  // the rows have moved already
   HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
   HRESULT HandOverSet(ISet* rows) noexcept override { return WriteSet(rows); }
+  HRESULT DeleteAllRows() noexcept override { return DeleteSearchedRows(nullptr); }
 
   // IStoredClassImpl
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
@@ -133,9 +134,8 @@ class Table final
   HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
   HRESULT NotifyOpenCursor() noexcept override { return S_OK; }
 
-  // Without telling anybody; cursors of tables without ObjectID know the row's number. The first
-  // answers whether the row was new.
-  bool writeRow(IRow& row, int64_t id);
+  // Without telling anybody. Cursors of tables without ObjectID know the row's number.
+  void updateRow(IRow& row, int64_t id);
   void deleteRow(IRow& row, int64_t id);
   void tellInserted(int64_t id) noexcept;
   RowIds& ids() noexcept { return ids_; }
@@ -206,6 +206,9 @@ class Table final
   class RowTools;
   RowTools& rowTools();
   const Schema& current();  // as it is now, also when another process changed it
+  Ref<IRow> newRow();
+  void insertRow(IRow& row, int64_t id);
+  bool storeRow(IRow& row);
   Ref<IObject> objectToTell(IRow& row);
   std::vector<Ref<IObject>> objectsToTell(const TableQuery& query);
   HRESULT openSearch(IQueryFilter* filter, bool recycling, Edits edits, ICursor** cursor) noexcept;

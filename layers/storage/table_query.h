@@ -40,7 +40,8 @@ class TableQuery {
   void readFields(const TableSchema& table, IQueryFilter* filter);
   void readIds(IQueryFilter* filter);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
-  void readDefinition(IQueryFilterDefinition* definition);
+  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
+  void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void require(std::string_view condition);
   std::string from(std::string_view columns) const;

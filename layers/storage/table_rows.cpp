@@ -63,11 +63,18 @@ int64_t requireId(IRow& row) {
 
 // --- Making rows -----------------------------------------------------------------------------------
 
+// Without an ObjectID a new row is known by the flag that a table may set on its rows.
+Ref<IRow> Table::newRow() {
+  Ref<IRow> row = rowTools().maker.makeEmpty();
+  if (schema_->key < 0) check(query<IRowImpl>(row)->put_OwnerFlagA(VARIANT_TRUE));
+  return row;
+}
+
 HRESULT Table::CreateRow(IRow** row) noexcept {
   if (!row) return E_POINTER;
   *row = nullptr;
   return attempt<ITable>([&] {
-    Ref<IRow> made = rowTools().maker.makeEmpty();
+    Ref<IRow> made = newRow();
     const auto values = query<IRowBufferImpl>(made);
     if (schema_->key >= 0) check(values->PutOID64(ids_.create(*schema_)));
     if (schema_->globalId >= 0) check(values->PutGuidValue(schema_->globalId, BString(newGlobalId())));
@@ -79,7 +86,7 @@ HRESULT Table::CreateRow(IRow** row) noexcept {
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) noexcept {
   if (!buffer) return E_POINTER;
   *buffer = nullptr;
-  return attempt<ITable>([&] { return answerAs(buffer, rowTools().maker.makeEmpty()); });
+  return attempt<ITable>([&] { return answerAs(buffer, newRow()); });
 }
 
 HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
@@ -144,25 +151,39 @@ HRESULT Table::CreateFeatureBuffer(IFeatureBuffer** buffer) noexcept {
 
 // --- Writing rows ----------------------------------------------------------------------------------
 
-// A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
-// updated with those that were written: it may hold few of them.
-bool Table::writeRow(IRow& row, int64_t id) {
+void Table::insertRow(IRow& row, int64_t id) {
   RowTools& tools = rowTools();
   tools.values.read(row);
+  const VARIANT* globalId = schema_->globalId < 0 ? nullptr : &tools.values.value(schema_->globalId);
   connection().beforeWrite();
-  const bool isNew = ids_.isCreated(id);
-  if (isNew) {
-    const VARIANT* globalId = schema_->globalId < 0 ? nullptr : &tools.values.value(schema_->globalId);
-    tools.writer.insert(tools.values, id, globalId && globalId->vt == VT_BSTR ? view(globalId->bstrVal) : u"");
-    ids_.onInserted(id);
-  } else {
-    VARIANT_BOOL shapeChanged = VARIANT_FALSE;
-    if (const auto feature = query<IFeatureChanges>(&row); feature && schema_->shape >= 0)
-      check(feature->get_HasShapeChanged(&shapeChanged));
-    if (!tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE)) throw Failure(error::RowNotFound);
+  tools.writer.insert(tools.values, id, globalId && globalId->vt == VT_BSTR ? view(globalId->bstrVal) : u"");
+  ids_.onInserted(id);
+}
+
+void Table::updateRow(IRow& row, int64_t id) {
+  RowTools& tools = rowTools();
+  tools.values.read(row);
+  VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also in place
+  if (const auto feature = query<IFeatureChanges>(&row); feature && schema_->shape >= 0)
+    check(feature->get_HasShapeChanged(&shapeChanged));
+  connection().beforeWrite();
+  if (!tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE)) throw Failure(error::RowNotFound);
+}
+
+// A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
+// updated with those that were written: it may hold few of them. Answers whether it was new.
+bool Table::storeRow(IRow& row) {
+  const int64_t id = schema_->key < 0 ? 0 : requireId(row);
+  const auto own = query<IRowImpl>(&row);
+  VARIANT_BOOL isNew = flag(ids_.isCreated(id));
+  if (schema_->key < 0) {
+    if (own) check(own->get_OwnerFlagA(&isNew));
+    if (!isNew) throw Failure(error::NoOidField, u"Only a cursor can find the row again.");
   }
+  isNew ? insertRow(row, id) : updateRow(row, id);
+  if (schema_->key < 0) check(own->put_OwnerFlagA(VARIANT_FALSE));
   if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
-  return isNew;
+  return isNew != VARIANT_FALSE;
 }
 
 void Table::deleteRow(IRow& row, int64_t id) {
@@ -192,7 +213,7 @@ void Table::tellInserted(int64_t id) noexcept {
 HRESULT Table::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    const bool isNew = writeRow(*row, requireId(*row));
+    const bool isNew = storeRow(*row);
     if (const auto object = objectToTell(*row))
       fire(isNew ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
   });
@@ -226,7 +247,7 @@ HRESULT Table::WriteSet(ISet* set) noexcept {
     const auto rows = rowsOf(*set);
     std::vector<bool> isNew;
     Connection::Change change(connection());
-    for (const auto& row : rows) isNew.push_back(writeRow(*row, requireId(*row)));
+    for (const auto& row : rows) isNew.push_back(storeRow(*row));
     change.commit();
     for (size_t i = 0; i < rows.size(); ++i)
       if (const auto object = objectToTell(*rows[i]))

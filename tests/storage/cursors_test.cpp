@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "geometry/shapes.h"
+#include "interfaces/collection_classes.h"
 #include "interfaces/id_sets.h"
 #include "platform/variant.h"
 #include "storage/rows.h"
@@ -93,6 +94,36 @@ TEST_F(CursorTest, SearchesHonourTheirFilter) {
     EXPECT_EQ(oidsOf(search(squares, cases[i].filter)), cases[i].found);
     EXPECT_EQ(count(squares, cases[i].filter), std::ssize(cases[i].found));
   }
+}
+
+TEST_F(CursorTest, ConditionsOnXmlAreExpressions) {
+  const auto documents = newTable(
+      workspace, u"Documents", newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"X", vornFieldTypeXML)}));
+  for (const std::string_view text : {"<a><b n='1'/></a>", "<a/>", "broken <", "<a><b n='2'/></a>"}) {
+    Variant bytes = makeArray(VT_UI1, text.size());
+    std::ranges::copy(text, elementsOf<uint8_t>(bytes).begin());
+    insert(documents, {{}, bytes});
+  }
+  insert(documents, {});
+  const auto found = [&](const char16_t* expression) {
+    const auto filter = where(u"");
+    const auto condition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
+    EXPECT_EQ(condition->put_FieldName(BString(u"x")), S_OK);
+    EXPECT_EQ(condition->put_Expression(BString(expression)), S_OK);
+    Ref<IFilterDefs> conditions;
+    EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(conditions.out()), S_OK);
+    EXPECT_EQ(conditions->Add(query<IFilterDef>(condition).get()), S_OK);
+    Ref<ICursor> rows;
+    const HRESULT opened = documents->Search(filter.get(), VARIANT_TRUE, rows.out());
+    Ref<IRow> row;
+    Oids oids;
+    while (succeeded(opened) && rows->NextRow(row.out()) == S_OK) oids.push_back(oidOf(row));
+    return oids;
+  };
+  EXPECT_EQ(found(u"/a/b"), (Oids{1, 4}));
+  EXPECT_EQ(found(u"//b[@n = '2']"), (Oids{4}));
+  EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2}));
+  EXPECT_EQ(found(u"//b["), Oids());
 }
 
 TEST_F(CursorTest, RowsCarryTheFieldsThatWereAskedFor) {
@@ -262,6 +293,32 @@ TEST_F(CursorTest, EachKindOfCursorRefusesWhatOthersDo) {
   EXPECT_EQ(inserting->NextRow(none.out()), error::CursorOperationNotSupported);
   EXPECT_EQ(inserting->UpdateRow(row.get()), error::CursorOperationNotSupported);
   EXPECT_EQ(inserting->DeleteRow(), error::CursorOperationNotSupported);
+}
+
+TEST_F(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
+  const auto notes = newTable(workspace, u"Notes",
+                              newFields({newField(u"A", vornFieldTypeInteger), newField(u"B", vornFieldTypeString)}));
+  for (int32_t i = 0; i < 5; ++i) insert(notes, {i, u"old"});
+  Ref<IRow> row;
+  ASSERT_EQ(notes->CreateRow(row.out()), S_OK);
+  const Variant five(int32_t{5}), changed(u"new");
+  ASSERT_EQ(row->put_Value(0, &five), S_OK);
+  ASSERT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), error::NoOidField);
+  EXPECT_EQ(notes->GetRow(1, row.out()), error::NoOidField);
+
+  const auto rows = update(notes, where(u"A > 2"));
+  for (int i = 0; const auto each = next(rows); ++i) {
+    if (i == 1) {
+      EXPECT_EQ(rows->DeleteRow(), S_OK) << lastError();
+      continue;
+    }
+    EXPECT_EQ(each->put_Value(1, &changed), S_OK);
+    EXPECT_EQ(rows->UpdateRow(each.get()), S_OK) << lastError();
+  }
+  EXPECT_EQ(count(notes, where(u"B = 'old' AND A < 3")), 3);
+  EXPECT_EQ(count(notes, where(u"B = 'new' AND A IN (3, 5)")), 2);
+  EXPECT_EQ(count(notes), 5);
 }
 
 // --- Failures ----------------------------------------------------------------------------------------
