@@ -2,6 +2,7 @@
 // it, since clients compare them.
 //
 //   table.cpp         what it is: fields, indexes, identity; changes of its schema
+//   table_subtypes.cpp  what its subtypes say about fields
 //   table_rows.cpp    single rows, and edits of many at once
 //   table_search.cpp  searches and their cursors
 #pragma once
@@ -27,9 +28,9 @@ enum class Edits : uint8_t;
 
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
-                        IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+                        IDataset, When<IGeoDataset>, IClassSubtypes, IClassFieldIndexes, IGlobalIDClass,
+                        When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
+                        IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -164,12 +165,27 @@ class Table final
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 
+  // IClassSubtypes
+  HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->subtype >= 0); }
+  HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept override { return answer(code, schema_->defaultSubtype); }
+  HRESULT put_DefaultSubtypeCode(int32_t code) noexcept override;
+  HRESULT get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept override;
+  HRESULT put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept override;
+  HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept override;
+  HRESULT putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept override;
+  HRESULT get_SubtypeFieldName(BSTR* name) noexcept override { return answer(name, nameOf(schema_->subtype)); }
+  HRESULT put_SubtypeFieldName(BSTR name) noexcept override;
+  HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept override;
+  HRESULT get_Subtypes(IUnknown** subtypes) noexcept override;
+  HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
+  HRESULT DeleteSubtype(int32_t code) noexcept override;
+
   // IClassFieldIndexes, IGlobalIDClass, IFeatureClassImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_LengthFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
-  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
+  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->subtype); }
   HRESULT get_GlobalIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->globalId); }
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return S_OK; }  // extents come from the shapes
   HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, int32_t* direction,
@@ -182,6 +198,10 @@ class Table final
   std::u16string_view nameOf(int field) const noexcept {
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
+
+  template <class Action>
+  HRESULT changeSubtypes(Action&& action) noexcept;
+  int requireField(std::u16string_view name) const;
 
   class RowTools;
   RowTools& rowTools();
