@@ -1,4 +1,5 @@
 // How a table fills a row with a record's values, once or again for each record.
+#include <span>
 #include <utility>
 
 #include "core/errors.h"
@@ -81,7 +82,8 @@ HRESULT Feature::SetShapeFieldIndex(int32_t index) noexcept {
 }
 
 HRESULT Feature::ClearValues() noexcept {
-  forEachSlot([](RowValueSlot& slot) { release(slot.value); });
+  // All of them, not by field: after a set-up that failed the row owns slots that it can't place.
+  for (RowValueSlot& slot : std::span(slots_, slotCount_)) release(slot.value);
   // The next record's values come now, and the last one's history is none of theirs.
   if (!editOriginals_.empty()) editOriginals_.clear();
   if (!readOriginals_.empty()) readOriginals_.clear();
