@@ -28,11 +28,6 @@ struct IObjectCursorImpl : IUnknown {
   static constexpr Guid iid{"62DF4A0F-66FC-11D3-9F7F-00C04F6BDF0C"};
   virtual HRESULT Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept = 0;
 };
-// Brings a row back as it was, with its ids.
-struct IXunRestoreRowImpl : IUnknown {
-  static constexpr Guid iid{"CAAA27CF-5A03-4E28-A6A3-3043A440E311"};
-  virtual HRESULT RestoreRow(IRowBuffer* buffer) noexcept = 0;
-};
 
 // --- What a table may offer the object cursor -------------------------------------------------------
 

@@ -6,6 +6,7 @@
 #include "interfaces/rows.h"
 #include "interfaces/schema.h"
 #include "interfaces/unknown.h"
+#include "interfaces/unused_slots.h"
 
 namespace vorn {
 
@@ -49,6 +50,17 @@ struct ICursorImpl : IUnknown {
   virtual HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   virtual HRESULT StartListener() noexcept = 0;
   virtual HRESULT SetState(uint32_t state) noexcept = 0;  // 1: invalidated; S_FALSE: it had one
+};
+
+// Puts a row back as it was, with its ObjectID and GlobalID.
+struct IXunRestoreRowImpl : IUnknown {
+  static constexpr Guid iid{"CAAA27CF-5A03-4E28-A6A3-3043A440E311"};
+  virtual HRESULT RestoreRow(IRowBuffer* buffer) noexcept = 0;
+};
+// Asked of cursors over stored rows before they are handed on.
+struct IStoredCursorImpl : IUnknown {
+  static constexpr Guid iid{"77E5F493-5AEC-4DB6-8EFC-9B513153082F"};
+  virtual HRESULT PrepareToHandOn() noexcept = 0;
 };
 
 // --- Tables --------------------------------------------------------------------------------------
@@ -246,20 +258,12 @@ struct IClassRowNotify : IUnknown {
 };
 
 // Rows past the table's public face: no edit session, no events.
-struct IStoredClassImpl : IUnknown {
-  static constexpr Guid iid{"9A082D91-9812-11D1-8851-0000F877762D"};
+struct IStoredClassDefinition : IUnknown {
   virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null: a plain table
   virtual HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept = 0;
   virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // is in the table at once, without values
-  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved11() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved12() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved13() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved14() noexcept { return E_NOTIMPL; }
+};
+struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
   virtual HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept = 0;
   virtual HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   virtual HRESULT UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
@@ -269,9 +273,9 @@ struct IStoredClassImpl : IUnknown {
   // Open cursors hear when their table changes under them. They aren't counted.
   virtual HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept = 0;
   virtual HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept = 0;
-  virtual HRESULT Reserved22() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved23() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved24() noexcept { return E_NOTIMPL; }
+};
+struct IStoredClassImpl : Unused<IStoredClassRows, 22, 24> {
+  static constexpr Guid iid{"9A082D91-9812-11D1-8851-0000F877762D"};
   virtual HRESULT NotifyOpenCursor() noexcept = 0;  // after one was added
 };
 
@@ -283,6 +287,10 @@ struct ITableWrite : IUnknown {
   virtual HRESULT MoveSet(ISet* rows, IUnknown* vector) noexcept = 0;
   virtual HRESULT RotateSet(ISet* rows, IUnknown* origin, double angle) noexcept = 0;
   virtual HRESULT HandOverSet(ISet* rows) noexcept = 0;
+};
+struct ITableWrite2 : Unused<ITableWrite, 8, 13> {
+  static constexpr Guid iid{"02E142C4-F7E9-4D67-AB25-7F88B839EE54"};
+  virtual HRESULT DeleteAllRows() noexcept = 0;
 };
 
 }  // namespace vorn

@@ -158,7 +158,7 @@ Connection::Connection(const std::string& path) : path_(path), database_(openFil
 
 Connection::~Connection() {
   // Whoever let rows wait has flushed them; a transaction that nobody committed never was.
-  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+  forgetStatements();
   sqlite3_close_v2(database_);
 }
 
@@ -192,11 +192,18 @@ Statement Connection::prepareNew(std::string_view sql) {
 void Connection::giveBack(sqlite3_stmt* statement) noexcept {
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
+  // Clients' clauses come and go; those in use fill the place again at once.
+  if (idle_.size() >= kIdleStatements) forgetStatements();
   try {
-    if (idle_.size() < kIdleStatements && idle_.emplace(sqlite3_sql(statement), statement).second) return;
+    if (idle_.emplace(sqlite3_sql(statement), statement).second) return;
   } catch (const std::bad_alloc&) {
   }
   sqlite3_finalize(statement);
+}
+
+void Connection::forgetStatements() noexcept {
+  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+  idle_.clear();
 }
 
 void Connection::raise(int result) const {

@@ -197,6 +197,7 @@ class Connection {
   void rollBack() noexcept;
   void noticeRollback() noexcept;
   void giveBack(sqlite3_stmt* statement) noexcept;
+  void forgetStatements() noexcept;
 
   std::string path_;
   sqlite3* database_ = nullptr;

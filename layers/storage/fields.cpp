@@ -20,20 +20,7 @@ std::u16string askText(I& object, HRESULT (I::*getter)(BSTR*) noexcept) {
   return text.str();
 }
 
-// In the type that the field's values have, so that a row can take it as it is.
-Variant defaultOf(IField& field, const FieldSchema& schema) {
-  Variant value;
-  if (check(field.get_DefaultValue(value.out())); value.isNull()) return {};
-  VARTYPE type = VT_EMPTY;
-  constexpr uint32_t kUserLocale = 0x400;
-  Variant converted;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(schema.type, type)) || type == VT_UNKNOWN ||
-      failed(VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
-    throw Failure(error::ValueTypeMismatch, u"The default value of the field " + schema.name);
-  return converted;
-}
-
-Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table) {
+Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domains& domains) {
   Ref<IFieldEdit> field;
   check(create(CLSID_Field, field));
   check(field->put_Name(BString(schema.name)));
@@ -49,11 +36,23 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table) {
   check(field->put_Editable(flag(schema.editable)));
   if (schema.domainFixed) check(field->put_DomainFixed(VARIANT_TRUE));
   if (schema.type == vornFieldTypeGeometry) check(field->putref_GeometryDef(table.geometryDef.get()));
+  if (!schema.domain.empty()) check(field->putref_Domain(domains.find(schema.domain).get()));
   if (!schema.defaultValue.isNull()) check(field->put_DefaultValue(&schema.defaultValue));
   return field;
 }
 
 }  // namespace
+
+Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
+  constexpr uint32_t kUserLocale = 0x400;
+  VARTYPE type = VT_EMPTY;
+  Variant converted;
+  if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
+  if (failed(FdaCoreUtil::FieldTypeToVarType(field.type, type)) || type == VT_UNKNOWN ||
+      failed(VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+    throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
+  return converted;
+}
 
 FieldSchema describeField(IField& field) {
   FieldSchema schema;
@@ -70,7 +69,12 @@ FieldSchema describeField(IField& field) {
   schema.required = ask(field, &IField::get_Required);
   schema.editable = ask(field, &IField::get_Editable);
   schema.domainFixed = ask(field, &IField::get_DomainFixed);
-  schema.defaultValue = defaultOf(field, schema);
+  Variant value;
+  check(field.get_DefaultValue(value.out()));
+  schema.defaultValue = inFieldType(value, schema);
+  Ref<IDomain> domain;
+  check(field.get_Domain(domain.out()));
+  if (domain) schema.domain = askText(*domain, &IDomain::get_Name);
   return schema;
 }
 
@@ -86,10 +90,10 @@ void describeFields(IFields& fields, TableSchema& table) {
   }
 }
 
-Ref<IFields> makeFields(const TableSchema& table) {
+Ref<IFields> makeFields(const TableSchema& table, Domains& domains) {
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));
-  for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table).get()));
+  for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table, domains).get()));
   return fields;
 }
 

@@ -5,11 +5,10 @@
 #include "framework/text.h"
 
 namespace vorn::storage {
-InsertCursor::InsertCursor(Table& table, bool buffered, bool keepsIds)
+InsertCursor::InsertCursor(Table& table, Options options)
     : table_(&table),
       schema_(table.schema()),
-      isBuffering_(buffered),
-      keepsIds_(keepsIds),
+      options_(options),
       watch_(table.connection(), schema_, TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
       writer_(table.connection(), schema_) {
@@ -44,7 +43,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   return attempt<ICursor>([&]() -> HRESULT {
     Connection& connection = table_->connection();
     uint64_t waiting = 0;
-    if (isBuffering_)
+    if (options_.buffering)
       waiting = connection.beforeWaitingWrite();
     else
       connection.beforeWrite();
@@ -56,7 +55,9 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     const BString globalId = chooseGlobalId(keep.globalId);
     const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
     if (keep.id) table_->ids().onInserted(id);
-    return tellIds(*buffer, id, globalId, oid);
+    RETURN_IF_FAILED(tellIds(*buffer, id, globalId, oid));
+    if (!options_.untold) table_->tellInserted(id);
+    return S_OK;
   });
 }
 

@@ -12,11 +12,17 @@
 
 namespace vorn::storage {
 
-class InsertCursor final : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl> {
+class InsertCursor final
+    : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl, IXunRestoreRowImpl> {
  public:
   static constexpr ClassInfo about{.name = u"InsertCursor"};
 
-  InsertCursor(Table& table, bool buffered, bool keepsIds);
+  struct Options {
+    bool buffering = false;
+    bool keepingIds = false;
+    bool untold = false;  // for the product's own use: nobody hears of the rows
+  };
+  InsertCursor(Table& table, Options options);
   void FinalRelease() noexcept override;
   bool offers(const IFeatureCursor*) const noexcept { return schema_->shape >= 0; }
 
@@ -28,7 +34,7 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
   HRESULT UpdateRow(IRow*) noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
   HRESULT DeleteRow() noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
-    return insert(buffer, {.id = keepsIds_, .globalId = keepsIds_}, oid);
+    return insert(buffer, {.id = options_.keepingIds, .globalId = options_.keepingIds}, oid);
   }
   HRESULT Flush() noexcept override;
 
@@ -38,6 +44,7 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.globalId = true}, oid);
   }
+  HRESULT RestoreRow(IRowBuffer* buffer) noexcept override { return InsertRowWithIDs(buffer); }
   HRESULT StartListener() noexcept override { return S_OK; }
   HRESULT SetState(uint32_t state) noexcept override;
 
@@ -54,8 +61,7 @@ class InsertCursor final : public Implements<InsertCursor, ICursor, When<Feature
 
   const Ref<Table> table_;
   const Table::Schema schema_;
-  const bool isBuffering_;
-  const bool keepsIds_;
+  const Options options_;
   uint32_t state_ = 0;
   uint64_t waiting_ = 0;  // the number of the last rows that wait
   TableWatch watch_;

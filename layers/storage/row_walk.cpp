@@ -30,7 +30,7 @@ void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
   std::string sql = query_.select();
   if (source_ == Source::Table) {
-    sql += fmt::format(" WHERE {0} BETWEEN ? AND ? ORDER BY {0}", id);
+    sql += fmt::format(" WHERE {0} > ? AND {0} <= ? ORDER BY {0}", id);
   } else if (source_ == Source::List) {
     sql =
         fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
@@ -42,16 +42,16 @@ void RowWalk::prepare() {
 }
 
 bool RowWalk::next() {
+  if (std::exchange(isAgain_, false)) return true;
   if (failed(failure_)) throw Failure(failure_);
   if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
-  failure_ = error::CursorInvalidated;  // for later calls, should this step fail
-  isAtEnd_ = !statement_.step();
-  failure_ = S_OK;
-  if (isAtEnd_) {
-    isRunning_ = false;
+  isRunning_ = false;  // should this step fail
+  if (!statement_.step()) {
+    isAtEnd_ = true;
     setReading(false);
     return false;
   }
+  isRunning_ = true;
   id_ = sqlite3_column_int64(statement_.get(), 0);
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // passed over: they are gone
@@ -60,11 +60,15 @@ bool RowWalk::next() {
 }
 
 bool RowWalk::start() {
+  if (wasStarted_ && source_ == Source::Search) {  // it broke off, and nobody knows where
+    failure_ = error::CursorInvalidated;
+    throw Failure(failure_);
+  }
   if (wasParked_ && source_ != Source::Copies) watch_.require();
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
-      statement_.bind(1, first_);
+      statement_.bind(1, id_);
       statement_.bind(2, last_);
       break;
     case Source::Search:
@@ -82,8 +86,8 @@ bool RowWalk::start() {
           throw std::bad_alloc();
       break;
   }
-  isRunning_ = true;
   setReading(true);
+  isRunning_ = wasStarted_ = true;
   return true;
 }
 
@@ -95,20 +99,19 @@ void RowWalk::park() noexcept {
   });
   if (failed(noted)) failure_ = noted;
   if (statement_) statement_.reset();
-  isRunning_ = false;
+  isRunning_ = isAgain_ = false;
   wasParked_ = true;
 }
 
 void RowWalk::noteRest() {
-  if (source_ == Source::Table) {
-    isAtEnd_ = id_ == INT64_MAX;
-    first_ = id_ + !isAtEnd_;
-    // Rows that come in from now on are not walked through: who copies every row would never end.
-    if (last_ == INT64_MAX)
-      last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
-  }
+  // Rows that come in from now on are not walked through: who copies every row would never end.
+  if (source_ == Source::Table && last_ == INT64_MAX)
+    last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
+  if (source_ == Source::Table) id_ -= isAgain_;
+  if (source_ == Source::List) nextId_ -= isAgain_;
+  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size() + 1;
   if (source_ != Source::Search) return;
-  while (statement_.step()) {
+  for (bool hasRow = isAgain_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (!query_.isDistinct()) {
       ids_.push_back(statement_.integer(0));
       continue;

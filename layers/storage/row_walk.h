@@ -27,6 +27,8 @@ class RowWalk final : private Reader {
 
   // On to the next row; false at the end. Raises CursorInvalidated when the table is another one now.
   bool next();
+  // The row could not be used: the next one is this one again.
+  void stay() noexcept { isAgain_ = true; }
   // The row's number and, behind it, the fields of the search in their order. Until something is written.
   sqlite3_stmt* values() const noexcept { return statement_.get(); }
   int64_t id() const noexcept { return id_; }
@@ -48,14 +50,15 @@ class RowWalk final : private Reader {
   TableWatch watch_;  // of interest once others wrote
   bool wasParked_ = false;
   Statement statement_;
+  bool wasStarted_ = false;
   bool isRunning_ = false;
   bool isAtEnd_ = false;
+  bool isAgain_ = false;
   HRESULT failure_ = S_OK;  // why there is no next row
-  int64_t id_ = 0;
+  int64_t id_ = INT64_MIN;
 
   // What is left when something is written.
-  int64_t first_ = INT64_MIN;  // Table
-  int64_t last_ = INT64_MAX;
+  int64_t last_ = INT64_MAX;  // Table: the last row, behind which others came in
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;

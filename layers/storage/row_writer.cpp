@@ -92,4 +92,12 @@ bool RowWriter::remove(int64_t id) {
   return connection_.changedRows() > 0;
 }
 
+void RowWriter::removeAll(const TableQuery& query) {
+  std::string sql = "DELETE FROM " + table_->sqlName;
+  if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
+  Statement deletion = connection_.prepare(sql);
+  query.bind(deletion);
+  deletion.run();
+}
+
 }  // namespace vorn::storage

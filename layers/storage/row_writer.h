@@ -24,6 +24,7 @@ class RowWriter {
   // The same in all rows that the query finds.
   void updateAll(const RowValues& values, const TableQuery& query);
   bool remove(int64_t id);
+  void removeAll(const TableQuery& query);
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);

@@ -29,10 +29,12 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 }  // namespace
 
 bool Table::update() {
-  Schema now = reloadTable(connection(), schema_);
-  if (!now) return false;
-  const bool renamed = now->name != schema_->name;
-  schema_ = std::move(now);
+  const std::u16string name = currentName(connection(), *schema_);
+  if (!name.empty() && isCurrent(connection(), *schema_)) return true;
+  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));  // their fields may have moved
+  if (name.empty()) return false;
+  const bool renamed = name != schema_->name;
+  schema_ = workspace_->loadSchema(name);
   if (renamed) workspace_->onRenamed(*this);
   return true;
 }
@@ -44,7 +46,10 @@ HRESULT Table::AddField(IField* field) noexcept {
   return attempt<IClass>([&] {
     refresh();
     const FieldSchema added = describeField(*field);
+    Connection::Change change(connection());
+    workspace_->domains().addFrom(*field);
     addField(connection(), *schema_, added);
+    change.commit();
     refresh();
     fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);

@@ -2,6 +2,7 @@
 // it, since clients compare them.
 //
 //   table.cpp         what it is: fields, indexes, identity; changes of its schema
+//   table_subtypes.cpp  what its subtypes say about fields
 //   table_rows.cpp    single rows, and edits of many at once
 //   table_search.cpp  searches and their cursors
 #pragma once
@@ -22,11 +23,14 @@
 
 namespace vorn::storage {
 
+class TableQuery;
+enum class Edits : uint8_t;
+
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
-                        IClassRowWrite, ITableWrite, IStoredClassImpl,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+                        IDataset, When<IGeoDataset>, IClassSubtypes, IClassFieldIndexes, IGlobalIDClass,
+                        When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
+                        IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -114,6 +118,7 @@ class Table final
   HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }  // the rows have moved already
   HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
   HRESULT HandOverSet(ISet* rows) noexcept override { return WriteSet(rows); }
+  HRESULT DeleteAllRows() noexcept override { return DeleteSearchedRows(nullptr); }
 
   // IStoredClassImpl
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
@@ -129,9 +134,10 @@ class Table final
   HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
   HRESULT NotifyOpenCursor() noexcept override { return S_OK; }
 
-  // Of tables without ObjectID their cursors know the row's number.
-  void writeRow(IRow& row, int64_t id);
+  // Without telling anybody. Cursors of tables without ObjectID know the row's number.
+  void updateRow(IRow& row, int64_t id);
   void deleteRow(IRow& row, int64_t id);
+  void tellInserted(int64_t id) noexcept;
   RowIds& ids() noexcept { return ids_; }
 
   // IDataset
@@ -159,12 +165,27 @@ class Table final
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 
+  // IClassSubtypes
+  HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->subtype >= 0); }
+  HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept override { return answer(code, schema_->defaultSubtype); }
+  HRESULT put_DefaultSubtypeCode(int32_t code) noexcept override;
+  HRESULT get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept override;
+  HRESULT put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept override;
+  HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept override;
+  HRESULT putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept override;
+  HRESULT get_SubtypeFieldName(BSTR* name) noexcept override { return answer(name, nameOf(schema_->subtype)); }
+  HRESULT put_SubtypeFieldName(BSTR name) noexcept override;
+  HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept override;
+  HRESULT get_Subtypes(IUnknown** subtypes) noexcept override;
+  HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
+  HRESULT DeleteSubtype(int32_t code) noexcept override;
+
   // IClassFieldIndexes, IGlobalIDClass, IFeatureClassImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_LengthFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
-  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
+  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->subtype); }
   HRESULT get_GlobalIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->globalId); }
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return S_OK; }  // extents come from the shapes
   HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, int32_t* direction,
@@ -178,11 +199,20 @@ class Table final
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
 
+  template <class Action>
+  HRESULT changeSubtypes(Action&& action) noexcept;
+  int requireField(std::u16string_view name) const;
+
   class RowTools;
   RowTools& rowTools();
   const Schema& current();  // as it is now, also when another process changed it
-  HRESULT openSearch(IQueryFilter* filter, bool recycling, bool forEdits, ICursor** cursor) noexcept;
-  HRESULT openInsert(bool buffered, bool keepsIds, ICursor** cursor) noexcept;
+  Ref<IRow> newRow();
+  void insertRow(IRow& row, int64_t id);
+  bool storeRow(IRow& row);
+  Ref<IObject> objectToTell(IRow& row);
+  std::vector<Ref<IObject>> objectsToTell(const TableQuery& query);
+  HRESULT openSearch(IQueryFilter* filter, bool recycling, Edits edits, ICursor** cursor) noexcept;
+  HRESULT openInsert(bool buffering, bool keepingIds, bool untold, ICursor** cursor) noexcept;
 
   Ref<Workspace> workspace_;
   Schema schema_;

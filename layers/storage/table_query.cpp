@@ -11,6 +11,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/id_sets.h"
 #include "storage/spatial_index.h"
+#include "storage/xml_condition.h"
 
 namespace vorn::storage {
 namespace {
@@ -77,7 +78,7 @@ TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(
   readIds(filter);
   if (hasClause) require(toUtf8(SqlClause(clause.view()).print()));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
-  if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(definition.get());
+  if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
 }
@@ -153,13 +154,28 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   require(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
 }
 
-void TableQuery::readDefinition(IQueryFilterDefinition* definition) {
-  Ref<IFilterDefs> definitions;
+// What each definition asks for, when it is a condition that the workspace knows.
+void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitions) {
   int32_t count = 0;
+  check(definitions.get_Count(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IFilterDef> definition;
+    check(definitions.get_Element(i, definition.out()));
+    const auto xml = query<IXMLFilterDef>(definition);
+    // Better no rows than those that the condition was to keep out.
+    if (!xml) throw Failure(error::NotSupported, u"The workspace knows no such condition.");
+    BString name, expression;
+    check(xml->get_FieldName(name.out()));
+    check(xml->get_Expression(expression.out()));
+    require(fmt::format("vorn_xpath({}.{}, {})", table_, table.fields[fieldOf(table, name.str())].sqlName,
+                        toUtf8(sqlText(expression.view()))));
+  }
+}
+
+void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition) {
+  Ref<IFilterDefs> definitions;
   check(definition->get_FilterDefs(definitions.out()));
-  if (definitions) check(definitions->get_Count(&count));
-  // Better no rows than those that the condition was to keep out.
-  if (count > 0) throw Failure(error::NotSupported, u"The workspace knows no such condition.");
+  if (definitions) readConditions(table, *definitions);
 
   BString clause;
   if (const auto more = query<IQueryFilterDefinition2>(definition)) {
@@ -201,6 +217,7 @@ void TableQuery::bind(Statement& statement) const {
 
 void registerSearchFunctions(sqlite3* database) {
   registerIdLists(database);
+  registerXmlConditions(database);
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
                                  nullptr, nullptr))
     throw std::bad_alloc();

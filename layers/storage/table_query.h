@@ -40,7 +40,8 @@ class TableQuery {
   void readFields(const TableSchema& table, IQueryFilter* filter);
   void readIds(IQueryFilter* filter);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
-  void readDefinition(IQueryFilterDefinition* definition);
+  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
+  void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void require(std::string_view condition);
   std::string from(std::string_view columns) const;
@@ -51,7 +52,7 @@ class TableQuery {
   std::string fieldColumns_;
   std::string rest_;  // what follows the table
   std::vector<int64_t> ids_;
-  mutable IdList idList_;  // of ids_, for a bound statement
+  mutable IdList idList_;  // refers to ids_ for a statement that runs
   Ref<ISpatialTest> spatialTest_;
   WKSEnvelope bounds_;  // no shape that passes lies outside
   Ref<ISpatialReference> output_;

@@ -63,11 +63,18 @@ int64_t requireId(IRow& row) {
 
 // --- Making rows -----------------------------------------------------------------------------------
 
+// Without an ObjectID a new row is known by the flag that a table may set on its rows.
+Ref<IRow> Table::newRow() {
+  Ref<IRow> row = rowTools().maker.makeEmpty();
+  if (schema_->key < 0) check(query<IRowImpl>(row)->put_OwnerFlagA(VARIANT_TRUE));
+  return row;
+}
+
 HRESULT Table::CreateRow(IRow** row) noexcept {
   if (!row) return E_POINTER;
   *row = nullptr;
   return attempt<ITable>([&] {
-    Ref<IRow> made = rowTools().maker.makeEmpty();
+    Ref<IRow> made = newRow();
     const auto values = query<IRowBufferImpl>(made);
     if (schema_->key >= 0) check(values->PutOID64(ids_.create(*schema_)));
     if (schema_->globalId >= 0) check(values->PutGuidValue(schema_->globalId, BString(newGlobalId())));
@@ -79,7 +86,7 @@ HRESULT Table::CreateRow(IRow** row) noexcept {
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) noexcept {
   if (!buffer) return E_POINTER;
   *buffer = nullptr;
-  return attempt<ITable>([&] { return answerAs(buffer, rowTools().maker.makeEmpty()); });
+  return attempt<ITable>([&] { return answerAs(buffer, newRow()); });
 }
 
 HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
@@ -144,75 +151,138 @@ HRESULT Table::CreateFeatureBuffer(IFeatureBuffer** buffer) noexcept {
 
 // --- Writing rows ----------------------------------------------------------------------------------
 
-// A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
-// updated with those that were written: it may hold few of them.
-void Table::writeRow(IRow& row, int64_t id) {
+void Table::insertRow(IRow& row, int64_t id) {
   RowTools& tools = rowTools();
   tools.values.read(row);
+  const VARIANT* globalId = schema_->globalId < 0 ? nullptr : &tools.values.value(schema_->globalId);
   connection().beforeWrite();
-  if (ids_.isCreated(id)) {
-    const VARIANT* globalId = schema_->globalId < 0 ? nullptr : &tools.values.value(schema_->globalId);
-    tools.writer.insert(tools.values, id, globalId && globalId->vt == VT_BSTR ? view(globalId->bstrVal) : u"");
-    ids_.onInserted(id);
-  } else {
-    VARIANT_BOOL shapeChanged = VARIANT_FALSE;
-    if (const auto feature = query<IFeatureChanges>(&row); feature && schema_->shape >= 0)
-      check(feature->get_HasShapeChanged(&shapeChanged));
-    if (!tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE)) throw Failure(error::RowNotFound);
+  tools.writer.insert(tools.values, id, globalId && globalId->vt == VT_BSTR ? view(globalId->bstrVal) : u"");
+  ids_.onInserted(id);
+}
+
+void Table::updateRow(IRow& row, int64_t id) {
+  RowTools& tools = rowTools();
+  tools.values.read(row);
+  VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also in place
+  if (const auto feature = query<IFeatureChanges>(&row); feature && schema_->shape >= 0)
+    check(feature->get_HasShapeChanged(&shapeChanged));
+  connection().beforeWrite();
+  if (!tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE)) throw Failure(error::RowNotFound);
+}
+
+// A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
+// updated with those that were written: it may hold few of them. Answers whether it was new.
+bool Table::storeRow(IRow& row) {
+  const int64_t id = schema_->key < 0 ? 0 : requireId(row);
+  const auto own = query<IRowImpl>(&row);
+  VARIANT_BOOL isNew = flag(ids_.isCreated(id));
+  if (schema_->key < 0) {
+    if (own) check(own->get_OwnerFlagA(&isNew));
+    if (!isNew) throw Failure(error::NoOidField, u"Only a cursor can find the row again.");
   }
+  isNew ? insertRow(row, id) : updateRow(row, id);
+  if (schema_->key < 0) check(own->put_OwnerFlagA(VARIANT_FALSE));
   if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
+  return isNew != VARIANT_FALSE;
+}
+
+void Table::deleteRow(IRow& row, int64_t id) {
+  RowTools& tools = rowTools();
+  connection().beforeWrite();
+  if (!tools.writer.remove(id)) throw Failure(error::RowNotFound);
+  if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
+}
+
+// Those who listen keep the object, so it can't be one that a cursor fills again. Null: nobody
+// listens, or the row is no object.
+Ref<IObject> Table::objectToTell(IRow& row) {
+  if (!hasSinks<IObjectClassEvents>()) return {};
+  VARIANT_BOOL recycled = VARIANT_FALSE;
+  if (const auto setup = query<IRowSetup>(&row)) check(setup->get_Recycled(&recycled));
+  if (!recycled) return query<IObject>(&row);
+  Ref<IRow> own;
+  return succeeded(GetRow(requireId(row), own.out())) ? query<IObject>(own) : nullptr;
+}
+
+void Table::tellInserted(int64_t id) noexcept {
+  Ref<IRow> row;
+  if (hasSinks<IObjectClassEvents>() && succeeded(GetRow(id, row.out())))
+    if (const auto object = query<IObject>(row)) fire(&IObjectClassEvents::OnCreate, object.get());
 }
 
 HRESULT Table::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
-  return attempt<ITable>([&] { writeRow(*row, requireId(*row)); });
-}
-
-void Table::deleteRow(IRow& row, int64_t id) {
-  connection().beforeWrite();
-  if (!rowTools().writer.remove(id)) throw Failure(error::RowNotFound);
-  if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
+  return attempt<ITable>([&] {
+    const bool isNew = storeRow(*row);
+    if (const auto object = objectToTell(*row))
+      fire(isNew ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
+  });
 }
 
 HRESULT Table::DeleteRow(IRow* row) noexcept {
+  Ref<ISet> rows;
   if (!row) return E_POINTER;
-  return attempt<ITable>([&] { deleteRow(*row, requireId(*row)); });
+  RETURN_IF_FAILED(create(CLSID_Set, rows));
+  RETURN_IF_FAILED(rows->Add(row));
+  return DeleteSet(rows.get());
 }
 
 namespace {
 
-template <class Action>
-void forEachRow(ISet& rows, Action&& action) {
-  check(rows.Reset());
-  for (Ref<IUnknown> member; rows.Next(member.out()) == S_OK && member;) {
-    const auto row = query<IRow>(member);
-    if (!row) throw Failure(E_INVALIDARG, u"The set holds what is no row.");
-    action(*row);
+std::vector<Ref<IRow>> rowsOf(ISet& set) {
+  std::vector<Ref<IRow>> rows;
+  check(set.Reset());
+  for (Ref<IUnknown> member; set.Next(member.out()) == S_OK && member;) {
+    rows.push_back(query<IRow>(member));
+    if (!rows.back()) throw Failure(E_INVALIDARG, u"The set holds what is no row.");
   }
+  return rows;
 }
 
 }  // namespace
 
-HRESULT Table::WriteSet(ISet* rows) noexcept {
-  if (!rows) return E_POINTER;
+HRESULT Table::WriteSet(ISet* set) noexcept {
+  if (!set) return E_POINTER;
   return attempt<ITableWrite>([&] {
+    const auto rows = rowsOf(*set);
+    std::vector<bool> isNew;
     Connection::Change change(connection());
-    forEachRow(*rows, [&](IRow& row) { writeRow(row, requireId(row)); });
+    for (const auto& row : rows) isNew.push_back(storeRow(*row));
     change.commit();
+    for (size_t i = 0; i < rows.size(); ++i)
+      if (const auto object = objectToTell(*rows[i]))
+        fire(isNew[i] ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
   });
 }
 
-HRESULT Table::DeleteSet(ISet* rows) noexcept {
-  if (!rows) return E_POINTER;
+// Who listens reads the row once more, which a deleted one would refuse.
+HRESULT Table::DeleteSet(ISet* set) noexcept {
+  if (!set) return E_POINTER;
   return attempt<ITableWrite>([&] {
+    const auto rows = rowsOf(*set);
+    std::vector<Ref<IObject>> objects;
+    for (const auto& row : rows) objects.push_back(objectToTell(*row));
     RowTools& tools = rowTools();
     Connection::Change change(connection());
-    forEachRow(*rows, [&](IRow& row) {
-      if (!tools.writer.remove(requireId(row))) throw Failure(error::RowNotFound);
-    });
+    for (const auto& row : rows)
+      if (!tools.writer.remove(requireId(*row))) throw Failure(error::RowNotFound);
     change.commit();
-    forEachRow(*rows, [&](IRow& row) { check(query<IRowImpl>(&row)->MarkDeleted()); });
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (objects[i]) fire(&IObjectClassEvents::OnDelete, objects[i].get());
+      for (IRow* row : {rows[i].get(), static_cast<IRow*>(objects[i].get())})
+        if (const auto deleted = query<IRowImpl>(row)) check(deleted->MarkDeleted());
+    }
   });
+}
+
+// The objects that a query finds, for those who listen.
+std::vector<Ref<IObject>> Table::objectsToTell(const TableQuery& query) {
+  std::vector<Ref<IObject>> objects;
+  if (!hasSinks<IObjectClassEvents>()) return objects;
+  RowWalk rows(connection(), schema_, query);
+  while (rows.next())
+    if (auto object = vorn::query<IObject>(rowTools().maker.make(rows.values()))) objects.push_back(std::move(object));
+  return objects;
 }
 
 HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
@@ -220,21 +290,28 @@ HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noex
   return attempt<ITable>([&] {
     RowTools& tools = rowTools();
     const TableQuery rows(*schema_, filter);
+    auto objects = objectsToTell(rows);
     tools.values.read(*buffer);
     connection().beforeWrite();
     tools.writer.updateAll(tools.values, rows);
+    for (const auto& object : objects) {
+      Ref<IRow> changed;
+      if (succeeded(GetRow(requireId(*object), changed.out())))
+        fire(&IObjectClassEvents::OnChange, query<IObject>(changed).get());
+    }
   });
 }
 
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
     const TableQuery rows(*current(), filter);
-    std::string sql = "DELETE FROM " + schema_->sqlName;
-    if (!rows.isWholeTable()) sql += std::string(" WHERE ") + kRowId + " IN (" + rows.selectIds() + ")";
+    const auto objects = objectsToTell(rows);
     connection().beforeWrite();
-    Statement deletion = connection().prepare(sql);
-    rows.bind(deletion);
-    deletion.run();
+    rowTools().writer.removeAll(rows);
+    for (const auto& object : objects) {
+      fire(&IObjectClassEvents::OnDelete, object.get());
+      check(query<IRowImpl>(object)->MarkDeleted());
+    }
   });
 }
 

@@ -29,39 +29,42 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   });
 }
 
-HRESULT Table::openSearch(IQueryFilter* filter, bool recycling, bool forEdits, ICursor** cursor) noexcept {
+HRESULT Table::openSearch(IQueryFilter* filter, bool recycling, Edits edits, ICursor** cursor) noexcept {
   if (!cursor) return E_POINTER;
   *cursor = nullptr;
   return attempt<ITable>([&] {
     TableQuery rows(*current(), filter);
-    if (forEdits) rows.addKey(*schema_);
-    return answer(cursor, make<SearchCursor, ICursor>(*this, std::move(rows), recycling, forEdits));
+    if (edits != Edits::None) rows.addKey(*schema_);
+    return answer(cursor, make<SearchCursor, ICursor>(*this, std::move(rows), recycling, edits));
   });
 }
 HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  return openSearch(filter, recycling, false, cursor);
+  return openSearch(filter, recycling, Edits::None, cursor);
 }
 HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  return openSearch(filter, recycling, true, cursor);
+  return openSearch(filter, recycling, Edits::Told, cursor);
 }
 HRESULT Table::UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  return openSearch(filter, recycling, true, cursor);
+  return openSearch(filter, recycling, Edits::Untold, cursor);
 }
 
-HRESULT Table::openInsert(bool buffered, bool keepsIds, ICursor** cursor) noexcept {
+HRESULT Table::openInsert(bool buffering, bool keepingIds, bool untold, ICursor** cursor) noexcept {
   if (!cursor) return E_POINTER;
   *cursor = nullptr;
   return attempt<ITable>([&] {
     static_cast<void>(current());
-    return answer(cursor, make<InsertCursor, ICursor>(*this, buffered, keepsIds));
+    const InsertCursor::Options options{.buffering = buffering, .keepingIds = keepingIds, .untold = untold};
+    return answer(cursor, make<InsertCursor, ICursor>(*this, options));
   });
 }
-HRESULT Table::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept { return openInsert(buffered, false, cursor); }
+HRESULT Table::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  return openInsert(buffered, false, false, cursor);
+}
 HRESULT Table::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
-  return openInsert(buffered, false, cursor);
+  return openInsert(buffered, false, true, cursor);
 }
 HRESULT Table::CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
-  return openInsert(buffered, true, cursor);
+  return openInsert(buffered, true, true, cursor);
 }
 
 HRESULT Table::Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet** selection) noexcept {

@@ -20,23 +20,18 @@ bool TableWatch::isUnchanged() const {
 }
 
 bool TableWatch::isSame() const {
+  if (currentName(connection_, *table_) != table_->name) return false;
+  if (isCurrent(connection_, *table_)) return true;
   const TableSchema now = loadTable(connection_, table_->name);
-  return now.id == table_->id && std::ranges::all_of(fields_, [&](int field) {
-           const int same = now.find(table_->fields[field].name);
-           return same >= 0 && now.fields[same].type == table_->fields[field].type;
-         });
+  return std::ranges::all_of(fields_, [&](int field) {
+    const int same = now.find(table_->fields[field].name);
+    return same >= 0 && now.fields[same].type == table_->fields[field].type;
+  });
 }
 
 void TableWatch::require() {
   if (!isOther_ && isUnchanged()) return;
-  if (!isOther_) {
-    try {
-      isOther_ = !isSame();
-    } catch (const Failure& failure) {
-      if (failure.result != error::TableNotFound) throw;
-      isOther_ = true;
-    }
-  }
+  isOther_ = isOther_ || !isSame();
   if (isOther_) throw Failure(error::CursorInvalidated, table_->name);
   note();
 }

@@ -4,6 +4,7 @@
 //   workspace_sql.cpp  the SQL that it speaks, and runs for clients
 #pragma once
 
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -15,6 +16,8 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/connection.h"
+#include "storage/domains.h"
+#include "storage/schema.h"
 
 namespace vorn::storage {
 
@@ -29,7 +32,7 @@ struct Persona {
 
 class Workspace final
     : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax, ITransactions, IWorkspaceSetEdit,
-                        IWorkspaceProperties, ConnectionPointContainer<IWorkspaceEditEvents>> {
+                        IWorkspaceProperties, IWorkspaceDomains, ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 
@@ -37,14 +40,17 @@ class Workspace final
   // An object serves the thread that opened it.
   static Ref<Workspace> open(const Persona& persona, const std::string& path);
 
-  Workspace(const Persona& persona, const std::string& path) : persona_(persona), connection_(path) {}
+  Workspace(const Persona& persona, const std::string& path)
+      : persona_(persona), connection_(path), domains_(connection_, *this) {}
   void FinalRelease() noexcept override;
 
   Connection& connection() noexcept { return connection_; }
   const Persona& persona() const noexcept { return persona_; }
+  Domains& domains() noexcept { return domains_; }
 
   // One object for each table while somebody holds it. Raises TableNotFound.
   Ref<Table> openTable(std::u16string_view name);
+  std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   void forget(Table& table) noexcept;
   void onRenamed(Table& table);
   // After anything may have happened to them.
@@ -110,12 +116,22 @@ class Workspace final
   HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept override;
   HRESULT EndSetEdit() noexcept override;
 
+  // IWorkspaceDomains
+  HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept override;
+  HRESULT AlterDomain(IDomain* domain) noexcept override;
+  HRESULT DeleteDomain(BSTR name) noexcept override;
+  HRESULT get_Domains(IEnumDomain** domains) noexcept override;
+  HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept override;
+
   // IWorkspaceProperties
   HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept override;
 
  private:
+  void addTable(const TableSchema& schema, IFields& fields);
+
   const Persona persona_;
   Connection connection_;
+  Domains domains_;
   // Of the set edit that is open.
   enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
   std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual>

@@ -1,4 +1,6 @@
 // How a table fills a row with a record's values, once or again for each record.
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "core/errors.h"
@@ -51,16 +53,12 @@ HRESULT Feature::placeValues() noexcept {
   RETURN_IF_FAILED(fields_->get_FieldCount(&count));
   RETURN_IF_FAILED(info->get_FieldMap(&map));
   RETURN_IF_FAILED(info->get_ValueTypes(&types));
-  if (!map || !types) return S_OK;
   RETURN_IF_FAILED(guard([&] { places_.resize(count); }));
-  for (int32_t index = 0; index < count; ++index) {
-    if (map[index] >= slotCount_)
-      return fail<IRowSetup>(
-          error::IndexOutOfRange,
-          u"Feature setup failed because field map contained indexes past the end of the value array.");
+  for (int32_t index = 0; index < count; ++index)
     places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
-  }
-  return S_OK;
+  if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;
+  return fail<IRowSetup>(error::IndexOutOfRange,
+                         u"Feature setup failed because field map contained indexes past the end of the value array.");
 }
 
 HRESULT Feature::findOidField(int32_t index) noexcept {
@@ -81,7 +79,8 @@ HRESULT Feature::SetShapeFieldIndex(int32_t index) noexcept {
 }
 
 HRESULT Feature::ClearValues() noexcept {
-  forEachSlot([](RowValueSlot& slot) { release(slot.value); });
+  // All of them, not by field: after a set-up that failed the row owns slots that it can't place.
+  for (RowValueSlot& slot : std::span(slots_, slotCount_)) release(slot.value);
   // The next record's values come now, and the last one's history is none of theirs.
   if (!editOriginals_.empty()) editOriginals_.clear();
   if (!readOriginals_.empty()) readOriginals_.clear();

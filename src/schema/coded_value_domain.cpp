@@ -174,13 +174,13 @@ HRESULT CodedValueDomain::DeleteCode(const VARIANT* code) noexcept {
   const size_t position = found->second;
   index_.erase(found);
   codes_.erase(codes_.begin() + static_cast<ptrdiff_t>(position));
-  renumber();
+  renumber(position);
   dirty_ = true;
   return S_OK;
 }
 
-void CodedValueDomain::renumber() noexcept {
-  for (size_t i = 0; i < codes_.size(); ++i) index_.find(codes_[i].code)->second = i;
+void CodedValueDomain::renumber(size_t first) noexcept {
+  for (size_t i = first; i < codes_.size(); ++i) index_.find(codes_[i].code)->second = i;
 }
 
 template <class Less>
@@ -214,15 +214,13 @@ HRESULT CodedValueDomain::SortByValue(VARIANT_BOOL descending) noexcept {
 
 // --- Copy and comparison ---------------------------------------------------------------------------------
 
-HRESULT CodedValueDomain::copyTo(CodedValueDomain& target) noexcept {
+HRESULT CodedValueDomain::copyTo(CodedValueDomain& target) const {
   if (&target == this) return S_FALSE;
-  return guard([&] {
-    RETURN_IF_FAILED(target.replaceCodes(codes_));
-    target.valueType_ = valueType_;
-    target.fieldType_ = fieldType_;
-    copyCommonTo(target);
-    return S_OK;
-  });
+  RETURN_IF_FAILED(target.replaceCodes(codes_));
+  target.valueType_ = valueType_;
+  target.fieldType_ = fieldType_;
+  copyCommonTo(target);
+  return S_OK;
 }
 
 // The order doesn't count.

@@ -83,9 +83,8 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     *equal = flag(self().isEqual(*domain));
     return *equal ? S_OK : S_FALSE;
   }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-    return other ? Cloned::Body<Self>::IsEqual(other, equal) : E_POINTER;
-  }
+  using Cloned::Body<Self>::IsEqual;
+  static constexpr CloneResults cloneResults{.compareNull = E_POINTER};
 
   HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override {
     return lock_.change(lock, workspace_, name_, owner_);

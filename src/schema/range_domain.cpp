@@ -75,7 +75,7 @@ HRESULT RangeDomain::ClearValues() noexcept {
 
 HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) const noexcept {
   if (!value) return E_POINTER;
-  if (fieldType_ == kNoFieldType) return S_OK;
+  if (!hasOrderedValues(fieldType_)) return S_OK;
   const Variant held = bound ? Variant(*bound) : Variant(int16_t{0});
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
@@ -97,14 +97,13 @@ HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
 
 // --- Copy, comparison, persisted forms -----------------------------------------------------------------
 
-HRESULT RangeDomain::copyTo(RangeDomain& target) noexcept {
+HRESULT RangeDomain::copyTo(RangeDomain& target) const {
   if (&target == this) return S_FALSE;
-  return guard([&] {
-    copyCommonTo(target);
-    target.fieldType_ = fieldType_;
-    target.min_ = min_;
-    target.max_ = max_;
-  });
+  copyCommonTo(target);
+  target.fieldType_ = fieldType_;
+  target.min_ = min_;
+  target.max_ = max_;
+  return S_OK;
 }
 
 bool RangeDomain::isEqual(RangeDomain& other) noexcept {

@@ -16,7 +16,9 @@ class ForeignWorkspace final : public Implements<ForeignWorkspace, IWorkspace, I
   static constexpr ClassInfo about{.name = u"ForeignWorkspace"};
   static constexpr size_t longestName = 10;
 
-  HRESULT ValidateName(vornNameKind, BSTR name, BSTR* storedName) noexcept override {
+  // Longer names of tables are only refused.
+  HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept override {
+    if (kind == vornTableNameKind && view(name).size() > longestName) return S_FALSE;
     return answer(storedName, view(name).substr(0, longestName));
   }
   HRESULT GetQueryName(BSTR fieldName, BSTR* queryName) noexcept override {

@@ -1,0 +1,406 @@
+// Searches, and cursors that stay open while others write.
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "geometry/shapes.h"
+#include "interfaces/collection_classes.h"
+#include "interfaces/id_sets.h"
+#include "platform/variant.h"
+#include "storage/rows.h"
+#include "support/failing_memory.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using Oids = std::vector<int64_t>;
+
+// Ten squares beside each other, named a to e twice; row 10 has neither name nor shape.
+class CursorTest : public testing::Test {
+ protected:
+  CursorTest() {
+    squares = query<ITable>(newFeatureClass(
+        workspace, u"Squares",
+        newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon),
+                   newField(u"Name", vornFieldTypeString), newField(u"Size", vornFieldTypeInteger)})));
+    for (int32_t i = 0; i < 10; ++i) {
+      const std::u16string name(1, u'a' + i % 5);
+      if (i < 9)
+        insert(squares, {{}, polygon(square(10 * i, 0, 5)), name, 10 * i});
+      else
+        insert(squares, {{}, {}, {}, 10 * i});
+    }
+  }
+  HRESULT execute(const char16_t* sql) { return workspace->ExecuteSQL(BString(sql)); }
+
+  Folder folder;
+  Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  Ref<ITable> squares;
+};
+
+Ref<IQueryFilter> ordered(const char16_t* clause, const char16_t* order, int32_t offset = -1, int32_t limit = -1) {
+  auto filter = where(clause);
+  const auto more = query<IQueryFilterDefinition3>(filter);
+  EXPECT_EQ(more->put_PostfixClause(BString(order)), S_OK);
+  EXPECT_EQ(more->SetOffsetAndLimit(offset, limit), S_OK);
+  return filter;
+}
+Ref<IQueryFilter> among(const Oids& oids, const char16_t* clause = u"") {
+  auto filter = where(clause);
+  const auto set = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
+  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
+  return filter;
+}
+Ref<IQueryFilter> lying(vornSpatialRelEnum relation, const Ref<IGeometry>& area, const char16_t* clause = u"",
+                        vornSearchOrder order = vornSearchOrderSpatial) {
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  EXPECT_EQ(filter->putref_Geometry(area.get()), S_OK);
+  EXPECT_EQ(filter->put_SpatialRel(relation), S_OK);
+  EXPECT_EQ(filter->put_SearchOrder(order), S_OK);
+  EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
+  return filter;
+}
+
+TEST_F(CursorTest, SearchesHonourTheirFilter) {
+  const auto strip = polygon({{3, -1}, {3, 1}, {32, 1}, {32, -1}});
+  const struct {
+    Ref<IQueryFilter> filter;
+    Oids found;
+  } cases[] = {
+      {{}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+      {where(u"Name = 'b'"), {2, 7}},
+      {where(u"Squares.\"Name\" IS NULL OR Size < 10"), {1, 10}},
+      {where(u"Size > (SELECT MAX(Size) - 15 FROM Squares)"), {9, 10}},
+      {ordered(u"Size < 50", u"ORDER BY Name DESC, Size"), {5, 4, 3, 2, 1}},
+      {ordered(u"", u"ORDER BY Size DESC", 2, 3), {8, 7, 6}},
+      {ordered(u"", u"", 8), {9, 10}},
+      {ordered(u"", u"", -1, 0), {}},
+      {among({9, 3, 77}), {3, 9}},
+      {among({9, 3}, u"Size < 50"), {3}},
+      {among({}), {}},
+      {lying(vornSpatialRelIntersects, strip), {1, 2, 3, 4}},
+      {lying(vornSpatialRelWithin, envelope(-1, -1, 16, 6)), {1, 2}},
+      {lying(vornSpatialRelContains, point(42, 2)), {5}},
+      {lying(vornSpatialRelIntersects, strip, u"Size > 5"), {2, 3, 4}},
+      {lying(vornSpatialRelIntersects, strip, u"Size > 5", vornSearchOrderAttribute), {2, 3, 4}},
+      {lying(vornSpatialRelIntersects, newGeometry(vornGeometryPolygon)), {}},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    SCOPED_TRACE(i);
+    EXPECT_EQ(oidsOf(search(squares, cases[i].filter)), cases[i].found);
+    EXPECT_EQ(count(squares, cases[i].filter), std::ssize(cases[i].found));
+  }
+}
+
+TEST_F(CursorTest, ConditionsOnXmlAreExpressions) {
+  const auto documents = newTable(
+      workspace, u"Documents", newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"X", vornFieldTypeXML)}));
+  for (const std::string_view text : {"<a><b n='1'/></a>", "<a/>", "broken <", "<a><b n='2'/></a>"}) {
+    Variant bytes = makeArray(VT_UI1, text.size());
+    std::ranges::copy(text, elementsOf<uint8_t>(bytes).begin());
+    insert(documents, {{}, bytes});
+  }
+  insert(documents, {});
+  const auto found = [&](const char16_t* expression) {
+    const auto filter = where(u"");
+    const auto condition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
+    EXPECT_EQ(condition->put_FieldName(BString(u"x")), S_OK);
+    EXPECT_EQ(condition->put_Expression(BString(expression)), S_OK);
+    Ref<IFilterDefs> conditions;
+    EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(conditions.out()), S_OK);
+    EXPECT_EQ(conditions->Add(query<IFilterDef>(condition).get()), S_OK);
+    Ref<ICursor> rows;
+    const HRESULT opened = documents->Search(filter.get(), VARIANT_TRUE, rows.out());
+    Ref<IRow> row;
+    Oids oids;
+    while (succeeded(opened) && rows->NextRow(row.out()) == S_OK) oids.push_back(oidOf(row));
+    return oids;
+  };
+  EXPECT_EQ(found(u"/a/b"), (Oids{1, 4}));
+  EXPECT_EQ(found(u"//b[@n = '2']"), (Oids{4}));
+  EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2}));
+  EXPECT_EQ(found(u"//b["), Oids());
+}
+
+TEST_F(CursorTest, RowsCarryTheFieldsThatWereAskedFor) {
+  const auto rows = search(squares, where(u"OBJECTID = 2", u"Squares.Size, \"Name\""));
+  const auto row = next(rows);
+  EXPECT_EQ(valueOf(row, 0).vt, VT_EMPTY);
+  EXPECT_EQ(valueOf(row, 1).vt, VT_EMPTY);
+  EXPECT_EQ(view(valueOf(row, 2).bstrVal), u"b");
+  EXPECT_EQ(valueOf(row, 3).lVal, 10);
+
+  const auto distinct = where(u"Name IS NOT NULL", u"Name");
+  EXPECT_EQ(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"distinct")), S_OK);
+  EXPECT_EQ(count(squares, distinct), 5);
+}
+
+// What stands in a filter never changes what the statement does.
+TEST_F(CursorTest, ClausesCannotReachOutOfTheirPlace) {
+  const auto prefixed = [](const char16_t* prefix) {
+    auto filter = where(u"");
+    EXPECT_EQ(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(prefix)), S_OK);
+    return filter;
+  };
+  const Ref<IQueryFilter> cases[] = {where(u"1 = 1; DROP TABLE Squares"),
+                                     where(u"1 = 1) OR (1 = 1"),
+                                     where(u"1 = 1 -- "),
+                                     where(u"Name = 'b"),
+                                     where(u"Nothing = 1"),
+                                     where(u"", u"Nothing"),
+                                     where(u"", u"Other.Name"),
+                                     where(u"", u"1 FROM Squares; --"),
+                                     ordered(u"", u"UNION SELECT * FROM sqlite_schema"),
+                                     ordered(u"", u"ORDER BY 1; DELETE FROM Squares"),
+                                     prefixed(u"*,"),
+                                     prefixed(u"DISTINCT 1,")};
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    Ref<ICursor> cursor;
+    EXPECT_TRUE(failed(squares->Search(cases[i].get(), VARIANT_TRUE, cursor.out()))) << i;
+    EXPECT_FALSE(cursor);
+    EXPECT_TRUE(failed(squares->DeleteSearchedRows(cases[i].get()))) << i;
+  }
+  EXPECT_EQ(count(squares), 10);
+}
+
+// --- Writing while a cursor is open --------------------------------------------------------------
+
+Variant listOf(const std::vector<int32_t>& oids) {
+  Variant list = makeArray(VT_I4, oids.size());
+  std::ranges::copy(oids, elementsOf<int32_t>(list).begin());
+  return list;
+}
+
+TEST_F(CursorTest, CursorsGoOnWhateverIsWritten) {
+  const auto opened = [&](const Ref<IQueryFilter>& filter) {
+    return [this, filter] { return search(squares, filter); };
+  };
+  const struct {
+    std::function<Ref<ICursor>()> open;
+    Oids rest;  // behind the first two, when row 4 is gone
+  } cases[] = {
+      {opened({}), {3, 5, 6, 7, 8, 9, 10}},
+      {opened(where(u"Size < 60")), {3, 5, 6}},
+      {opened(ordered(u"", u"ORDER BY Size DESC")), {8, 7, 6, 5, 3, 2, 1}},
+      {opened(ordered(u"", u"", 0, 5)), {3, 5}},
+      {opened(among({1, 2, 4, 6})), {6}},
+      {opened(lying(vornSpatialRelIntersects, envelope(0, 0, 50, 1))), {3, 5, 6}},
+      {[&] {
+         Ref<ICursor> rows;
+         EXPECT_EQ(squares->GetRows(listOf({10, 9, 77, 4, 4, 7, 1}), VARIANT_TRUE, rows.out()), S_OK);
+         return rows;
+       },
+       {7, 1}},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    SCOPED_TRACE(i);
+    const auto rows = cases[i].open();
+    next(rows);
+    next(rows);
+    const auto transactions = query<ITransactions>(workspace);
+    ASSERT_EQ(transactions->StartTransaction(), S_OK);
+    ASSERT_EQ(squares->DeleteSearchedRows(where(u"OBJECTID = 4").get()), S_OK);
+    insert(squares, {{}, polygon(square(0, 0, 100)), u"z", 1});
+    EXPECT_EQ(oidsOf(rows), cases[i].rest);
+    ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+    EXPECT_FALSE(next(rows));
+    EXPECT_EQ(count(squares), 10);
+  }
+}
+
+TEST_F(CursorTest, CursorsGoOnAfterARollback) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  insert(squares, {{}, {}, u"new", 100});
+  const auto all = search(squares), some = search(squares, where(u"Size > 0"));
+  next(all);
+  next(some);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(oidsOf(all), (Oids{2, 3, 4, 5, 6, 7, 8, 9, 10}));
+  EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
+}
+
+TEST_F(CursorTest, ResultsThatAreNoRowsAreKept) {
+  const auto names = where(u"Name IS NOT NULL", u"Name");
+  ASSERT_EQ(query<IQueryFilterDefinition2>(names)->put_PrefixClause(BString(u"DISTINCT")), S_OK);
+  const auto rows = search(squares, names);
+  std::u16string found(view(valueOf(next(rows), 2).bstrVal));
+  ASSERT_EQ(squares->DeleteSearchedRows(nullptr), S_OK);
+  while (const auto row = next(rows)) found += view(valueOf(row, 2).bstrVal);
+  EXPECT_EQ(found, u"abcde");
+}
+
+TEST_F(CursorTest, OthersMayChangeTheTable) {
+  const auto whole = search(squares), names = search(squares, where(u"", u"OBJECTID, Name"));
+  next(whole);
+  next(names);
+  ASSERT_EQ(squares->AddField(newField(u"More", vornFieldTypeDouble).get()), S_OK);
+  EXPECT_EQ(oidOf(next(whole)), 2);
+  EXPECT_EQ(oidOf(next(names)), 2);
+
+  Ref<IFields> fields;
+  Ref<IField> size;
+  ASSERT_EQ(squares->get_Fields(fields.out()), S_OK);
+  ASSERT_EQ(fields->get_Field(3, size.out()), S_OK);
+  ASSERT_EQ(squares->DeleteField(size.get()), S_OK);
+  EXPECT_EQ(oidOf(next(names)), 3);
+  Ref<IRow> row;
+  EXPECT_EQ(whole->NextRow(row.out()), error::CursorInvalidated);
+
+  // Another table of that name is another table.
+  const auto copy = newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString)});
+  ASSERT_EQ(query<IDataset>(squares)->Delete(), S_OK);
+  const auto other = newTable(workspace, u"Squares", copy);
+  for (int i = 0; i < 5; ++i) insert(other, {{}, u"other"});
+  EXPECT_EQ(names->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(names->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_FALSE(row);
+}
+
+// --- Cursors that write ----------------------------------------------------------------------------
+
+TEST_F(CursorTest, RowsAreUpdatedAndDeletedOnTheWay) {
+  for (const auto& filter : {Ref<IQueryFilter>(), where(u"Size < 1000")}) {
+    const auto rows = update(squares, filter);
+    while (const auto row = next(rows)) {
+      const Variant size(valueOf(row, 3).lVal + 1);
+      ASSERT_EQ(row->put_Value(3, &size), S_OK);
+      ASSERT_EQ(rows->UpdateRow(row.get()), S_OK) << lastError();
+      insert(squares, {{}, {}, u"copy", 2000});  // is not walked through itself
+    }
+  }
+  EXPECT_EQ(count(squares, where(u"Size % 10 = 2")), 10);
+  EXPECT_EQ(count(squares, where(u"Size = 2000")), 20);
+
+  const auto rows = update(squares, where(u"Name = 'copy'", u"Name"));
+  while (next(rows)) ASSERT_EQ(rows->DeleteRow(), S_OK) << lastError();
+  EXPECT_EQ(count(squares), 10);
+  EXPECT_TRUE(failed(rows->DeleteRow()));
+}
+
+TEST_F(CursorTest, EachKindOfCursorRefusesWhatOthersDo) {
+  const auto reading = search(squares), inserting = openInsert(squares);
+  const auto row = next(reading);
+  Ref<IRow> none;
+  EXPECT_EQ(reading->UpdateRow(row.get()), error::CursorOperationNotSupported);
+  EXPECT_EQ(reading->DeleteRow(), error::CursorOperationNotSupported);
+  EXPECT_EQ(reading->InsertRow(row.get(), nullptr), error::CursorOperationNotSupported);
+  EXPECT_EQ(reading->Flush(), S_FALSE);
+  EXPECT_EQ(inserting->NextRow(none.out()), error::CursorOperationNotSupported);
+  EXPECT_EQ(inserting->UpdateRow(row.get()), error::CursorOperationNotSupported);
+  EXPECT_EQ(inserting->DeleteRow(), error::CursorOperationNotSupported);
+}
+
+TEST_F(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
+  const auto notes = newTable(workspace, u"Notes",
+                              newFields({newField(u"A", vornFieldTypeInteger), newField(u"B", vornFieldTypeString)}));
+  for (int32_t i = 0; i < 5; ++i) insert(notes, {i, u"old"});
+  Ref<IRow> row;
+  ASSERT_EQ(notes->CreateRow(row.out()), S_OK);
+  const Variant five(int32_t{5}), changed(u"new");
+  ASSERT_EQ(row->put_Value(0, &five), S_OK);
+  ASSERT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), error::NoOidField);
+  EXPECT_EQ(notes->GetRow(1, row.out()), error::NoOidField);
+
+  const auto rows = update(notes, where(u"A > 2"));
+  for (int i = 0; const auto each = next(rows); ++i) {
+    if (i == 1) {
+      EXPECT_EQ(rows->DeleteRow(), S_OK) << lastError();
+      continue;
+    }
+    EXPECT_EQ(each->put_Value(1, &changed), S_OK);
+    EXPECT_EQ(rows->UpdateRow(each.get()), S_OK) << lastError();
+  }
+  EXPECT_EQ(count(notes, where(u"B = 'old' AND A < 3")), 3);
+  EXPECT_EQ(count(notes, where(u"B = 'new' AND A IN (3, 5)")), 2);
+  EXPECT_EQ(count(notes), 5);
+}
+
+// --- Failures ----------------------------------------------------------------------------------------
+
+TEST_F(CursorTest, RowsKeepTheirIdsWhenAsked) {
+  Ref<ICursor> rows;
+  ASSERT_EQ(query<IStoredClassImpl>(squares)->CreateInsertCursorWithIDs(VARIANT_TRUE, rows.out()), S_OK);
+  const auto buffer = newBuffer(squares, {{}, {}, u"kept"});
+  const int64_t far = int64_t{1} << 40;
+  for (const int64_t oid : {int64_t{500}, far, int64_t{3}, int64_t{501}}) {
+    ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(oid), S_OK);
+    Variant given;
+    const HRESULT inserted = rows->InsertRow(buffer.get(), given.out());
+    EXPECT_EQ(succeeded(inserted), oid != 3) << oid;  // which is there already
+    EXPECT_EQ(given.vt, oid == 3 ? VT_EMPTY : oid == far ? VT_I8 : VT_I4);
+  }
+  EXPECT_EQ(rows->Flush(), S_OK);
+  EXPECT_EQ(rows->Flush(), S_FALSE);
+  EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
+}
+
+// Files may not grow any more while it lives.
+class FullDisk {
+ public:
+  explicit FullDisk(const std::string& path) {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit full{std::filesystem::file_size(path + "-wal") + 100'000, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+
+TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
+  const auto rows = openInsert(squares);
+  const auto buffer = newBuffer(squares, {{}, {}, std::u16string(1000, u'x')});
+  ASSERT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
+  ASSERT_EQ(rows->Flush(), S_OK);
+  {
+    const FullDisk full(folder.file());
+    HRESULT inserted = S_OK;
+    for (int i = 0; i < 10000 && succeeded(inserted); ++i) inserted = rows->InsertRow(buffer.get(), nullptr);
+    const HRESULT flushed = rows->Flush();
+    EXPECT_TRUE(failed(inserted) || failed(flushed));
+    EXPECT_TRUE(failed(flushed)) << "those before were answered too";
+    EXPECT_EQ(count(squares), 11);
+  }
+  EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(rows->Flush(), S_OK) << lastError();
+  EXPECT_EQ(count(squares), 12);
+}
+
+TEST_F(CursorTest, ARowThatWasNotStoredIsNotThere) {
+  const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"once"});
+  for (const bool buffered : {false, true}) {
+    const auto rows = openInsert(squares, buffered);
+    EXPECT_EQ(withFailingMemory([&] { return rows->InsertRow(buffer.get(), nullptr); }), S_OK);
+  }
+  EXPECT_EQ(count(squares, where(u"Name = 'once'")), 2);
+
+  Ref<IRow> row;
+  ASSERT_EQ(squares->CreateRow(row.out()), S_OK);
+  const Variant name(u"stored");
+  ASSERT_EQ(row->put_Value(2, &name), S_OK);
+  EXPECT_EQ(withFailingMemory([&] { return row->Store(); }), S_OK);
+  EXPECT_EQ(count(squares, where(u"Name = 'stored'")), 1);
+
+  const auto all = search(squares, {}, false);
+  const auto some = search(squares, where(u"Size < 50"));
+  for (const auto& cursor : {all, some}) {
+    next(cursor);
+    insert(squares, {{}, {}, u"parks them"});
+    EXPECT_EQ(withFailingMemory([&] {
+                Ref<IRow> next;
+                return cursor->NextRow(next.out());
+              }),
+              S_OK);
+  }
+}
+
+}  // namespace
+}  // namespace vorn
