@@ -6,25 +6,6 @@ namespace {
 
 using namespace stored;
 
-Ref<IDomain> newRange(const char16_t* name, double from, double to) {
-  const auto domain = create<IDomain>(CLSID_RangeDomain);
-  const Variant min(from), max(to);
-  EXPECT_EQ(domain->put_Name(BString(name)), S_OK);
-  EXPECT_EQ(domain->put_FieldType(vornFieldTypeInteger), S_OK);
-  EXPECT_EQ(query<IRangeDomain>(domain)->put_MinValue(&min), S_OK);
-  EXPECT_EQ(query<IRangeDomain>(domain)->put_MaxValue(&max), S_OK);
-  return domain;
-}
-Ref<IDomain> newCodes(const char16_t* name, const std::vector<const char16_t*>& codes) {
-  const auto domain = create<IDomain>(CLSID_CodedValueDomain);
-  EXPECT_EQ(domain->put_Name(BString(name)), S_OK);
-  EXPECT_EQ(domain->put_FieldType(vornFieldTypeString), S_OK);
-  for (const char16_t* code : codes) {
-    const Variant value(code);
-    EXPECT_EQ(query<ICodedValueDomain>(domain)->AddCode(&value, BString(code)), S_OK);
-  }
-  return domain;
-}
 bool holds(const Ref<IDomain>& domain, const Variant& value) {
   VARIANT_BOOL member = VARIANT_FALSE;
   EXPECT_GE(domain->MemberOf(&value, &member), 0);
