@@ -2,6 +2,7 @@
 #pragma once
 
 #include <new>
+#include <optional>
 #include <span>
 
 #include "interfaces/ref.h"
@@ -14,6 +15,20 @@ uint32_t elementSize(VARTYPE type) noexcept;
 // Whether the bytes are the value: no text, no object, nothing that is owned.
 constexpr bool isPlain(VARTYPE type) {
   return type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH && type != VT_VARIANT && !(type & VT_ARRAY);
+}
+
+// Of the types that fields of whole numbers and ObjectIDs have.
+constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
+  switch (value.vt) {
+    case VT_I2:
+      return value.iVal;
+    case VT_I4:
+      return value.lVal;
+    case VT_I8:
+      return value.llVal;
+    default:
+      return std::nullopt;
+  }
 }
 
 // Copies into a VARIANT that holds nothing yet; most values are only bytes and need no call for it.

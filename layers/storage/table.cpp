@@ -5,6 +5,7 @@
 #include "interfaces/geometry.h"
 #include "storage/fields.h"
 #include "storage/indexes.h"
+#include "storage/spatial_index.h"
 
 namespace vorn::storage {
 namespace {
@@ -103,7 +104,18 @@ HRESULT Table::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
   *dataset = nullptr;
   return S_OK;
 }
-HRESULT Table::get_Extent(IEnvelope** extent) noexcept { return refuse<IGeoDataset>(extent); }
+HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
+  if (!extent) return E_POINTER;
+  *extent = nullptr;
+  return attempt<IGeoDataset>([&] {
+    const WKSEnvelope bounds = extentOf(connection(), *current());
+    Ref<IEnvelope> made;
+    check(create(CLSID_Envelope, made));
+    check(made->putref_SpatialReference(schema_->reference.get()));
+    if (!bounds.IsEmpty()) check(made->PutWKSCoords(&bounds));
+    return answer(extent, made);
+  });
+}
 
 // None is needed: projecting finds the way between the two systems itself.
 HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
