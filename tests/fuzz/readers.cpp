@@ -6,7 +6,7 @@
 #include "interfaces/geometry_editing.h"
 #include "interfaces/streams.h"
 #include "platform/component.h"
-#include "support/samples.h"
+#include "support/class_samples.h"
 
 namespace vorn {
 namespace {
@@ -15,7 +15,7 @@ namespace {
 template <class Save>
 std::vector<std::string> savedSamples(Save&& save) {
   std::vector<std::string> seeds;
-  for (const auto& [name, object] : samples()) {
+  for (const auto& [name, object] : classSamples()) {
     std::string seed;
     if (succeeded(save(object.get(), seed))) seeds.push_back(std::move(seed));
   }

@@ -2,20 +2,20 @@
 #include <gtest/gtest.h>
 
 #include "support/persisted.h"
-#include "support/samples.h"
+#include "support/class_samples.h"
 
 namespace vorn {
 namespace {
 
 TEST(PersistenceTest, EveryClassReadsBackWhatItWrote) {
-  for (const auto& [name, object] : samples()) {
+  for (const auto& [name, object] : classSamples()) {
     SCOPED_TRACE(name);
     expectEveryFormReadsBack(object.get());
   }
 }
 
 TEST(PersistenceTest, EveryClassSurvivesDamage) {
-  for (const auto& [name, object] : samples()) {
+  for (const auto& [name, object] : classSamples()) {
     SCOPED_TRACE(name);
     expectDamageIsSurvived(object.get());
   }

@@ -162,7 +162,9 @@ void expectDamageIsSurvived(IUnknown* object) {
   if (query<IXMLSerialize>(object))
     expectTextDamageIsSurvived(savedXml(object), [](std::string_view xml) {
       Ref<IUnknown> copy;
-      return loadXml(xml, nullptr, copy);
+      const HRESULT result = loadXml(xml, nullptr, copy);
+      EXPECT_TRUE(succeeded(result) || !copy) << "half an object";
+      return result;
     });
   if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object))
     expectTextDamageIsSurvived(

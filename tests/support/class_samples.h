@@ -24,6 +24,6 @@ struct Sample {
   std::string name;
   Ref<IUnknown> object;
 };
-std::vector<Sample> samples();
+std::vector<Sample> classSamples();
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-#include "support/samples.h"
+#include "support/class_samples.h"
 
 #include "framework/utf8.h"
 #include "interfaces/class_ids.h"
@@ -7,58 +7,15 @@
 #include "interfaces/geometry_editing.h"
 #include "interfaces/id_sets.h"
 #include "interfaces/serialize.h"
-#include "interfaces/xml_index.h"
 #include "platform/class_table.h"
+#include "schema/samples.h"
 
 namespace vorn {
 namespace {
 
-Ref<IDomain> range(const Guid& clsid) {
-  const auto domain = made<IDomain>(clsid);
-  check(domain->put_FieldType(vornFieldTypeDouble));
-  return domain;
-}
-
-Ref<IDomain> kinds(const Guid& clsid) {
-  const auto domain = made<IDomain>(clsid);
-  check(domain->put_Name(BString(u"Kinds")));
-  check(domain->put_FieldType(vornFieldTypeInteger));
-  for (const int32_t code : {1, 2}) {
-    const Variant value(code);
-    check(query<ICodedValueDomain>(domain)->AddCode(&value, BString(u"Kind")));
-  }
-  return domain;
-}
-
-Ref<IGeometryDef> polygons(const Guid& clsid) {
-  const auto definition = made<IGeometryDefEdit>(clsid);
-  check(definition->put_GeometryType(vornGeometryPolygon));
-  return definition;
-}
-
-Ref<IField> field(vornFieldType type) {
-  const auto field = made<IFieldEdit>(CLSID_Field);
-  check(field->put_Name(BString(u"Field" + std::u16string(1, char16_t(u'A' + type)))));
-  check(field->put_Type(type));
-  if (type == vornFieldTypeInteger) {
-    const Variant value(int32_t{1});
-    check(field->putref_Domain(kinds(CLSID_CodedValueDomain).get()));
-    check(field->put_DefaultValue(&value));
-  }
-  if (type == vornFieldTypeGeometry) check(field->putref_GeometryDef(polygons(CLSID_GeometryDef).get()));
-  return field;
-}
-
-Ref<IFields> fields(const Guid& clsid) {
-  const auto fields = made<IFieldsEdit>(clsid);
-  for (int32_t type = vornFieldTypeSmallInteger; type <= vornFieldTypeTimestampOffset; ++type)
-    check(fields->AddField(field(vornFieldType{type}).get()));
-  return fields;
-}
-
 Ref<IFieldArray> fieldArray(const Guid& clsid) {
   const auto fields = made<IFieldArray>(clsid);
-  for (const auto type : {vornFieldTypeString, vornFieldTypeGeometry}) check(fields->Add(field(type).get()));
+  for (int i = 0; i < 2; ++i) check(fields->Add(sample::field().get()));
   return fields;
 }
 
@@ -66,31 +23,6 @@ Ref<IArrayOfFieldType> fieldTypes(const Guid& clsid) {
   const auto types = made<IArrayOfFieldType>(clsid);
   for (const auto type : {vornFieldTypeString, vornFieldTypeOID}) check(types->Add(type));
   return types;
-}
-
-Ref<IIndex> index(const Guid& clsid) {
-  const auto index = made<IIndexEdit>(clsid);
-  const auto fields = made<IFieldsEdit>(CLSID_Fields);
-  check(index->put_Name(BString(u"ByText")));
-  check(fields->AddField(field(vornFieldTypeString).get()));
-  check(index->putref_Fields(fields.get()));
-  return index;
-}
-
-Ref<IIndexes> indexes(const Guid& clsid) {
-  const auto indexes = made<IIndexesEdit>(clsid);
-  check(indexes->AddIndex(index(CLSID_Index).get()));
-  return indexes;
-}
-
-Ref<IXMLIndexTags> tags(const Guid& clsid) {
-  const auto tags = made<IXMLIndexTags>(clsid);
-  for (const char16_t* name : {u"a/b", u"<c>"}) {
-    const auto tag = made<IXMLIndexTag>(CLSID_XMLIndexTag);
-    check(tag->put_Name(BString(name)));
-    check(tags->Add(tag.get()));
-  }
-  return tags;
 }
 
 Ref<IFilterDefs> filterDefs(const Guid& clsid) {
@@ -158,7 +90,10 @@ Ref<IPointCollection> corners(const Guid& clsid) {
 
 template <auto make>
 Ref<IUnknown> filled(const Guid& clsid) {
-  return make(clsid);
+  if constexpr (requires { make(clsid); })
+    return make(clsid);
+  else
+    return make();
 }
 constexpr struct {
   const Guid& clsid;
@@ -166,26 +101,32 @@ constexpr struct {
 } kFilled[] = {
     {CLSID_Array, filled<objects>},
     {CLSID_ArrayOfFieldType, filled<fieldTypes>},
-    {CLSID_CodedValueDomain, filled<kinds>},
+    {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_FIDSet, filled<ids>},
+    {CLSID_Field, filled<sample::field>},
     {CLSID_FieldArray, filled<fieldArray>},
-    {CLSID_Fields, filled<fields>},
+    {CLSID_Fields, filled<sample::fields>},
     {CLSID_FilterDefs, filled<filterDefs>},
     {CLSID_GUIDSet, filled<globalIds>},
-    {CLSID_GeometryDef, filled<polygons>},
-    {CLSID_Index, filled<index>},
-    {CLSID_Indexes, filled<indexes>},
+    {CLSID_GeometryDef, filled<[] { return sample::geometryDef(3, 32632); }>},
+    {CLSID_Index, filled<[] {
+       return sample::index(u"Names", {u"LAST", u"FIRST"});
+     }>},
+    {CLSID_Indexes, filled<[] { return sample::indexes({sample::index(u"A", {u"B"})}); }>},
     {CLSID_Multipoint, filled<corners>},
     {CLSID_Point, filled<point>},
     {CLSID_Polygon, filled<corners>},
     {CLSID_Polyline, filled<corners>},
     {CLSID_PropertySet, filled<properties>},
     {CLSID_QueryFilter, filled<filter>},
-    {CLSID_RangeDomain, filled<range>},
+    {CLSID_RangeDomain, filled<sample::range>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},
-    {CLSID_XMLIndexTags, filled<tags>},
+    {CLSID_XMLIndex, filled<sample::xmlIndex>},
+    {CLSID_XMLIndexTags, filled<[] {
+       return sample::xmlTags({u"a", u"b"});
+     }>},
 };
 
 }  // namespace
@@ -196,7 +137,7 @@ Ref<IUnknown> sampleOf(const Guid& clsid) {
   return create<IUnknown>(clsid);
 }
 
-std::vector<Sample> samples() {
+std::vector<Sample> classSamples() {
   std::vector<Sample> all;
   forEachClass([&](const ClassRow& row) {
     auto object = sampleOf(row.clsid);
