@@ -137,6 +137,9 @@ std::string translateStatement(std::u16string_view sql) {
       if (is(token, u"WHERE") || is(token, u"FROM")) assigns = false;
     }
     result.append(token.text).append(u" ");
+    // A chain of collations would use up the database's stack.
+    if (is(token, u"COLLATE") && tokens[i + 1].kind != SqlToken::End && is(tokens[i + 2], u"COLLATE"))
+      throw Failure(error::InvalidSql);
     if (is(token, u"COLLATE") && is(tokens[i + 1], u"CASE")) {
       result += u"\"CASE\" ";
       ++i;
