@@ -1,6 +1,5 @@
 #include "storage/file.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,7 +9,9 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <system_error>
+#include <vector>
 
 #include "core/sql.h"
 #include "framework/utf8.h"
@@ -54,21 +55,45 @@ struct Header {
   bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
 };
 
+// The engine's own handle to a file. Closing any other one would take along all locks that this process
+// has on the file, and others would tidy up under its open workspaces.
+class EngineFile {
+ public:
+  explicit EngineFile(const std::string& path)
+      : name_(sqlite3_create_filename(path.c_str(), "", "", 0, nullptr), &sqlite3_free_filename) {
+    sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+    memory_.resize(system->szOsFile);
+    if (!name_) throw std::bad_alloc();
+    if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
+      refuse(error::DatabaseError, "The file can't be opened", path);
+  }
+  ~EngineFile() { file()->pMethods->xClose(file()); }
+  EngineFile(const EngineFile&) = delete;
+  EngineFile& operator=(const EngineFile&) = delete;
+
+  // What lies behind the end reads as zeros.
+  void readStart(std::span<unsigned char> bytes) {
+    file()->pMethods->xRead(file(), bytes.data(), static_cast<int>(bytes.size()), 0);
+  }
+
+ private:
+  sqlite3_file* file() noexcept { return reinterpret_cast<sqlite3_file*>(memory_.data()); }
+
+  const std::unique_ptr<const char, decltype(&sqlite3_free_filename)> name_;
+  std::vector<char> memory_;
+};
+
 Header readHeader(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) {
+  struct stat status {};
+  if (stat(path.c_str(), &status) || access(path.c_str(), R_OK)) {
     if (errno == ENOENT || errno == ENOTDIR) refuse(error::DatasetNotFound, "There is no such file", path);
     if (errno == EACCES || errno == EPERM) refuse(error::NoPermission, "The file may not be read", path);
     refuse(error::DatabaseError, std::generic_category().message(errno), path);
   }
   Header header;
-  struct stat status {};
-  const bool isFile = !fstat(file, &status) && S_ISREG(status.st_mode);
   header.fileSize = static_cast<uint64_t>(status.st_size);
-  const ssize_t size = isFile ? read(file, header.bytes.data(), header.bytes.size()) : 0;
-  close(file);
-  if (size < static_cast<ssize_t>(header.bytes.size()) || !header.isWorkspace())
-    refuse(error::WrongWorkspaceType, "The file is no workspace", path);
+  if (S_ISREG(status.st_mode)) EngineFile(path).readStart(header.bytes);
+  if (!header.isWorkspace()) refuse(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
 }
 

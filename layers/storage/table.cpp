@@ -5,6 +5,7 @@
 #include "interfaces/geometry.h"
 #include "storage/fields.h"
 #include "storage/indexes.h"
+#include "storage/spatial_index.h"
 
 namespace vorn::storage {
 namespace {
@@ -85,6 +86,16 @@ HRESULT Table::DeleteIndex(IIndex* index) noexcept {
   return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
 }
 
+HRESULT Table::ChangeSchemaLock(vornSchemaLock lock) noexcept {
+  return attempt<ISchemaLock>([&] {
+    if (lock != vornExclusiveSchemaLock) return schemaLock_.release();
+    refresh();
+    if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
+    if (!schemaLock_.acquire(connection().path(), schema_->id)) throw Failure(error::LockRefused, schema_->name);
+  });
+}
+HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks); }
+
 HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
 HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
 HRESULT Table::get_Extension(IUnknown** extension) noexcept {
@@ -103,7 +114,18 @@ HRESULT Table::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
   *dataset = nullptr;
   return S_OK;
 }
-HRESULT Table::get_Extent(IEnvelope** extent) noexcept { return refuse<IGeoDataset>(extent); }
+HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
+  if (!extent) return E_POINTER;
+  *extent = nullptr;
+  return attempt<IGeoDataset>([&] {
+    const WKSEnvelope bounds = extentOf(connection(), *current());
+    Ref<IEnvelope> made;
+    check(create(CLSID_Envelope, made));
+    check(made->putref_SpatialReference(schema_->reference.get()));
+    if (!bounds.IsEmpty()) check(made->PutWKSCoords(&bounds));
+    return answer(extent, made);
+  });
+}
 
 // None is needed: projecting finds the way between the two systems itself.
 HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,

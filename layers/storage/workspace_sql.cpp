@@ -77,6 +77,12 @@ HRESULT Workspace::ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR*
   return split(name, {database, owner, table, column});
 }
 
+// Names may be as long as they like.
+HRESULT Workspace::ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept {
+  const bool isTaken = kind == vornTableNameKind && isOwnTable(view(name));
+  return guard([&] { return answer(storedName, (isTaken ? u"T_" : u"") + std::u16string(view(name))); });
+}
+
 HRESULT Workspace::GetFunctionName(int32_t code, BSTR* name) noexcept {
   return answerSome(name, SqlQuery::GetFunctionName(code));
 }
