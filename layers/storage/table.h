@@ -203,6 +203,8 @@ class Table final
   HRESULT changeSubtypes(Action&& action) noexcept;
   int requireField(std::u16string_view name) const;
 
+  void load(std::u16string_view name);
+  void invalidateCursors() noexcept;
   class RowTools;
   RowTools& rowTools();
   const Schema& current();  // as it is now, also when another process changed it
