@@ -6,6 +6,7 @@
 #include "console.h"
 #include "host.h"
 #include "interfaces/geometry.h"
+#include "interfaces/validation.h"
 #include "interfaces/workspace.h"
 
 using namespace vorn;
@@ -81,6 +82,12 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
   check(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
                                                              kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
 
+  const auto kinds = query<IClassSubtypes>(trees);
+  check(kinds->put_SubtypeFieldName(BString(u"Kind")));
+  check(kinds->AddSubtype(StreetTree, BString(u"Street tree")));
+  check(kinds->AddSubtype(ParkTree, BString(u"Park tree")));
+  check(kinds->put_DefaultSubtypeCode(StreetTree));
+
   const auto indexed = make<IFieldsEdit>(CLSID_Fields);
   check(indexed->AddField(newField(u"Species", vornFieldTypeString).get()));
   const auto index = make<IIndexEdit>(CLSID_Index);
@@ -149,28 +156,35 @@ static Ref<IQueryFilter> around(double x, double y, double distance) {
   return filter;
 }
 
-static std::vector<std::string> textsOf(const Ref<IFeature>& tree, std::initializer_list<int32_t> fields) {
-  std::vector<std::string> texts;
-  for (const int32_t field : fields) {
-    Variant value;
-    check(tree->get_Value(field, value.out()));
-    texts.push_back(textOf(value));
-  }
-  return texts;
+static std::string speciesName(const Variant& code) {
+  for (const auto& species : kSpecies)
+    if (view(code.bstrVal) == species.code) return host::utf8(species.name);
+  return textOf(code);
 }
 
 static void show(const Ref<IFeatureClass>& trees, const std::string& question, const Ref<IQueryFilter>& filter) {
-  const int32_t oid = indexOf(trees, u"OBJECTID"), species = indexOf(trees, u"Species");
+  const int32_t kind = indexOf(trees, u"Kind"), species = indexOf(trees, u"Species");
   const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
   int64_t count = 0;
   check(trees->FeatureCount(filter.get(), &count));
   title(question + ": " + std::to_string(count));
 
-  console::Table table({"Tree", "Species", "Height", "Planted"});
+  console::Table table({"Tree", "Kind", "Species", "Height", "Planted"});
   Ref<IFeatureCursor> cursor;
-  Ref<IFeature> tree;
   check(trees->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-  while (cursor->NextFeature(tree.out()) == S_OK) table.add(textsOf(tree, {oid, species, height, planted}));
+  for (Ref<IFeature> tree; cursor->NextFeature(tree.out()) == S_OK;) {
+    const auto value = [&](int32_t field) {
+      Variant value;
+      check(tree->get_Value(field, value.out()));
+      return value;
+    };
+    int64_t oid = 0;
+    BString kindName;
+    check(tree->get_OID(&oid));
+    check(query<IClassSubtypes>(trees)->get_SubtypeName(value(kind).lVal, kindName.out()));
+    table.add({std::to_string(oid), host::utf8(kindName.view()), speciesName(value(species)), textOf(value(height)),
+               textOf(value(planted))});
+  }
   table.print();
 }
 
@@ -219,9 +233,19 @@ static void showRefusals(const Ref<IFeatureClass>& trees) {
   attempt("A search for a field that isn't there", trees->Search(misspelt.get(), VARIANT_TRUE, cursor.out()));
 
   check(trees->GetFeature(1, tree.out()));
-  const Variant text(u"very tall");
-  attempt("A height that is no number", tree->put_Value(indexOf(trees, u"Height"), &text));
+  const int32_t height = indexOf(trees, u"Height");
+  const Variant text(u"very tall"), hundred(100.0);
+  attempt("A height that is no number", tree->put_Value(height, &text));
   attempt("A tree with the shape of a line", tree->putref_Shape(make<IGeometry>(CLSID_Polyline).get()));
+
+  // Domains let anybody write what they like: a rule tells which rows break them.
+  check(tree->put_Value(height, &hundred));
+  const auto rule = make<IAttributeRuleImpl>(CLSID_AttributeRule);
+  check(rule->put_FieldName(BString(u"Height")));
+  BString reason;
+  VARIANT_BOOL valid = VARIANT_TRUE;
+  check(rule->Validate(tree.get(), reason.out(), &valid));
+  say("  A tree of a hundred metres\n    " + host::utf8(reason.view()));
 }
 
 int main(int argumentCount, char** arguments) {

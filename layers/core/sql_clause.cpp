@@ -188,6 +188,8 @@ class SqlClauseReader {
 
   void readWord() {
     if (at_ > 0 && is(tokens_[at_ - 1], u"COLLATE")) {
+      // A chain of collations would use up the database's stack.
+      if (is(token(1), u"COLLATE")) throw Failure(error::InvalidSql);
       // CASE is a collation's name and a word of the language.
       if (is(token(), u"CASE")) place(token().text, u"\"CASE\"");
       valueExpected_ = false;

@@ -200,8 +200,9 @@ HRESULT read(IStream* stream, std::u16string& text) noexcept {
   uint32_t length = 0;
   RETURN_IF_FAILED(readLength(stream, length));
   return guard([&] {
-    text.resize(length);
-    return QxStreamRead(stream, text.data(), length * 2);
+    std::u16string read(length, u'\0');
+    check(QxStreamRead(stream, read.data(), length * 2));
+    text = std::move(read);
   });
 }
 

@@ -79,9 +79,8 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
 
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName, error::InvalidName);
-  for (std::u16string_view reserved : {u"vorn_", u"sqlite_"})
-    if (FoldCaseEqual()(name.substr(0, reserved.size()), reserved))
-      throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
+  if (isOwnTable(name))
+    throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
 }
 
 // Those before the first new one are there already, whatever their names.
@@ -208,6 +207,13 @@ void TableSchema::locateFields() {
   key = findType(vornFieldTypeOID);
   shape = findType(vornFieldTypeGeometry);
   globalId = findType(vornFieldTypeGlobalID);
+}
+
+bool isOwnTable(std::u16string_view name) noexcept {
+  const auto begins = [&](std::u16string_view prefix) {
+    return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
+  };
+  return begins(u"vorn_") || begins(u"sqlite_");
 }
 
 std::vector<TableEntry> listTables(Connection& connection) {

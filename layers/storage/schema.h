@@ -87,6 +87,9 @@ bool isCurrent(Connection& connection, const TableSchema& table);
 // The same table's name now, which another one may have renamed; empty when it was dropped.
 std::u16string currentName(Connection& connection, const TableSchema& table);
 
+// Whether a table of this name counts as one of the workspace's own.
+bool isOwnTable(std::u16string_view name) noexcept;
+
 struct TableEntry {
   std::u16string name;
   bool isFeatureClass;

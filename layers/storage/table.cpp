@@ -96,6 +96,16 @@ HRESULT Table::DeleteIndex(IIndex* index) noexcept {
   return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
 }
 
+HRESULT Table::ChangeSchemaLock(vornSchemaLock lock) noexcept {
+  return attempt<ISchemaLock>([&] {
+    if (lock != vornExclusiveSchemaLock) return schemaLock_.release();
+    refresh();
+    if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
+    if (!schemaLock_.acquire(connection().path(), schema_->id)) throw Failure(error::LockRefused, schema_->name);
+  });
+}
+HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks); }
+
 HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
 HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
 HRESULT Table::get_Extension(IUnknown** extension) noexcept {

@@ -19,6 +19,7 @@
 #include "platform/component.h"
 #include "storage/row_ids.h"
 #include "storage/schema.h"
+#include "storage/schema_lock.h"
 #include "storage/workspace.h"
 
 namespace vorn::storage {
@@ -28,7 +29,7 @@ enum class Edits : uint8_t;
 
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassSubtypes, IClassFieldIndexes, IGlobalIDClass,
+                        IDataset, When<IGeoDataset>, IClassSubtypes, ISchemaLock, IClassFieldIndexes, IGlobalIDClass,
                         When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
                         IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
@@ -180,6 +181,10 @@ class Table final
   HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
   HRESULT DeleteSubtype(int32_t code) noexcept override;
 
+  // ISchemaLock
+  HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override;
+  HRESULT GetCurrentSchemaLocks(IUnknown** locks) noexcept override;
+
   // IClassFieldIndexes, IGlobalIDClass, IFeatureClassImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
@@ -218,6 +223,7 @@ class Table final
 
   Ref<Workspace> workspace_;
   Schema schema_;
+  SchemaLock schemaLock_;
   RowIds ids_;
   std::unique_ptr<RowTools> rowTools_;
   std::vector<ICursorImpl*> openCursors_;

@@ -30,9 +30,9 @@ struct Persona {
   const char16_t* category;
 };
 
-class Workspace final
-    : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax, ITransactions, IWorkspaceSetEdit,
-                        IWorkspaceProperties, IWorkspaceDomains, ConnectionPointContainer<IWorkspaceEditEvents>> {
+class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax,
+                                          IWorkspaceNameRules, ITransactions, IWorkspaceSetEdit, IWorkspaceProperties,
+                                          IWorkspaceDomains, ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 
@@ -107,6 +107,9 @@ class Workspace final
   HRESULT GetInvalidCharacters(BSTR* characters) noexcept override;
   HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept override;
   HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept override { return answer(caseSensitive, true); }
+
+  // IWorkspaceNameRules
+  HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept override;
 
   // ITransactions, IWorkspaceSetEdit
   HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept override { return answer(in, connection_.inTransaction()); }

@@ -212,6 +212,26 @@ TEST(SqlQueryTest, TakesRowAfterRow) {
   EXPECT_THROW(query.EvaluateExpression({{1}}), Failure);
 }
 
+// Whoever writes a clause can't bring the process down with it.
+TEST(SqlQueryTest, SurvivesWhatIsNestedTooDeeply) {
+  constexpr int kDeep = 100000;
+  const struct {
+    std::u16string_view before, middle, behind;
+  } cases[] = {{u"(", u"A", u")"},
+               {u"NOT ", u"A", u""},
+               {u"", u"A", u" COLLATE NOCASE"},
+               {u"", u"A", u" OR A = 1"},
+               {u"CASE WHEN A THEN ", u"1", u" END"},
+               {u"UPPER(", u"A", u")"}};
+  for (const auto& [before, middle, behind] : cases) {
+    std::u16string clause;
+    for (int i = 0; i < kDeep; ++i) clause += before;
+    clause += middle;
+    for (int i = 0; i < kDeep; ++i) clause += behind;
+    EXPECT_FALSE(SqlQuery(clause).IsValid()) << testing::PrintToString(before) << testing::PrintToString(behind);
+  }
+}
+
 TEST(SqlQueryTest, TellsWhatItCannotJudge) {
   for (const std::u16string_view clause : {u"", u"A =", u"A B", u"A = 1; SELECT 1", u"nofunction(A)", u"A = 1) OR (1",
                                            u"COUNT(A) > 1", u"A = 1 ORDER BY A"})

@@ -10,6 +10,7 @@
 #include "interfaces/schema.h"
 #include "interfaces/tables.h"
 #include "interfaces/workspace.h"
+#include "schema/foreign_workspace.h"
 
 namespace vorn {
 namespace {
@@ -224,6 +225,17 @@ TEST(DomainTest, ANewDomainBelongsToNobody) {
     EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornSharedSchemaLock), S_OK);
     EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), error::DomainNotStored);
   }
+}
+
+TEST(DomainTest, OnlyItsOwnerLocksADomain) {
+  const auto workspace = make<ForeignWorkspace, IWorkspace>();
+  const auto domain = create<IDomain>(CLSID_RangeDomain);
+  ASSERT_EQ(query<IDomainImpl>(domain)->putref_Workspace(workspace.get()), S_OK);
+  ASSERT_EQ(domain->put_Owner(BString(u"bob")), S_OK);
+  EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), error::DomainNotOwned);
+  ASSERT_EQ(domain->put_Owner(BString(u"ANN")), S_OK);
+  EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), E_NOTIMPL)
+      << "the workspace lists no tables";
 }
 
 // One domain of every kind of value, with all that a document can hold.

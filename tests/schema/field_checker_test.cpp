@@ -203,9 +203,14 @@ TEST(FieldCheckerTest, AWorkspaceStoresTablesWithMendedNames) {
   ASSERT_EQ(checker->putref_ValidateWorkspace(workspace.get()), S_OK);
   const struct {
     const char16_t *name, *fixed;
-  } cases[] = {{u"Straßen", u"Straßen"}, {u"group", u"group_"}, {u"\"Main roads\"", u"Main_roads"},
-               {u"a\"b", u"a_b"},        {u"\"\"", u"T"},       {u"2. plan; DROP", u"T2__plan__DROP"},
-               {u"x\xD83D", u"x_"}};
+  } cases[] = {{u"Straßen", u"Straßen"},
+               {u"group", u"group_"},
+               {u"\"Main roads\"", u"Main_roads"},
+               {u"a\"b", u"a_b"},
+               {u"\"\"", u"T"},
+               {u"2. plan; DROP", u"T2__plan__DROP"},
+               {u"x\xD83D", u"x_"},
+               {u"VORN_Domains", u"T_VORN_Domains"}};
   for (const auto& [name, fixed] : cases) {
     BString answered;
     uint32_t found = 0;

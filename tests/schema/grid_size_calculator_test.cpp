@@ -61,6 +61,8 @@ TEST_F(GridSizeCalculatorTest, LargeFeaturesGetALevelOfTheirOwn) {
   const auto featureClass = newClass(vornGeometryPolygon, squares({{30, 1}, {10, 100}}));
   EXPECT_EQ(calculator_->Calculate(featureClass.get(), nullptr), S_OK);
   EXPECT_EQ(grid(), (Grid{3, 300, 0}));
+  EXPECT_EQ(calculator_->Calculate(newClass(vornGeometryPolygon, squares({{2, 5}})).get(), nullptr), S_OK);
+  EXPECT_EQ(grid(), (Grid{15, 0, 0})) << "of that class alone";
   double size = 1;
   EXPECT_EQ(calculator_->get_GridSize(-1, &size), E_UNEXPECTED);
   EXPECT_EQ(size, 0);

@@ -78,10 +78,13 @@ TEST_F(StatementTest, StatementsStayWithinTheTables) {
   const auto other = folder.file("other.db");
   const std::u16string attach = u"ATTACH '" + std::filesystem::path(other).u16string() + u"' AS other";
   const std::u16string compact = u"VACUUM INTO '" + std::filesystem::path(other).u16string() + u"'";
+  std::u16string deep = u"DELETE FROM A WHERE T";
+  for (int i = 0; i < 100000; ++i) deep += u" COLLATE NOCASE";
   const struct {
     std::u16string sql;
     HRESULT result;
   } cases[] = {
+      {deep, error::InvalidSql},
       {attach, error::NotSupported},
       {compact, error::NotSupported},
       {u"/* */ " + compact, error::NotSupported},

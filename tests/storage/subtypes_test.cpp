@@ -81,6 +81,32 @@ TEST(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(linked.out()), S_FALSE);
 }
 
+TEST(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto others = openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory);
+  for (const char16_t* name : {u"A", u"B", u"C"}) {
+    const auto speed = newField(u"Speed", vornFieldTypeInteger);
+    EXPECT_EQ(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()), S_OK);
+    newTable(workspace, name, newFields({speed}));
+  }
+  const auto lock = [](const Ref<IUnknown>& object, vornSchemaLock type) {
+    return query<ISchemaLock>(object)->ChangeSchemaLock(type);
+  };
+  const auto domain = domainOf(fieldOf(openTable(workspace, u"A"), u"Speed"));
+  const auto a = openTable(others, u"A"), c = openTable(others, u"C");
+  EXPECT_EQ(lock(c, vornExclusiveSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(lock(domain, vornExclusiveSchemaLock), error::LockRefused);
+  EXPECT_EQ(lock(a, vornExclusiveSchemaLock), S_OK) << "the domain lets go of the others";
+  EXPECT_EQ(lock(a, vornSharedSchemaLock), S_OK);
+  EXPECT_EQ(lock(c, vornSharedSchemaLock), S_OK);
+
+  EXPECT_EQ(lock(domain, vornExclusiveSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(lock(a, vornExclusiveSchemaLock), error::LockRefused);
+  EXPECT_EQ(lock(domain, vornSharedSchemaLock), S_OK);
+  EXPECT_EQ(lock(a, vornExclusiveSchemaLock), S_OK);
+}
+
 class SubtypesTest : public testing::Test {
  protected:
   SubtypesTest() {

@@ -95,7 +95,7 @@ Ref<IUnknown> throughJson(IUnknown* object) {
   return succeeded(loadJson(savedJson(object), nullptr, copy.get())) ? copy : nullptr;
 }
 
-void expectDamageIsSurvived(IUnknown* object) {
+static void expectDamagedStreamsAreSurvived(IUnknown* object) {
   std::vector<char> bytes = bytesOf(saved(object).get());
   for (size_t length = 0; length < bytes.size(); ++length)
     EXPECT_LT(load(object, bytes, length), 0) << "a stream of " << length << " bytes";
@@ -110,18 +110,32 @@ void expectDamageIsSurvived(IUnknown* object) {
   EXPECT_LT(memory.largest(), kMemoryForAll) << "a count was believed";
   bytes[1] = 0x7F;
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";
+}
 
-  if (query<IXMLSerialize>(object)) {
-    const std::string xml = savedXml(object);
-    Ref<IUnknown> copy;
-    for (size_t length = 0; length < xml.size(); ++length)
-      EXPECT_LT(loadXml(std::string_view(xml).substr(0, length), nullptr, copy), 0) << length << " of " << xml;
+// `read` answers how it went.
+template <class Text, class Read>
+static void expectDamagedTextsAreSurvived(Text text, Read&& read) {
+  for (size_t length = 0; length < text.size(); ++length) EXPECT_LT(read(text.substr(0, length)), 0) << length;
+  for (auto& character : text) {
+    character ^= 1;
+    static_cast<void>(read(text));
+    character ^= 1;
   }
-  if (query<IJSONObjectSerialize>(object)) {
-    const std::u16string json = savedJson(object);
-    for (size_t length = 0; length < json.size(); ++length)
-      EXPECT_LT(loadJson(std::u16string_view(json).substr(0, length), nullptr, newOneLike(object).get()), 0) << length;
-  }
+}
+
+void expectDamageIsSurvived(IUnknown* object) {
+  if (query<IPersistStream>(object)) expectDamagedStreamsAreSurvived(object);
+  if (query<IXMLSerialize>(object))
+    expectDamagedTextsAreSurvived(savedXml(object), [](const std::string& xml) {
+      Ref<IUnknown> copy;
+      const HRESULT result = loadXml(xml, nullptr, copy);
+      EXPECT_TRUE(succeeded(result) || !copy) << "half an object";
+      return result;
+    });
+  if (query<IJSONObjectSerialize>(object))
+    expectDamagedTextsAreSurvived(savedJson(object), [&](const std::u16string& json) {
+      return loadJson(json, nullptr, newOneLike(object).get());
+    });
 }
 
 }  // namespace vorn

@@ -28,8 +28,8 @@ Ref<IUnknown> throughStream(IUnknown* object, int32_t documentVersion = kNewestD
 Ref<IUnknown> throughXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 Ref<IUnknown> throughJson(IUnknown* object);
 
-// Every shorter stream, XML document and JSON text fails; every stream with another byte in it, and
-// one of a newer version, is read or refused, but does no harm.
+// Every shorter stream, XML document and JSON text fails, and so does a stream of a newer version;
+// one with another byte or character in it is read or refused, but does no harm.
 void expectDamageIsSurvived(IUnknown* object);
 
 }  // namespace vorn
