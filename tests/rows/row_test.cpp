@@ -1,6 +1,8 @@
 // Rows of a stored table, as clients use them: values, changes, storing and deleting.
 #include "interfaces/rows.h"
 
+#include <array>
+
 #include "core/persistence.h"
 #include "interfaces/streams.h"
 #include "rows/streets.h"
@@ -233,6 +235,54 @@ TEST_F(RowTest, DeletesTheRowsOfItsTableFromASet) {
   EXPECT_EQ(rows->get_Count(&left), S_OK);
   EXPECT_EQ(rows->Find(path.get(), &found), S_OK);
   EXPECT_TRUE(left == 1 && found) << "the rows of other tables are left to those";
+}
+
+TEST_F(RowTest, OnlyWhoOpensASetEditEndsIt) {
+  const auto first = newStoredRow(), second = newStoredRow(u"Quay");
+  const auto rows = create<ISet>(CLSID_Set);
+  const auto outer = query<IRowImpl>(first), inner = query<IRowImpl>(second);
+  VARIANT_BOOL started = VARIANT_FALSE;
+  ASSERT_EQ(outer->BeginSetEdit(rows.get(), &started), S_OK) << lastError();
+  EXPECT_TRUE(started);
+  EXPECT_EQ(inner->BeginSetEdit(rows.get(), &started), S_OK) << lastError();
+  EXPECT_FALSE(started);
+  for (const auto& row : {first, second}) {
+    put(row, kLanes, int16_t{3});
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+  }
+  EXPECT_EQ(outer->EndSetEdit(), S_OK) << lastError();
+  const auto others = openElsewhere();
+  EXPECT_EQ(count(others, where(u"Lanes = 3")), 2);
+  EXPECT_EQ(query<IRowImpl>(create<IRow>(CLSID_Row))->BeginSetEdit(rows.get(), &started), E_FAIL);
+}
+
+TEST_F(RowTest, KeepsThreeFlagsInItsValidationStatus) {
+  const auto plain = query<IRowImpl>(newRow());
+  EXPECT_EQ(plain->put_ValidationStatusFlag1(VARIANT_TRUE), error::FieldNotFound);
+  ASSERT_EQ(table->AddField(newField(u"ValidationStatus", vornFieldTypeSmallInteger).get()), S_OK) << lastError();
+  const auto row = newRow();
+  const auto native = query<IRowImpl>(row);
+  const int32_t status = indexOf(table, u"ValidationStatus");
+  const auto flags = [&] {
+    VARIANT_BOOL four = VARIANT_FALSE, two = VARIANT_FALSE, one = VARIANT_FALSE;
+    EXPECT_EQ(native->get_ValidationStatusFlag4(&four), S_OK);
+    EXPECT_EQ(native->get_ValidationStatusFlag2(&two), S_OK);
+    EXPECT_EQ(native->get_ValidationStatusFlag1(&one), S_OK);
+    return std::array{four != VARIANT_FALSE, two != VARIANT_FALSE, one != VARIANT_FALSE};
+  };
+  EXPECT_EQ(flags(), (std::array{false, false, false}));
+  put(row, status, int16_t{5});
+  EXPECT_EQ(flags(), (std::array{true, false, true}));
+  EXPECT_EQ(native->put_ValidationStatusFlag2(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(native->put_ValidationStatusFlag4(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(valueOf(row, status).iVal, 7);
+  EXPECT_EQ(native->put_ValidationStatusFlag1(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(flags(), (std::array{true, true, false}));
+  put(row, status, int16_t{9});
+  VARIANT_BOOL flag = VARIANT_FALSE;
+  EXPECT_EQ(native->get_ValidationStatusFlag1(&flag), error::ValueOutsideDomain);
+  EXPECT_EQ(native->put_ValidationStatusFlag2(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(valueOf(row, status).iVal, 9);
 }
 
 // --- Changes ---------------------------------------------------------------------------------------
