@@ -208,6 +208,8 @@ class Table final
   HRESULT changeSubtypes(Action&& action) noexcept;
   int requireField(std::u16string_view name) const;
 
+  void load(std::u16string_view name);
+  void invalidateCursors() noexcept;
   class RowTools;
   RowTools& rowTools();
   void requireRow(bool isThere, int64_t id) const;
