@@ -319,6 +319,11 @@ class DocumentForm {
       when_ = nullptr;
     }
 
+    // For a child that is only read in a way of its own.
+    Element reading(Read read) && {
+      read_ = std::move(read);
+      return std::move(*this);
+    }
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
       return std::move(*this);

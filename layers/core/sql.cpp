@@ -316,11 +316,12 @@ std::u16string SqlFormatHelper::Format(std::u16string_view clause) const {
   return read.print([&](size_t column) -> std::u16string {
     // The name may be known with all of its qualifiers or with less.
     const std::u16string& name = read.columns()[column];
-    for (size_t start = 0;; ++start) {
+    SqlTokenizer parts(name);
+    for (size_t start = 0;;) {
       const auto known = names_.find(withoutSqlQuotes(std::u16string_view(name).substr(start)));
       if (known != names_.end()) return name.substr(0, start) + sqlName(known->second);
-      start = name.find_first_of(u".:", start);
-      if (start == name.npos) return {};
+      start += parts.next().text.size() + 1;
+      if (parts.next().kind == SqlToken::End) return {};
     }
   });
 }

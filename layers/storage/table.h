@@ -212,6 +212,7 @@ class Table final
   void invalidateCursors() noexcept;
   class RowTools;
   RowTools& rowTools();
+  void requireRow(bool isThere, int64_t id) const;
   const Schema& current();  // as it is now, also when another process changed it
   Ref<IRow> newRow();
   void insertRow(IRow& row, int64_t id);

@@ -81,6 +81,7 @@ TEST(SqlFormatHelperTest, ReplacesNamesAndNothingElse) {
       {u"T.Name = T.ID AND Name.x = 1 AND name(ID) = 2", u"T.NAME_1 = T.ID AND Name.x = 1 AND name(ID) = 2"},
       {u"\"Order\" IN (SELECT Name FROM T)", u"\"my order\" IN (SELECT Name FROM T)"},
       {u"Shape.Area > 5 AND Roads.Shape.Area < 9", u"AREA > 5 AND Roads.AREA < 9"},
+      {u"\"X.Name\" = 1 AND \"T\".\"Name\" = 2", u"\"X.Name\" = 1 AND \"T\".NAME_1 = 2"},
   };
   for (const auto& [clause, formatted] : cases) EXPECT_EQ(helper.Format(clause), formatted);
 }
