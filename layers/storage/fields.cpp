@@ -7,19 +7,6 @@
 namespace vorn::storage {
 namespace {
 
-template <class T, class I>
-T ask(I& object, HRESULT (I::*getter)(T*) noexcept) {
-  T value{};
-  check((object.*getter)(&value));
-  return value;
-}
-template <class I>
-std::u16string askText(I& object, HRESULT (I::*getter)(BSTR*) noexcept) {
-  BString text;
-  check((object.*getter)(text.out()));
-  return text.str();
-}
-
 Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domains& domains) {
   Ref<IFieldEdit> field;
   check(create(CLSID_Field, field));
@@ -48,20 +35,21 @@ Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
   VARTYPE type = VT_EMPTY;
   Variant converted;
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(field.type, type)) || type == VT_UNKNOWN ||
-      failed(VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+  if (failed(FdaCoreUtil::FieldTypeToVarType(field.type, type)) || (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
+      failed(type == VT_UNKNOWN ? VariantCopy(&converted, &value)
+                                : VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
     throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
   return converted;
 }
 
 FieldSchema describeField(IField& field) {
   FieldSchema schema;
-  schema.name = askText(field, &IField::get_Name);
+  schema.name = ask(field, &IField::get_Name).str();
   schema.type = ask(field, &IField::get_Type);
   const auto details = query<IFieldImpl>(&field);
-  if (!details || ask(*details, &IFieldImpl::get_AliasNameSet)) schema.alias = askText(field, &IField::get_AliasName);
+  if (!details || ask(*details, &IFieldImpl::get_AliasNameSet)) schema.alias = ask(field, &IField::get_AliasName).str();
   if (const auto model = query<IModelInfo>(&field); model && details && ask(*details, &IFieldImpl::get_ModelNameSet))
-    schema.model = askText(*model, &IModelInfo::get_ModelName);
+    schema.model = ask(*model, &IModelInfo::get_ModelName).str();
   schema.length = ask(field, &IField::get_Length);
   schema.precision = ask(field, &IField::get_Precision);
   schema.scale = ask(field, &IField::get_Scale);
@@ -74,7 +62,7 @@ FieldSchema describeField(IField& field) {
   schema.defaultValue = inFieldType(value, schema);
   Ref<IDomain> domain;
   check(field.get_Domain(domain.out()));
-  if (domain) schema.domain = askText(*domain, &IDomain::get_Name);
+  if (domain) schema.domain = ask(*domain, &IDomain::get_Name).str();
   return schema;
 }
 

@@ -110,8 +110,7 @@ void saveField(Connection& connection, int32_t classId, int position, const Fiel
       field.scale);
   std::string memory;
   if (!field.defaultValue.isNull()) {
-    const bool isNumber = field.defaultValue.vt != VT_BSTR && field.defaultValue.vt != VT_DATE;
-    bindValue(insert, isNumber ? 16 : 15, field.type, field.defaultValue, memory);
+    bindValue(insert, isNumber(field.defaultValue) ? 16 : 15, field.type, field.defaultValue, memory);
   }
   insert.run();
 }

@@ -119,13 +119,12 @@ HRESULT Table::put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* val
                      code, field.name);
     const Variant converted = inFieldType(*value, field);
     if (converted.isNull()) return;
-    const bool isText = converted.vt == VT_BSTR || converted.vt == VT_DATE;
     Statement insert = connection().prepare(
         "INSERT INTO vorn_DefaultValues (ClassID, Subtype, FieldName, DefaultString, DefaultNumber) "
         "VALUES (?, ?, ?, ?, ?)",
         schema_->id, code, field.name);
     std::string memory;
-    bindValue(insert, isText ? 4 : 5, field.type, converted, memory);
+    bindValue(insert, isNumber(converted) ? 5 : 4, field.type, converted, memory);
     insert.run();
   });
 }

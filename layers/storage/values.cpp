@@ -13,6 +13,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
+#include "interfaces/time_values.h"
 #include "platform/variant.h"
 
 namespace vorn::storage {
@@ -108,6 +109,11 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     if (days) slot.date = *days;
     return;
   }
+  if (type_ == vornFieldTypeTimestampOffset) {
+    Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
+    if (!moment) check(create(CLSID_TimestampOffset, moment));
+    return succeeded(moment->put_Text(BString(toUtf16(text)))) ? put(slot, moment.get()) : become(slot, VT_NULL);
+  }
   become(slot, VT_BSTR);
   assign(slot.bstrVal, text);
 }
@@ -171,6 +177,12 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     memory.resize(size);
     check(shape->ExportBytes(size, memory.data()));
     return statement.bindBlob(index, memory.data(), memory.size());
+  }
+  if (type == vornFieldTypeTimestampOffset) {
+    const auto moment = query<ITimestampOffset>(value.punkVal);
+    if (!moment) throw Failure(error::ValueTypeMismatch, u"The value is no time with an offset.");
+    appendUtf8(memory, ask(*moment, &ITimestampOffset::get_Text).view());
+    return statement.bindText(index, memory);
   }
   const auto stream = query<IByteBufferStream>(value.punkVal);
   if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is no stream of bytes.");

@@ -40,12 +40,16 @@ void fit(VARIANT& code, vornFieldType type) {
 
 size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const {
   if (code.vt == VT_BSTR) return std::hash<std::u16string_view>()(view(code.bstrVal));
-  return isWhole(code.vt) ? std::hash<int64_t>()(wholeNumber(code)) : std::hash<double>()(realNumber(code));
+  if (isWhole(code.vt)) return std::hash<int64_t>()(wholeNumber(code));
+  const double number = realNumber(code);
+  return std::isnan(number) ? 0 : std::hash<double>()(number);
 }
 
 bool CodedValueDomain::CodeEqual::operator()(const VARIANT& a, const VARIANT& b) const noexcept {
   if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
-  return isWhole(a.vt) ? wholeNumber(a) == wholeNumber(b) : realNumber(a) == realNumber(b);
+  if (isWhole(a.vt)) return wholeNumber(a) == wholeNumber(b);
+  const double x = realNumber(a), y = realNumber(b);
+  return x == y || (std::isnan(x) && std::isnan(y));  // a code is found again, also one that is no number
 }
 
 // --- Membership ----------------------------------------------------------------------------------------

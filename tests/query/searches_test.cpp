@@ -39,35 +39,22 @@ class SearchesTest : public testing::Test {
   }
 
   const Folder folder;
-  const Ref<ITable> plots = query<ITable>(
-      newFeatureClass(newWorkspace(folder.file()), u"Plots",
-                      newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField(),
-                                 newField(u"Name", vornFieldTypeString, 20), newField(u"Rent", vornFieldTypeInteger)})));
+  const Ref<ITable> plots = query<ITable>(newFeatureClass(
+      newWorkspace(folder.file()), u"Plots",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField(), newField(u"Name", vornFieldTypeString, 20),
+                 newField(u"Rent", vornFieldTypeInteger)})));
 };
 
-Ref<IQueryFilter> related(vornSpatialRelEnum relation, const Ref<IGeometry>& place, const char16_t* clause = u"") {
-  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  EXPECT_EQ(filter->putref_Geometry(place.get()), S_OK);
-  EXPECT_EQ(filter->put_GeometryField(BString(u"Shape")), S_OK);
-  EXPECT_EQ(filter->put_SpatialRel(relation), S_OK);
-  EXPECT_EQ(filter->put_SpatialRelDescription(BString(u"T*F**FFF*")), S_OK);
-  EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
-  return filter;
-}
-Ref<IQueryFilter> attributesFirst(const Ref<IQueryFilter>& filter) {
-  EXPECT_EQ(query<ISpatialFilter>(filter)->put_SearchOrder(vornSearchOrderAttribute), S_OK);
-  return filter;
-}
-Ref<IQueryFilter> sorted(const Ref<IQueryFilter>& filter, const char16_t* order, int32_t offset, int32_t limit) {
-  const auto definition = query<IQueryFilterDefinition3>(filter);
-  EXPECT_EQ(definition->put_PostfixClause(BString(order)), S_OK);
-  EXPECT_EQ(definition->SetOffsetAndLimit(offset, limit), S_OK);
-  return filter;
-}
-Ref<IQueryFilter> among(const Ref<IQueryFilter>& filter, const Oids& oids) {
-  const auto set = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
-  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
+// Every condition that a filter can have, and an order.
+Ref<IQueryFilter> everythingAtOnce(const Ref<IGeometry>& area) {
+  const auto filter = lying(vornSpatialRelRelation, area, u"Rent < 650", vornSearchOrderAttribute);
+  EXPECT_EQ(query<ISpatialFilter>(filter)->put_GeometryField(BString(u"Shape")), S_OK);
+  EXPECT_EQ(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(u"T********")), S_OK);
+  EXPECT_EQ(query<IQueryFilterDefinition3>(filter)->put_PostfixClause(BString(u"ORDER BY Rent")), S_OK);
+  EXPECT_EQ(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, 2), S_OK);
+  Ref<IFIDSet> ids;
+  EXPECT_EQ(query<IQueryFilterFIDSet>(among({1, 3, 4, 5}))->get_FIDSet(ids.out()), S_OK);
+  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()), S_OK);
   return filter;
 }
 
@@ -79,21 +66,19 @@ TEST_F(SearchesTest, CopiesAndStoredFiltersFindWhatTheFilterFinds) {
     Oids found;
   } cases[] = {
       {where(u"\"Rent\" > 450 AND Name LIKE 'P%'"), {1, 2, 3, 4}},
-      {sorted(where(u"Rent < 600"), u"ORDER BY Rent", 1, 3), {6, 5, 4}},
-      {among(where(u"Rent < 600"), {1, 5, 3, 9}), {3, 5}},
-      {related(vornSpatialRelUndefined, area), {1, 2, 3, 4, 5, 6, 7}},
-      {related(vornSpatialRelIntersects, area), {1, 2, 3, 4, 7}},
-      {related(vornSpatialRelEnvelopeIntersects, area), {1, 2, 3, 4, 6, 7}},
-      {related(vornSpatialRelIndexIntersects, area), {1, 2, 3, 4, 6, 7}},
-      {related(vornSpatialRelTouches, area), {2}},
-      {related(vornSpatialRelOverlaps, area), {3}},
-      {related(vornSpatialRelCrosses, line({{9, 9}, {11, 11}})), {7}},
-      {related(vornSpatialRelWithin, area), {1, 7}},
-      {related(vornSpatialRelContains, area), {4, 7}},
-      {related(vornSpatialRelRelation, area), {7}},
-      {related(vornSpatialRelIntersects, area, u"Rent < 600"), {3, 4, 7}},
-      {attributesFirst(related(vornSpatialRelIntersects, area, u"Rent < 600")), {3, 4, 7}},
-      {among(sorted(related(vornSpatialRelIntersects, area), u"ORDER BY OBJECTID DESC", 0, 2), {1, 2, 3}), {3, 2}},
+      {ordered(u"Rent < 600", u"ORDER BY Rent", 1, 3), {6, 5, 4}},
+      {among({1, 5, 3, 9}, u"Rent < 600"), {3, 5}},
+      {lying(vornSpatialRelUndefined, area), {1, 2, 3, 4, 5, 6, 7}},
+      {lying(vornSpatialRelIntersects, area), {1, 2, 3, 4, 7}},
+      {lying(vornSpatialRelEnvelopeIntersects, area), {1, 2, 3, 4, 6, 7}},
+      {lying(vornSpatialRelIndexIntersects, area), {1, 2, 3, 4, 6, 7}},
+      {lying(vornSpatialRelTouches, area), {2}},
+      {lying(vornSpatialRelOverlaps, area), {3}},
+      {lying(vornSpatialRelCrosses, line({{9, 9}, {11, 11}})), {7}},
+      {lying(vornSpatialRelWithin, area), {1, 7}},
+      {lying(vornSpatialRelContains, area), {4, 7}},
+      {lying(vornSpatialRelIntersects, area, u"Rent < 600", vornSearchOrderAttribute), {3, 4, 7}},
+      {everythingAtOnce(area), {4, 3}},
   };
   for (size_t i = 0; i < std::size(cases); ++i) {
     SCOPED_TRACE(i);
@@ -144,7 +129,7 @@ TEST_F(SearchesTest, ShapesComeInTheSystemThatIsAskedFor) {
   const auto area = polygon(square(49, 49, 7));
   EXPECT_EQ(area->putref_SpatialReference(system().get()), S_OK);
   EXPECT_EQ(area->Project(reference(kWgs84).get()), S_OK);
-  EXPECT_EQ(oidsOf(search(plots, related(vornSpatialRelWithin, area))), Oids{5});
+  EXPECT_EQ(oidsOf(search(plots, lying(vornSpatialRelWithin, area))), Oids{5});
 }
 
 TEST(LongIdListsTest, ThousandsOfIdsAreOneCondition) {
@@ -165,7 +150,7 @@ TEST(LongIdListsTest, ThousandsOfIdsAreOneCondition) {
   Oids every(kRows), odd;  // the second half has no rows
   std::iota(every.begin(), every.end(), kRows / 2 + 1);
   for (int64_t oid = kRows / 2 + 1; oid <= kRows; oid += 2) odd.push_back(oid);
-  EXPECT_EQ(oidsOf(search(things, among(where(u"Number = 0"), every))), odd);
+  EXPECT_EQ(oidsOf(search(things, among(every, u"Number = 0"))), odd);
 
   const auto filter = where(u"Number = 1 OR Number = 0");
   std::u16string clause;

@@ -203,6 +203,11 @@ TEST(CodedValueDomainTest, SortsByNameAndByCode) {
   EXPECT_EQ(domain->SortByValue(VARIANT_TRUE), S_OK);
   EXPECT_EQ(list(domain), u"3=b 2=a 1=B");
   EXPECT_EQ(ask(domain, 2), Member);
+  constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+  const auto odd = codes(vornFieldTypeDouble, {{kNoNumber, u"z"}, {2.0, u"b"}, {1.0, u"a"}});
+  EXPECT_EQ(odd->SortByName(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(ask(odd, 2.0), Member);
+  EXPECT_EQ(ask(odd, kNoNumber), Member);
   const auto texts = codes(vornFieldTypeString, {{u"b", u""}, {u"B", u""}, {u"a", u""}});
   EXPECT_EQ(texts->SortByValue(VARIANT_FALSE), S_OK);
   EXPECT_EQ(list(texts).substr(0, 2), u"a=");
