@@ -109,7 +109,9 @@ static void expectDamagedStreamsAreSurvived(IUnknown* object) {
     }
   EXPECT_LT(memory.largest(), kMemoryForAll) << "a count was believed";
   bytes[1] = 0x7F;
+  static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";
+  EXPECT_NE(takeErrorText().find(u"version"), std::u16string::npos);
 }
 
 // `read` answers how it went.
