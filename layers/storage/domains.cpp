@@ -74,13 +74,13 @@ void Domains::alter(IDomain& domain) {
 void Domains::write(IDomain& domain, int64_t id) {
   BString owner, description;
   vornDomainType type{};
-  vornFieldType fieldType{};
+  vornFieldType fieldType{-1};
   vornMergePolicy merge{};
   vornSplitPolicy split{};
   check(domain.get_Owner(owner.out()));
   check(domain.get_Description(description.out()));
   check(domain.get_Type(&type));
-  check(domain.get_FieldType(&fieldType));
+  static_cast<void>(domain.get_FieldType(&fieldType));  // some have none yet
   check(domain.get_MergePolicy(&merge));
   check(domain.get_SplitPolicy(&split));
   const auto bytes = bytesOf(Ref<IDomain>(&domain));

@@ -101,7 +101,7 @@ void require(int result, const Database& database, const std::string& path) {
   if (result != SQLITE_OK) refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
 
-Database openDatabase(const std::string& path, int flags) {
+Database connect(const std::string& path, int flags) {
   sqlite3* opened = nullptr;
   const int result =
       sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
@@ -132,6 +132,17 @@ std::string escaped(const std::string& path) {
   return result;
 }
 
+// Whoever reads wants files beside the workspace too. Those of somebody who may not write it would lock
+// out all who may: he reads along with the ones that are there, or the file alone.
+Database openDatabase(const std::string& path, bool hasLog) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const bool hasMemory = !access((path + "-shm").c_str(), F_OK);
+  if (!access(path.c_str(), W_OK) && (hasMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
+    return connect(path, SQLITE_OPEN_READWRITE);
+  const char* way = hasMemory || hasLog ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), way), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+}
+
 }  // namespace
 
 bool isWorkspaceFile(const std::string& path) noexcept {
@@ -154,10 +165,7 @@ sqlite3* openFile(const std::string& path) {
                        header.expectedSize()),
            path);
 
-  Database database = openDatabase(path, SQLITE_OPEN_READWRITE);
-  // Readers too want to write a file beside it. Where nobody can, nobody changes the workspace.
-  if (!readable(database) && !hasLog && sqlite3_db_readonly(database.get(), "main"))
-    database = openDatabase("file:" + escaped(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  Database database = openDatabase(path, hasLog);
   if (!readable(database)) {
     const int code = sqlite3_errcode(database.get());
     if (code == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
@@ -174,7 +182,7 @@ void createFile(const std::string& path) {
   };
   const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
   {
-    Database database = openDatabase(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     const std::string sql = fmt::format(
         "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
         kApplicationId, kFormatVersion, kSchemaTables);

@@ -83,11 +83,12 @@ void requireTableName(std::u16string_view name) {
     throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
 }
 
-void requireFields(const std::vector<FieldSchema>& fields) {
+// Those before the first new one are there already, whatever their names.
+void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) {
   int keys = 0;
   int shapes = 0;
   for (size_t i = 0; i < fields.size(); ++i) {
-    requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
+    if (i >= firstNew) requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
     for (size_t j = 0; j < i; ++j)
       if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
@@ -392,7 +393,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
   std::vector<FieldSchema> fields = table.fields;
   field.sqlName = quoted(field.name);
   fields.push_back(std::move(field));
-  requireFields(fields);
+  requireFields(fields, table.fields.size());
   const FieldSchema& added = fields.back();
   if (added.isKey() || added.type == vornFieldTypeGeometry)
     throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);

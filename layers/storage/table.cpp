@@ -31,13 +31,23 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 
 bool Table::update() {
   const std::u16string name = currentName(connection(), *schema_);
-  if (!name.empty() && isCurrent(connection(), *schema_)) return true;
-  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));  // their fields may have moved
-  if (name.empty()) return false;
+  if (name.empty()) {
+    invalidateCursors();
+    return false;
+  }
+  if (!isCurrent(connection(), *schema_)) load(name);
+  return true;
+}
+
+void Table::load(std::u16string_view name) {
+  invalidateCursors();  // their fields may have moved
   const bool renamed = name != schema_->name;
   schema_ = workspace_->loadSchema(name);
   if (renamed) workspace_->onRenamed(*this);
-  return true;
+}
+
+void Table::invalidateCursors() noexcept {
+  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));
 }
 
 // --- Schema ----------------------------------------------------------------------------------------
@@ -160,7 +170,7 @@ HRESULT Table::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
     refresh();
     renameTable(connection(), *schema_, view(name));
-    refresh();
+    load(view(name));
   });
 }
 

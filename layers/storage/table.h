@@ -208,8 +208,11 @@ class Table final
   HRESULT changeSubtypes(Action&& action) noexcept;
   int requireField(std::u16string_view name) const;
 
+  void load(std::u16string_view name);
+  void invalidateCursors() noexcept;
   class RowTools;
   RowTools& rowTools();
+  void requireRow(bool isThere, int64_t id) const;
   const Schema& current();  // as it is now, also when another process changed it
   Ref<IRow> newRow();
   void insertRow(IRow& row, int64_t id);

@@ -136,7 +136,11 @@ std::string translateStatement(std::u16string_view sql) {
       if (is(token, u"SET")) assigns = is(tokens.front(), u"UPDATE") || is(tokens.front(), u"WITH");
       if (is(token, u"WHERE") || is(token, u"FROM")) assigns = false;
     }
-    result.append(token.text).append(u" ");
+    result += token.kind == SqlToken::Text ? sqlLiteral(token.text) : token.text;
+    if (token.text.data() + token.text.size() != tokens[i + 1].text.data()) result += u' ';  // "<=" stays together
+    // A chain of collations would use up the database's stack.
+    if (is(token, u"COLLATE") && tokens[i + 1].kind != SqlToken::End && is(tokens[i + 2], u"COLLATE"))
+      throw Failure(error::InvalidSql);
     if (is(token, u"COLLATE") && is(tokens[i + 1], u"CASE")) {
       result += u"\"CASE\" ";
       ++i;

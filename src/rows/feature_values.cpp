@@ -1,11 +1,8 @@
 // Reading and writing values by field index.
-#include <fmt/format.h>
-
 #include <utility>
 
 #include "core/field_types.h"
 #include "framework/display_text.h"
-#include "framework/utf8.h"
 #include "platform/variant.h"
 #include "rows/feature.h"
 #include "rows/refusals.h"
@@ -160,9 +157,7 @@ std::u16string Feature::rowText() const noexcept {
   static_cast<void>(guard([&] {
     BString name;
     if (const auto dataset = query<IDataset>(owner_)) static_cast<void>(dataset->get_Name(name.out()));
-    const std::string className = toUtf8(MerivalUtil::GetUnQualifiedNameForServer(name.view()));
-    text = toUtf16(oidSlot_ ? fmt::format(" (class name: {}, oid: {})", className, oid())
-                            : fmt::format(" (class name: {})", className));
+    text = vorn::rowText(name.view(), oidSlot_ ? std::optional(oid()) : std::nullopt);
   }));
   return text;
 }

@@ -114,8 +114,8 @@ bool RangeDomain::isEqual(RangeDomain& other) noexcept {
 // As the field's own kind of value, unless that would change it: a range may be wider than its field.
 Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
   VARTYPE type = VT_EMPTY;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return {};
   const Variant exact(bound.value_or(0));
+  if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return bound ? exact : Variant();
   Variant value;
   double number = 0;
   const bool fits = succeeded(VariantToDisplayText(&value, &exact, type)) && numberOf(value, number);

@@ -241,6 +241,7 @@ TEST(DomainTest, OnlyItsOwnerLocksADomain) {
 // One domain of every kind of value, with all that a document can hold.
 std::vector<Ref<IDomain>> fullDomains() {
   const Variant noon = Variant::ofDate(45000.5), later = Variant::ofDate(45100.25);
+  constexpr vornFieldType kNoType{-1};  // of a new domain
   std::vector<Ref<IDomain>> domains = {
       range<IDomain>(vornFieldTypeSmallInteger, -5, 100000),  // wider than its field
       range<IDomain>(vornFieldTypeInteger, 0.5, 20),
@@ -260,6 +261,8 @@ std::vector<Ref<IDomain>> fullDomains() {
       query<IDomain>(codes(vornFieldTypeTimeOnly, {{noon, u"noon"}})),
       query<IDomain>(codes(vornFieldTypeString, {{u" a<b & ü ", u"\"quoted\""}, {u"A", u"Ähre"}})),
       query<IDomain>(codes(vornFieldTypeString, {})),
+      range<IDomain>(kNoType, 1, 10),
+      query<IDomain>(codes(kNoType, {{5, u"five"}})),
   };
   for (const auto& domain : domains) {
     EXPECT_EQ(domain->put_Name(BString(u"Größe")), S_OK);

@@ -40,7 +40,7 @@ Ref<IFields> everyField() {
     Ref<IDomain> domain = {};
   } plain[] = {
       {vornFieldTypeSmallInteger, u"Lanes", 2, int16_t{2},
-       newCodes(u"Lanes", {int16_t{2}, int16_t{4}}, vornFieldTypeSmallInteger)},
+       newCodes(u"Lanes", {int16_t{2}, int16_t{4}}, vornFieldType{-1})},
       {vornFieldTypeInteger, u"Number", 4, Variant::null()},
       {vornFieldTypeBigInteger, u"Count64", 8, int64_t{1} << 40},
       {vornFieldTypeSingle, u"Width", 4, 2.5f},
