@@ -45,9 +45,8 @@ class StreamForm {
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
-        : write_([write = std::move(write)](const Self& self, IStream* stream, int32_t) {
-            return write(self, stream);
-          }),
+        : write_(
+              [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
           read_(std::move(read)) {}
     // For one that is only read in a way of its own.
     Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
@@ -99,8 +98,7 @@ class StreamForm {
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version < oldest_ || version > newest_)
-      return fail<IPersistStream>(E_FAIL, u"The stream has a version that this release can't read.");
+    if (version < oldest_ || version > newest_) return refuseVersion();
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
     return S_OK;
@@ -249,8 +247,7 @@ class DocumentForm {
     // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
     // setter of the class, or the member itself where no rule applies.
     template <class T, class Holder, class Taker>
-    requires std::is_object_v<T>
-    Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
+    requires std::is_object_v<T> Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {

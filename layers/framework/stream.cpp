@@ -1,6 +1,7 @@
 #include "framework/stream.h"
 
 #include "framework/document.h"
+#include "framework/document_error.h"
 #include "platform/variant.h"
 
 namespace vorn {
@@ -185,6 +186,10 @@ int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept {
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept {
   const auto versioned = query<IVersionedStream>(stream);
   return versioned ? versioned->put_DocumentVersion(documentVersion) : E_NOINTERFACE;
+}
+
+HRESULT refuseVersion() noexcept {
+  return explain(E_FAIL, IPersistStream::iid, "The stream has a version that this release can't read.");
 }
 
 // --- Texts and variants ---------------------------------------------------------------------------

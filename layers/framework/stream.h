@@ -41,6 +41,8 @@ int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
 // What a class writes for a document version, from its table; -1: the class can't be written for it.
 int16_t QxStreamGetSaveVersion(int32_t documentVersion, std::span<const int16_t> versions) noexcept;
+// What reading an object answers that a newer release wrote: E_FAIL, and why.
+HRESULT refuseVersion() noexcept;
 
 // One pair of calls for every type that a persisted member may have. A value, text or array that
 // can't be read stays as it was.

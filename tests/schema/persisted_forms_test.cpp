@@ -20,6 +20,17 @@ struct SchemaClass {
 };
 void PrintTo(const SchemaClass& each, std::ostream* out) { *out << each.name; }
 
+template <auto make>
+Ref<IUnknown> object() {
+  return make();
+}
+Ref<IUnknown> xmlTag() { return sample::xmlTag(u"a<&>", 2); }
+Ref<IUnknown> xmlTags() { return sample::xmlTags({u"a", u"b"}); }
+Ref<IUnknown> geometryDef() { return sample::geometryDef(3, 32632); }
+Ref<IUnknown> index() { return sample::index(u"Names", {u"LAST", u"FIRST"}, true); }
+Ref<IUnknown> indexes() {
+  return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
+}
 Ref<IUnknown> codedValue() {
   const auto pair = create<ICodedValue>(CLSID_XMLCodedValue);
   const Variant code(7);
@@ -27,28 +38,19 @@ Ref<IUnknown> codedValue() {
   EXPECT_EQ(pair->put_Code(&code), S_OK);
   return pair;
 }
-
 Ref<IUnknown> accessControl() {
   const auto control = create<IOwnershipBasedAccessControlImpl>(CLSID_OwnershipBasedAccessControl);
   EXPECT_EQ(control->Init(VARIANT_TRUE, VARIANT_TRUE, VARIANT_FALSE), S_OK);
   return control;
 }
 
-Ref<IUnknown> indexes() {
-  return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
-}
-
 const SchemaClass kClasses[] = {
-    {"XMLIndex", CLSID_XMLIndex, Stream | Xml, []() -> Ref<IUnknown> { return sample::xmlIndex(); }, 4},
-    {"XMLIndexTags", CLSID_XMLIndexTags, Stream | Xml,
-     []() -> Ref<IUnknown> {
-       return sample::xmlTags({u"a", u"b"});
-     },
-     4},
-    {"XMLIndexTag", CLSID_XMLIndexTag, Stream | Xml, []() -> Ref<IUnknown> { return sample::xmlTag(u"a<&>", 2); }, 4},
+    {"XMLIndex", CLSID_XMLIndex, Stream | Xml, object<sample::xmlIndex>, 4},
+    {"XMLIndexTags", CLSID_XMLIndexTags, Stream | Xml, xmlTags, 4},
+    {"XMLIndexTag", CLSID_XMLIndexTag, Stream | Xml, xmlTag, 4},
     {"XMLIndexTemplate", CLSID_XMLIndexTemplate},
-    {"CodedValueDomain", CLSID_CodedValueDomain, All, []() -> Ref<IUnknown> { return sample::codes(); }},
-    {"RangeDomain", CLSID_RangeDomain, All, []() -> Ref<IUnknown> { return sample::range(); }},
+    {"CodedValueDomain", CLSID_CodedValueDomain, All, object<sample::codes>},
+    {"RangeDomain", CLSID_RangeDomain, All, object<sample::range>},
     {"AttributeRule", CLSID_AttributeRule},
     {"SubtypeEnumImpl", CLSID_SubtypeEnumImpl},
     {"XMLCodedValue", CLSID_XMLCodedValue, Xml | Json, codedValue},
@@ -56,16 +58,13 @@ const SchemaClass kClasses[] = {
     {"ContingentValue", CLSID_ContingentValue},
     {"ContingentValueSet", CLSID_ContingentValueSet},
     {"ContingentValueCollection", CLSID_ContingentValueCollection},
-    {"Field", CLSID_Field, All, []() -> Ref<IUnknown> { return sample::field(); }},
+    {"Field", CLSID_Field, All, object<sample::field>},
     {"FieldType", CLSID_FieldType},
-    {"Fields", CLSID_Fields, All, []() -> Ref<IUnknown> { return sample::fields(); }},
-    {"Index", CLSID_Index, All,
-     []() -> Ref<IUnknown> {
-       return sample::index(u"Names", {u"LAST", u"FIRST"}, true);
-     }},
+    {"Fields", CLSID_Fields, All, object<sample::fields>},
+    {"Index", CLSID_Index, All, index},
     {"IndexType", CLSID_IndexType},
     {"Indexes", CLSID_Indexes, All, indexes},
-    {"GeometryDef", CLSID_GeometryDef, All, []() -> Ref<IUnknown> { return sample::geometryDef(3, 32632); }},
+    {"GeometryDef", CLSID_GeometryDef, All, geometryDef},
     {"FieldChecker", CLSID_FieldChecker},
     {"ObjectClassDescription", CLSID_ObjectClassDescription},
     {"FeatureClassDescription", CLSID_FeatureClassDescription},

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "interfaces/errors.h"
+#include "interfaces/geoprocessing.h"
 #include "schema/samples.h"
 #include "support/persisted.h"
 
@@ -90,6 +91,17 @@ TEST(XMLIndexTest, CopiesAreEqualAndOfTheirOwn) {
   Ref<IXMLIndexTags> tags;
   EXPECT_EQ(stencil->get_IncludedTags(tags.out()), S_OK);
   EXPECT_TRUE(equal(tags.get(), sample::xmlTags({}).get()));
+}
+
+TEST(XMLIndexTest, NoNameIsNotAnEmptyOne) {
+  for (const Guid& clsid : {CLSID_XMLIndex, CLSID_XMLIndexTag}) {
+    const auto object = create<IUnknown>(clsid), named = create<IUnknown>(clsid);
+    EXPECT_EQ(query<IGPValue>(named)->SetText(BString(u""), nullptr), S_OK);
+    for (const auto& copy : {throughStream(object.get()), throughXml(object.get())}) {
+      EXPECT_TRUE(equal(object.get(), copy.get()));
+      EXPECT_FALSE(equal(named.get(), copy.get()));
+    }
+  }
 }
 
 TEST(XMLIndexTest, OlderDocumentsLeaveItOut) {

@@ -141,7 +141,9 @@ void expectStreamDamageIsSurvived(IUnknown* object) {
     tryWith(place, {reinterpret_cast<const char*>(&count), sizeof count});
   }
   bytes[1] = 0x7F;
+  static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";
+  EXPECT_NE(takeErrorText().find(u"version"), std::u16string::npos);
 }
 
 // `read`: HRESULT(text)
