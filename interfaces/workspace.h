@@ -115,6 +115,19 @@ struct ITransactions : IUnknown {
   virtual HRESULT AbortTransaction() noexcept = 0;
 };
 
+// Edits that are saved or given up together. The last operations can be undone until then. Who writes
+// outside of an operation writes as part of the one before.
+struct IWorkspaceEdit : IUnknown {
+  static constexpr Guid iid{"ACECFB13-1443-439F-97C6-5CCAFD5B4A9B"};
+  virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;
+  virtual HRESULT StartEditing() noexcept = 0;
+  virtual HRESULT StopEditing(VARIANT_BOOL saveEdits) noexcept = 0;
+  virtual HRESULT StartEditOperation() noexcept = 0;
+  virtual HRESULT StopEditOperation() noexcept = 0;
+  virtual HRESULT AbortEditOperation() noexcept = 0;
+  virtual HRESULT UndoEditOperation() noexcept = 0;  // S_FALSE: there is none
+};
+
 // A value that a workspace tells of itself, such as what it can do. One that isn't supported has no meaning.
 struct IWorkspaceProperty : IUnknown {
   static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};

@@ -28,11 +28,11 @@ namespace vorn::storage {
 class TableQuery;
 enum class Edits : uint8_t;
 
-class Table final
-    : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassSubtypes, ISchemaLock, IClassFieldIndexes, IGlobalIDClass,
-                        When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
-                        IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>,
+                                      When<IFeatureClass>, IDataset, When<IGeoDataset>, IDatasetEdit, IClassSubtypes,
+                                      ISchemaLock, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
+                                      IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
+                                      ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -181,6 +181,9 @@ class Table final
   HRESULT get_Subtypes(IUnknown** subtypes) noexcept override;
   HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
   HRESULT DeleteSubtype(int32_t code) noexcept override;
+
+  // IDatasetEdit
+  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return workspace_->IsBeingEdited(edited); }
 
   // ISchemaLock
   HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override;

@@ -42,7 +42,9 @@ HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cu
   return openSearch(filter, recycling, Edits::None, cursor);
 }
 HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  return openSearch(filter, recycling, Edits::Told, cursor);
+  VARIANT_BOOL edited = VARIANT_FALSE;  // recycled rows can't be stored then
+  RETURN_IF_FAILED(IsBeingEdited(&edited));
+  return openSearch(filter, recycling && !edited, Edits::Told, cursor);
 }
 HRESULT Table::UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return openSearch(filter, recycling, Edits::Untold, cursor);

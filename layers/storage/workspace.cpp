@@ -52,6 +52,7 @@ Ref<Workspace> Workspace::open(const Persona& persona, const std::string& path) 
 }
 
 void Workspace::FinalRelease() noexcept {
+  if (isBeingEdited_) static_cast<void>(StopEditing(VARIANT_FALSE));
   static_cast<void>(guard([&] { connection_.flush(); }));
   OpenWorkspaces& open = openWorkspaces();
   const std::scoped_lock lock(open.mutex);
@@ -366,36 +367,6 @@ HRESULT Workspace::get_DomainByName(BSTR name, IDomain** domain) noexcept {
     const auto found = domains_.find(view(name));
     return found ? answer(domain, found) : S_FALSE;
   });
-}
-
-// --- Transactions ----------------------------------------------------------------------------------
-
-HRESULT Workspace::StartTransaction() noexcept {
-  return attempt<ITransactions>([&] { return connection_.startTransaction() ? S_OK : S_FALSE; });
-}
-HRESULT Workspace::CommitTransaction() noexcept {
-  return attempt<ITransactions>([&] { connection_.commitTransaction(); });
-}
-HRESULT Workspace::AbortTransaction() noexcept {
-  return attempt<ITransactions>([&] {
-    connection_.abortTransaction();
-    updateTables();
-  });
-}
-
-HRESULT Workspace::BeginSetEdit(ISet*, VARIANT_BOOL* started) noexcept {
-  if (!started) return E_POINTER;
-  *started = VARIANT_FALSE;
-  if (setEdit_ != SetEdit::None) return S_OK;
-  return attempt<IWorkspaceSetEdit>([&] {
-    setEdit_ = connection_.startTransaction() ? SetEdit::WithTransaction : SetEdit::OfTransaction;
-    *started = VARIANT_TRUE;
-  });
-}
-HRESULT Workspace::EndSetEdit() noexcept {
-  const SetEdit ended = std::exchange(setEdit_, SetEdit::None);
-  if (ended == SetEdit::None) return fail<IWorkspaceSetEdit>(E_UNEXPECTED, u"No set edit is open.");
-  return ended == SetEdit::WithTransaction ? CommitTransaction() : S_OK;
 }
 
 }  // namespace vorn::storage

@@ -1,6 +1,7 @@
 // An open workspace: its file, its tables and what it says about its SQL.
 //
 //   workspace.cpp      opening, tables, transactions
+//   workspace_edit.cpp  transactions and edit sessions
 //   workspace_sql.cpp  the SQL that it speaks, and runs for clients
 #pragma once
 
@@ -30,9 +31,10 @@ struct Persona {
   const char16_t* category;
 };
 
-class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax,
-                                          IWorkspaceNameRules, ITransactions, IWorkspaceSetEdit, IWorkspaceProperties,
-                                          IWorkspaceDomains, ConnectionPointContainer<IWorkspaceEditEvents>> {
+class Workspace final
+    : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax, IWorkspaceNameRules, ITransactions,
+                        IWorkspaceEdit, IWorkspaceSetEdit, IWorkspaceProperties, IWorkspaceDomains,
+                        ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 
@@ -119,6 +121,15 @@ class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWork
   HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept override;
   HRESULT EndSetEdit() noexcept override;
 
+  // IWorkspaceEdit
+  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, isBeingEdited_); }
+  HRESULT StartEditing() noexcept override;
+  HRESULT StopEditing(VARIANT_BOOL saveEdits) noexcept override;
+  HRESULT StartEditOperation() noexcept override;
+  HRESULT StopEditOperation() noexcept override;
+  HRESULT AbortEditOperation() noexcept override;
+  HRESULT UndoEditOperation() noexcept override;
+
   // IWorkspaceDomains
   HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept override;
   HRESULT AlterDomain(IDomain* domain) noexcept override;
@@ -135,6 +146,12 @@ class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWork
   const Persona persona_;
   Connection connection_;
   Domains domains_;
+  void requireNoSession() const;
+  void requireOperation(bool open) const;
+  void undoLast();
+  bool isBeingEdited_ = false;
+  bool inOperation_ = false;
+  std::vector<std::unique_ptr<Connection::Change>> operations_;  // each stands inside the one before
   // Of the set edit that is open.
   enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
   std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual>

@@ -1,0 +1,103 @@
+// Edit sessions: what they keep and give up, and who hears of it.
+#include "interfaces/events.h"
+#include "platform/component.h"
+#include "storage/rows.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+class EditListener final : public Implements<EditListener, IWorkspaceEditEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditListener"};
+  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return note("start "); }
+  HRESULT OnStopEditing(VARIANT_BOOL save) noexcept override { return note(save ? "saved " : "given up "); }
+  HRESULT OnStartEditOperation() noexcept override { return note("("); }
+  HRESULT OnStopEditOperation() noexcept override { return note(") "); }
+  HRESULT OnAbortEditOperation() noexcept override { return note("aborted) "); }
+  HRESULT OnUndoEditOperation() noexcept override { return note("undone "); }
+  HRESULT OnRedoEditOperation() noexcept override { return note("redone "); }
+  std::string heard;
+
+ private:
+  HRESULT note(const char* what) noexcept {
+    heard += what;
+    return S_OK;
+  }
+};
+
+TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto notes = newTable(workspace, u"Notes",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto transactions = query<ITransactions>(workspace);
+  const auto listener = make<EditListener>();
+  Ref<IConnectionPoint> events;
+  uint32_t cookie = 0;
+  EXPECT_EQ(query<IConnectionPointContainer>(workspace)->FindConnectionPoint(IWorkspaceEditEvents::iid, events.out()),
+            S_OK);
+  EXPECT_EQ(events->Advise(static_cast<IWorkspaceEditEvents*>(listener.get()), &cookie), S_OK);
+  const auto operate = [&](const char16_t* text) {
+    EXPECT_EQ(edit->StartEditOperation(), S_OK) << lastError();
+    insert(notes, {{}, text});
+    EXPECT_EQ(edit->StopEditOperation(), S_OK);
+  };
+
+  insert(notes, {{}, u"before"});
+  EXPECT_EQ(edit->StartEditOperation(), E_UNEXPECTED);
+  EXPECT_EQ(edit->StartEditing(), S_OK);
+  EXPECT_EQ(transactions->StartTransaction(), S_FALSE);
+  EXPECT_EQ(transactions->CommitTransaction(), E_UNEXPECTED) << "the session decides";
+  operate(u"a");
+  operate(u"b");
+  EXPECT_EQ(notes->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK);
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK);
+  EXPECT_FALSE(fieldOf(notes, u"More"));
+  EXPECT_EQ(edit->StartEditOperation(), S_OK);
+  EXPECT_EQ(notes->DeleteSearchedRows(nullptr), S_OK);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED) << "an operation is open";
+  EXPECT_EQ(edit->AbortEditOperation(), S_OK);
+  EXPECT_EQ(count(notes), 2);
+
+  // Rows that a cursor will fill again are not to be stored meanwhile.
+  const Variant changed(u"changed");
+  const auto recycled = next(search(notes));
+  EXPECT_EQ(recycled->put_Value(1, &changed), S_OK);
+  EXPECT_EQ(recycled->Store(), error::RecycledRow);
+  const auto rows = update(notes, where(u"Text = 'a'"));
+  const auto row = next(rows);
+  EXPECT_EQ(row->put_Value(1, &changed), S_OK);
+  EXPECT_EQ(rows->UpdateRow(row.get()), S_OK) << lastError();
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+
+  EXPECT_EQ(edit->StartEditing(), S_OK);
+  operate(u"c");
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK);
+  EXPECT_EQ(edit->UndoEditOperation(), S_FALSE) << "what was saved stays";
+  operate(u"d");
+  EXPECT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(count(notes), 2);
+  EXPECT_EQ(count(notes, where(u"Text = 'changed'")), 1);
+  EXPECT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(transactions->CommitTransaction(), S_OK);
+  EXPECT_EQ(listener->heard, "start () () undone (aborted) saved start () undone () given up ");
+  EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+TEST(EditingTest, WhoLeavesWithoutSavingGivesUp) {
+  const Folder folder;
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+    EXPECT_EQ(query<IWorkspaceEdit>(workspace)->StartEditing(), S_OK);
+    EXPECT_EQ(query<IWorkspaceEdit>(workspace)->StartEditOperation(), S_OK);
+    EXPECT_EQ(openInsert(notes)->InsertRow(newBuffer(notes, {u"lost"}).get(), nullptr), S_OK);
+  }
+  EXPECT_EQ(count(openTable(openWorkspace(folder.file()), u"Notes")), 0);
+}
+
+}  // namespace
+}  // namespace vorn
