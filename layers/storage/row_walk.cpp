@@ -30,13 +30,14 @@ void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
   std::string sql = query_.select();
   if (source_ == Source::Table) {
-    sql += fmt::format(" WHERE {0} > ? AND {0} <= ? ORDER BY {0}", id);
+    if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
+    sql += " ORDER BY " + id;
   } else if (source_ == Source::List) {
     sql =
         fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
   } else if (source_ == Source::Copies) {
     sql = "SELECT ?";
-    for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";
+    for (size_t i = 1; i < query_.fields().size(); ++i) sql += ", ?";
   }
   statement_ = connection().prepare(sql);
 }
@@ -52,7 +53,7 @@ bool RowWalk::next() {
     return false;
   }
   isRunning_ = true;
-  id_ = sqlite3_column_int64(statement_.get(), 0);
+  if (query_.idColumn() >= 0) id_ = statement_.integer(query_.idColumn());
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // passed over: they are gone
     }
@@ -68,6 +69,7 @@ bool RowWalk::start() {
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
+      if (!wasParked_) break;
       statement_.bind(1, id_);
       statement_.bind(2, last_);
       break;
@@ -81,7 +83,7 @@ bool RowWalk::start() {
     case Source::Copies:
       statement_.reset();
       if (nextCopy_ == copies_.size()) return false;
-      for (size_t i = 0; i <= query_.fields().size(); ++i)
+      for (size_t i = 0; i < query_.fields().size(); ++i)
         if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
           throw std::bad_alloc();
       break;
@@ -98,9 +100,11 @@ void RowWalk::park() noexcept {
     noteRest();
   });
   if (failed(noted)) failure_ = noted;
-  if (statement_) statement_.reset();
+  if (std::exchange(wasParked_, true))
+    statement_.reset();
+  else
+    statement_ = {};  // another one goes on
   isRunning_ = isAgain_ = false;
-  wasParked_ = true;
 }
 
 void RowWalk::noteRest() {
@@ -109,14 +113,14 @@ void RowWalk::noteRest() {
     last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
   if (source_ == Source::Table) id_ -= isAgain_;
   if (source_ == Source::List) nextId_ -= isAgain_;
-  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size() + 1;
+  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
   for (bool hasRow = isAgain_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (!query_.isDistinct()) {
-      ids_.push_back(statement_.integer(0));
+      ids_.push_back(statement_.integer(query_.idColumn()));
       continue;
     }
-    for (size_t i = 0; i <= query_.fields().size(); ++i) {
+    for (size_t i = 0; i < query_.fields().size(); ++i) {
       copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
       if (!copies_.back()) throw std::bad_alloc();
     }

@@ -29,7 +29,7 @@ class RowWalk final : private Reader {
   bool next();
   // The row could not be used: the next one is this one again.
   void stay() noexcept { isAgain_ = true; }
-  // The row's number and, behind it, the fields of the search in their order. Until something is written.
+  // The fields of the search in their order. Until something is written.
   sqlite3_stmt* values() const noexcept { return statement_.get(); }
   int64_t id() const noexcept { return id_; }
 

@@ -8,6 +8,7 @@
 
 #include "core/field_types.h"
 #include "core/sql_values.h"
+#include "framework/ascii.h"
 #include "framework/utf8.h"
 #include "geometry/blob.h"
 #include "interfaces/errors.h"
@@ -38,15 +39,36 @@ void put(VARIANT& slot, IUnknown* object) {
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
 }
 
+std::string_view textOf(sqlite3_value* value) {
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  if (!characters) throw std::bad_alloc();
+  return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
+}
+
 // Fills the text that the slot already has when the length allows it.
-void assign(BSTR& text, std::string_view characters) {
-  char seen = 0;  // no early end: the compiler takes many at a time
-  for (const char c : characters) seen |= c;
-  if (seen & 0x80 || SysStringLen(text) != characters.size() || !text) {
-    SysFreeString(std::exchange(text, nullptr));
-    return check(answer(&text, characters));
-  }
-  std::ranges::copy(characters, text);
+void readText(sqlite3_value* value, VARIANT& slot) {
+  const std::string_view text = textOf(value);
+  become(slot, VT_BSTR);
+  if (slot.bstrVal && SysStringLen(slot.bstrVal) == text.size() &&
+      copyAscii(text.data(), text.size(), slot.bstrVal) == text.size())
+    return;
+  SysFreeString(std::exchange(slot.bstrVal, nullptr));
+  check(answer(&slot.bstrVal, text));
+}
+
+// Another tool's text that is no date says nothing.
+void readDate(sqlite3_value* value, VARIANT& slot) {
+  const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
+  const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
+  become(slot, days ? VT_DATE : VT_NULL);
+  if (days) slot.date = *days;
+}
+
+void readBytes(sqlite3_value* value, VARIANT& slot) {
+  const void* data = sqlite3_value_blob(value);
+  Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
+  if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+  std::swap(slot, static_cast<VARIANT&>(bytes));
 }
 
 }  // namespace
@@ -55,8 +77,7 @@ void assign(BSTR& text, std::string_view characters) {
 // serves one thread, so nobody else touches it.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
   sqlite3_value* value = sqlite3_column_value(statement, column);
-  const int stored = sqlite3_value_type(value);
-  if (stored == SQLITE_NULL) return become(slot, VT_NULL);
+  if (sqlite3_value_type(value) == SQLITE_NULL) return become(slot, VT_NULL);
   switch (type_) {
     case vornFieldTypeSmallInteger:
       become(slot, VT_I2);
@@ -88,28 +109,11 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
       return readObject(value, slot);
-    case vornFieldTypeXML: {
-      const void* data = sqlite3_value_blob(value);
-      Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
-      if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
-      std::swap(slot, static_cast<VARIANT&>(bytes));
-      return;
-    }
+    case vornFieldTypeXML:
+      return readBytes(value, slot);
     default:
-      break;
+      return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }
-  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
-  if (!characters) throw std::bad_alloc();
-  const std::string_view text(characters, sqlite3_value_bytes(value));
-  if (isDateType(type_)) {
-    const std::optional<double> days =
-        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_value_double(value));
-    become(slot, days ? VT_DATE : VT_NULL);  // another tool's text that is no date says nothing
-    if (days) slot.date = *days;
-    return;
-  }
-  become(slot, VT_BSTR);
-  assign(slot.bstrVal, text);
 }
 
 void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {

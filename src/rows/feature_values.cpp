@@ -17,10 +17,10 @@ HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
     return fail<IRowBuffer>(error::FeatureDeleted);
   if (!value) [[unlikely]]
     return E_POINTER;
-  if (!hasField(index)) [[unlikely]]
+  if (const RowValueSlot* slot = slotOf(index)) return copyToNew(value, slot->value);
+  if (!hasField(index))
     return oidSlot_ && query<IDataset>(owner_) ? failForRow(error::FieldNotFound, IRowBuffer::iid)
                                                : fail<IRowBuffer>(error::FieldNotFound);
-  if (const RowValueSlot* slot = slotOf(index)) return copyToNew(value, slot->value);
   VariantInit(value);
   return S_OK;
 }
