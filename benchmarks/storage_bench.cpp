@@ -89,7 +89,8 @@ const std::vector<Parcel>& newParcels() {
   static const std::vector<Parcel> all = [] {
     std::vector<Parcel> made(kRows);
     for (int i = 0; i < kRows; ++i) {
-      const std::string name = "Parcel " + std::to_string(i), owner = "A name of usual length";
+      const std::string name = "Parcel " + std::to_string(i);
+      const std::string owner = std::string("Names are not all of one length").substr(i * 7 % 20);
       made[i] = {i % 100, i * 0.5, name, owner, {name.begin(), name.end()}, {owner.begin(), owner.end()}};
     }
     return made;

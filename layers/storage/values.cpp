@@ -45,13 +45,11 @@ std::string_view textOf(sqlite3_value* value) {
   return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
 }
 
-// Fills the text that the slot already has when the length allows it.
 void readText(sqlite3_value* value, VARIANT& slot) {
   const std::string_view text = textOf(value);
   become(slot, VT_BSTR);
-  if (slot.bstrVal && SysStringLen(slot.bstrVal) == text.size() &&
-      copyAscii(text.data(), text.size(), slot.bstrVal) == text.size())
-    return;
+  check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
+  if (copyAscii(text.data(), text.size(), slot.bstrVal) == text.size()) return;
   SysFreeString(std::exchange(slot.bstrVal, nullptr));
   check(answer(&slot.bstrVal, text));
 }
