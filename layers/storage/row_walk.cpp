@@ -7,21 +7,22 @@
 #include "interfaces/errors.h"
 
 namespace vorn::storage {
-RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query)
-    : Reader(connection),
-      table_(std::move(table)),
+
+RowWalk::RowWalk(const Table& table, TableQuery query)
+    : Reader(table.connection()),
+      table_(table.schema()),
       query_(std::move(query)),
       source_(query_.isWholeTable() ? Source::Table : Source::Search),
-      watch_(connection, table_, query_.fields()) {
+      watch_(connection(), table_, table.schemaMark(), query_.fields()) {
   prepare();  // a clause that is no SQL fails now, not at the first row
 }
 
-RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids)
-    : Reader(connection),
-      table_(std::move(table)),
+RowWalk::RowWalk(const Table& table, std::vector<int64_t> ids)
+    : Reader(table.connection()),
+      table_(table.schema()),
       query_(*table_, nullptr),
       source_(Source::List),
-      watch_(connection, table_, query_.fields()),
+      watch_(connection(), table_, table.schemaMark(), query_.fields()),
       ids_(std::move(ids)) {
   prepare();
 }
@@ -65,7 +66,7 @@ bool RowWalk::start() {
     failure_ = error::CursorInvalidated;
     throw Failure(failure_);
   }
-  if (wasParked_ && source_ != Source::Copies) watch_.require();
+  if (source_ != Source::Copies) watch_.require();
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
@@ -95,11 +96,7 @@ bool RowWalk::start() {
 
 void RowWalk::park() noexcept {
   if (!isRunning_) return;
-  const HRESULT noted = guard([&] {
-    watch_.note();
-    noteRest();
-  });
-  if (failed(noted)) failure_ = noted;
+  if (const HRESULT noted = guard([&] { noteRest(); }); failed(noted)) failure_ = noted;
   if (std::exchange(wasParked_, true))
     statement_.reset();
   else

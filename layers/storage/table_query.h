@@ -29,7 +29,7 @@ class TableQuery {
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
 
   // Statements have to be bound before they run, and the query to live until they ended.
-  std::string columns() const;  // the fields and, unless it is one of them, the row's number
+  std::string columns() const;                         // the fields and, unless it is one of them, the row's number
   int idColumn() const noexcept { return idColumn_; }  // where that is; -1: the results are no rows
   std::string select() const;
   std::string selectIds() const;

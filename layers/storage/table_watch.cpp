@@ -6,19 +6,6 @@
 
 namespace vorn::storage {
 
-// The database counts its changes of tables, those of other processes too. Those that were undone it
-// counts back, and then again.
-int64_t TableWatch::schemaVersion() const { return connection_.prepare("PRAGMA schema_version").number(); }
-
-void TableWatch::note() {
-  schemaVersion_ = schemaVersion();
-  rollbacks_ = connection_.rollbacks();
-}
-
-bool TableWatch::isUnchanged() const {
-  return schemaVersion() == schemaVersion_ && connection_.rollbacks() == rollbacks_;
-}
-
 bool TableWatch::isSame() const {
   const auto now = reloadTable(connection_, table_);
   return now && now->name == table_->name && std::ranges::all_of(fields_, [&](int field) {
@@ -28,10 +15,11 @@ bool TableWatch::isSame() const {
 }
 
 void TableWatch::require() {
-  if (!isOther_ && isUnchanged()) return;
+  const Connection::SchemaMark now = connection_.schemaMark();
+  if (!isOther_ && now == mark_) return;
   isOther_ = isOther_ || !isSame();
   if (isOther_) throw Failure(error::CursorInvalidated, table_->name);
-  note();
+  mark_ = now;
 }
 
 }  // namespace vorn::storage
