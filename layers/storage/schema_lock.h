@@ -1,5 +1,5 @@
-// Keeps everybody else from locking the schema of the same table, in this process and in others. It ends
-// with its holder, also when that crashes.
+// Keeps everybody else from locking or changing the schema of the same table, in this process and in
+// others. It ends with its holder, also when that crashes.
 #pragma once
 
 #include <cstdint>
@@ -16,6 +16,7 @@ class SchemaLock {
 
   bool acquire(const std::string& database, int32_t table);  // false: somebody else has it
   void release() noexcept;
+  bool isWithOthers(const std::string& database, int32_t table) const;
 
  private:
   int file_ = -1;

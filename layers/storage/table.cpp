@@ -52,15 +52,23 @@ void Table::invalidateCursors() noexcept {
 
 // --- Schema ----------------------------------------------------------------------------------------
 
+void Table::changeSchema(const std::function<void()>& action) {
+  Connection::Change change(connection());  // until it ends nobody gets the lock
+  refresh();
+  if (schemaLock_.isWithOthers(connection().path(), schema_->id))
+    throw Failure(error::LockRefused, u"Somebody else has locked the schema of " + schema_->name + u".");
+  action();
+  change.commit();
+}
+
 HRESULT Table::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
-    refresh();
     const FieldSchema added = describeField(*field);
-    Connection::Change change(connection());
-    workspace_->domains().addFrom(*field);
-    addField(connection(), *schema_, added);
-    change.commit();
+    changeSchema([&] {
+      workspace_->domains().addFrom(*field);
+      addField(connection(), *schema_, added);
+    });
     refresh();
     fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);
@@ -70,12 +78,8 @@ HRESULT Table::AddField(IField* field) noexcept {
 HRESULT Table::DeleteField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
-    refresh();
-    BString name;
-    check(field->get_Name(name.out()));
-    const int index = schema_->find(name.view());
-    if (index < 0) throw Failure(error::FieldNotFound, name.str());
-    deleteField(connection(), *schema_, index);
+    const BString name = ask(*field, &IField::get_Name);
+    changeSchema([&] { deleteField(connection(), *schema_, requireField(name.view())); });
     refresh();
     fire(&IObjectClassSchemaEvents::OnDeleteField, name);
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);
@@ -89,19 +93,21 @@ HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
 }
 HRESULT Table::AddIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { addIndex(connection(), *schema_, *index); });
+  return attempt<IClass>([&] { changeSchema([&] { addIndex(connection(), *schema_, *index); }); });
 }
 HRESULT Table::DeleteIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
+  return attempt<IClass>([&] { changeSchema([&] { deleteIndex(connection(), *schema_, *index); }); });
 }
 
 HRESULT Table::ChangeSchemaLock(vornSchemaLock lock) noexcept {
   return attempt<ISchemaLock>([&] {
     if (lock != vornExclusiveSchemaLock) return schemaLock_.release();
+    Connection::Change change(connection());  // nobody else is in the midst of one
     refresh();
     if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
     if (!schemaLock_.acquire(connection().path(), schema_->id)) throw Failure(error::LockRefused, schema_->name);
+    change.commit();
   });
 }
 HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks); }
@@ -161,15 +167,13 @@ HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept { return refu
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy); }
 HRESULT Table::Delete() noexcept {
   return attempt<IDataset>([&] {
-    refresh();
-    dropTable(connection(), *schema_);
+    changeSchema([&] { dropTable(connection(), *schema_); });
     workspace_->forget(*this);
   });
 }
 HRESULT Table::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
-    refresh();
-    renameTable(connection(), *schema_, view(name));
+    changeSchema([&] { renameTable(connection(), *schema_, view(name)); });
     load(view(name));
   });
 }

@@ -7,6 +7,7 @@
 //   table_search.cpp  searches and their cursors
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "core/errors.h"
@@ -204,8 +205,9 @@ class Table final
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
 
-  template <class Action>
-  HRESULT changeSubtypes(Action&& action) noexcept;
+  // All changes of the schema, each as one. Raises LockRefused while somebody else has locked it.
+  void changeSchema(const std::function<void()>& action);
+  HRESULT changeSubtypes(const std::function<void()>& action) noexcept;
   int requireField(std::u16string_view name) const;
 
   void load(std::u16string_view name);

@@ -21,15 +21,13 @@ void deleteRules(Connection& connection, int32_t table, int32_t subtype, std::u1
 
 }  // namespace
 
-template <class Action>
-HRESULT Table::changeSubtypes(Action&& action) noexcept {
+HRESULT Table::changeSubtypes(const std::function<void()>& action) noexcept {
   return attempt<IClassSubtypes>([&] {
-    refresh();
-    if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
-    Connection::Change change(connection());
-    action();
-    touchTable(connection(), *schema_);
-    change.commit();
+    changeSchema([&] {
+      if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
+      action();
+      touchTable(connection(), *schema_);
+    });
     refresh();
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });

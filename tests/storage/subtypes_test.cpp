@@ -103,6 +103,10 @@ TEST(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
 
   EXPECT_EQ(lock(domain, vornExclusiveSchemaLock), S_OK) << lastError();
   EXPECT_EQ(lock(a, vornExclusiveSchemaLock), error::LockRefused);
+  const auto more = newField(u"More", vornFieldTypeInteger);
+  EXPECT_EQ(a->AddField(more.get()), error::LockRefused);
+  EXPECT_EQ(query<IDataset>(a)->Delete(), error::LockRefused);
+  EXPECT_EQ(openTable(workspace, u"A")->AddField(more.get()), S_OK) << "who has the lock may";
   EXPECT_EQ(lock(domain, vornSharedSchemaLock), S_OK);
   EXPECT_EQ(lock(a, vornExclusiveSchemaLock), S_OK);
 }
