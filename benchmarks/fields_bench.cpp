@@ -3,6 +3,7 @@
 #include <libxml/parser.h>
 #include <libxml/xmlwriter.h>
 
+#include <charconv>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 #include <unordered_map>
@@ -92,11 +93,14 @@ void xmlOurs(benchmark::State& state) {
 }
 
 const xmlChar* xmlText(const char* text) { return reinterpret_cast<const xmlChar*>(text); }
-std::string contentOf(xmlNode* node) {
-  xmlChar* content = xmlNodeGetContent(node);
-  std::string text(reinterpret_cast<const char*>(content));
-  xmlFree(content);
-  return text;
+std::string_view contentOf(const xmlNode* node) {
+  return node->children ? reinterpret_cast<const char*>(node->children->content) : "";
+}
+int numberIn(const xmlNode* node) {
+  int number = 0;
+  const std::string_view text = contentOf(node);
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
 }
 
 void xmlBare(benchmark::State& state) {
@@ -126,13 +130,20 @@ void xmlBare(benchmark::State& state) {
       PlainField& field = read.emplace_back();
       for (xmlNode* child = element->children; child; child = child->next) {
         const std::string_view name(reinterpret_cast<const char*>(child->name));
-        if (name == "Name") field.name = contentOf(child);
-        if (name == "Type") field.type = contentOf(child);
-        if (name == "IsNullable") field.isNullable = contentOf(child) == "true";
-        if (name == "Length") field.length = std::atoi(contentOf(child).c_str());
-        if (name == "Precision") field.precision = std::atoi(contentOf(child).c_str());
-        if (name == "Scale") field.scale = std::atoi(contentOf(child).c_str());
-        if (name == "AliasName") field.alias = contentOf(child);
+        if (name == "Name")
+          field.name = contentOf(child);
+        else if (name == "Type")
+          field.type = contentOf(child);
+        else if (name == "IsNullable")
+          field.isNullable = contentOf(child) == "true";
+        else if (name == "Length")
+          field.length = numberIn(child);
+        else if (name == "Precision")
+          field.precision = numberIn(child);
+        else if (name == "Scale")
+          field.scale = numberIn(child);
+        else if (name == "AliasName")
+          field.alias = contentOf(child);
       }
     }
     xmlFreeDoc(document);
@@ -157,14 +168,17 @@ void jsonBare(benchmark::State& state) {
   const auto fields = makePlainFields();
   for (auto _ : state) {
     nlohmann::ordered_json document;
-    for (const PlainField& field : fields)
-      document["fieldArray"].push_back({{"name", field.name},
-                                        {"type", field.type},
-                                        {"isNullable", field.isNullable},
-                                        {"length", field.length},
-                                        {"precision", field.precision},
-                                        {"scale", field.scale},
-                                        {"aliasName", field.alias}});
+    auto& elements = document["fieldArray"];
+    for (const PlainField& field : fields) {
+      auto& element = elements.emplace_back();
+      element["name"] = field.name;
+      element["type"] = field.type;
+      element["isNullable"] = field.isNullable;
+      element["length"] = field.length;
+      element["precision"] = field.precision;
+      element["scale"] = field.scale;
+      element["aliasName"] = field.alias;
+    }
     const std::string json = document.dump();
 
     std::vector<PlainField> read;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,8 +12,6 @@
 namespace console {
 
 inline const bool isTerminal = isatty(STDOUT_FILENO);
-
-inline std::string utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 
 inline void say(const std::string& text) { std::puts(text.c_str()); }
 inline void title(const std::string& text) {

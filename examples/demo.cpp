@@ -1,33 +1,17 @@
 // A tour of the library, as a host program uses it: makes a database of a town's trees, fills it,
 // searches and edits it. Everything is created by class id and used through its interfaces.
-#include <chrono>
 #include <cmath>
-#include <cstdlib>
 #include <random>
 
 #include "console.h"
-#include "interfaces/errors.h"
+#include "host.h"
 #include "interfaces/geometry.h"
-#include "interfaces/ref.h"
+#include "interfaces/validation.h"
 #include "interfaces/workspace.h"
 
 using namespace vorn;
-using console::say, console::title, console::utf8;
-
-// --- Failures: the library says in a sentence what went wrong -----------------------------------------
-
-static std::string lastError() {
-  Ref<IErrorInfo> info;
-  BString text;
-  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
-  return utf8(text.view());
-}
-
-static void check(HRESULT result) {
-  if (succeeded(result)) return;
-  std::printf("Failed with 0x%08X: %s\n", static_cast<unsigned>(result), lastError().c_str());
-  std::exit(1);
-}
+using console::say, console::title;
+using host::check, host::lastError, host::make, host::textOf;
 
 // --- What a tree is -------------------------------------------------------------------------------------
 
@@ -42,7 +26,7 @@ static const struct {
                 {u"GIBI", u"Ginkgo"}};
 
 static Ref<IDomain> speciesDomain() {
-  const auto species = create<ICodedValueDomain>(CLSID_CodedValueDomain);
+  const auto species = make<ICodedValueDomain>(CLSID_CodedValueDomain);
   for (const auto& [code, name] : kSpecies) {
     const Variant value(code);
     check(species->AddCode(&value, BString(name)));
@@ -54,7 +38,7 @@ static Ref<IDomain> speciesDomain() {
 }
 
 static Ref<IDomain> heightDomain() {
-  const auto range = create<IRangeDomain>(CLSID_RangeDomain);
+  const auto range = make<IRangeDomain>(CLSID_RangeDomain);
   const Variant lowest(0.5), highest(45.0);
   check(range->put_MinValue(&lowest));
   check(range->put_MaxValue(&highest));
@@ -65,7 +49,7 @@ static Ref<IDomain> heightDomain() {
 }
 
 static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, const Ref<IDomain>& domain = {}) {
-  const auto field = create<IFieldEdit>(CLSID_Field);
+  const auto field = make<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(name)));
   check(field->put_Type(type));
   if (type == vornFieldTypeString) check(field->put_Length(10));
@@ -76,8 +60,8 @@ static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, const 
 static Ref<IFieldEdit> newShapeField() {
   constexpr int32_t kUtmZone32 = 32632;
   Ref<ISpatialReference> reference;
-  check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kUtmZone32, reference.out()));
-  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kUtmZone32, reference.out()));
+  const auto definition = make<IGeometryDefEdit>(CLSID_GeometryDef);
   check(definition->put_GeometryType(vornGeometryPoint));
   check(definition->putref_SpatialReference(reference.get()));
   const auto field = newField(u"Shape", vornFieldTypeGeometry);
@@ -86,7 +70,7 @@ static Ref<IFieldEdit> newShapeField() {
 }
 
 static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const auto fields = make<IFieldsEdit>(CLSID_Fields);
   for (const auto& field :
        {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(), newField(u"Kind", vornFieldTypeInteger),
         newField(u"Species", vornFieldTypeString, speciesDomain()),
@@ -98,9 +82,15 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
   check(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
                                                              kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
 
-  const auto indexed = create<IFieldsEdit>(CLSID_Fields);
+  const auto kinds = query<IClassSubtypes>(trees);
+  check(kinds->put_SubtypeFieldName(BString(u"Kind")));
+  check(kinds->AddSubtype(StreetTree, BString(u"Street tree")));
+  check(kinds->AddSubtype(ParkTree, BString(u"Park tree")));
+  check(kinds->put_DefaultSubtypeCode(StreetTree));
+
+  const auto indexed = make<IFieldsEdit>(CLSID_Fields);
   check(indexed->AddField(newField(u"Species", vornFieldTypeString).get()));
-  const auto index = create<IIndexEdit>(CLSID_Index);
+  const auto index = make<IIndexEdit>(CLSID_Index);
   check(index->put_Name(BString(u"TreesBySpecies")));
   check(index->putref_Fields(indexed.get()));
   check(trees->AddIndex(index.get()));
@@ -126,7 +116,7 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
   std::mt19937 random(7);  // the same town every time
   const auto between = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
   const auto put = [&](int32_t field, const Variant& value) { check(tree->put_Value(field, &value)); };
-  const auto place = create<IPoint>(CLSID_Point);
+  const auto place = make<IPoint>(CLSID_Point);
   for (int i = 1; i <= count; ++i) {
     const double x = between(0, 4000), y = between(0, 4000);
     check(place->PutCoords(500000 + x, 5500000 + y));
@@ -151,14 +141,14 @@ static Ref<IQueryFilter> where(const char16_t* clause, const Ref<IQueryFilter>& 
 
 // All trees within the distance of a place, as a polygon of 36 corners.
 static Ref<IQueryFilter> around(double x, double y, double distance) {
-  const auto circle = create<IGeometry>(CLSID_Polygon);
+  const auto circle = make<IGeometry>(CLSID_Polygon);
   WKSPoint corners[36];
   for (size_t i = 0; i < std::size(corners); ++i) {
     const double angle = 2 * M_PI * static_cast<double>(i) / std::size(corners);
     corners[i] = {x + distance * std::cos(angle), y + distance * std::sin(angle)};
   }
-  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  const auto ring = create<IGeometry>(CLSID_Ring);
+  const auto filter = make<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto ring = make<IGeometry>(CLSID_Ring);
   check(query<IPointCollection>(ring)->AddWKSPoints(std::size(corners), corners));
   check(query<IGeometryCollection>(circle)->AddGeometry(ring.get(), nullptr, nullptr));
   check(filter->putref_Geometry(circle.get()));
@@ -166,43 +156,35 @@ static Ref<IQueryFilter> around(double x, double y, double distance) {
   return filter;
 }
 
-static std::string textOf(const VARIANT& value) {
-  if (value.vt == VT_NULL) return "-";
-  if (value.vt == VT_DATE) {
-    using namespace std::chrono;
-    const year_month_day day(sys_days(1899y / December / 30) + days(static_cast<int>(value.date)));
-    char text[16];
-    std::snprintf(text, sizeof text, "%04d-%02u-%02u", int(day.year()), unsigned(day.month()), unsigned(day.day()));
-    return text;
-  }
-  constexpr uint32_t kInvariantLocale = 0x7F;
-  Variant text;
-  check(VariantChangeTypeEx(&text, &value, kInvariantLocale, 0, VT_BSTR));
-  return utf8(view(text.bstrVal));
-}
-
-static std::vector<std::string> textsOf(const Ref<IFeature>& tree, std::initializer_list<int32_t> fields) {
-  std::vector<std::string> texts;
-  for (const int32_t field : fields) {
-    Variant value;
-    check(tree->get_Value(field, value.out()));
-    texts.push_back(textOf(value));
-  }
-  return texts;
+static std::string speciesName(const Variant& code) {
+  for (const auto& species : kSpecies)
+    if (view(code.bstrVal) == species.code) return host::utf8(species.name);
+  return textOf(code);
 }
 
 static void show(const Ref<IFeatureClass>& trees, const std::string& question, const Ref<IQueryFilter>& filter) {
-  const int32_t oid = indexOf(trees, u"OBJECTID"), species = indexOf(trees, u"Species");
+  const int32_t kind = indexOf(trees, u"Kind"), species = indexOf(trees, u"Species");
   const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
   int64_t count = 0;
   check(trees->FeatureCount(filter.get(), &count));
   title(question + ": " + std::to_string(count));
 
-  console::Table table({"Tree", "Species", "Height", "Planted"});
+  console::Table table({"Tree", "Kind", "Species", "Height", "Planted"});
   Ref<IFeatureCursor> cursor;
-  Ref<IFeature> tree;
   check(trees->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-  while (cursor->NextFeature(tree.out()) == S_OK) table.add(textsOf(tree, {oid, species, height, planted}));
+  for (Ref<IFeature> tree; cursor->NextFeature(tree.out()) == S_OK;) {
+    const auto value = [&](int32_t field) {
+      Variant value;
+      check(tree->get_Value(field, value.out()));
+      return value;
+    };
+    int64_t oid = 0;
+    BString kindName;
+    check(tree->get_OID(&oid));
+    check(query<IClassSubtypes>(trees)->get_SubtypeName(value(kind).lVal, kindName.out()));
+    table.add({std::to_string(oid), host::utf8(kindName.view()), speciesName(value(species)), textOf(value(height)),
+               textOf(value(planted))});
+  }
   table.print();
 }
 
@@ -214,7 +196,7 @@ static void edit(const Ref<IFeatureClass>& trees) {
   Ref<IFeatureCursor> cursor;
   Ref<IFeature> tree;
 
-  const auto tall = where(u"Species = 'GIBI' AND Height > 37.5", create<IQueryFilter>(CLSID_QueryFilter));
+  const auto tall = where(u"Species = 'GIBI' AND Height > 37.5", make<IQueryFilter>(CLSID_QueryFilter));
   check(trees->Search(tall.get(), VARIANT_FALSE, cursor.out()));
   title("Pruned");
   console::Table pruned({"Tree", "Height was", "Height is"});
@@ -247,13 +229,23 @@ static void showRefusals(const Ref<IFeatureClass>& trees) {
   Ref<IFeature> tree;
   Ref<IFeatureCursor> cursor;
   attempt("A tree that was felled", trees->GetFeature(17, tree.out()));
-  const auto misspelt = where(u"Heigth > 30", create<IQueryFilter>(CLSID_QueryFilter));
+  const auto misspelt = where(u"Heigth > 30", make<IQueryFilter>(CLSID_QueryFilter));
   attempt("A search for a field that isn't there", trees->Search(misspelt.get(), VARIANT_TRUE, cursor.out()));
 
   check(trees->GetFeature(1, tree.out()));
-  const Variant text(u"very tall");
-  attempt("A height that is no number", tree->put_Value(indexOf(trees, u"Height"), &text));
-  attempt("A tree with the shape of a line", tree->putref_Shape(create<IGeometry>(CLSID_Polyline).get()));
+  const int32_t height = indexOf(trees, u"Height");
+  const Variant text(u"very tall"), hundred(100.0);
+  attempt("A height that is no number", tree->put_Value(height, &text));
+  attempt("A tree with the shape of a line", tree->putref_Shape(make<IGeometry>(CLSID_Polyline).get()));
+
+  // Domains let anybody write what they like: a rule tells which rows break them.
+  check(tree->put_Value(height, &hundred));
+  const auto rule = make<IAttributeRuleImpl>(CLSID_AttributeRule);
+  check(rule->put_FieldName(BString(u"Height")));
+  BString reason;
+  VARIANT_BOOL valid = VARIANT_TRUE;
+  check(rule->Validate(tree.get(), reason.out(), &valid));
+  say("  A tree of a hundred metres\n    " + host::utf8(reason.view()));
 }
 
 int main(int argumentCount, char** arguments) {
@@ -261,7 +253,7 @@ int main(int argumentCount, char** arguments) {
   for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path.string() + part);
 
   Ref<IWorkspace> workspace;
-  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  const auto factory = make<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
   check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
                         nullptr));
   check(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
@@ -271,7 +263,7 @@ int main(int argumentCount, char** arguments) {
   plant(trees, 10000);
 
   show(trees, "Oaks of more than 37 metres",
-       where(u"Species = 'QURO' AND Height > 37", create<IQueryFilter>(CLSID_QueryFilter)));
+       where(u"Species = 'QURO' AND Height > 37", make<IQueryFilter>(CLSID_QueryFilter)));
   show(trees, "Trees within 150 metres of the town hall", around(502000, 5502000, 150));
   show(trees, "Limes among them", where(u"Species = 'TICO'", around(502000, 5502000, 150)));
   edit(trees);

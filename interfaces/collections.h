@@ -68,6 +68,18 @@ struct ILongArray : IUnknown {
 inline constexpr Guid CLSID_LongArray{"98BFB808-E91F-11D2-9F81-00C04F8ECE27"};
 inline constexpr Guid CLSID_VariantArray{"762F0474-ECA2-475B-99F4-26678D79436E"};
 
+// Each text once. They come back in order.
+struct IStringSet : IUnknown {
+  static constexpr Guid iid{"1D311178-4DFF-4345-89DA-DB6D6D6A192F"};
+  virtual HRESULT Add(BSTR text) noexcept = 0;
+};
+struct IStringSetExport : IUnknown {
+  static constexpr Guid iid{"1BC26CF9-0694-4328-A175-BD2AAC63DF6E"};
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT ToArray(SAFEARRAY** texts) noexcept = 0;  // of BSTR; the caller's own
+};
+inline constexpr Guid CLSID_StringSet{"D9400043-2BF0-427B-8BB3-0F9E473E6557"};
+
 // Each object once, by identity, in the order of adding. A walk goes on while members are removed.
 struct ISet : IUnknown {
   static constexpr Guid iid{"33848E02-983B-11D1-8463-0000F875B9C6"};

@@ -68,8 +68,9 @@ struct IFieldCheckerCustomizer : IUnknown {
   static constexpr Guid iid{"565771F2-FC9D-45AA-8CA1-BD8773BACD17"};
   virtual HRESULT get_UseCustomCharacters(VARIANT_BOOL* use) noexcept = 0;
   virtual HRESULT put_UseCustomCharacters(VARIANT_BOOL use) noexcept = 0;
-  virtual HRESULT put_CustomInvalidCharacters(BSTR characters) noexcept = 0;
-  virtual HRESULT put_CustomInvalidStartingCharacters(BSTR characters) noexcept = 0;
+  // Plain texts, which end at their null character.
+  virtual HRESULT put_CustomInvalidCharacters(const char16_t* characters) noexcept = 0;
+  virtual HRESULT put_CustomInvalidStartingCharacters(const char16_t* characters) noexcept = 0;
 };
 
 }  // namespace vorn

@@ -50,6 +50,13 @@ struct IGPDescribe : IUnknown {
   virtual HRESULT Describe(BSTR property, VARIANT* value) noexcept = 0;
 };
 
+// The names of an enumeration's values, here those of the field types.
+struct ITypeNameProvider : IUnknown {
+  static constexpr Guid iid{"BD65B611-AA51-462F-A11A-B0BA223D9E9C"};
+  virtual HRESULT GetValueName(int32_t value, BSTR* name) noexcept = 0;
+};
+inline constexpr Guid CLSID_TypeNameProvider{"48F71B4D-72CE-42AA-A45C-5C180F6E78E8"};
+
 struct IGPChoiceList : IUnknown {
   static constexpr Guid iid{"1A4B7A52-E1D9-4AB8-A741-70467CBF9F5F"};
   virtual HRESULT ListChoices(IUnknown* context, IUnknown* filter, IUnknown** choices) noexcept = 0;

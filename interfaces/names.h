@@ -24,4 +24,11 @@ struct IWorkspaceNameImpl : IUnknown {
   virtual HRESULT put_Type(int32_t type) noexcept = 0;
 };
 
+// How names are told to programs that know other ones. The default rules change none.
+struct INamingRules : IUnknown {
+  static constexpr Guid iid{"43D4528B-764A-422B-B893-37590DFF6CF7"};
+  virtual HRESULT MapName(BSTR name, BSTR* mapped) noexcept = 0;
+};
+inline constexpr Guid CLSID_NamingRules{"14D31324-EF5A-49CD-BB18-8F679E4829B1"};
+
 }  // namespace vorn

@@ -260,10 +260,16 @@ struct IRelatedObjectEventsExImpl : IUnknown {
 
 // --- Editing sets of rows --------------------------------------------------------------------------
 
+// Answers a question about a row that the row itself can't.
+struct IRowQueryDelegate : IUnknown {
+  virtual HRESULT Reserved3() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Query(IRow* row, double value, IUnknown** result) noexcept = 0;
+};
 struct IRowEdit : IUnknown {
   static constexpr Guid iid{"192ADA11-33F1-11D3-9F6A-00C04F6BDF0C"};
+  // Deletes the rows of this row's table, and takes them out of the set.
   virtual HRESULT DeleteRowSet(ISet* rows) noexcept = 0;
-  virtual HRESULT DelegateQuery(IUnknown* delegate, double value, IUnknown** result) noexcept = 0;
+  virtual HRESULT DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept = 0;
 };
 struct IFeatureEdit : IRowEdit {
   static constexpr Guid iid{"33848E00-983B-11D1-8463-0000F875B9C6"};

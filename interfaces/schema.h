@@ -140,6 +140,12 @@ struct IDomain : IUnknown {
   virtual HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept = 0;
 };
 
+struct IEnumDomain : IUnknown {
+  static constexpr Guid iid{"8B1D0E62-7F4A-4C0B-9D35-6E2A51C7B390"};
+  virtual HRESULT Next(IDomain** domain) noexcept = 0;  // S_FALSE at the end
+  virtual HRESULT Reset() noexcept = 0;
+};
+
 // The link between a domain and the workspace that stores it, which is not counted.
 struct IDomainImpl : IUnknown {
   static constexpr Guid iid{"3F16827A-04F1-11D4-A059-00C04F6BDD84"};

@@ -64,9 +64,15 @@ struct IWorkspaceOpen : IUnknown {
   virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
 };
 
-// The domains that the workspace stores.
+// The domains that the workspace stores, by name. What a client changes about one counts for others
+// once AlterDomain stored it.
 struct IWorkspaceDomains : IUnknown {
   static constexpr Guid iid{"56A5E6D4-01C6-11D4-A057-00C04F6BDD84"};
+  virtual HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept = 0;
+  virtual HRESULT AlterDomain(IDomain* domain) noexcept = 0;
+  virtual HRESULT DeleteDomain(BSTR name) noexcept = 0;  // refused while a field uses it
+  virtual HRESULT get_Domains(IEnumDomain** domains) noexcept = 0;
+  virtual HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept = 0;  // S_FALSE: none
 };
 
 struct IWorkspaceCatalogSchema : IUnknown {

@@ -1,5 +1,9 @@
 #include "core/errors.h"
 
+#include <fmt/format.h>
+
+#include "core/values.h"
+#include "framework/utf8.h"
 #include "interfaces/error_manager.h"
 
 namespace vorn {
@@ -8,6 +12,11 @@ HRESULT FdaCoreUtil::ChainError(HRESULT result, const Guid& iid, std::u16string_
   if (const auto manager = create<IFDOErrorManager>(CLSID_FdoErrorManager))
     return manager->ChainError(result, iid, BString(text));
   return result;
+}
+
+std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid) {
+  const std::string name = toUtf8(MerivalUtil::GetUnQualifiedNameForServer(className));
+  return toUtf16(oid ? fmt::format(" (class name: {}, oid: {})", name, *oid) : fmt::format(" (class name: {})", name));
 }
 
 }  // namespace vorn

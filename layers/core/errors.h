@@ -1,6 +1,8 @@
 // The one call with which an operation reports that it failed.
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "interfaces/errors.h"
@@ -14,6 +16,9 @@ namespace FdaCoreUtil {
 // A text stands behind the code's own message, in square brackets.
 HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {}) noexcept;
 }  // namespace FdaCoreUtil
+
+// The text that says which row of which class it was; without an id, only the class.
+std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid);
 
 //   if (name.empty()) return fail<IFieldEdit>(error::InvalidFieldName, name);
 template <class I>

@@ -45,9 +45,8 @@ class StreamForm {
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
     // For a member that has a way of its own.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
-        : write_([write = std::move(write)](const Self& self, IStream* stream, int32_t) {
-            return write(self, stream);
-          }),
+        : write_(
+              [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
           read_(std::move(read)) {}
     // For one that is only read in a way of its own.
     Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
@@ -75,14 +74,15 @@ class StreamForm {
     }
     std::function<HRESULT(const Self&, IStream*, int32_t clearDirty)> write_;
     std::function<HRESULT(Self&, IStream*)> read_;
-    int16_t since_ = 0;
+    int16_t since_ = INT16_MIN;
     bool (*in_)(int16_t version) = nullptr;
     bool (*when_)(const Self&) = nullptr;
   };
 
-  // `versions`: what is written for each document version; the largest is the newest that can be read.
-  StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items)
-      : versions_(std::move(versions)), items_(items) {
+  // `versions`: what is written for each document version; the largest is the newest that can be read,
+  // `oldest` the oldest.
+  StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items, int16_t oldest = 0)
+      : versions_(std::move(versions)), items_(items), oldest_(oldest) {
     for (int16_t version : versions_) newest_ = std::max(newest_, version);
   }
 
@@ -98,8 +98,7 @@ class StreamForm {
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version < 0 || version > newest_)
-      return fail<IPersistStream>(E_FAIL, u"The stream has a version that this release can't read.");
+    if (version < oldest_ || version > newest_) return refuseVersion();
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
     return S_OK;
@@ -108,6 +107,7 @@ class StreamForm {
  private:
   std::vector<int16_t> versions_;
   std::vector<Item> items_;
+  int16_t oldest_;
   int16_t newest_ = 0;
 };
 
@@ -247,8 +247,7 @@ class DocumentForm {
     // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
     // setter of the class, or the member itself where no rule applies.
     template <class T, class Holder, class Taker>
-    requires std::is_object_v<T>
-    Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
+    requires std::is_object_v<T> Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
@@ -317,6 +316,11 @@ class DocumentForm {
       when_ = nullptr;
     }
 
+    // For a child that is only read in a way of its own.
+    Element reading(Read read) && {
+      read_ = std::move(read);
+      return std::move(*this);
+    }
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
       return std::move(*this);
@@ -423,7 +427,7 @@ struct SinceDocumentVersion {
     }
     HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
       if (!object) return E_POINTER;
-      if constexpr (Oldest > 1) *object = nullptr;  // the oldest classes never touched it
+      if constexpr (Oldest != 1) *object = nullptr;  // fields and their collections never touched it
       return S_OK;
     }
   };
@@ -475,7 +479,7 @@ struct Cloned {
       if (!other) return results().compareNull;
       Self* same = implementationOf<Self>(other);
       if (!same) return results().compareForeign;
-      *equal = flag(self().isEqual(*same));
+      RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
       return *equal ? S_OK : S_FALSE;
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {

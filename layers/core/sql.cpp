@@ -289,14 +289,17 @@ std::u16string sqlName(std::u16string_view name) {
   return quoted(name, u'"');  // no name that SQL knows by itself
 }
 
-std::u16string sqlText(std::u16string_view text) {
-  if (text.find(u'\0') == text.npos) return quoted(text, u'\'');
-  // The database would end the whole statement at a zero character.
-  std::u16string result = u"(";
-  for (size_t zero; (zero = text.find(u'\0')) != text.npos; text.remove_prefix(zero + 1))
-    result += quoted(text.substr(0, zero), u'\'') + u"||char(0)||";
-  return result + quoted(text, u'\'') + u")";
+std::u16string sqlLiteral(std::u16string_view written) {
+  std::u16string result;
+  for (const char16_t c : written) {
+    if (c)
+      result += c;
+    else
+      result += u"'||char(0)||'";
+  }
+  return result.size() == written.size() ? result : u'(' + result + u')';
 }
+std::u16string sqlText(std::u16string_view text) { return sqlLiteral(quoted(text, u'\'')); }
 
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second) {
   if (SqlTokenizer(first).next().kind == SqlToken::End) return std::u16string(second);
@@ -313,11 +316,12 @@ std::u16string SqlFormatHelper::Format(std::u16string_view clause) const {
   return read.print([&](size_t column) -> std::u16string {
     // The name may be known with all of its qualifiers or with less.
     const std::u16string& name = read.columns()[column];
-    for (size_t start = 0;; ++start) {
+    SqlTokenizer parts(name);
+    for (size_t start = 0;;) {
       const auto known = names_.find(withoutSqlQuotes(std::u16string_view(name).substr(start)));
       if (known != names_.end()) return name.substr(0, start) + sqlName(known->second);
-      start = name.find_first_of(u".:", start);
-      if (start == name.npos) return {};
+      start += parts.next().text.size() + 1;
+      if (parts.next().kind == SqlToken::End) return {};
     }
   });
 }

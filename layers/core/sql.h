@@ -102,6 +102,8 @@ inline std::span<const std::u16string> GetSqlKeywords() { return SqlParse::GetKe
 std::u16string sqlName(std::u16string_view name);
 // A text in single quotes, whatever it holds.
 std::u16string sqlText(std::u16string_view text);
+// One that stands in quotes already, as the database takes it: a zero character would end the statement.
+std::u16string sqlLiteral(std::u16string_view written);
 // Both conditions at once. An empty one asks for nothing.
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second);
 

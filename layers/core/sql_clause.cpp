@@ -167,10 +167,7 @@ class SqlClauseReader {
       case SqlToken::Symbol:
         return readSymbol();
       case SqlToken::Text:
-        if (token().text.find(u'\0') != std::u16string_view::npos) {
-          const std::u16string_view text = token().text;
-          place(text, sqlText(unquoted(text)));
-        }
+        if (const auto text = token().text; text.find(u'\0') != text.npos) place(text, sqlLiteral(text));
         [[fallthrough]];
       case SqlToken::Number:
         valueExpected_ = false;
@@ -191,6 +188,8 @@ class SqlClauseReader {
 
   void readWord() {
     if (at_ > 0 && is(tokens_[at_ - 1], u"COLLATE")) {
+      // A chain of collations would use up the database's stack.
+      if (is(token(1), u"COLLATE")) throw Failure(error::InvalidSql);
       // CASE is a collation's name and a word of the language.
       if (is(token(), u"CASE")) place(token().text, u"\"CASE\"");
       valueExpected_ = false;
@@ -240,15 +239,6 @@ class SqlClauseReader {
     clause_.places_.push_back({size_t(written.data() - clause_.text_.data()), written.size(), std::move(text)});
   }
 
-  static std::u16string unquoted(std::u16string_view text) {
-    std::u16string result;
-    for (size_t i = 1; i + 1 < text.size(); ++i) {
-      result += text[i];
-      if (text[i] == u'\'') ++i;
-    }
-    return result;
-  }
-
   SqlClause& clause_;
   std::vector<SqlToken> tokens_;
   std::map<std::u16string, size_t, FoldCaseLess> columns_;
@@ -279,8 +269,17 @@ std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& ren
 }
 
 std::u16string withoutSqlQuotes(std::u16string_view name) {
-  std::u16string bare(name);
-  std::erase_if(bare, [](char16_t c) { return c == u'"' || c == u'[' || c == u']' || c == u'`'; });
+  std::u16string bare;
+  while (!name.empty()) {
+    const char16_t end = name[0] == u'[' ? u']' : name[0];
+    const size_t length = end == u'"' || end == u'`' || end == u']' ? quotedLength(name, end) : 0;
+    if (!length) bare += name[0];
+    for (size_t i = 1; i + 1 < length; ++i) {
+      bare += name[i];
+      if (name[i] == end) ++i;  // it stands twice
+    }
+    name.remove_prefix(std::max<size_t>(length, 1));
+  }
   return bare;
 }
 

@@ -4,7 +4,9 @@
 #include "interfaces/collections.h"
 #include "interfaces/contingent_values.h"
 #include "interfaces/geoprocessing.h"
+#include "interfaces/names.h"
 #include "interfaces/serialize.h"
+#include "interfaces/statistics.h"
 #include "interfaces/streams.h"
 
 namespace vorn {
@@ -19,10 +21,13 @@ static constexpr ClassRow kRows[] = {
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
     {u"LongArray", CLSID_LongArray, classMaker<class LongArray>},
     {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
+    {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
     {u"Set", CLSID_Set, classMaker<class Set>},
+    {u"StatisticsCalculator", CLSID_StatisticsCalculator, classMaker<class StatisticsCalculator>},
     {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
+    {u"StringSet", CLSID_StringSet, classMaker<class StringSet>},
     {u"UID", CLSID_UID, classMaker<class UID>},
     {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},
 };

@@ -149,7 +149,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
     int16_t version = 0;
     uint32_t count = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version > kStreamVersion) return E_FAIL;
+    if (version > kStreamVersion) return refuseVersion();
     RETURN_IF_FAILED(read(stream, count));
     return guard([&] {
       std::vector<Property> loaded;  // grows with what is really there

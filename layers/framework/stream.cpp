@@ -1,6 +1,7 @@
 #include "framework/stream.h"
 
 #include "framework/document.h"
+#include "framework/document_error.h"
 #include "platform/variant.h"
 
 namespace vorn {
@@ -187,6 +188,10 @@ HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexc
   return versioned ? versioned->put_DocumentVersion(documentVersion) : E_NOINTERFACE;
 }
 
+HRESULT refuseVersion() noexcept {
+  return explain(E_FAIL, IPersistStream::iid, "The stream has a version that this release can't read.");
+}
+
 // --- Texts and variants ---------------------------------------------------------------------------
 
 HRESULT write(IStream* stream, std::u16string_view text) noexcept {
@@ -200,8 +205,9 @@ HRESULT read(IStream* stream, std::u16string& text) noexcept {
   uint32_t length = 0;
   RETURN_IF_FAILED(readLength(stream, length));
   return guard([&] {
-    text.resize(length);
-    return QxStreamRead(stream, text.data(), length * 2);
+    std::u16string read(length, u'\0');
+    check(QxStreamRead(stream, read.data(), length * 2));
+    text = std::move(read);
   });
 }
 

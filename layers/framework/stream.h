@@ -4,6 +4,7 @@
 // before memory is taken for it.
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <span>
 #include <string>
@@ -40,8 +41,11 @@ int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
 // What a class writes for a document version, from its table; -1: the class can't be written for it.
 int16_t QxStreamGetSaveVersion(int32_t documentVersion, std::span<const int16_t> versions) noexcept;
+// What reading an object answers that a newer release wrote: E_FAIL, and why.
+HRESULT refuseVersion() noexcept;
 
-// One pair of calls for every type that a persisted member may have.
+// One pair of calls for every type that a persisted member may have. A value, text or array that
+// can't be read stays as it was.
 template <class T>
 requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
     write(IStream* stream, const T& value)
@@ -50,14 +54,10 @@ template <class T>
 requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
     read(IStream* stream, T& value)
 noexcept {
-  if constexpr (std::is_same_v<T, bool>) {  // any other byte would be no bool
-    uint8_t byte = 0;
-    RETURN_IF_FAILED(QxStreamRead(stream, &byte, 1));
-    value = byte != 0;
-    return S_OK;
-  } else {
-    return QxStreamRead(stream, &value, sizeof value);
-  }
+  std::conditional_t<std::is_same_v<T, bool>, uint8_t, T> read{};  // any other byte would be no bool
+  RETURN_IF_FAILED(QxStreamRead(stream, &read, sizeof read));
+  value = static_cast<T>(read);
+  return S_OK;
 }
 HRESULT write(IStream* stream, std::u16string_view text) noexcept;
 HRESULT read(IStream* stream, std::u16string& text) noexcept;
@@ -90,8 +90,11 @@ noexcept {
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / sizeof(T)) return E_FAIL;
-  RETURN_IF_FAILED(guard([&] { values.assign(count > 0 ? count : 0, T{}); }));
-  return QxStreamRead(stream, values.data(), static_cast<uint32_t>(values.size() * sizeof(T)));
+  return guard([&] {
+    std::vector<T> read(std::max(count, 0));
+    check(QxStreamRead(stream, read.data(), static_cast<uint32_t>(read.size() * sizeof(T))));
+    values = std::move(read);
+  });
 }
 template <class I>
 HRESULT write(IStream* stream, const Ref<I>& object, int32_t clearDirty = false) noexcept {

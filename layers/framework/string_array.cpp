@@ -11,9 +11,8 @@
 
 namespace vorn {
 
-class StringArray final
-    : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>, IXMLSerialize,
-                        QXClone> {
+class StringArray final : public Implements<StringArray, IStringArray, IPersistStream, Also<IPersist, IPersistStream>,
+                                            IXMLSerialize, QXClone> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_StringArray, .name = u"StringArray", .xmlType = u"ArrayOfString"};
 
@@ -48,7 +47,7 @@ class StringArray final
     int16_t version = 0;
     uint32_t count = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version > kStreamVersion) return E_FAIL;
+    if (version > kStreamVersion) return refuseVersion();
     RETURN_IF_FAILED(read(stream, count));
     return guard([&] {
       std::vector<std::u16string> loaded;  // grows with what is really there

@@ -3,6 +3,7 @@
 
 #include "framework/document.h"
 #include "framework/stream.h"
+#include "framework/text.h"
 
 namespace vorn {
 namespace {
@@ -32,7 +33,8 @@ std::u16string_view XmlNamespaceUtil::MapVersionToNamespace(int32_t documentVers
 }
 
 int32_t XmlNamespaceUtil::MapNamespaceToVersion(std::u16string_view uri) noexcept {
-  const auto found = std::ranges::find(kNamespaces, uri, &Namespace::uri);
+  const auto found = std::ranges::find_if(
+      kNamespaces, [&](const Namespace& each) { return MerivalUtil::CompareFoldCase(each.uri, uri) == 0; });
   return found != std::end(kNamespaces) ? found->documentVersion : kNewestDocumentVersion;
 }
 

@@ -82,7 +82,7 @@ class XMLArray
     if (!stream) return E_POINTER;
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version > kStreamVersion) return E_FAIL;
+    if (version > kStreamVersion) return refuseVersion();
     int32_t count = 0;
     RETURN_IF_FAILED(read(stream, count));
     releaseAll();

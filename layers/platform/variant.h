@@ -2,6 +2,7 @@
 #pragma once
 
 #include <new>
+#include <optional>
 #include <span>
 
 #include "interfaces/ref.h"
@@ -18,6 +19,20 @@ constexpr bool isPlain(VARTYPE type) {
 
 // Gives a VARIANT that holds the bytes of another one's value a value of its own, or none.
 [[nodiscard]] HRESULT ownValue(VARIANT& copy) noexcept;
+
+// Of the types that fields of whole numbers and ObjectIDs have.
+constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
+  switch (value.vt) {
+    case VT_I2:
+      return value.iVal;
+    case VT_I4:
+      return value.lVal;
+    case VT_I8:
+      return value.llVal;
+    default:
+      return std::nullopt;
+  }
+}
 
 // Copies into a VARIANT that holds nothing yet; most values are only bytes and need no call for it.
 [[nodiscard]] inline HRESULT copyToNew(VARIANT* target, const VARIANT& value) noexcept {

@@ -1,7 +1,10 @@
 #include "storage/connection.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <memory>
 #include <utility>
 
@@ -92,6 +95,13 @@ void Statement::finish(int result) {
   connection_->raise(result);
 }
 
+void Statement::requireUnwritten() {
+  if (connection_->written() == connection_->written_) return;
+  reset();
+  throw Failure(error::DatabaseError,
+                u"Somebody wrote to the workspace since it was opened for reading: " + toUtf16(connection_->path()));
+}
+
 void Statement::bind(int index, int64_t value) { sqlite3_bind_int64(statement_, index, value); }
 void Statement::bind(int index, double value) { sqlite3_bind_double(statement_, index, value); }
 void Statement::bind(int index, std::nullptr_t) { sqlite3_bind_null(statement_, index); }
@@ -151,9 +161,16 @@ void Connection::parkReaders() noexcept {
 
 // --- Connection ----------------------------------------------------------------------------------
 
-Connection::Connection(const std::string& path) : path_(path), database_(openFile(path)) {
+Connection::Connection(const std::string& path) : path_(path), written_(written()), database_(openFile(path)) {
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
+  isFrozen_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
+}
+
+Connection::Written Connection::written() const noexcept {
+  struct stat status {};
+  if (stat(path_.c_str(), &status)) return {};
+  return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size};
 }
 
 Connection::~Connection() {
@@ -207,8 +224,11 @@ void Connection::forgetStatements() noexcept {
 }
 
 void Connection::raise(int result) const {
-  const int code = result & 0xFF;
+  int code = result & 0xFF;
   if (code == SQLITE_NOMEM) throw std::bad_alloc();
+  if (code == SQLITE_IOERR)  // a quota ends a disk as well
+    if (const int system = sqlite3_system_errno(database_); system == ENOSPC || system == EDQUOT || system == EFBIG)
+      code = SQLITE_FULL;
   const std::string_view detail = sqlite3_errmsg(database_);
   for (const Meaning& meaning : kMeanings)
     if (meaning.code == code)

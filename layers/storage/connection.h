@@ -43,12 +43,7 @@ class Statement {
   void bindPointer(int index, void* pointer, const char* type);
 
   // Runs on to the next row; false at the end, and the statement is ready to run again.
-  bool step() {
-    const int result = sqlite3_step(statement_);
-    if (result == SQLITE_ROW) return true;
-    finish(result);
-    return false;
-  }
+  bool step();
   // Runs it to its end.
   void run() {
     while (step()) {
@@ -79,6 +74,7 @@ class Statement {
     std::swap(statement_, other.statement_);
   }
   void finish(int result);
+  void requireUnwritten();
 
   Connection* connection_ = nullptr;
   sqlite3_stmt* statement_ = nullptr;
@@ -210,8 +206,17 @@ class Connection {
   void forgetStatements() noexcept;
 
   std::string path_;
+  // When the file was last written, as long as it is read as if nobody ever would again.
+  struct Written {
+    int64_t seconds, nanoseconds, size;
+    friend bool operator==(const Written&, const Written&) = default;
+  };
+  Written written() const noexcept;
+
+  const Written written_;
   sqlite3* database_ = nullptr;
   bool readOnly_ = false;
+  bool isFrozen_ = false;
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
@@ -222,5 +227,14 @@ class Connection {
   std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // by the text that the statement keeps
   std::vector<Reader*> readers_;
 };
+
+inline bool Statement::step() {
+  const int result = sqlite3_step(statement_);
+  if (connection_->isFrozen_) [[unlikely]]
+    requireUnwritten();
+  if (result == SQLITE_ROW) return true;
+  finish(result);
+  return false;
+}
 
 }  // namespace vorn::storage

@@ -7,33 +7,7 @@
 namespace vorn::storage {
 namespace {
 
-template <class T, class I>
-T ask(I& object, HRESULT (I::*getter)(T*) noexcept) {
-  T value{};
-  check((object.*getter)(&value));
-  return value;
-}
-template <class I>
-std::u16string askText(I& object, HRESULT (I::*getter)(BSTR*) noexcept) {
-  BString text;
-  check((object.*getter)(text.out()));
-  return text.str();
-}
-
-// In the type that the field's values have, so that a row can take it as it is.
-Variant defaultOf(IField& field, const FieldSchema& schema) {
-  Variant value;
-  if (check(field.get_DefaultValue(value.out())); value.isNull()) return {};
-  VARTYPE type = VT_EMPTY;
-  constexpr uint32_t kUserLocale = 0x400;
-  Variant converted;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(schema.type, type)) || type == VT_UNKNOWN ||
-      failed(VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
-    throw Failure(error::ValueTypeMismatch, u"The default value of the field " + schema.name);
-  return converted;
-}
-
-Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table) {
+Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domains& domains) {
   Ref<IFieldEdit> field;
   check(create(CLSID_Field, field));
   check(field->put_Name(BString(schema.name)));
@@ -49,20 +23,33 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table) {
   check(field->put_Editable(flag(schema.editable)));
   if (schema.domainFixed) check(field->put_DomainFixed(VARIANT_TRUE));
   if (schema.type == vornFieldTypeGeometry) check(field->putref_GeometryDef(table.geometryDef.get()));
+  if (!schema.domain.empty()) check(field->putref_Domain(domains.find(schema.domain).get()));
   if (!schema.defaultValue.isNull()) check(field->put_DefaultValue(&schema.defaultValue));
   return field;
 }
 
 }  // namespace
 
+Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
+  constexpr uint32_t kUserLocale = 0x400;
+  VARTYPE type = VT_EMPTY;
+  Variant converted;
+  if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
+  if (failed(FdaCoreUtil::FieldTypeToVarType(field.type, type)) || (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
+      failed(type == VT_UNKNOWN ? VariantCopy(&converted, &value)
+                                : VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+    throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
+  return converted;
+}
+
 FieldSchema describeField(IField& field) {
   FieldSchema schema;
-  schema.name = askText(field, &IField::get_Name);
+  schema.name = ask(field, &IField::get_Name).str();
   schema.type = ask(field, &IField::get_Type);
   const auto details = query<IFieldImpl>(&field);
-  if (!details || ask(*details, &IFieldImpl::get_AliasNameSet)) schema.alias = askText(field, &IField::get_AliasName);
+  if (!details || ask(*details, &IFieldImpl::get_AliasNameSet)) schema.alias = ask(field, &IField::get_AliasName).str();
   if (const auto model = query<IModelInfo>(&field); model && details && ask(*details, &IFieldImpl::get_ModelNameSet))
-    schema.model = askText(*model, &IModelInfo::get_ModelName);
+    schema.model = ask(*model, &IModelInfo::get_ModelName).str();
   schema.length = ask(field, &IField::get_Length);
   schema.precision = ask(field, &IField::get_Precision);
   schema.scale = ask(field, &IField::get_Scale);
@@ -70,7 +57,12 @@ FieldSchema describeField(IField& field) {
   schema.required = ask(field, &IField::get_Required);
   schema.editable = ask(field, &IField::get_Editable);
   schema.domainFixed = ask(field, &IField::get_DomainFixed);
-  schema.defaultValue = defaultOf(field, schema);
+  Variant value;
+  check(field.get_DefaultValue(value.out()));
+  schema.defaultValue = inFieldType(value, schema);
+  Ref<IDomain> domain;
+  check(field.get_Domain(domain.out()));
+  if (domain) schema.domain = ask(*domain, &IDomain::get_Name).str();
   return schema;
 }
 
@@ -86,10 +78,10 @@ void describeFields(IFields& fields, TableSchema& table) {
   }
 }
 
-Ref<IFields> makeFields(const TableSchema& table) {
+Ref<IFields> makeFields(const TableSchema& table, Domains& domains) {
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));
-  for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table).get()));
+  for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table, domains).get()));
   return fields;
 }
 

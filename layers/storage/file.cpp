@@ -1,6 +1,5 @@
 #include "storage/file.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,7 +9,9 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <system_error>
+#include <vector>
 
 #include "core/sql.h"
 #include "framework/utf8.h"
@@ -54,21 +55,45 @@ struct Header {
   bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
 };
 
+// The engine's own handle to a file. Closing any other one would take along all locks that this process
+// has on the file, and others would tidy up under its open workspaces.
+class EngineFile {
+ public:
+  explicit EngineFile(const std::string& path)
+      : name_(sqlite3_create_filename(path.c_str(), "", "", 0, nullptr), &sqlite3_free_filename) {
+    sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+    memory_.resize(system->szOsFile);
+    if (!name_) throw std::bad_alloc();
+    if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
+      refuse(error::DatabaseError, "The file can't be opened", path);
+  }
+  ~EngineFile() { file()->pMethods->xClose(file()); }
+  EngineFile(const EngineFile&) = delete;
+  EngineFile& operator=(const EngineFile&) = delete;
+
+  // What lies behind the end reads as zeros.
+  void readStart(std::span<unsigned char> bytes) {
+    file()->pMethods->xRead(file(), bytes.data(), static_cast<int>(bytes.size()), 0);
+  }
+
+ private:
+  sqlite3_file* file() noexcept { return reinterpret_cast<sqlite3_file*>(memory_.data()); }
+
+  const std::unique_ptr<const char, decltype(&sqlite3_free_filename)> name_;
+  std::vector<char> memory_;
+};
+
 Header readHeader(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) {
+  struct stat status {};
+  if (stat(path.c_str(), &status) || access(path.c_str(), R_OK)) {
     if (errno == ENOENT || errno == ENOTDIR) refuse(error::DatasetNotFound, "There is no such file", path);
     if (errno == EACCES || errno == EPERM) refuse(error::NoPermission, "The file may not be read", path);
     refuse(error::DatabaseError, std::generic_category().message(errno), path);
   }
   Header header;
-  struct stat status {};
-  const bool isFile = !fstat(file, &status) && S_ISREG(status.st_mode);
   header.fileSize = static_cast<uint64_t>(status.st_size);
-  const ssize_t size = isFile ? read(file, header.bytes.data(), header.bytes.size()) : 0;
-  close(file);
-  if (size < static_cast<ssize_t>(header.bytes.size()) || !header.isWorkspace())
-    refuse(error::WrongWorkspaceType, "The file is no workspace", path);
+  if (S_ISREG(status.st_mode)) EngineFile(path).readStart(header.bytes);
+  if (!header.isWorkspace()) refuse(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
 }
 
@@ -76,7 +101,7 @@ void require(int result, const Database& database, const std::string& path) {
   if (result != SQLITE_OK) refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
 
-Database openDatabase(const std::string& path, int flags) {
+Database connect(const std::string& path, int flags) {
   sqlite3* opened = nullptr;
   const int result =
       sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
@@ -107,6 +132,17 @@ std::string escaped(const std::string& path) {
   return result;
 }
 
+// Whoever reads wants files beside the workspace too. Those of somebody who may not write it would lock
+// out all who may: he reads along with the ones that are there, or the file alone.
+Database openDatabase(const std::string& path, bool hasLog) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const bool hasMemory = !access((path + "-shm").c_str(), F_OK);
+  if (!access(path.c_str(), W_OK) && (hasMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
+    return connect(path, SQLITE_OPEN_READWRITE);
+  const char* way = hasMemory || hasLog ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), way), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+}
+
 }  // namespace
 
 bool isWorkspaceFile(const std::string& path) noexcept {
@@ -129,10 +165,7 @@ sqlite3* openFile(const std::string& path) {
                        header.expectedSize()),
            path);
 
-  Database database = openDatabase(path, SQLITE_OPEN_READWRITE);
-  // Readers too want to write a file beside it. Where nobody can, nobody changes the workspace.
-  if (!readable(database) && !hasLog && sqlite3_db_readonly(database.get(), "main"))
-    database = openDatabase("file:" + escaped(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  Database database = openDatabase(path, hasLog);
   if (!readable(database)) {
     const int code = sqlite3_errcode(database.get());
     if (code == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
@@ -149,7 +182,7 @@ void createFile(const std::string& path) {
   };
   const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
   {
-    Database database = openDatabase(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     const std::string sql = fmt::format(
         "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
         kApplicationId, kFormatVersion, kSchemaTables);

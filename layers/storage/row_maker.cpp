@@ -77,7 +77,9 @@ void RowMaker::read(sqlite3_stmt* values, RowValueSlot* slots) const {
   for (size_t i = 0; i < readers_.size(); ++i) readers_[i].read(values, static_cast<int>(i), slots[i].value);
   if (shapeSlot_ < 0 || !output_) return;
   const VARIANT& shape = slots[shapeSlot_].value;
-  if (shape.vt == VT_UNKNOWN) check(static_cast<IGeometry*>(shape.punkVal)->Project(output_.get()));
+  if (shape.vt != VT_UNKNOWN) return;
+  check(static_cast<IGeometry*>(shape.punkVal)->Project(output_.get()));
+  check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // or it would be written back
 }
 
 void RowMaker::setUp(IRowSetup& row, RowValueSlot* slots) {

@@ -5,12 +5,10 @@
 #include <optional>
 
 #include "core/sql.h"
-#include "framework/stream.h"
 #include "framework/text.h"
 #include "framework/utf8.h"
 #include "interfaces/errors.h"
-#include "interfaces/streams.h"
-#include "storage/fields.h"
+#include "storage/object_bytes.h"
 #include "storage/schema_tables.h"
 #include "storage/spatial_index.h"
 #include "storage/values.h"
@@ -81,16 +79,16 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
 
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName, error::InvalidName);
-  for (std::u16string_view reserved : {u"vorn_", u"sqlite_"})
-    if (FoldCaseEqual()(name.substr(0, reserved.size()), reserved))
-      throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
+  if (isOwnTable(name))
+    throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
 }
 
-void requireFields(const std::vector<FieldSchema>& fields) {
+// Those before the first new one are there already, whatever their names.
+void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) {
   int keys = 0;
   int shapes = 0;
   for (size_t i = 0; i < fields.size(); ++i) {
-    requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
+    if (i >= firstNew) requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
     for (size_t j = 0; j < i; ++j)
       if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
@@ -112,8 +110,7 @@ void saveField(Connection& connection, int32_t classId, int position, const Fiel
       field.scale);
   std::string memory;
   if (!field.defaultValue.isNull()) {
-    const bool isNumber = field.defaultValue.vt != VT_BSTR && field.defaultValue.vt != VT_DATE;
-    bindValue(insert, isNumber ? 16 : 15, field.type, field.defaultValue, memory);
+    bindValue(insert, isNumber(field.defaultValue) ? 16 : 15, field.type, field.defaultValue, memory);
   }
   insert.run();
 }
@@ -170,22 +167,20 @@ Guid guidOf(std::u16string_view text) {
 }
 std::u16string guidText(const Guid& id) { return id == Guid{} ? u"" : FormatGuidString(id); }
 
-Ref<IByteBufferStream> newStream() {
-  Ref<IByteBufferStream> stream;
-  check(create(CLSID_MemoryStream, stream));
-  return stream;
-}
-Ref<IGeometryDef> loadGeometryDef(std::string_view bytes) {
-  Ref<IGeometryDef> definition;
-  const auto stream = newStream();
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  if (failed(read(stream.get(), definition)) || !definition)
-    throw Failure(error::DatabaseError, u"The definition of a shape field is damaged.");
-  return definition;
-}
-
-void touch(Connection& connection, const TableSchema& table) {
-  connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
+// Those of subtypes, and what they change about fields.
+void loadSubtypes(Connection& connection, TableSchema& table) {
+  Statement names = connection.prepare(
+      "SELECT SubtypeCode, SubtypeName FROM vorn_Subtypes WHERE ClassID = ? ORDER BY SubtypeCode", table.id);
+  while (names.step()) table.subtypes.push_back({static_cast<int32_t>(names.integer(0)), names.text(1)});
+  Statement values = connection.prepare(
+      "SELECT Subtype, FieldName, coalesce(DefaultNumber, DefaultString) FROM vorn_DefaultValues WHERE ClassID = ?",
+      table.id);
+  while (values.step()) {
+    SubtypeDefault value{static_cast<int32_t>(values.integer(0)), table.find(values.text(1)), {}};
+    if (value.field < 0) continue;
+    ValueReader(table.fields[value.field].type).read(values.get(), 2, value.value);
+    table.subtypeDefaults.push_back(std::move(value));
+  }
 }
 
 }  // namespace
@@ -211,6 +206,13 @@ void TableSchema::locateFields() {
   key = findType(vornFieldTypeOID);
   shape = findType(vornFieldTypeGeometry);
   globalId = findType(vornFieldTypeGlobalID);
+}
+
+bool isOwnTable(std::u16string_view name) noexcept {
+  const auto begins = [&](std::u16string_view prefix) {
+    return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
+  };
+  return begins(u"vorn_") || begins(u"sqlite_");
 }
 
 std::vector<TableEntry> listTables(Connection& connection) {
@@ -257,7 +259,8 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   table.version = found->version;
   table.sqlName = quoted(table.name);
   Statement row = connection.prepare(
-      "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef "
+      "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef, SubtypeField, "
+      "DefaultSubtype "
       "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE ID = ?",
       table.id);
   if (row.step()) {
@@ -268,33 +271,39 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     if (!row.isNull(4)) {
       table.featureType = static_cast<int32_t>(row.integer(4));
       table.geometryType = static_cast<vornGeometryType>(row.integer(5));
-      table.geometryDef = loadGeometryDef(row.blob(6));
+      table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
       // Without one it fails, which nobody is to hear of.
       if (failed(table.geometryDef->get_SpatialReference(table.reference.out())))
         static_cast<void>(SetErrorInfo(0, nullptr));
     }
     table.fields = loadFields(connection, table.id);
+    table.subtype = row.isNull(7) ? -1 : table.find(row.text(7));
+    table.defaultSubtype = static_cast<int32_t>(row.integer(8));
+    if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
     table.rowClass = CLSID_Row;
     table.fields = describeColumns(connection, table.name);
   }
   table.locateFields();
-  table.fieldObjects = makeFields(table);
   return table;
 }
 
-std::shared_ptr<const TableSchema> reloadTable(Connection& connection,
-                                               const std::shared_ptr<const TableSchema>& table) {
-  std::u16string name = table->name;
-  if (table->id >= 0) {
-    Statement row = connection.prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", table->id);
-    if (!row.step()) return nullptr;
-    name = row.text(0);
+bool isCurrent(Connection& connection, const TableSchema& table) {
+  return findTable(connection, table.name) == Identity{table.name, table.id, table.version};
+}
+
+std::u16string currentName(Connection& connection, const TableSchema& table) {
+  std::u16string name = table.name;
+  if (table.id >= 0) {
+    Statement row = connection.prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", table.id);
+    name = row.step() ? row.text(0) : u"";
   }
   const auto found = findTable(connection, name);
-  if (!found || found->id != table->id) return nullptr;
-  if (found == Identity{table->name, table->id, table->version}) return table;
-  return std::make_shared<const TableSchema>(loadTable(connection, name));
+  return found && found->id == table.id ? name : std::u16string();
+}
+
+void touchTable(Connection& connection, const TableSchema& table) {
+  connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
 }
 
 void createTable(Connection& connection, TableSchema table) {
@@ -322,16 +331,12 @@ void createTable(Connection& connection, TableSchema table) {
   for (size_t i = 0; i < table.fields.size(); ++i)
     saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
   if (table.shape >= 0) {
-    const auto stream = newStream();
-    check(write(stream.get(), table.geometryDef));
-    void* bytes = nullptr;
-    uint32_t size = 0;
-    check(stream->GetBuffer(&bytes, &size));
+    const auto definition = bytesOf(table.geometryDef);
     Statement insert = connection.prepare(
         "INSERT INTO vorn_FeatureClasses (ObjectClassID, FeatureType, GeometryType, ShapeField, GeometryDef) "
         "VALUES (?, ?, ?, ?, ?)",
         table.id, table.featureType, int{table.geometryType}, table.fields[table.shape].name);
-    insert.bindBlob(5, bytes, size);
+    bindBytes(insert, 5, *definition);
     insert.run();
     createSpatialIndex(connection, table);
   }
@@ -359,7 +364,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     throw Failure(error::TableExists, std::u16string(name));
   rename(quoted(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
-  touch(connection, table);
+  touchTable(connection, table);
   change.commit();
 }
 
@@ -374,7 +379,10 @@ void forgetDroppedTables(Connection& connection) {
   for (const int64_t id : ids) {
     connection.run("DROP TABLE IF EXISTS " + spatialIndexName(static_cast<int32_t>(id)));
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
-    connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ?", id);
+    connection.run(
+        "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);
+    for (const char* table : {"ValidationRules", "Subtypes", "DefaultValues", "FieldInfo"})
+      connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ?", table), id);
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
   }
   change.commit();
@@ -384,7 +392,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
   std::vector<FieldSchema> fields = table.fields;
   field.sqlName = quoted(field.name);
   fields.push_back(std::move(field));
-  requireFields(fields);
+  requireFields(fields, table.fields.size());
   const FieldSchema& added = fields.back();
   if (added.isKey() || added.type == vornFieldTypeGeometry)
     throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
@@ -394,14 +402,14 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
     const int64_t position =
         connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
     saveField(connection, table.id, static_cast<int>(position), added);
-    touch(connection, table);
+    touchTable(connection, table);
   }
   change.commit();
 }
 
 void deleteField(Connection& connection, const TableSchema& table, int field) {
   const FieldSchema& deleted = table.fields[field];
-  if (deleted.isKey() || deleted.type == vornFieldTypeGeometry)
+  if (field == table.key || field == table.shape || field == table.subtype)
     throw Failure(error::FieldError, u"The table needs its field " + deleted.name + u".");
   Connection::Change change(connection);
   std::vector<std::string> indexes;
@@ -415,8 +423,14 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
-    connection.run("DELETE FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ?", table.id, deleted.name);
-    touch(connection, table);
+    connection.run(
+        "DELETE FROM vorn_AttributeRules WHERE FieldName = ?2 AND RuleID IN "
+        "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1)",
+        table.id, deleted.name);
+    for (const char* part : {"DefaultValues", "FieldInfo"})
+      connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ? AND FieldName = ?", part), table.id,
+                     deleted.name);
+    touchTable(connection, table);
   }
   change.commit();
 }

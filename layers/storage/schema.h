@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,6 +33,15 @@ struct FieldSchema {
 };
 
 // A table as it is until somebody changes it.
+struct Subtype {
+  int32_t code;
+  std::u16string name;
+};
+struct SubtypeDefault {
+  int32_t subtype;
+  int field;
+  Variant value;
+};
 struct TableSchema {
   int32_t id = -1;  // -1: a table that isn't described, whose fields follow from its columns
   std::u16string name;
@@ -44,7 +52,11 @@ struct TableSchema {
   std::vector<FieldSchema> fields;
   std::string sqlName;
   int64_t version = 0;        // another number after every change
-  Ref<IFields> fieldObjects;  // what clients get
+  Ref<IFields> fieldObjects;  // what clients get; see fields.h
+
+  std::vector<Subtype> subtypes;
+  std::vector<SubtypeDefault> subtypeDefaults;
+  int32_t defaultSubtype = 0;
 
   // Of feature classes.
   int32_t featureType = 0;
@@ -55,6 +67,7 @@ struct TableSchema {
   int key = -1;  // positions in `fields`; -1: none
   int shape = -1;
   int globalId = -1;
+  int subtype = -1;
 
   int find(std::u16string_view field) const noexcept;  // -1: none
   int findType(vornFieldType type) const noexcept;     // the first one's position
@@ -69,9 +82,13 @@ inline constexpr char kRowId[] = "_rowid_";
 
 // Raises TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name);
-// The same table as it is now, under whichever name; null when it was dropped. Gives `table` itself
-// while nothing changed.
-std::shared_ptr<const TableSchema> reloadTable(Connection& connection, const std::shared_ptr<const TableSchema>& table);
+// Whether loadTable would give the same again.
+bool isCurrent(Connection& connection, const TableSchema& table);
+// The same table's name now, which another one may have renamed; empty when it was dropped.
+std::u16string currentName(Connection& connection, const TableSchema& table);
+
+// Whether a table of this name counts as one of the workspace's own.
+bool isOwnTable(std::u16string_view name) noexcept;
 
 struct TableEntry {
   std::u16string name;
@@ -88,5 +105,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
 void forgetDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);
+// Tells everybody that the table's description is another one now.
+void touchTable(Connection& connection, const TableSchema& table);
 
 }  // namespace vorn::storage

@@ -8,6 +8,7 @@
 
 #include <string>
 
+#include "interfaces/geometry.h"
 #include "storage/schema.h"
 
 namespace vorn::storage {
@@ -15,8 +16,12 @@ namespace vorn::storage {
 std::string spatialIndexName(int32_t classId);
 void createSpatialIndex(Connection& connection, const TableSchema& table);
 
+// The exact bounds of all shapes, empty without any. Takes no longer when there are more of them.
+WKSEnvelope extentOf(Connection& connection, const TableSchema& table);
+
 // Gives a database the function vorn_bound(shape, n), which the index's triggers call: XMin, YMin,
-// XMax, YMax for n from 0 to 3, null for an empty shape.
+// XMax, YMax for n from 0 to 3, null for an empty shape. And vorn_outermost(n), which has the index
+// give its boxes in the order of that bound, the outermost first.
 void registerSpatialFunctions(sqlite3* database);
 
 }  // namespace vorn::storage

@@ -5,6 +5,7 @@
 #include "interfaces/geometry.h"
 #include "storage/fields.h"
 #include "storage/indexes.h"
+#include "storage/spatial_index.h"
 
 namespace vorn::storage {
 namespace {
@@ -29,24 +30,45 @@ HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
 }  // namespace
 
 bool Table::update() {
-  Schema now = reloadTable(connection(), schema_);
-  if (now == schema_) return true;
-  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));  // their fields may have moved
-  if (!now) return false;
-  const bool renamed = now->name != schema_->name;
-  schema_ = std::move(now);
-  if (renamed) workspace_->onRenamed(*this);
+  const std::u16string name = currentName(connection(), *schema_);
+  if (name.empty()) {
+    invalidateCursors();
+    return false;
+  }
+  if (!isCurrent(connection(), *schema_)) load(name);
   return true;
+}
+
+void Table::load(std::u16string_view name) {
+  invalidateCursors();  // their fields may have moved
+  const bool renamed = name != schema_->name;
+  schema_ = workspace_->loadSchema(name);
+  if (renamed) workspace_->onRenamed(*this);
+}
+
+void Table::invalidateCursors() noexcept {
+  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));
 }
 
 // --- Schema ----------------------------------------------------------------------------------------
 
+void Table::changeSchema(const std::function<void()>& action) {
+  Connection::Change change(connection());  // until it ends nobody gets the lock
+  refresh();
+  if (schemaLock_.isWithOthers(connection().path(), schema_->id))
+    throw Failure(error::LockRefused, u"Somebody else has locked the schema of " + schema_->name + u".");
+  action();
+  change.commit();
+}
+
 HRESULT Table::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
-    refresh();
     const FieldSchema added = describeField(*field);
-    addField(connection(), *schema_, added);
+    changeSchema([&] {
+      workspace_->domains().addFrom(*field);
+      addField(connection(), *schema_, added);
+    });
     refresh();
     fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);
@@ -56,12 +78,8 @@ HRESULT Table::AddField(IField* field) noexcept {
 HRESULT Table::DeleteField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
-    refresh();
-    BString name;
-    check(field->get_Name(name.out()));
-    const int index = schema_->find(name.view());
-    if (index < 0) throw Failure(error::FieldNotFound, name.str());
-    deleteField(connection(), *schema_, index);
+    const BString name = ask(*field, &IField::get_Name);
+    changeSchema([&] { deleteField(connection(), *schema_, requireField(name.view())); });
     refresh();
     fire(&IObjectClassSchemaEvents::OnDeleteField, name);
     fire(&IObjectClassSchemaEvents::OnSchemaChanged);
@@ -75,12 +93,24 @@ HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
 }
 HRESULT Table::AddIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { addIndex(connection(), *schema_, *index); });
+  return attempt<IClass>([&] { changeSchema([&] { addIndex(connection(), *schema_, *index); }); });
 }
 HRESULT Table::DeleteIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { deleteIndex(connection(), *schema_, *index); });
+  return attempt<IClass>([&] { changeSchema([&] { deleteIndex(connection(), *schema_, *index); }); });
 }
+
+HRESULT Table::ChangeSchemaLock(vornSchemaLock lock) noexcept {
+  return attempt<ISchemaLock>([&] {
+    if (lock != vornExclusiveSchemaLock) return schemaLock_.release();
+    Connection::Change change(connection());  // nobody else is in the midst of one
+    refresh();
+    if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
+    if (!schemaLock_.acquire(connection().path(), schema_->id)) throw Failure(error::LockRefused, schema_->name);
+    change.commit();
+  });
+}
+HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks); }
 
 HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
 HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
@@ -100,7 +130,18 @@ HRESULT Table::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
   *dataset = nullptr;
   return S_OK;
 }
-HRESULT Table::get_Extent(IEnvelope** extent) noexcept { return refuse<IGeoDataset>(extent); }
+HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
+  if (!extent) return E_POINTER;
+  *extent = nullptr;
+  return attempt<IGeoDataset>([&] {
+    const WKSEnvelope bounds = extentOf(connection(), *current());
+    Ref<IEnvelope> made;
+    check(create(CLSID_Envelope, made));
+    check(made->putref_SpatialReference(schema_->reference.get()));
+    if (!bounds.IsEmpty()) check(made->PutWKSCoords(&bounds));
+    return answer(extent, made);
+  });
+}
 
 // None is needed: projecting finds the way between the two systems itself.
 HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
@@ -126,16 +167,14 @@ HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept { return refu
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy); }
 HRESULT Table::Delete() noexcept {
   return attempt<IDataset>([&] {
-    refresh();
-    dropTable(connection(), *schema_);
+    changeSchema([&] { dropTable(connection(), *schema_); });
     workspace_->forget(*this);
   });
 }
 HRESULT Table::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
-    refresh();
-    renameTable(connection(), *schema_, view(name));
-    refresh();
+    changeSchema([&] { renameTable(connection(), *schema_, view(name)); });
+    load(view(name));
   });
 }
 

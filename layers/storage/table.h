@@ -2,10 +2,12 @@
 // it, since clients compare them.
 //
 //   table.cpp         what it is: fields, indexes, identity; changes of its schema
+//   table_subtypes.cpp  what its subtypes say about fields
 //   table_rows.cpp    single rows, and edits of many at once
 //   table_search.cpp  searches and their cursors
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "core/errors.h"
@@ -18,6 +20,7 @@
 #include "platform/component.h"
 #include "storage/row_ids.h"
 #include "storage/schema.h"
+#include "storage/schema_lock.h"
 #include "storage/workspace.h"
 
 namespace vorn::storage {
@@ -27,9 +30,9 @@ enum class Edits : uint8_t;
 
 class Table final
     : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
-                        IDataset, When<IGeoDataset>, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
-                        IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+                        IDataset, When<IGeoDataset>, IClassSubtypes, ISchemaLock, IClassFieldIndexes, IGlobalIDClass,
+                        When<IFeatureClassImpl>, IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2,
+                        IStoredClassImpl, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -165,12 +168,31 @@ class Table final
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 
+  // IClassSubtypes
+  HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->subtype >= 0); }
+  HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept override { return answer(code, schema_->defaultSubtype); }
+  HRESULT put_DefaultSubtypeCode(int32_t code) noexcept override;
+  HRESULT get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept override;
+  HRESULT put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept override;
+  HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept override;
+  HRESULT putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept override;
+  HRESULT get_SubtypeFieldName(BSTR* name) noexcept override { return answer(name, nameOf(schema_->subtype)); }
+  HRESULT put_SubtypeFieldName(BSTR name) noexcept override;
+  HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept override;
+  HRESULT get_Subtypes(IUnknown** subtypes) noexcept override;
+  HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
+  HRESULT DeleteSubtype(int32_t code) noexcept override;
+
+  // ISchemaLock
+  HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override;
+  HRESULT GetCurrentSchemaLocks(IUnknown** locks) noexcept override;
+
   // IClassFieldIndexes, IGlobalIDClass, IFeatureClassImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
   HRESULT get_LengthFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
-  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
+  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->subtype); }
   HRESULT get_GlobalIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->globalId); }
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return S_OK; }  // extents come from the shapes
   HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, int32_t* direction,
@@ -184,8 +206,16 @@ class Table final
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
 
+  // All changes of the schema, each as one. Raises LockRefused while somebody else has locked it.
+  void changeSchema(const std::function<void()>& action);
+  HRESULT changeSubtypes(const std::function<void()>& action) noexcept;
+  int requireField(std::u16string_view name) const;
+
+  void load(std::u16string_view name);
+  void invalidateCursors() noexcept;
   class RowTools;
   RowTools& rowTools();
+  void requireRow(bool isThere, int64_t id) const;
   const Schema& current();  // as it is now, also when another process changed it
   Ref<IRow> newRow();
   void insertRow(IRow& row, int64_t id);
@@ -198,6 +228,7 @@ class Table final
   Ref<Workspace> workspace_;
   Schema schema_;
   Connection::SchemaMark schemaMark_;
+  SchemaLock schemaLock_;
   RowIds ids_;
   std::unique_ptr<RowTools> rowTools_;
   std::vector<ICursorImpl*> openCursors_;

@@ -59,6 +59,7 @@ bool isDistinctPrefix(std::u16string_view text) {
 // "F", "T.F" and their quoted forms.
 int fieldOf(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
+  if (const int whole = table.find(name); whole >= 0) return whole;
   const size_t point = name.rfind(u'.');
   const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
   const bool isOurs = qualifier.empty() || FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), table.name);

@@ -56,6 +56,10 @@ int64_t requireId(IRow& row) {
 
 }  // namespace
 
+void Table::requireRow(bool isThere, int64_t id) const {
+  if (!isThere) throw Failure(error::RowNotFound, rowText(schema_->name, id));
+}
+
 // --- Making rows -----------------------------------------------------------------------------------
 
 // Without an ObjectID a new row is known by the flag that a table may set on its rows.
@@ -91,7 +95,7 @@ HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
     if (schema_->key < 0) throw Failure(error::NoOidField, schema_->name);
     RowTools& tools = rowTools();
     Statement found = connection().prepare(tools.selectOne, oid);
-    if (!found.step()) throw Failure(error::RowNotFound);
+    requireRow(found.step(), oid);
     *row = tools.maker.make(found.get()).detach();
   });
 }
@@ -162,7 +166,7 @@ void Table::updateRow(IRow& row, int64_t id) {
   if (const auto feature = query<IFeatureChanges>(&row); feature && schema_->shape >= 0)
     check(feature->get_HasShapeChanged(&shapeChanged));
   connection().beforeWrite();
-  if (!tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE)) throw Failure(error::RowNotFound);
+  requireRow(tools.writer.update(tools.values, id, shapeChanged != VARIANT_FALSE), id);
 }
 
 // A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
@@ -184,7 +188,7 @@ bool Table::storeRow(IRow& row) {
 void Table::deleteRow(IRow& row, int64_t id) {
   RowTools& tools = rowTools();
   connection().beforeWrite();
-  if (!tools.writer.remove(id)) throw Failure(error::RowNotFound);
+  requireRow(tools.writer.remove(id), id);
   if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
 }
 
@@ -259,8 +263,10 @@ HRESULT Table::DeleteSet(ISet* set) noexcept {
     for (const auto& row : rows) objects.push_back(objectToTell(*row));
     RowTools& tools = rowTools();
     Connection::Change change(connection());
-    for (const auto& row : rows)
-      if (!tools.writer.remove(requireId(*row))) throw Failure(error::RowNotFound);
+    for (const auto& row : rows) {
+      const int64_t id = requireId(*row);
+      requireRow(tools.writer.remove(id), id);
+    }
     change.commit();
     for (size_t i = 0; i < rows.size(); ++i) {
       if (objects[i]) fire(&IObjectClassEvents::OnDelete, objects[i].get());

@@ -7,11 +7,13 @@
 namespace vorn::storage {
 
 bool TableWatch::isSame() const {
-  const auto now = reloadTable(connection_, table_);
-  return now && now->name == table_->name && std::ranges::all_of(fields_, [&](int field) {
-           const int same = now->find(table_->fields[field].name);
-           return same >= 0 && now->fields[same].type == table_->fields[field].type;
-         });
+  if (currentName(connection_, *table_) != table_->name) return false;
+  if (isCurrent(connection_, *table_)) return true;
+  const TableSchema now = loadTable(connection_, table_->name);
+  return std::ranges::all_of(fields_, [&](int field) {
+    const int same = now.find(table_->fields[field].name);
+    return same >= 0 && now.fields[same].type == table_->fields[field].type;
+  });
 }
 
 void TableWatch::require() {

@@ -14,6 +14,7 @@
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
+#include "interfaces/time_values.h"
 #include "platform/variant.h"
 
 namespace vorn::storage {
@@ -60,6 +61,13 @@ void readDate(sqlite3_value* value, VARIANT& slot) {
   const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
   become(slot, days ? VT_DATE : VT_NULL);
   if (days) slot.date = *days;
+}
+
+void readMoment(sqlite3_value* value, VARIANT& slot) {
+  Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
+  if (!moment) check(create(CLSID_TimestampOffset, moment));
+  const BString text(toUtf16(textOf(value)));
+  return succeeded(moment->put_Text(text)) ? put(slot, moment.get()) : become(slot, VT_NULL);
 }
 
 void readBytes(sqlite3_value* value, VARIANT& slot) {
@@ -109,6 +117,8 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
       return readObject(value, slot);
     case vornFieldTypeXML:
       return readBytes(value, slot);
+    case vornFieldTypeTimestampOffset:
+      return readMoment(value, slot);
     default:
       return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }
@@ -173,6 +183,12 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     memory.resize(size);
     check(shape->ExportBytes(size, memory.data()));
     return statement.bindBlob(index, memory.data(), memory.size());
+  }
+  if (type == vornFieldTypeTimestampOffset) {
+    const auto moment = query<ITimestampOffset>(value.punkVal);
+    if (!moment) throw Failure(error::ValueTypeMismatch, u"The value is no time with an offset.");
+    appendUtf8(memory, ask(*moment, &ITimestampOffset::get_Text).view());
+    return statement.bindText(index, memory);
   }
   const auto stream = query<IByteBufferStream>(value.punkVal);
   if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is no stream of bytes.");

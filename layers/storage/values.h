@@ -26,6 +26,11 @@ class ValueReader {
   Ref<ISpatialReference> reference_;  // of shapes
 };
 
+// Whether the database holds the value as a number.
+inline bool isNumber(const VARIANT& value) noexcept {
+  return value.vt == VT_I2 || value.vt == VT_I4 || value.vt == VT_I8 || value.vt == VT_R4 || value.vt == VT_R8;
+}
+
 // Binds a field's value. Texts and bytes are kept in `memory`, which must live until the statement ran.
 void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory);
 

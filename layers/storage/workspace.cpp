@@ -226,7 +226,7 @@ Ref<Table> Workspace::openTable(std::u16string_view name) {
     if (isThere && FoldCaseEqual()(table->schema()->name, name)) return table;
     if (!isThere) forget(*table);  // and another one may have its name
   }
-  auto schema = std::make_shared<const TableSchema>(loadTable(connection_, name));
+  auto schema = loadSchema(name);
   for (const auto& [formerName, table] : tables_) {
     if (schema->id < 0 || table->schema()->id != schema->id) continue;
     const Ref<Table> renamed = table;
@@ -236,6 +236,12 @@ Ref<Table> Workspace::openTable(std::u16string_view name) {
   const auto table = Ref<Table>::adopt(new Table(*this, schema));
   tables_.emplace(schema->name, table.get());
   return table;
+}
+
+std::shared_ptr<const TableSchema> Workspace::loadSchema(std::u16string_view name) {
+  TableSchema schema = loadTable(connection_, name);
+  schema.fieldObjects = makeFields(schema, domains_);
+  return std::make_shared<const TableSchema>(std::move(schema));
 }
 
 void Workspace::forget(Table& table) noexcept {
@@ -259,6 +265,13 @@ HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {
   return attempt<IWorkspaceOpen>([&] { return answer(table, openTable(view(name))); });
 }
 
+void Workspace::addTable(const TableSchema& schema, IFields& fields) {
+  Connection::Change change(connection_);
+  domains_.addFrom(fields);
+  createTable(connection_, schema);
+  change.commit();
+}
+
 HRESULT Workspace::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR,
                                ITable** table) noexcept {
   if (!table || !fields) return E_POINTER;
@@ -269,7 +282,7 @@ HRESULT Workspace::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* ex
     describeFields(*fields, schema);
     schema.rowClass = idOf(clsid, schema.findType(vornFieldTypeOID) >= 0 ? CLSID_Object : CLSID_Row);
     schema.extension = idOf(extensionClsid);
-    createTable(connection_, schema);
+    addTable(schema, *fields);
     return answer(table, openTable(schema.name));
   });
 }
@@ -295,7 +308,7 @@ HRESULT Workspace::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, I
       throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(view(shapeFieldName)));
     schema.rowClass = idOf(clsid, CLSID_Feature);
     schema.extension = idOf(extensionClsid);
-    createTable(connection_, schema);
+    addTable(schema, *fields);
     return answerAs(featureClass, openTable(schema.name), schema.name);
   });
 }
@@ -325,6 +338,34 @@ HRESULT Workspace::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noe
   if (!relationshipClass) return E_POINTER;
   *relationshipClass = nullptr;
   return fail<IWorkspaceOpen>(E_NOTIMPL);
+}
+
+// --- Domains -----------------------------------------------------------------------------------------
+
+HRESULT Workspace::AddDomain(IDomain* domain, int32_t* id) noexcept {
+  if (!domain || !id) return E_POINTER;
+  return attempt<IWorkspaceDomains>([&] { *id = domains_.add(*domain); });
+}
+HRESULT Workspace::AlterDomain(IDomain* domain) noexcept {
+  if (!domain) return E_POINTER;
+  return attempt<IWorkspaceDomains>([&] { domains_.alter(*domain); });
+}
+HRESULT Workspace::DeleteDomain(BSTR name) noexcept {
+  return attempt<IWorkspaceDomains>([&] { domains_.remove(view(name)); });
+}
+HRESULT Workspace::get_Domains(IEnumDomain** domains) noexcept {
+  if (!domains) return E_POINTER;
+  *domains = nullptr;
+  return attempt<IWorkspaceDomains>(
+      [&] { return answer(domains, make<SimpleEnumerator2<IEnumDomain>, IEnumDomain>(domains_.all())); });
+}
+HRESULT Workspace::get_DomainByName(BSTR name, IDomain** domain) noexcept {
+  if (!domain) return E_POINTER;
+  *domain = nullptr;
+  return attempt<IWorkspaceDomains>([&] {
+    const auto found = domains_.find(view(name));
+    return found ? answer(domain, found) : S_FALSE;
+  });
 }
 
 // --- Transactions ----------------------------------------------------------------------------------

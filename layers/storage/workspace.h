@@ -4,6 +4,7 @@
 //   workspace_sql.cpp  the SQL that it speaks, and runs for clients
 #pragma once
 
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -15,6 +16,8 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/connection.h"
+#include "storage/domains.h"
+#include "storage/schema.h"
 
 namespace vorn::storage {
 
@@ -27,9 +30,9 @@ struct Persona {
   const char16_t* category;
 };
 
-class Workspace final
-    : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax, ITransactions, IWorkspaceSetEdit,
-                        IWorkspaceProperties, ConnectionPointContainer<IWorkspaceEditEvents>> {
+class Workspace final : public Implements<Workspace, IWorkspace, IDataset, IWorkspaceOpen, ISQLSyntax,
+                                          IWorkspaceNameRules, ITransactions, IWorkspaceSetEdit, IWorkspaceProperties,
+                                          IWorkspaceDomains, ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
 
@@ -37,14 +40,17 @@ class Workspace final
   // An object serves the thread that opened it.
   static Ref<Workspace> open(const Persona& persona, const std::string& path);
 
-  Workspace(const Persona& persona, const std::string& path) : persona_(persona), connection_(path) {}
+  Workspace(const Persona& persona, const std::string& path)
+      : persona_(persona), connection_(path), domains_(connection_, *this) {}
   void FinalRelease() noexcept override;
 
   Connection& connection() noexcept { return connection_; }
   const Persona& persona() const noexcept { return persona_; }
+  Domains& domains() noexcept { return domains_; }
 
   // One object for each table while somebody holds it. Raises TableNotFound.
   Ref<Table> openTable(std::u16string_view name);
+  std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   void forget(Table& table) noexcept;
   void onRenamed(Table& table);
   // After anything may have happened to them.
@@ -102,6 +108,9 @@ class Workspace final
   HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept override;
   HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept override { return answer(caseSensitive, true); }
 
+  // IWorkspaceNameRules
+  HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept override;
+
   // ITransactions, IWorkspaceSetEdit
   HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept override { return answer(in, connection_.inTransaction()); }
   HRESULT StartTransaction() noexcept override;
@@ -110,12 +119,22 @@ class Workspace final
   HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept override;
   HRESULT EndSetEdit() noexcept override;
 
+  // IWorkspaceDomains
+  HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept override;
+  HRESULT AlterDomain(IDomain* domain) noexcept override;
+  HRESULT DeleteDomain(BSTR name) noexcept override;
+  HRESULT get_Domains(IEnumDomain** domains) noexcept override;
+  HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept override;
+
   // IWorkspaceProperties
   HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept override;
 
  private:
+  void addTable(const TableSchema& schema, IFields& fields);
+
   const Persona persona_;
   Connection connection_;
+  Domains domains_;
   // Of the set edit that is open.
   enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
   std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual>

@@ -77,6 +77,12 @@ HRESULT Workspace::ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR*
   return split(name, {database, owner, table, column});
 }
 
+// Names may be as long as they like.
+HRESULT Workspace::ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept {
+  const bool isTaken = kind == vornTableNameKind && isOwnTable(view(name));
+  return guard([&] { return answer(storedName, (isTaken ? u"T_" : u"") + std::u16string(view(name))); });
+}
+
 HRESULT Workspace::GetFunctionName(int32_t code, BSTR* name) noexcept {
   return answerSome(name, SqlQuery::GetFunctionName(code));
 }
@@ -130,7 +136,11 @@ std::string translateStatement(std::u16string_view sql) {
       if (is(token, u"SET")) assigns = is(tokens.front(), u"UPDATE") || is(tokens.front(), u"WITH");
       if (is(token, u"WHERE") || is(token, u"FROM")) assigns = false;
     }
-    result.append(token.text).append(u" ");
+    result += token.kind == SqlToken::Text ? sqlLiteral(token.text) : token.text;
+    if (token.text.data() + token.text.size() != tokens[i + 1].text.data()) result += u' ';  // "<=" stays together
+    // A chain of collations would use up the database's stack.
+    if (is(token, u"COLLATE") && tokens[i + 1].kind != SqlToken::End && is(tokens[i + 2], u"COLLATE"))
+      throw Failure(error::InvalidSql);
     if (is(token, u"COLLATE") && is(tokens[i + 1], u"CASE")) {
       result += u"\"CASE\" ";
       ++i;

@@ -1,6 +1,4 @@
 // A set of object ids, as filters, selections and cursors hand it around.
-#include <charconv>
-
 #include "core/id_set.h"
 #include "core/persistence.h"
 #include "framework/utf8.h"

@@ -8,6 +8,8 @@ class FieldValuesFilterDef final
     : public Implements<FieldValuesFilterDef, IFieldValuesFilterDef, IFilterDef, Cloned, Streamed> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_FieldValuesFilterDef, .name = u"FieldValuesFilterDef"};
+  static constexpr CloneResults cloneResults{
+      .assignNull = E_INVALIDARG, .assignForeign = E_NOTIMPL, .compareNull = E_INVALIDARG, .compareForeign = E_NOTIMPL};
   static const StreamForm<FieldValuesFilterDef> streamForm;
 
   HRESULT copyTo(FieldValuesFilterDef& target) {
@@ -24,17 +26,10 @@ class FieldValuesFilterDef final
     target.values_ = values;
     return S_OK;
   }
-  bool isEqual(const FieldValuesFilterDef& other) const noexcept {
-    return fieldName_ == other.fieldName_ && equalObjects(values_.get(), other.values_.get());
-  }
-  HRESULT Assign(IClone* source) noexcept override {
-    if (!source) return E_INVALIDARG;
-    return isOneOfThese(source) ? Cloned::Body<FieldValuesFilterDef>::Assign(source) : E_NOTIMPL;
-  }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-    if (!other) return E_INVALIDARG;
-    RETURN_IF_FAILED(answer(equal, false));
-    return isOneOfThese(other) ? Cloned::Body<FieldValuesFilterDef>::IsEqual(other, equal) : E_NOTIMPL;
+  bool isEqual(const FieldValuesFilterDef& other) const {
+    bool equal = fieldName_ == other.fieldName_;
+    if (equal) check(compareObjects(values_.get(), other.values_.get(), equal));
+    return equal;
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
     return other ? answer(identical, other == this) : E_INVALIDARG;
@@ -52,8 +47,6 @@ class FieldValuesFilterDef final
   HRESULT GetSizeMax(uint64_t* size) noexcept override { return answer(size, 0); }
 
  private:
-  static bool isOneOfThese(IClone* object) noexcept { return implementationOf<FieldValuesFilterDef>(object); }
-
   std::u16string fieldName_;
   Ref<IFilterValues> values_;
 };

@@ -75,8 +75,9 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
     if (!row) return E_INVALIDARG;
     int64_t oid = -1;
     RETURN_IF_FAILED(row->get_OID(&oid));
-    if (const HRESULT removed = RemoveByID(oid); removed != S_OK) return removed;
-    return deregister(row);
+    // The cached object may be another one of the same row: it is the one that has to forget the cache.
+    const auto entry = rows_.extract(oid);
+    return entry ? deregister(entry.mapped()) : S_FALSE;
   }
   HRESULT RemoveByID(int64_t oid) noexcept override { return rows_.erase(oid) ? S_OK : S_FALSE; }
   HRESULT Find(int64_t oid, IRow** row) noexcept override {

@@ -17,6 +17,14 @@ HRESULT copyObject(const Ref<I>& source, Ref<I>& copy) noexcept {
   return S_OK;
 }
 
+// Better shared than a search that finds other rows or brings them in another form.
+template <class I>
+HRESULT copyOrShare(const Ref<I>& source, Ref<I>& copy) noexcept {
+  RETURN_IF_FAILED(copyObject(source, copy));
+  if (!copy) copy = source;
+  return S_OK;
+}
+
 }  // namespace
 
 // --- Settings ------------------------------------------------------------------------------------------
@@ -43,9 +51,8 @@ HRESULT QueryFilter::putref_OutputSpatialReference(BSTR fieldName, ISpatialRefer
   return set(outputSpatialReference_, reference);
 }
 
-HRESULT QueryFilter::get_FilterDefs(IFilterDefs** definitions) noexcept {
-  if (definitions && !filterDefs_) RETURN_IF_FAILED(create(CLSID_FilterDefs, filterDefs_));
-  return answer(definitions, filterDefs_);
+HRESULT QueryFilter::putref_FilterDefs(IFilterDefs* definitions) noexcept {
+  return definitions ? set(filterDefs_, definitions) : create(CLSID_FilterDefs, filterDefs_);
 }
 
 HRESULT QueryFilter::GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept {
@@ -85,29 +92,28 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
     if (!subFields_.empty()) target.subFields_ = subFields_;
     if (!whereClause_.empty()) target.whereClause_ = whereClause_;
     if (outputSpatialReference_) {
-      RETURN_IF_FAILED(copyObject(outputSpatialReference_, target.outputSpatialReference_));
+      RETURN_IF_FAILED(copyOrShare(outputSpatialReference_, target.outputSpatialReference_));
       target.spatialReferenceFieldName_ = spatialReferenceFieldName_;
     }
     target.internalFlag_ = internalFlag_;
     target.resolution_ = resolution_;
-    RETURN_IF_FAILED(copyObject(fidSet_, target.fidSet_));
-    if (!target.fidSet_) target.fidSet_ = fidSet_;  // better shared than a search that finds every row
+    RETURN_IF_FAILED(copyOrShare(fidSet_, target.fidSet_));
     target.prefixClause_ = prefixClause_;
     target.postfixClause_ = postfixClause_;
     RETURN_IF_FAILED(copyFilterDefs(target));
     target.offset_ = offset_;
     target.limit_ = limit_;
     RETURN_IF_FAILED(copyObject(options_, target.options_));
-    return outputTimeOffset_ ? copyObject(outputTimeOffset_, target.outputTimeOffset_) : S_OK;
+    return outputTimeOffset_ ? copyOrShare(outputTimeOffset_, target.outputTimeOffset_) : S_OK;
   });
 }
 
 // One by one: the list would copy itself through a stream, which not every definition has.
 HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
+  Ref<IFilterDefs> copies;
+  RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
   int32_t count = 0;
   if (filterDefs_) RETURN_IF_FAILED(filterDefs_->get_Count(&count));
-  Ref<IFilterDefs> copies;
-  if (count > 0) RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
   for (int32_t i = 0; i < count; ++i) {
     Ref<IFilterDef> definition, copy;
     RETURN_IF_FAILED(filterDefs_->get_Element(i, definition.out()));

@@ -28,6 +28,7 @@ class QueryFilter
                                    .xmlType = u"QueryFilter"};
   static const StreamForm<QueryFilter> streamForm;
   static const DocumentForm<QueryFilter> documentForm;
+  QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
 
   // What a filter that adds settings of its own extends. The other one is of the same class.
   virtual HRESULT copyTo(QueryFilter& target) noexcept;
@@ -52,8 +53,8 @@ class QueryFilter
 
   HRESULT get_PostfixClause(BSTR* clause) noexcept override { return answer(clause, postfixClause_); }
   HRESULT put_PostfixClause(BSTR clause) noexcept override { return keep(postfixClause_, clause); }
-  HRESULT get_FilterDefs(IFilterDefs** definitions) noexcept override;
-  HRESULT putref_FilterDefs(IFilterDefs* definitions) noexcept override { return set(filterDefs_, definitions); }
+  HRESULT get_FilterDefs(IFilterDefs** definitions) noexcept override { return answer(definitions, filterDefs_); }
+  HRESULT putref_FilterDefs(IFilterDefs* definitions) noexcept override;
   HRESULT get_PrefixClause(BSTR* clause) noexcept override { return answer(clause, prefixClause_); }
   HRESULT put_PrefixClause(BSTR clause) noexcept override { return keep(prefixClause_, clause); }
   HRESULT GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept override;
@@ -104,7 +105,7 @@ class QueryFilter
   double resolution_ = 0;
   Ref<IFIDSet> fidSet_;
   std::u16string prefixClause_, postfixClause_;
-  Ref<IFilterDefs> filterDefs_;       // made when somebody asks: few searches have any
+  Ref<IFilterDefs> filterDefs_;
   int32_t offset_ = -1, limit_ = -1;  // -1: unset
   Ref<IPropertySet> options_;
   VARIANT_BOOL internalFlag_ = VARIANT_FALSE;

@@ -7,7 +7,7 @@ namespace {
 using Item = StreamForm<QueryFilter>::Item;
 using Element = DocumentForm<QueryFilter>::Element;
 
-// Streams below version 1 are read as those of version 3.
+// Versions below 1 are read as the third.
 bool afterFirst(int16_t version) { return version != 1; }
 bool second(int16_t version) { return version == 2; }
 bool withList(int16_t version) { return version != 1 && version != 2; }
@@ -34,11 +34,13 @@ const StreamForm<QueryFilter> QueryFilter::streamForm(
         Item(&QueryFilter::prefixClause_).since(4),
         Item(&QueryFilter::offset_).since(5),
         Item(&QueryFilter::limit_).since(5),
-    });
+    },
+    INT16_MIN);
 
 // The definitions one by one behind their count, as nobody writes them any more.
 HRESULT QueryFilter::readSingleFilterDefs(IStream* stream) noexcept {
-  RETURN_IF_FAILED(create(CLSID_FilterDefs, filterDefs_));
+  if (!filterDefs_) RETURN_IF_FAILED(putref_FilterDefs(nullptr));
+  RETURN_IF_FAILED(filterDefs_->RemoveAll());
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   for (; count > 0; --count) {

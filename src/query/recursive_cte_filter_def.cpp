@@ -9,35 +9,40 @@
 namespace vorn {
 
 class RecursiveCTEFilterDef final
-    : public Implements<RecursiveCTEFilterDef, IFilterDef, IRecursiveCTEFilterDef, Cloned> {
+    : public Implements<RecursiveCTEFilterDef, IFilterDef, IRecursiveCTEFilterDef, ClonedAs<IRecursiveCTEFilterDef>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_RecursiveCTEFilterDef, .name = u"RecursiveCTEFilterDef"};
 
-  // The list and the first two texts are the least that makes an expression. The list is shared.
-  HRESULT copyTo(RecursiveCTEFilterDef& target) {
-    if (!list_) return E_POINTER;
-    if (texts_[0].empty() || texts_[1].empty()) return E_INVALIDARG;
-    target.count_ = count_;
-    target.list_ = list_;
-    target.number_ = number_;
-    for (size_t i = 0; i < texts_.size(); ++i)
-      if (!texts_[i].empty()) target.texts_[i] = texts_[i];
+  // The list is shared. It and the first two texts are the least that makes an expression.
+  HRESULT assign(IRecursiveCTEFilterDef& source) {
+    int32_t count = 0;
+    Ref<IStringArray> list;
+    check(source.GetList(&count, list.out()));
+    RETURN_IF_FAILED(SetList(count, list.get()));
+    number_ = ask(source, &IRecursiveCTEFilterDef::get_Number);
+    for (size_t i = 0; i < texts_.size(); ++i) {
+      const BString text = ask(source, kGetters[i]);
+      if (i < 2 || !text.empty()) RETURN_IF_FAILED(put(i, text));
+    }
     return S_OK;
   }
-  bool isEqual(const RecursiveCTEFilterDef& other) const noexcept {
-    return count_ == other.count_ && texts_ == other.texts_ && number_ == other.number_ &&
-           equalObjects(list_.get(), other.list_.get());
+  bool isEqual(IRecursiveCTEFilterDef& other) {
+    int32_t count = 0;
+    Ref<IStringArray> list;
+    check(other.GetList(&count, list.out()));
+    bool equal = count == count_;
+    if (equal) check(compareObjects(list.get(), list_.get(), equal));
+    equal = equal && number_ == ask(other, &IRecursiveCTEFilterDef::get_Number);
+    for (size_t i = 0; equal && i < texts_.size(); ++i) equal = texts_[i] == ask(other, kGetters[i]).view();
+    return equal;
   }
   HRESULT Assign(IClone* source) noexcept override {
-    if (!source) return E_POINTER;
-    return isOneOfThese(source) ? Cloned::Body<RecursiveCTEFilterDef>::Assign(source) : E_INVALIDARG;
+    return source && !isOneOfThese(source) ? E_INVALIDARG : Copies::Assign(source);
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
     if (!other || !equal) return E_POINTER;
-    *equal = VARIANT_FALSE;
-    if (!isOneOfThese(other)) return E_INVALIDARG;
-    static_cast<void>(Cloned::Body<RecursiveCTEFilterDef>::IsEqual(other, equal));
-    return S_OK;
+    const HRESULT compared = Copies::IsEqual(other, equal);
+    return failed(compared) ? compared : isOneOfThese(other) ? S_OK : E_INVALIDARG;
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
     return other ? answer(identical, sameObject(other, static_cast<IClone*>(this))) : E_POINTER;
@@ -74,7 +79,11 @@ class RecursiveCTEFilterDef final
   HRESULT get_Number(int32_t* number) noexcept override { return answer(number, number_); }
 
  private:
-  static bool isOneOfThese(IClone* object) noexcept { return implementationOf<RecursiveCTEFilterDef>(object); }
+  using Copies = ClonedAs<IRecursiveCTEFilterDef>::Body<RecursiveCTEFilterDef>;
+  static constexpr HRESULT (IRecursiveCTEFilterDef::*kGetters[])(BSTR*) noexcept = {
+      &IRecursiveCTEFilterDef::get_Text1, &IRecursiveCTEFilterDef::get_Text2, &IRecursiveCTEFilterDef::get_Text3,
+      &IRecursiveCTEFilterDef::get_Text4, &IRecursiveCTEFilterDef::get_Text5, &IRecursiveCTEFilterDef::get_Text6};
+  static bool isOneOfThese(IClone* object) noexcept { return query<IRecursiveCTEFilterDef>(object) != nullptr; }
   HRESULT put(size_t index, BSTR text) noexcept {
     return view(text).empty() ? E_INVALIDARG : keep(texts_[index], text);
   }

@@ -34,6 +34,7 @@ Feature::~Feature() {
 }
 
 HRESULT Feature::AddPool(IObjectCache* pool) noexcept {
+  if (!pool) return E_POINTER;
   if (!oidSlot_) return E_UNEXPECTED;  // a pool knows its rows by their ids
   return guard([&] {
     if (std::ranges::find(pools_, pool) == pools_.end()) pools_.push_back(pool);

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <map>
+#include <string>
 #include <vector>
 
 #include "interfaces/geometry.h"
@@ -22,13 +23,14 @@ namespace vorn {
 
 enum class RowKind : uint32_t { Row = 0, Object = 1, Feature = 2 };
 
-class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeatureBuffer>, Also<IRowBuffer, IFeature>,
-                                  Also<IRow, IFeature>, IRowSetup, IRowEvents, IRowBufferImpl, IRowCompare,
-                                  Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
-                                  IRowChanges, IRowChangesImpl, IRowSubtypes, IValidate, When<IFeatureBufferImpl>,
-                                  When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>,
-                                  When<IFeatureSetup>, When<IFeatureProject>, IRowStatusImpl, IRestoredRowImpl,
-                                  IRowReplicaTracking, IRowObjectPool, IFeatureTileSupportNative, ITimeOffsetProject> {
+class Feature
+    : public Implements<Feature, IRow64, When<IFeature>, When<IFeatureBuffer>, Also<IRowBuffer, IFeature>,
+                        Also<IRow, IFeature>, IRowSetup, IRowEvents, IRowBufferImpl, IRowCompare,
+                        Also<IObject, IFeature>, IRelatedObjectEvents, IRelatedObjectEventsExImpl, IRowImpl,
+                        IRowChanges, IRowChangesImpl, IRowSubtypes, IRowEdit, IValidate, When<IFeatureBufferImpl>,
+                        When<IFeatureChanges>, When<IFeatureChangesImpl>, When<IFeatureEvents>, When<IFeatureSetup>,
+                        When<IFeatureProject>, IRowStatusImpl, IRestoredRowImpl, IRowReplicaTracking, IRowObjectPool,
+                        IFeatureTileSupportNative, ITimeOffsetProject> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",
@@ -79,8 +81,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   HRESULT Project(ISpatialReference* reference) noexcept override;
 
   // IRow, IRowImpl
-  HRESULT Store() noexcept override { return isNew_ ? StoreNew() : StoreExisting(); }
-  HRESULT Delete() noexcept override { return DeleteRow(); }
+  HRESULT Store() noexcept override;
+  HRESULT Delete() noexcept override;
   HRESULT get_IsNew(VARIANT_BOOL* isNew) noexcept override;
   HRESULT OnStored() noexcept override;
   HRESULT StoreNew() noexcept override;
@@ -98,6 +100,10 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   HRESULT Reserved18() noexcept override { return E_NOTIMPL; }
   HRESULT AddPool(IObjectCache* pool) noexcept override;
   HRESULT RemovePool(IObjectCache* pool) noexcept override;
+
+  // IRowEdit
+  HRESULT DeleteRowSet(ISet* rows) noexcept override;
+  HRESULT DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept override;
   // The rows of this row's table in a set, without deleted ones; `remove` takes them all out of it.
   HRESULT ExtractRowsOfClass(ISet* rows, ISet** ofClass, bool remove) noexcept;
 
@@ -203,7 +209,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   HRESULT placeValues() noexcept;
   HRESULT findOidField(int32_t index) noexcept;
 
-  HRESULT write(int32_t index, RowValueSlot& slot, IField& field, const VARIANT& value) noexcept;
+  HRESULT fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value,
+                   Variant& fitted) const noexcept;
   // Writes a slot and keeps what was there; `value` may be anything afterwards.
   HRESULT replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept;
   void mergeOriginalValues() noexcept;
@@ -213,13 +220,14 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
   HRESULT shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept;
   HRESULT keepExtent(IGeometry* shape) noexcept;
+  void watchShape(IGeometry* shape) noexcept;
 
   template <class Notices>
   HRESULT store(Notices&& notices) noexcept;
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
 
-  HRESULT readValidationStatus(int32_t& field, int16_t& status) noexcept;
+  HRESULT readValidationStatus(int32_t& field, int64_t& status) noexcept;
   HRESULT readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept;
   HRESULT writeValidationBit(int16_t bit, VARIANT_BOOL value) noexcept;
   template <class Check>
@@ -229,8 +237,8 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   template <class Edit>
   HRESULT follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept;
 
-  // Says in the error information which row of which class it is.
-  HRESULT failForRow(HRESULT result, const Guid& iid) noexcept;
+  // Which row of which class it is, for messages.
+  std::u16string rowText() const noexcept;
 
   const RowKind kind_;
   bool recycled_ = false;
@@ -258,6 +266,7 @@ class Feature : public Implements<Feature, IRow64, When<IFeature>, When<IFeature
   int32_t shapeField_ = -1;
   RowValueSlot* oidSlot_ = nullptr;
   RowValueSlot* shapeSlot_ = nullptr;
+  const IGeometry* watchedShape_ = nullptr;  // the one that callers have, only to be recognized
 
   Values editOriginals_;  // before the first change since the row was read or stored
   Values readOriginals_;  // as the row was read

@@ -4,6 +4,7 @@
 #include "interfaces/row_owner.h"
 #include "interfaces/workspace.h"
 #include "rows/feature.h"
+#include "rows/refusals.h"
 
 namespace vorn {
 namespace {
@@ -63,7 +64,7 @@ HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
   if (takesVertical) return S_OK;
   VARIANT_BOOL hasVertical = VARIANT_FALSE;
   if (const auto z = query<IZValues>(geometry)) RETURN_IF_FAILED(z->get_HasVerticalSegments(&hasVertical));
-  return hasVertical ? fail<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
+  return hasVertical ? refuse<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
 }
 
 // With the transformation that the class knows between the two systems, when there is one.

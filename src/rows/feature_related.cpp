@@ -35,7 +35,7 @@ bool Feature::isPartBy(IRelationshipClass* relationshipClass) noexcept {
   Ref<IObjectClass> destination;
   return succeeded(relationshipClass->get_IsComposite(&composite)) && composite &&
          succeeded(relationshipClass->get_DestinationClass(destination.out())) && destination &&
-         sameObject(destination.get(), owner_.get());
+         sameObject(destination.get(), query<IObjectClass>(owner_).get());
 }
 
 // With a null set the row edits itself alone.

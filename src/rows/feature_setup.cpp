@@ -1,4 +1,5 @@
 // How a table fills a row with a record's values, once or again for each record.
+#include <algorithm>
 #include <span>
 #include <utility>
 
@@ -52,16 +53,12 @@ HRESULT Feature::placeValues() noexcept {
   RETURN_IF_FAILED(fields_->get_FieldCount(&count));
   RETURN_IF_FAILED(info->get_FieldMap(&map));
   RETURN_IF_FAILED(info->get_ValueTypes(&types));
-  if (!map || !types) return S_OK;
   RETURN_IF_FAILED(guard([&] { places_.resize(count); }));
-  for (int32_t index = 0; index < count; ++index) {
-    if (map[index] >= slotCount_)
-      return fail<IRowSetup>(
-          error::IndexOutOfRange,
-          u"Feature setup failed because field map contained indexes past the end of the value array.");
+  for (int32_t index = 0; index < count; ++index)
     places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
-  }
-  return S_OK;
+  if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;
+  return fail<IRowSetup>(error::IndexOutOfRange,
+                         u"Feature setup failed because field map contained indexes past the end of the value array.");
 }
 
 HRESULT Feature::findOidField(int32_t index) noexcept {

@@ -5,6 +5,7 @@
 #include "core/errors.h"
 #include "interfaces/row_owner.h"
 #include "rows/feature.h"
+#include "rows/refusals.h"
 
 namespace vorn {
 namespace {
@@ -34,12 +35,18 @@ bool sameSystem(ISpatialReference* a, ISpatialReference* b) noexcept {
 HRESULT Feature::get_Shape(IGeometry** shape) noexcept {
   if (!shape) return E_POINTER;
   *shape = nullptr;
-  if (!shapeSlot_) return E_FAIL;
+  if (!shapeSlot_) return refuse<IFeature>(E_FAIL, u"The feature was read without its shape.");
   IGeometry* held = this->shape();
   if (!held) return S_OK;
   RETURN_IF_FAILED(keepExtent(held));
-  resetChangeMark(held);
+  if (held != watchedShape_) watchShape(held);
   return answer(shape, held);
+}
+
+// What callers do to the shape from here on is a change.
+void Feature::watchShape(IGeometry* shape) noexcept {
+  resetChangeMark(shape);
+  watchedShape_ = shape;
 }
 
 HRESULT Feature::get_ShapeCopy(IGeometry** shape) noexcept {
@@ -63,7 +70,7 @@ HRESULT Feature::keepExtent(IGeometry* shape) noexcept {
   Ref<IGeometry> projected(shape);
   if (own && tables && !sameSystem(own.get(), tables.get())) {
     RETURN_IF_FAILED(cloneShape(shape, projected));
-    RETURN_IF_FAILED(projected->Project(tables.get()));
+    if (failed(projected->Project(tables.get()))) return S_OK;  // it lies where that system has no place
   }
   if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent_));
   return S_OK;
@@ -71,31 +78,34 @@ HRESULT Feature::keepExtent(IGeometry* shape) noexcept {
 
 HRESULT Feature::putref_Shape(IGeometry* shape) noexcept {
   Ref<IField> field;
-  if (!fields_ || failed(fields_->get_Field(shapeField_, field.out()))) return fail<IFeature>(error::FieldNotFound);
+  if (!fields_ || failed(fields_->get_Field(shapeField_, field.out()))) return refuse<IFeature>(error::FieldNotFound);
   VARIANT_BOOL editable = VARIANT_FALSE;
-  if (failed(field->get_Editable(&editable)) || !editable) return fail<IFeature>(error::FieldNotEditable);
+  if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
   if (shape)
-    if (const HRESULT refused = checkShapeForField(shape); refused != S_OK) return fail<IFeature>(refused);
+    if (const HRESULT refused = checkShapeForField(shape); refused != S_OK) return refuse<IFeature>(refused);
   if (IGeometry* replaced = this->shape()) static_cast<void>(keepExtent(replaced));
   return SetShape(shape);
 }
 
 HRESULT Feature::SetShape(IGeometry* shape) noexcept {
-  if (deleted_ || !shapeSlot_) return E_FAIL;
+  if (deleted_) return refuse<IFeatureBuffer>(E_FAIL, u"The feature is deleted.");
+  if (!shapeSlot_) return E_FAIL;
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));
     RETURN_IF_FAILED(prepareShapeMeasures(shape));
   }
-  const Variant before(shapeSlot_->value);
+  // Many change the shape that they got and put it back: the same object, but another value.
   VARIANT_BOOL changedInPlace = VARIANT_FALSE;
   static_cast<void>(ShapeGeometryChanged(&changedInPlace));
-  RETURN_IF_FAILED(replaceValue(shapeField_, *shapeSlot_, shape ? Variant(Ref<IGeometry>(shape)) : Variant::null()));
   if (changedInPlace) unchanged_ = false;
 
+  const Variant before(shapeSlot_->value);
+  RETURN_IF_FAILED(replaceValue(shapeField_, *shapeSlot_, shape ? Variant(Ref<IGeometry>(shape)) : Variant::null()));
   if (const HRESULT updated = UpdateAreaAndLength(shape); failed(updated)) {
     static_cast<void>(replaceValue(shapeField_, *shapeSlot_, Variant(before)));
     return fail<IFeatureBuffer>(updated);
   }
+  watchedShape_ = shape;
   if (const auto holder = query<IRedrawAreaHolder>(owner_); holder && shape) {
     Ref<IRedrawArea> area;
     if (succeeded(holder->get_RedrawArea(area.out())) && area) static_cast<void>(area->AddGeometry(shape));
@@ -132,8 +142,8 @@ HRESULT Feature::UpdateAreaAndLength(IGeometry* shape) noexcept {
     if (field != -1 && !slotOf(field)) return error::AreaOrLengthNotUpdated;
 
   double area = 0, length = 0;
-  if (const auto measured = query<IArea>(shape)) static_cast<void>(measured->get_Area(&area));
-  if (const auto measured = query<ICurve>(shape)) static_cast<void>(measured->get_Length(&length));
+  if (const auto measured = query<IArea>(shape)) RETURN_IF_FAILED(measured->get_Area(&area));
+  if (const auto measured = query<ICurve>(shape)) RETURN_IF_FAILED(measured->get_Length(&length));
   const Variant areaValue(area), lengthValue(length);
   if (areaField != -1) RETURN_IF_FAILED(WriteValue(areaField, &areaValue));
   return lengthField != -1 ? WriteValue(lengthField, &lengthValue) : S_OK;

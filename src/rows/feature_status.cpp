@@ -2,6 +2,7 @@
 #include "core/errors.h"
 #include "interfaces/query.h"
 #include "interfaces/time_values.h"
+#include "platform/variant.h"
 #include "rows/feature.h"
 
 namespace vorn {
@@ -43,20 +44,20 @@ HRESULT Feature::get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept {
 
 // --- The bits of the validation status -------------------------------------------------------------
 
-HRESULT Feature::readValidationStatus(int32_t& field, int16_t& status) noexcept {
+HRESULT Feature::readValidationStatus(int32_t& field, int64_t& status) noexcept {
   field = -1;
   if (owner_) static_cast<void>(fields_->FindField(BString(u"ValidationStatus"), &field));
   if (field == -1) return error::FieldNotFound;
   Variant value;
   RETURN_IF_FAILED(get_Value(field, &value));
-  status = value.isNull() ? int16_t{0} : value.iVal;
+  status = value.isNull() ? 0 : wholeNumberOf(value).value_or(-1);
   return S_OK;
 }
 
 HRESULT Feature::readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept {
   RETURN_IF_FAILED(answer(value, false));
   int32_t field = -1;
-  int16_t status = 0;
+  int64_t status = 0;
   RETURN_IF_FAILED(readValidationStatus(field, status));
   if (status < 0 || status > 7) return error::ValueOutsideDomain;
   return answer(value, (status & bit) != 0);
@@ -64,7 +65,7 @@ HRESULT Feature::readValidationBit(int16_t bit, VARIANT_BOOL* value) noexcept {
 
 HRESULT Feature::writeValidationBit(int16_t bit, VARIANT_BOOL value) noexcept {
   int32_t field = -1;
-  int16_t status = 0;
+  int64_t status = 0;
   RETURN_IF_FAILED(readValidationStatus(field, status));
   const bool isSet = (status & bit) != 0;
   if (status < 0 || status > 7 || isSet == (value != VARIANT_FALSE)) return S_OK;

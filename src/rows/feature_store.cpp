@@ -7,6 +7,7 @@
 #include "interfaces/row_owner.h"
 #include "interfaces/workspace.h"
 #include "rows/feature.h"
+#include "rows/refusals.h"
 
 namespace vorn {
 namespace {
@@ -29,49 +30,52 @@ bool skipsChangeNotices(ITable* table) noexcept {
   return state && succeeded(state->get_SkipsChangeNotices(&answer)) && answer;
 }
 
-Ref<IWorkspace> workspaceOf(ITable* table, HRESULT& result) noexcept {
+// Null in a workspace that edits row by row.
+HRESULT findSetEdit(ITable* table, Ref<IWorkspaceSetEdit>& edit) noexcept {
   Ref<IWorkspace> workspace;
-  const auto dataset = query<IDataset>(table);
-  result = dataset ? dataset->get_Workspace(workspace.out()) : E_FAIL;
-  if (succeeded(result) && !workspace) result = E_FAIL;
-  return workspace;
+  if (const auto dataset = query<IDataset>(table)) RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
+  if (!workspace) return E_FAIL;
+  edit = query<IWorkspaceSetEdit>(workspace);
+  return S_OK;
 }
 
 }  // namespace
+
+HRESULT Feature::Store() noexcept {
+  static_cast<void>(SetErrorInfo(0, nullptr));  // what failed before has nothing to do with this row
+  return isNew_ ? StoreNew() : StoreExisting();
+}
 
 // Gives notice of the row, then has it written. The table takes the notices between the opening and
 // the closing of its bracket together; the bracket is closed before the row is written.
 template <class Notices>
 HRESULT Feature::store(Notices&& notices) noexcept {
-  static_cast<void>(SetErrorInfo(0, nullptr));  // what failed before has nothing to do with this row
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  if (deleted_) return refuse<IRowBuffer>(error::FeatureDeleted);
   const auto events = query<IRowEvents>(controlling());
-  if (!events) return fail<IRowEvents>(error::FeatureInterfaceMissing);
+  if (!events) return refuse<IRowEvents>(error::FeatureInterfaceMissing);
   const auto table = query<IClassRowNotify>(owner_);
   const HRESULT opened = table ? table->OpenBracket(row()) : S_FALSE;
   HRESULT result = succeeded(opened) ? notices(events.get(), table.get()) : opened;
-  if (table && succeeded(opened) && opened != S_FALSE) {
+  if (succeeded(opened) && opened != S_FALSE) {
     const HRESULT closed = table->CloseBracket(row());
     if (succeeded(result)) result = closed;
   }
   if (succeeded(result)) result = WriteToTable();
-  return succeeded(result) ? OnStored() : failForRow(result, IRow::iid);
+  return succeeded(result) ? OnStored() : fail<IRow>(result, rowText());
 }
 
 HRESULT Feature::StoreNew() noexcept {
-  const bool wasNew = isNew_;
+  const bool wasNew = std::exchange(isNew_, false);  // hooks may store the row themselves
   const HRESULT stored = store([&](IRowEvents* events, IClassRowNotify* table) {
-    isNew_ = false;  // for hooks that store the row themselves
     RETURN_IF_FAILED(events->OnNew());
     return table ? table->OnCreating(row()) : S_OK;
   });
-  // The table hasn't got it: the next store has to insert it again, with the notices of a new row.
-  if (failed(stored)) isNew_ = wasNew;
+  if (failed(stored)) isNew_ = wasNew;  // the table hasn't got it: the next store is the first again
   return stored;
 }
 
 HRESULT Feature::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
-  if (recycled_ && isBeingEdited(owner_.get())) return fail<IRowEvents>(error::RecycledRow);
+  if (recycled_ && isBeingEdited(owner_.get())) return refuse<IRowEvents>(error::RecycledRow);
   return store([&](IRowEvents* events, IClassRowNotify* table) {
     if (skipChangeNotices) return S_OK;
     RETURN_IF_FAILED(events->OnChanged());
@@ -104,7 +108,7 @@ HRESULT Feature::OnStored() noexcept {
   mergeOriginalValues();
   if (IGeometry* held = shape()) {
     static_cast<void>(keepExtent(held));
-    if (const auto mark = query<IChangeMark>(held)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
+    watchShape(held);
   }
   return S_OK;
 }
@@ -113,17 +117,21 @@ HRESULT Feature::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, 
 
 // --- Deleting --------------------------------------------------------------------------------------
 
+HRESULT Feature::Delete() noexcept {
+  static_cast<void>(SetErrorInfo(0, nullptr));
+  return DeleteRow();
+}
+
 HRESULT Feature::DeleteRow() noexcept {
   if (!owner_) return E_FAIL;
-  static_cast<void>(SetErrorInfo(0, nullptr));
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  if (deleted_) return refuse<IRowBuffer>(error::FeatureDeleted);
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
   RETURN_IF_FAILED(rows->Add(row()));
   const auto table = query<ITableWrite>(owner_);
   if (!table) return E_FAIL;
   const HRESULT result = table->DeleteSet(rows.get());
-  return succeeded(result) ? MarkDeleted() : failForRow(result, IRow::iid);
+  return succeeded(result) ? MarkDeleted() : fail<IRow>(result, rowText());
 }
 
 HRESULT Feature::DeleteFromTable() noexcept {
@@ -141,19 +149,31 @@ HRESULT Feature::MarkDeleted() noexcept {
 
 HRESULT Feature::BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept {
   RETURN_IF_FAILED(answer(started, false));
-  HRESULT found = S_OK;
-  const auto workspace = workspaceOf(owner_.get(), found);
-  RETURN_IF_FAILED(found);
-  const auto edit = query<IWorkspaceSetEdit>(workspace);
+  Ref<IWorkspaceSetEdit> edit;
+  RETURN_IF_FAILED(findSetEdit(owner_.get(), edit));
   return edit ? edit->BeginSetEdit(rows, started) : S_OK;
 }
 
 HRESULT Feature::EndSetEdit() noexcept {
-  HRESULT found = S_OK;
-  const auto workspace = workspaceOf(owner_.get(), found);
-  RETURN_IF_FAILED(found);
-  const auto edit = query<IWorkspaceSetEdit>(workspace);
+  Ref<IWorkspaceSetEdit> edit;
+  RETURN_IF_FAILED(findSetEdit(owner_.get(), edit));
   return edit ? edit->EndSetEdit() : S_OK;
+}
+
+HRESULT Feature::DeleteRowSet(ISet* rows) noexcept {
+  if (!rows) return E_POINTER;
+  Ref<ISet> own;
+  RETURN_IF_FAILED(ExtractRowsOfClass(rows, own.out(), true));
+  const auto table = query<ITableWrite>(owner_);
+  return table ? table->DeleteSet(own.get()) : E_FAIL;
+}
+
+// No answer is one too.
+HRESULT Feature::DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept {
+  if (!delegate || !result) return E_POINTER;
+  *result = nullptr;
+  static_cast<void>(delegate->Query(row(), value, result));
+  return S_OK;
 }
 
 HRESULT Feature::ExtractRowsOfClass(ISet* rows, ISet** ofClass, bool remove) noexcept {

@@ -1,7 +1,9 @@
 // What a row's subtype brings: default values, and the rules that its table's validator knows.
 #include "core/errors.h"
 #include "interfaces/validation.h"
+#include "platform/variant.h"
 #include "rows/feature.h"
+#include "rows/refusals.h"
 
 namespace vorn {
 
@@ -17,18 +19,8 @@ HRESULT Feature::get_SubtypeCode(int32_t* code) noexcept {
   }
   Variant value;
   RETURN_IF_FAILED(get_Value(field, &value));
-  switch (value.vt) {
-    case VT_I2:
-      return answer(code, value.iVal);
-    case VT_I4:
-      return answer(code, value.lVal);
-    case VT_I8:
-      return answer(code, value.llVal);
-    case VT_NULL:
-      return failForRow(error::SubtypeCodeNull, IClassSubtypes::iid);
-    default:
-      return failForRow(error::SubtypeCodeNotInteger, IClassSubtypes::iid);
-  }
+  if (const auto number = wholeNumberOf(value)) return answer(code, *number);
+  return refuse<IClassSubtypes>(value.vt == VT_NULL ? error::SubtypeCodeNull : error::SubtypeCodeNotInteger, rowText());
 }
 
 HRESULT Feature::put_SubtypeCode(int32_t code) noexcept {
@@ -36,9 +28,10 @@ HRESULT Feature::put_SubtypeCode(int32_t code) noexcept {
   if (!subtypes) return E_INVALIDARG;
   int32_t field = -1;
   RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&field));
-  if (field == -1) return code == 0 ? S_OK : E_FAIL;
   BString name;
-  if (subtypes->get_SubtypeName(code, name.out()) != S_OK) return E_FAIL;
+  const bool isKnown = field == -1 ? code == 0 : subtypes->get_SubtypeName(code, name.out()) == S_OK;
+  if (!isKnown) return refuse<IRowSubtypes>(E_FAIL, u"The class has no such subtype.");
+  if (field == -1) return S_OK;
   const Variant value(code);
   return put_Value(field, &value);
 }
@@ -49,7 +42,7 @@ HRESULT Feature::InitDefaultValues() noexcept {
   if (!subtypes) return E_INVALIDARG;
   int32_t code = 0, subtypeField = -1;
   const HRESULT found = get_SubtypeCode(&code);
-  if (found == error::SubtypeCodeNull) return S_FALSE;
+  if (found == error::SubtypeCodeNull) return SetErrorInfo(0, nullptr), S_FALSE;
   RETURN_IF_FAILED(found);
   RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
 
@@ -76,7 +69,7 @@ HRESULT Feature::InitDefaultValues() noexcept {
 template <class Check>
 HRESULT Feature::askValidator(Check&& check) noexcept {
   const auto validator = query<IValidationImpl>(owner_);
-  return validator ? check(validator.get()) : fail<IValidate>(error::ValidationNeedsSql);
+  return validator ? check(validator.get()) : refuse<IValidate>(error::ValidationNeedsSql);
 }
 
 HRESULT Feature::Validate(IFields** invalidFields) noexcept {

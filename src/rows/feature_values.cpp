@@ -1,88 +1,86 @@
 // Reading and writing values by field index.
-#include <fmt/format.h>
-
 #include <utility>
 
 #include "core/field_types.h"
 #include "framework/display_text.h"
-#include "framework/utf8.h"
 #include "platform/variant.h"
 #include "rows/feature.h"
-#include "rows/field_errors.h"
+#include "rows/refusals.h"
 
 namespace vorn {
 
 HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
   if (deleted_) [[unlikely]]
-    return fail<IRowBuffer>(error::FeatureDeleted);
+    return refuse<IRowBuffer>(error::FeatureDeleted);
   if (!value) [[unlikely]]
     return E_POINTER;
   if (const RowValueSlot* slot = slotOf(index)) return copyToNew(value, slot->value);
   if (!hasField(index))
-    return oidSlot_ && query<IDataset>(owner_) ? failForRow(error::FieldNotFound, IRowBuffer::iid)
-                                               : fail<IRowBuffer>(error::FieldNotFound);
+    return refuse<IRowBuffer>(error::FieldNotFound, oidSlot_ && query<IDataset>(owner_) ? rowText() : u"");
   VariantInit(value);
   return S_OK;
 }
 
 HRESULT Feature::put_Value(int32_t index, const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  RowValueSlot* slot = slotOf(index);
-  if (!slot) return fail<IRowBuffer>(error::IndexOutOfRange);
+  if (!slotOf(index)) return refuse<IRowBuffer>(error::IndexOutOfRange);
+  IField* field = fieldsInfo_->PeekField(index);
+  if (!field) return refuse<IRowBuffer>(error::FieldNotFound);
   if (index == shapeField_) {
     if (value->vt == VT_NULL) return putref_Shape(nullptr);
-    return value->vt == VT_UNKNOWN ? putref_Shape(query<IGeometry>(value->punkVal).get()) : E_FAIL;
+    if (value->vt == VT_UNKNOWN) return putref_Shape(query<IGeometry>(value->punkVal).get());
+    return refuse<IRowBuffer>(E_FAIL, *field);
   }
-  IField* field = fieldsInfo_->PeekField(index);
-  if (!field) return fail<IRowBuffer>(error::FieldNotFound);
   VARIANT_BOOL editable = VARIANT_FALSE;
   RETURN_IF_FAILED(field->get_Editable(&editable));
-  if (!editable) return failForField<IRowBuffer>(error::FieldNotEditable, field);
-  return write(index, *slot, *field, *value);
+  return editable ? WriteValue(index, value) : refuse<IRowBuffer>(error::FieldNotEditable, *field);
 }
 
+// Ids are written only by those who give them out: S_FALSE.
 HRESULT Feature::WriteValue(int32_t index, const VARIANT* value) noexcept {
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  if (deleted_) return refuse<IRowBuffer>(error::FeatureDeleted);
   if (!value) return E_POINTER;
   if (hasField(index) && index == oidField_) return S_FALSE;
   RowValueSlot* slot = slotOf(index);
   if (!slot) return error::IndexOutOfRange;
   IField* field = fieldsInfo_->PeekField(index);
-  return field ? write(index, *slot, *field, *value) : fail<IRowBuffer>(error::FieldNotFound);
+  if (!field) return refuse<IRowBuffer>(error::FieldNotFound);
+  vornFieldType type{};
+  RETURN_IF_FAILED(field->get_Type(&type));
+  if (type == vornFieldTypeGlobalID) return S_FALSE;
+  Variant fitted;
+  RETURN_IF_FAILED(fitValue(index, *field, type, *value, fitted));
+  return replaceValue(index, *slot, std::move(fitted));
 }
 
-// Ids are written only by those who give them out: S_FALSE.
-HRESULT Feature::write(int32_t index, RowValueSlot& slot, IField& field, const VARIANT& value) noexcept {
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
-  vornFieldType type{};
-  RETURN_IF_FAILED(field.get_Type(&type));
-  if (index == oidField_ || type == vornFieldTypeGlobalID) return S_FALSE;
-
+// The value as the field holds it.
+HRESULT Feature::fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value,
+                          Variant& fitted) const noexcept {
   const bool isEmptyGuid =
       type == vornFieldTypeGUID && (value.vt == VT_EMPTY || (value.vt == VT_BSTR && view(value.bstrVal).empty()));
   if (value.vt == VT_NULL || isEmptyGuid) {
     VARIANT_BOOL nullable = VARIANT_FALSE;
     RETURN_IF_FAILED(field.get_IsNullable(&nullable));
-    if (!nullable) return failForField<IRowBuffer>(error::FieldNotNullable, &field);
-    return replaceValue(index, slot, Variant::null());
+    fitted = Variant::null();
+    return nullable ? S_OK : refuse<IRowBuffer>(error::FieldNotNullable, field);
   }
-
   const VARTYPE wanted = places_[index].valueType;
-  Variant next;
-  if (wanted == VT_UNKNOWN && value.vt != VT_UNKNOWN) return E_INVALIDARG;
-  if (wanted == VT_UNKNOWN && index == shapeField_) {
+  if (index == shapeField_ && value.vt == VT_UNKNOWN) {
     const auto geometry = query<IGeometry>(value.punkVal);
-    if (value.punkVal && !geometry) return E_NOINTERFACE;
-    next = geometry ? Variant(geometry) : Variant::null();
-  } else if (value.vt == wanted) {
-    RETURN_IF_FAILED(copyToNew(&next, value));
-  } else if (failed(VariantToDisplayText(&next, &value, wanted))) {
-    return failForField<IFeature>(error::ValueTypeMismatch, &field);
+    fitted = geometry ? Variant(geometry) : Variant::null();
+    return geometry || !value.punkVal ? S_OK : refuse<IRowBuffer>(E_NOINTERFACE, field);
   }
-  if (next.vt == VT_DATE) next.date = fitDate(next.date, type);
-  if (type == vornFieldTypeGUID && next.vt == VT_BSTR && !FdaCoreUtil::ValidateGuidFormat(view(next.bstrVal)))
-    return failForField<IRowBuffer>(error::FieldError, &field);
-  return replaceValue(index, slot, std::move(next));
+  if (value.vt == wanted) {
+    RETURN_IF_FAILED(copyToNew(&fitted, value));
+  } else if (wanted == VT_UNKNOWN) {
+    return refuse<IRowBuffer>(E_INVALIDARG, field);
+  } else if (failed(VariantToDisplayText(&fitted, &value, wanted))) {
+    return refuse<IFeature>(error::ValueTypeMismatch, field);
+  }
+  if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
+  if (type == vornFieldTypeGUID && !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)))
+    return refuse<IRowBuffer>(error::FieldError, field);
+  return S_OK;
 }
 
 HRESULT Feature::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {
@@ -118,14 +116,10 @@ HRESULT Feature::get_OID(int64_t* oid) noexcept {
   return oidSlot_ ? S_OK : E_FAIL;
 }
 
-int64_t Feature::oid() const noexcept {
-  if (!oidSlot_) return -1;
-  const VARIANT& value = oidSlot_->value;
-  return value.vt == VT_I4 ? value.lVal : value.vt == VT_I8 ? value.llVal : value.vt == VT_I2 ? value.iVal : -1;
-}
+int64_t Feature::oid() const noexcept { return oidSlot_ ? wholeNumberOf(oidSlot_->value).value_or(-1) : -1; }
 
 HRESULT Feature::PutOID64(int64_t oid) noexcept {
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  if (deleted_) return refuse<IRowBuffer>(error::FeatureDeleted);
   if (oidField_ == -1) return S_FALSE;
   if (!oidSlot_) return error::IndexOutOfRange;
   const bool isSmall = oid == static_cast<int32_t>(oid);
@@ -144,7 +138,7 @@ HRESULT Feature::PutDesignatedGuid(BSTR text) noexcept {
 }
 
 HRESULT Feature::PutGuidValue(int32_t index, BSTR text) noexcept {
-  if (deleted_) return fail<IRowBuffer>(error::FeatureDeleted);
+  if (deleted_) return refuse<IRowBuffer>(error::FeatureDeleted);
   RowValueSlot* slot = slotOf(index);
   if (!slot) return error::IndexOutOfRange;
   const bool isGuid = FdaCoreUtil::ValidateGuidFormat(view(text));
@@ -155,19 +149,17 @@ HRESULT Feature::PutGuidValue(int32_t index, BSTR text) noexcept {
   if (isGuid) return S_OK;
   Ref<IField> field;
   RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
-  return failForField<IRowBuffer>(error::FieldError, field.get());
+  return refuse<IRowBuffer>(error::FieldError, *field);
 }
 
-HRESULT Feature::failForRow(HRESULT result, const Guid& iid) noexcept {
+std::u16string Feature::rowText() const noexcept {
   std::u16string text;
   static_cast<void>(guard([&] {
     BString name;
     if (const auto dataset = query<IDataset>(owner_)) static_cast<void>(dataset->get_Name(name.out()));
-    const std::string className = toUtf8(MerivalUtil::GetUnQualifiedNameForServer(name.view()));
-    text = toUtf16(oidSlot_ ? fmt::format(" (class name: {}, oid: {})", className, oid())
-                            : fmt::format(" (class name: {})", className));
+    text = vorn::rowText(name.view(), oidSlot_ ? std::optional(oid()) : std::nullopt);
   }));
-  return FdaCoreUtil::ChainError(result, iid, text);
+  return text;
 }
 
 }  // namespace vorn

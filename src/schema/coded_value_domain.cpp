@@ -40,12 +40,16 @@ void fit(VARIANT& code, vornFieldType type) {
 
 size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const {
   if (code.vt == VT_BSTR) return std::hash<std::u16string_view>()(view(code.bstrVal));
-  return isWhole(code.vt) ? std::hash<int64_t>()(wholeNumber(code)) : std::hash<double>()(realNumber(code));
+  if (isWhole(code.vt)) return std::hash<int64_t>()(wholeNumber(code));
+  const double number = realNumber(code);
+  return std::isnan(number) ? 0 : std::hash<double>()(number);
 }
 
 bool CodedValueDomain::CodeEqual::operator()(const VARIANT& a, const VARIANT& b) const noexcept {
   if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
-  return isWhole(a.vt) ? wholeNumber(a) == wholeNumber(b) : realNumber(a) == realNumber(b);
+  if (isWhole(a.vt)) return wholeNumber(a) == wholeNumber(b);
+  const double x = realNumber(a), y = realNumber(b);
+  return x == y || (std::isnan(x) && std::isnan(y));  // a code is found again, also one that is no number
 }
 
 // --- Membership ----------------------------------------------------------------------------------------
@@ -174,13 +178,13 @@ HRESULT CodedValueDomain::DeleteCode(const VARIANT* code) noexcept {
   const size_t position = found->second;
   index_.erase(found);
   codes_.erase(codes_.begin() + static_cast<ptrdiff_t>(position));
-  renumber();
+  renumber(position);
   dirty_ = true;
   return S_OK;
 }
 
-void CodedValueDomain::renumber() noexcept {
-  for (size_t i = 0; i < codes_.size(); ++i) index_.find(codes_[i].code)->second = i;
+void CodedValueDomain::renumber(size_t first) noexcept {
+  for (size_t i = first; i < codes_.size(); ++i) index_.find(codes_[i].code)->second = i;
 }
 
 template <class Less>
@@ -214,15 +218,13 @@ HRESULT CodedValueDomain::SortByValue(VARIANT_BOOL descending) noexcept {
 
 // --- Copy and comparison ---------------------------------------------------------------------------------
 
-HRESULT CodedValueDomain::copyTo(CodedValueDomain& target) noexcept {
+HRESULT CodedValueDomain::copyTo(CodedValueDomain& target) const {
   if (&target == this) return S_FALSE;
-  return guard([&] {
-    RETURN_IF_FAILED(target.replaceCodes(codes_));
-    target.valueType_ = valueType_;
-    target.fieldType_ = fieldType_;
-    copyCommonTo(target);
-    return S_OK;
-  });
+  RETURN_IF_FAILED(target.replaceCodes(codes_));
+  target.valueType_ = valueType_;
+  target.fieldType_ = fieldType_;
+  copyCommonTo(target);
+  return S_OK;
 }
 
 // The order doesn't count.

@@ -17,7 +17,7 @@ class CodedValueDomain final
   static constexpr vornDomainType kind = vornDTCodedValue;
   static const StreamForm<CodedValueDomain> streamForm;
   static const DocumentForm<CodedValueDomain> documentForm;
-  HRESULT copyTo(CodedValueDomain& target) noexcept;
+  HRESULT copyTo(CodedValueDomain& target) const;
   bool isEqual(CodedValueDomain& other) noexcept;
 
   HRESULT get_FieldType(vornFieldType* type) noexcept override;
@@ -61,7 +61,7 @@ class CodedValueDomain final
   const CodedValue* findNear(const VARIANT& code) const noexcept;
   template <class Less>
   HRESULT sort(bool descending, Less less) noexcept;
-  void renumber() noexcept;
+  void renumber(size_t first = 0) noexcept;
 
   HRESULT saveCodes(IStream* stream) const noexcept;
   HRESULT loadCodes(IStream* stream) noexcept;

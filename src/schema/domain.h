@@ -83,9 +83,8 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     *equal = flag(self().isEqual(*domain));
     return *equal ? S_OK : S_FALSE;
   }
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-    return other ? Cloned::Body<Self>::IsEqual(other, equal) : E_POINTER;
-  }
+  using Cloned::Body<Self>::IsEqual;
+  static constexpr CloneResults cloneResults{.compareNull = E_POINTER};
 
   HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override {
     return lock_.change(lock, workspace_, name_, owner_);
@@ -119,10 +118,23 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     return {[](const Self& self, IStream* stream) { return form.save(self, stream); },
             [](Self& self, IStream* stream) { return form.load(self, stream); }};
   }
+  // Without a text, the domain had no type yet.
+  static HRESULT readFieldType(Self& self, const DocumentPlace& place, const ElementName& name) {
+    BString text;
+    bool found = false;
+    vornFieldType type{};
+    RETURN_IF_FAILED(place.get(name, text, found));
+    if (text.empty()) return S_OK;
+    if (failed(MerivalUtil::StringToFieldType(text.view(), type)))
+      return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
+    return self.put_FieldType(type);
+  }
   static DocumentForm<Self> commonElements() {
     return {
         {u"DomainName", u"domainName", &Domain::name_, &Domain::put_Name},
-        {u"FieldType", u"fieldType", kFieldTypeNames, &Domain::fieldType_, &Self::put_FieldType},
+        typename DocumentForm<Self>::Element(u"FieldType", u"fieldType", kFieldTypeNames, &Domain::fieldType_,
+                                             &Domain::fieldType_)
+            .reading(readFieldType),
         {u"MergePolicy", u"mergePolicy", kMergePolicyNames, &Domain::mergePolicy_, &Domain::put_MergePolicy,
          LetterCase::Ignored},
         {u"SplitPolicy", u"splitPolicy", kSplitPolicyNames, &Domain::splitPolicy_, &Domain::put_SplitPolicy,

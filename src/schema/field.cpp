@@ -184,6 +184,7 @@ HRESULT Field::CopyTo(IUnknown* target) noexcept {
 // Through the target's setters: what this field never set leaves the target as it is, and the
 // type's own rules hold there too.
 HRESULT Field::copyTo(Field& target) noexcept {
+  if (&target == this) return S_OK;
   if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
   if (aliasNameSet_) RETURN_IF_FAILED(target.put_AliasName(BString(aliasName_)));
   RETURN_IF_FAILED(target.put_ModelName(BString(modelName_)));

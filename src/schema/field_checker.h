@@ -41,11 +41,11 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
 
   HRESULT get_UseCustomCharacters(VARIANT_BOOL* use) noexcept override { return answer(use, usesCustomSet_); }
   HRESULT put_UseCustomCharacters(VARIANT_BOOL use) noexcept override;
-  HRESULT put_CustomInvalidCharacters(BSTR characters) noexcept override {
-    return keep(customSet_.invalid, characters);
+  HRESULT put_CustomInvalidCharacters(const char16_t* characters) noexcept override {
+    return guard([&] { customSet_.invalid = characters ? characters : u""; });
   }
-  HRESULT put_CustomInvalidStartingCharacters(BSTR characters) noexcept override {
-    return keep(customSet_.invalidAtStart, characters);
+  HRESULT put_CustomInvalidStartingCharacters(const char16_t* characters) noexcept override {
+    return guard([&] { customSet_.invalidAtStart = characters ? characters : u""; });
   }
 
  private:
@@ -84,7 +84,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   bool isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept;
   bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
   bool isDelimited(std::u16string_view name) const noexcept;
-  bool hasStrayQuote(std::u16string_view name) const noexcept;
+  bool hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept;
   std::u16string asStored(const std::u16string& name, vornNameKind kind) const;
 
   void append(std::u16string& name, std::u16string_view suffix, vornNameKind kind) const;

@@ -36,6 +36,10 @@ void dropLast(std::u16string& text) {
   text.resize(text.size() - (isPair ? 2 : 1));
 }
 
+std::u16string withoutQuotes(const std::u16string& name) {
+  return name.size() > 2 ? name.substr(1, name.size() - 2) : std::u16string();
+}
+
 }  // namespace
 
 // --- Judging -------------------------------------------------------------------------------------------
@@ -79,22 +83,26 @@ bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) 
     U16_NEXT(name.data(), i, name.size(), codePoint);
     if (isBad(codePoint, atStart, kind)) return true;
   }
-  return hasStrayQuote(name);
+  return hasStrayQuote(name, kind);
 }
 
-// Quotes around a whole name only say that it is one; any other would end it in the workspace's SQL.
-bool FieldChecker::hasStrayQuote(std::u16string_view name) const noexcept {
+// Any quote ends a name in the workspace's SQL. Those around a field's whole name are a finding of their own.
+bool FieldChecker::hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept {
   const char16_t quotes[] = {openingQuote_, closingQuote_};
-  return refusesQuotes_ && !isDelimited(name) && name.find_first_of(quotes, 0, 2) != name.npos;
+  const bool isFound = kind == vornFieldNameKind && isDelimited(name);
+  return refusesQuotes_ && !isFound && name.find_first_of(quotes, 0, 2) != name.npos;
 }
 
-// The name itself when the workspace has no rules, changes only the case or has nothing better.
+// The name itself when the workspace has no rules or changes only the case. One that it refuses without
+// a better one is cut until it agrees.
 std::u16string FieldChecker::asStored(const std::u16string& name, vornNameKind kind) const {
-  BString stored;
-  if (!nameRules_ || failed(nameRules_->ValidateName(kind, BString(name), stored.out())) || stored.empty() ||
-      MerivalUtil::CompareFoldCase(stored.view(), name) == 0)
-    return name;
-  return stored.str();
+  for (std::u16string shorter = name; nameRules_ && !shorter.empty(); dropLast(shorter)) {
+    BString stored;
+    if (failed(nameRules_->ValidateName(kind, BString(shorter), stored.out()))) break;
+    if (MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0) return shorter;
+    if (!stored.empty()) return stored.str();
+  }
+  return name;
 }
 
 // --- Mending -------------------------------------------------------------------------------------------
@@ -121,7 +129,8 @@ void FieldChecker::repair(std::u16string& name, vornFieldNameErrorType error, co
         replaceBadCharacters(name, vornFieldNameKind);
         break;
       case vornFieldNameDelimited:
-        name = name.size() > 2 ? name.substr(1, name.size() - 2) : u"F";
+        name = withoutQuotes(name);
+        if (name.empty()) name = u"F";
         break;
       default:
         return;
@@ -184,11 +193,12 @@ void FieldChecker::makeUnique(std::u16string& name) const {
 void FieldChecker::replaceBadCharacters(std::u16string& name, vornNameKind kind) const {
   const std::u16string_view prefix = kind == vornTableNameKind ? u"T" : u"F";
   std::u16string text(trimmed(name));
+  if (refusesQuotes_ && isDelimited(text)) text = withoutQuotes(text);
   size_t next = 0;
   int32_t codePoint = 0;
   if (!text.empty()) U16_NEXT(text.data(), next, text.size(), codePoint);
   if (text.empty() || isBad(codePoint, true, kind)) text.insert(0, prefix);
-  if (hasStrayQuote(text))
+  if (hasStrayQuote(text, kind))
     std::ranges::replace_if(
         text, [this](char16_t c) { return c == openingQuote_ || c == closingQuote_; }, u'_');
   name.clear();

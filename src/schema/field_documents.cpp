@@ -2,6 +2,7 @@
 #include "core/field_types.h"
 #include "framework/value_text.h"
 #include "interfaces/collections.h"
+#include "platform/text_literal.h"
 #include "platform/variant.h"
 #include "schema/field.h"
 
@@ -134,27 +135,27 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
   return found ? put_DefaultValue(&value) : S_OK;
 }
 
-// JSON doesn't name the kind of domain: the first kind that can read it takes it.
+// JSON doesn't name the kind of domain, but only one kind has codes. A domain that can't be read is
+// ignored.
 HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) noexcept {
   if (place.xml()) {
     Ref<IUnknown> object;
     bool found = false;
     RETURN_IF_FAILED(place.get(name, u"Domain", object, found));
     const auto domain = query<IDomain>(object);
-    if (found && !domain) return E_NOINTERFACE;
+    if (object && !domain) return E_NOINTERFACE;
     return found ? putref_Domain(domain.get()) : S_OK;
   }
   Ref<IJSONObject> json;
   VARIANT_BOOL found = VARIANT_FALSE;
   RETURN_IF_FAILED(place.json()->TryGetAsObject(name.json, json.out(), &found));
   if (!json) return S_OK;
-  for (const Guid& kind : {CLSID_CodedValueDomain, CLSID_RangeDomain}) {
-    const auto domain = create<IDomain>(kind);
-    const auto reader = query<IJSONObjectSerialize>(domain);
-    if (reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get())))
-      return putref_Domain(domain.get());
-  }
-  return S_OK;
+  Variant codes;
+  RETURN_IF_FAILED(json->TryGetAsVariant(u"codedValues"_bstr, codes.out(), &found));
+  const auto domain = create<IDomain>(found ? CLSID_CodedValueDomain : CLSID_RangeDomain);
+  const auto reader = query<IJSONObjectSerialize>(domain);
+  const bool isRead = reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get()));
+  return isRead ? putref_Domain(domain.get()) : S_OK;
 }
 
 }  // namespace vorn

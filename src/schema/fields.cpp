@@ -148,11 +148,16 @@ HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
   return S_OK;
 }
 
-HRESULT FieldSet::putAll(const std::vector<Ref<IField>>& fields) noexcept {
-  RETURN_IF_FAILED(put_FieldCount(static_cast<int32_t>(fields.size())));
-  for (int32_t i = 0; i < std::ssize(fields); ++i)
-    if (fields[i]) RETURN_IF_FAILED(putref_Field(i, fields[i].get()));
-  return ResetFieldMap();
+HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
+  if (std::ranges::count_if(fields, isOid, &Ref<IField>::get) > 1) return fail<IFieldsEdit>(error::SeveralOidFields);
+  return guard([&] {
+    fieldMap_.reserve(fields.size());
+    valueTypes_.reserve(fields.size());
+    fields_ = std::move(fields);
+    layOut();
+    listChanged();
+    dirty_ = true;
+  });
 }
 
 HRESULT FieldSet::append(IField* field) noexcept {
@@ -212,16 +217,14 @@ HRESULT FieldSet::ResetFieldMap() noexcept {
 // --- Copy and comparison -----------------------------------------------------------------------------
 
 HRESULT FieldSet::copyTo(FieldSet& target) noexcept {
-  if (&target == this) return S_OK;
-  RETURN_IF_FAILED(target.put_FieldCount(static_cast<int32_t>(fields_.size())));
-  for (size_t i = 0; i < fields_.size(); ++i) {
-    if (!fields_[i]) continue;
-    const Ref<IField> copy = cloneOf(fields_[i]);
-    if (!copy) return E_FAIL;
-    RETURN_IF_FAILED(target.putref_Field(static_cast<int32_t>(i), copy.get()));
-    target.fieldMap_[i] = fieldMap_[i];
-  }
-  return S_OK;
+  return guard([&] {
+    std::vector<Ref<IField>> copies;
+    for (const Ref<IField>& field : fields_)
+      if (!copies.emplace_back(cloneOf(field)) && field) throw Failure(E_FAIL);
+    std::vector<int32_t> map = fieldMap_;
+    check(target.putAll(std::move(copies)));
+    target.fieldMap_ = std::move(map);
+  });
 }
 
 bool FieldSet::isEqual(FieldSet& other) noexcept {

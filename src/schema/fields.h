@@ -69,8 +69,11 @@ class FieldSet final
   void listChanged() noexcept;
   HRESULT append(IField* field) noexcept;  // layOut must follow
   void layOut();
-  HRESULT putAll(const std::vector<Ref<IField>>& fields) noexcept;  // in place of those that were here
+  // In place of those that were here, or not at all.
+  HRESULT putAll(std::vector<Ref<IField>> fields) noexcept;
   HRESULT loadFields(IStream* stream) noexcept;
+  HRESULT saveFieldMap(IStream* stream) const noexcept;
+  HRESULT loadFieldMap(IStream* stream) noexcept;
   HRESULT writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readFieldArray(const DocumentPlace& place, const ElementName& name) noexcept;
 

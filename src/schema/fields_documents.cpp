@@ -8,18 +8,10 @@ namespace vorn {
 using Item = StreamForm<FieldSet>::Item;
 
 const StreamForm<FieldSet> FieldSet::streamForm(
-    {kNothing, 2},
-    {
-        Item(&FieldSet::fields_).reading(std::mem_fn(&FieldSet::loadFields)),
-        Item(
-            [](const FieldSet& self, IStream* stream) {
-              return QxStreamWrite(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
-            },
-            [](FieldSet& self, IStream* stream) {
-              return QxStreamRead(stream, self.fieldMap_.data(), self.fieldMap_.size() * sizeof(int32_t));
-            })
-            .since(2),
-    });
+    {kNothing, 2}, {
+                       Item(&FieldSet::fields_).reading(std::mem_fn(&FieldSet::loadFields)),
+                       Item(std::mem_fn(&FieldSet::saveFieldMap), std::mem_fn(&FieldSet::loadFieldMap)).since(2),
+                   });
 
 const DocumentForm<FieldSet> FieldSet::documentForm = {
     {u"FieldArray", nullptr, std::mem_fn(&FieldSet::writeFieldArray), std::mem_fn(&FieldSet::readFieldArray)},
@@ -28,7 +20,17 @@ const DocumentForm<FieldSet> FieldSet::documentForm = {
 HRESULT FieldSet::loadFields(IStream* stream) noexcept {
   std::vector<Ref<IField>> fields;
   RETURN_IF_FAILED(read(stream, fields));
-  return putAll(fields);
+  return putAll(std::move(fields));
+}
+
+HRESULT FieldSet::saveFieldMap(IStream* stream) const noexcept {
+  return QxStreamWrite(stream, fieldMap_.data(), fieldMap_.size() * sizeof(int32_t));
+}
+
+HRESULT FieldSet::loadFieldMap(IStream* stream) noexcept {
+  const HRESULT result = QxStreamRead(stream, fieldMap_.data(), fieldMap_.size() * sizeof(int32_t));
+  if (failed(result)) static_cast<void>(DeleteAllFields());  // with half a map, rows would mix up their values
+  return result;
 }
 
 // What was loaded still has to be saved with whatever holds it.
@@ -57,7 +59,7 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
   return guard([&] {
     std::vector<Ref<IField>> fields(ask(*array, &IFieldArray::get_Count));
     for (int32_t i = 0; i < std::ssize(fields); ++i) check(array->get_Element(i, fields[i].out()));
-    return putAll(fields);
+    return putAll(std::move(fields));
   });
 }
 
@@ -127,8 +129,12 @@ HRESULT FieldSet::DeserializeJSONObject(IPropertySet* options, IJSONObject* json
     }
     return shape ? append(shape.get()) : S_OK;
   };
+  const size_t before = fields_.size();
   const HRESULT result = readElements();
-  layOut();
+  if (failed(result))
+    fields_.resize(before);  // all of them or none
+  else
+    layOut();
   return result;
 }
 

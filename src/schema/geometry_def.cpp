@@ -1,6 +1,7 @@
 #include "schema/geometry_def.h"
 
 #include "framework/stream.h"
+#include "interfaces/workspace.h"
 
 namespace vorn {
 
@@ -23,7 +24,7 @@ HRESULT GeometryDef::put_GridCount(int32_t count) noexcept {
 
 HRESULT GeometryDef::get_SpatialReference(ISpatialReference** reference) noexcept {
   RETURN_IF_FAILED(answer(reference, spatialReference_));
-  return spatialReference_ ? S_OK : fail<IGeometryDef>(error::NoSpatialReference);
+  return spatialReference_ ? S_OK : fail<IWorkspaceOpen>(error::NoSpatialReference);  // as callers know it
 }
 
 HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
@@ -165,6 +166,16 @@ const StreamForm<GeometryDef> GeometryDef::streamForm({1}, {
                                                                &GeometryDef::hasZ_,
                                                                &GeometryDef::hasM_,
                                                            });
+
+// Whatever is wrong with a stream, callers are told the same.
+HRESULT GeometryDef::Load(IStream* stream) noexcept {
+  if (!stream) return E_POINTER;
+  return succeeded(Streamed::Body<GeometryDef>::Load(stream)) ? S_OK : E_FAIL;
+}
+HRESULT GeometryDef::Save(IStream* stream, int32_t clearDirty) noexcept {
+  if (!stream) return E_POINTER;
+  return succeeded(Streamed::Body<GeometryDef>::Save(stream, clearDirty)) ? S_OK : E_FAIL;
+}
 
 const DocumentForm<GeometryDef> GeometryDef::documentForm = {
     {u"AvgNumPoints", u"avgNumPoints", &GeometryDef::avgNumPoints_, &GeometryDef::put_AvgNumPoints},

@@ -21,6 +21,8 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   HRESULT copyTo(GeometryDef& target) noexcept;
   bool isEqual(GeometryDef& other) noexcept;
   HRESULT Assign(IClone* source) noexcept override;
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override;
 
   HRESULT get_AvgNumPoints(int32_t* count) noexcept override { return answer(count, avgNumPoints_); }
   HRESULT get_GeometryType(vornGeometryType* type) noexcept override { return answer(type, type_); }

@@ -90,9 +90,9 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     grid_ = {};
     return guard([&] {
       if (shapeTypeOf(*featureClass) == vornGeometryPoint) return fromDensity(*featureClass);
-      addExtents(*featureClass, tracker);
-      if (withoutOutlier) extents_.RemoveRightHandOutlier();
-      grid_ = extents_.GetGridSizes();
+      GridSizeCalc extents = extentsOf(*featureClass, tracker);
+      if (withoutOutlier) extents.RemoveRightHandOutlier();
+      grid_ = extents.GetGridSizes();
       return S_OK;
     });
   }
@@ -113,25 +113,32 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     return S_OK;
   }
 
-  void addExtents(IFeatureClass& featureClass, ITrackCancel* tracker) {
+  static GridSizeCalc extentsOf(IFeatureClass& featureClass, ITrackCancel* tracker) {
     Ref<IQueryFilter> filter;
     Ref<IFeatureCursor> cursor;
     check(create(CLSID_QueryFilter, filter));
     check(filter->put_SubFields(ask(featureClass, &IFeatureClass::get_ShapeFieldName)));
     check(featureClass.Search(filter.get(), VARIANT_TRUE, cursor.out()));
     constexpr int64_t kBetweenQuestions = 1000;
+    GridSizeCalc extents;
     int64_t added = 0;
-    for (Ref<IFeature> feature; cursor->NextFeature(feature.out()) == S_OK;) {
+    Ref<IFeature> feature;
+    const auto next = [&] {
+      const HRESULT result = cursor->NextFeature(feature.out());
+      check(result);
+      return result == S_OK;
+    };
+    while (next()) {
       Ref<IEnvelope> extent;
-      if (failed(feature->get_Extent(extent.out())) || !extent || !extents_.AddEnvelope(*extent)) continue;
+      if (failed(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
       VARIANT_BOOL goOn = VARIANT_TRUE;
       if (added++ % kBetweenQuestions == 0 && tracker && (tracker->Continue(&goOn) != S_OK || !goOn))
         throw Failure(E_ABORT);
     }
     if (!added) throw Failure(E_FAIL);
+    return extents;
   }
 
-  GridSizeCalc extents_;  // of every calculation so far
   GridSizeCalc::Sizes grid_{};
 };
 

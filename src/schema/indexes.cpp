@@ -104,8 +104,11 @@ HRESULT IndexSet::writeElements(const DocumentPlace& place, const ElementName& n
   if (place.json()) {
     Ref<IJSONArray> elements;
     RETURN_IF_FAILED(place.json()->PutNewArray(name.json, elements.out()));
-    for (const Ref<IIndex>& index : indexes_)
-      RETURN_IF_FAILED(elements->AddSerializable(place.options(), query<IJSONObjectSerialize>(index).get()));
+    for (const Ref<IIndex>& index : indexes_) {
+      const auto writer = query<IJSONObjectSerialize>(index);
+      if (index && !writer) return E_NOINTERFACE;  // as one on an XML column
+      RETURN_IF_FAILED(elements->AddSerializable(place.options(), writer.get()));
+    }
     return S_OK;
   }
   const auto elements = create<IArray>(CLSID_Array);

@@ -62,9 +62,14 @@ HRESULT OwnershipBasedAccessControl::ToJSON(BSTR suffix, IJSONObject* parent) no
   });
 }
 
+using Item = StreamForm<OwnershipBasedAccessControl>::Item;
 const StreamForm<OwnershipBasedAccessControl> OwnershipBasedAccessControl::streamForm(
     {1}, {
-             &OwnershipBasedAccessControl::othersDelete_,
+             // First of all forgets the former settings: a damaged stream must not mix them with its own.
+             Item(&OwnershipBasedAccessControl::othersDelete_).reading([](auto& self, IStream* stream) {
+               static_cast<void>(self.Init(VARIANT_FALSE, VARIANT_FALSE, VARIANT_FALSE));
+               return read(stream, self.othersDelete_);
+             }),
              &OwnershipBasedAccessControl::othersUpdate_,
              &OwnershipBasedAccessControl::enabled_,
          });

@@ -75,7 +75,7 @@ HRESULT RangeDomain::ClearValues() noexcept {
 
 HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) const noexcept {
   if (!value) return E_POINTER;
-  if (fieldType_ == kNoFieldType) return S_OK;
+  if (!hasOrderedValues(fieldType_)) return S_OK;
   const Variant held = bound ? Variant(*bound) : Variant(int16_t{0});
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
@@ -97,14 +97,13 @@ HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
 
 // --- Copy, comparison, persisted forms -----------------------------------------------------------------
 
-HRESULT RangeDomain::copyTo(RangeDomain& target) noexcept {
+HRESULT RangeDomain::copyTo(RangeDomain& target) const {
   if (&target == this) return S_FALSE;
-  return guard([&] {
-    copyCommonTo(target);
-    target.fieldType_ = fieldType_;
-    target.min_ = min_;
-    target.max_ = max_;
-  });
+  copyCommonTo(target);
+  target.fieldType_ = fieldType_;
+  target.min_ = min_;
+  target.max_ = max_;
+  return S_OK;
 }
 
 bool RangeDomain::isEqual(RangeDomain& other) noexcept {
@@ -115,8 +114,8 @@ bool RangeDomain::isEqual(RangeDomain& other) noexcept {
 // As the field's own kind of value, unless that would change it: a range may be wider than its field.
 Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
   VARTYPE type = VT_EMPTY;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return {};
   const Variant exact(bound.value_or(0));
+  if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return bound ? exact : Variant();
   Variant value;
   double number = 0;
   const bool fits = succeeded(VariantToDisplayText(&value, &exact, type)) && numberOf(value, number);

@@ -13,7 +13,7 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   static constexpr vornDomainType kind = vornDTRange;
   static const StreamForm<RangeDomain> streamForm;
   static const DocumentForm<RangeDomain> documentForm;
-  HRESULT copyTo(RangeDomain& target) noexcept;
+  HRESULT copyTo(RangeDomain& target) const;
   bool isEqual(RangeDomain& other) noexcept;
 
   HRESULT put_FieldType(vornFieldType type) noexcept override;

@@ -85,15 +85,17 @@ class XMLIndexTags final
     return S_OK;
   }
   HRESULT readTags(const DocumentPlace& place, const ElementName&) noexcept {
-    int32_t count = 0;
-    RETURN_IF_FAILED(place.xml()->get_Count(&count));
-    tags_.clear();
-    for (int32_t i = 0; i < count; ++i) {
-      Ref<IUnknown> tag;
-      RETURN_IF_FAILED(place.xml()->GetObject(i, BString(c_xml_ns_vorn), u"XmlIndexTag"_bstr, tag.out()));
-      RETURN_IF_FAILED(Add(query<IXMLIndexTag>(tag).get()));
-    }
-    return S_OK;
+    return guard([&] {
+      int32_t count = 0;
+      check(place.xml()->get_Count(&count));
+      std::vector<Ref<IXMLIndexTag>> tags;
+      for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown> object;
+        check(place.xml()->GetObject(i, BString(c_xml_ns_vorn), u"XmlIndexTag"_bstr, object.out()));
+        if (auto tag = query<IXMLIndexTag>(object)) tags.push_back(std::move(tag));
+      }
+      tags_ = std::move(tags);
+    });
   }
 
   std::vector<Ref<IXMLIndexTag>> tags_;  // never null

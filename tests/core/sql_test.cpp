@@ -81,6 +81,7 @@ TEST(SqlFormatHelperTest, ReplacesNamesAndNothingElse) {
       {u"T.Name = T.ID AND Name.x = 1 AND name(ID) = 2", u"T.NAME_1 = T.ID AND Name.x = 1 AND name(ID) = 2"},
       {u"\"Order\" IN (SELECT Name FROM T)", u"\"my order\" IN (SELECT Name FROM T)"},
       {u"Shape.Area > 5 AND Roads.Shape.Area < 9", u"AREA > 5 AND Roads.AREA < 9"},
+      {u"\"X.Name\" = 1 AND \"T\".\"Name\" = 2", u"\"X.Name\" = 1 AND \"T\".NAME_1 = 2"},
   };
   for (const auto& [clause, formatted] : cases) EXPECT_EQ(helper.Format(clause), formatted);
 }
@@ -210,6 +211,26 @@ TEST(SqlQueryTest, TakesRowAfterRow) {
   EXPECT_TRUE(query.EvaluateExpression({{3, Variant()}}));
   EXPECT_FALSE(query.EvaluateExpression({{1, u"y"}}));
   EXPECT_THROW(query.EvaluateExpression({{1}}), Failure);
+}
+
+// Whoever writes a clause can't bring the process down with it.
+TEST(SqlQueryTest, SurvivesWhatIsNestedTooDeeply) {
+  constexpr int kDeep = 100000;
+  const struct {
+    std::u16string_view before, middle, behind;
+  } cases[] = {{u"(", u"A", u")"},
+               {u"NOT ", u"A", u""},
+               {u"", u"A", u" COLLATE NOCASE"},
+               {u"", u"A", u" OR A = 1"},
+               {u"CASE WHEN A THEN ", u"1", u" END"},
+               {u"UPPER(", u"A", u")"}};
+  for (const auto& [before, middle, behind] : cases) {
+    std::u16string clause;
+    for (int i = 0; i < kDeep; ++i) clause += before;
+    clause += middle;
+    for (int i = 0; i < kDeep; ++i) clause += behind;
+    EXPECT_FALSE(SqlQuery(clause).IsValid()) << testing::PrintToString(before) << testing::PrintToString(behind);
+  }
 }
 
 TEST(SqlQueryTest, TellsWhatItCannotJudge) {

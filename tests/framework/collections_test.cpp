@@ -117,6 +117,17 @@ TEST(VariantArrayTest, KeepsCopiesInOrder) {
   EXPECT_EQ(view(value.bstrVal), u"second");
 }
 
+TEST(StringSetTest, HandsOutEachTextOnce) {
+  const auto set = create<IStringSet>(CLSID_StringSet);
+  for (const char16_t* text : {u"b", u"", u"a", u"b", u"A"}) ASSERT_EQ(set->Add(BString(text)), S_OK);
+  Variant texts;
+  ASSERT_EQ(query<IStringSetExport>(set)->ToArray(&texts.parray), S_OK);
+  texts.vt = VT_ARRAY | VT_BSTR;
+  std::u16string joined;
+  for (const BSTR text : elementsOf<BSTR>(texts)) joined += std::u16string(view(text)) + u";";
+  EXPECT_EQ(joined, u";A;a;b;");
+}
+
 TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
   const auto set = create<ISet>(CLSID_Set);
   std::vector<Ref<IUID>> members;

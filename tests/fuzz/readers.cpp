@@ -3,83 +3,19 @@
 #include "core/sql_query.h"
 #include "framework/document.h"
 #include "framework/stream.h"
-#include "interfaces/class_ids.h"
-#include "interfaces/collections.h"
 #include "interfaces/geometry_editing.h"
-#include "interfaces/query.h"
-#include "interfaces/schema.h"
 #include "interfaces/streams.h"
 #include "platform/component.h"
-#include "platform/text_literal.h"
+#include "support/class_samples.h"
 
 namespace vorn {
 namespace {
-
-// --- Objects to save ------------------------------------------------------------------------------
-
-template <class I>
-Ref<I> made(const Guid& clsid) {
-  Ref<I> object;
-  check(create(clsid, object));
-  return object;
-}
-
-Ref<IGeometry> sampleShape(vornGeometryType type) {
-  const auto shape = made<IGeometry>(geometryClassId(type));
-  const WKSPoint corners[] = {{0, 0}, {0, 10}, {10, 10}, {10, 0}, {0, 0}};
-  if (const auto point = query<IPoint>(shape)) check(point->PutCoords(1.5, -2.25));
-  if (const auto points = query<IPointCollection>(shape)) check(points->AddWKSPoints(5, corners));
-  return shape;
-}
-
-Ref<IUnknown> sampleFields() {
-  const auto fields = made<IFieldsEdit>(CLSID_Fields);
-  const auto domain = made<IDomain>(CLSID_CodedValueDomain);
-  check(domain->put_Name(u"Kinds"_bstr));
-  check(domain->put_FieldType(vornFieldTypeInteger));
-  for (const int32_t code : {1, 2}) {
-    const Variant value(code);
-    check(query<ICodedValueDomain>(domain)->AddCode(&value, u"Kind"_bstr));
-  }
-  for (int32_t type = vornFieldTypeSmallInteger; type <= vornFieldTypeTimestampOffset; ++type) {
-    const auto field = made<IFieldEdit>(CLSID_Field);
-    check(field->put_Name(BString(u"Field" + std::u16string(1, char16_t(u'A' + type)))));
-    check(field->put_Type(vornFieldType{type}));
-    if (type == vornFieldTypeInteger) {
-      const Variant value(int32_t{1});
-      check(field->putref_Domain(domain.get()));
-      check(field->put_DefaultValue(&value));
-    }
-    if (type == vornFieldTypeGeometry) check(field->putref_GeometryDef(made<IGeometryDef>(CLSID_GeometryDef).get()));
-    check(fields->AddField(field.get()));
-  }
-  return query<IUnknown>(fields);
-}
-
-// Some that are filled, and a new one of every class that persists.
-std::vector<Ref<IUnknown>> samples() {
-  std::vector<Ref<IUnknown>> objects{sampleFields()};
-  for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon})
-    objects.push_back(query<IUnknown>(sampleShape(type)));
-  const auto properties = made<IPropertySet>(CLSID_PropertySet);
-  for (const Variant& value : {Variant(int32_t{1}), Variant(2.5), Variant(u"text"), Variant(objects[1])})
-    check(properties->SetProperty(BString(std::u16string(1, char16_t(u'a' + value.vt))), &value));
-  objects.push_back(query<IUnknown>(properties));
-  const auto filter = made<IQueryFilter>(CLSID_SpatialFilter);
-  check(filter->put_WhereClause(u"FieldB > 5"_bstr));
-  objects.push_back(query<IUnknown>(filter));
-  forEachClass([&](const ClassRow& row) {
-    if (const auto object = create<IPersistStream>(row.clsid)) objects.push_back(query<IUnknown>(object));
-    return true;
-  });
-  return objects;
-}
 
 // One seed for each sample that can be saved this way.
 template <class Save>
 std::vector<std::string> savedSamples(Save&& save) {
   std::vector<std::string> seeds;
-  for (const auto& object : samples()) {
+  for (const auto& [name, object] : classSamples()) {
     std::string seed;
     if (succeeded(save(object.get(), seed))) seeds.push_back(std::move(seed));
   }
@@ -180,7 +116,7 @@ void readShape(std::string_view input) {
     if (const auto simplify = query<ISimplify>(shape)) static_cast<void>(simplify->Simplify());
   }
   const auto test = made<ISpatialTest>(CLSID_SpatialTest);
-  check(test->Init(sampleShape(vornGeometryPolygon).get(), vornSpatialRelIntersects, nullptr));
+  check(test->Init(query<IGeometry>(sampleOf(CLSID_Polygon)).get(), vornSpatialRelIntersects, nullptr));
   VARIANT_BOOL passes;
   static_cast<void>(test->PassesBytes(input.data(), static_cast<uint32_t>(input.size()), &passes));
 }

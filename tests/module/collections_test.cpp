@@ -11,6 +11,7 @@
 #include "platform/component.h"
 #include "platform/text_literal.h"
 #include "support/failing_memory.h"
+#include "support/persisted.h"
 
 namespace vorn {
 
@@ -175,6 +176,7 @@ Ref<IColl> filled(const Guid& clsid, std::initializer_list<std::u16string_view> 
 template <class C>
 std::u16string texts(const C& collection) {
   const auto objects = query<IXMLObjectArrayImpl>(collection);
+  if (!objects) return u"none";
   std::u16string result;
   int32_t count = 0;
   EXPECT_EQ(objects->get_Count(&count), S_OK);
@@ -240,29 +242,16 @@ TEST_F(CollectionsTest, EachHasItsNamesVersionsAndForms) {
   });
 }
 
-TEST_F(CollectionsTest, ReadBackWhatTheyWrote) {
+TEST_F(CollectionsTest, ReadBackWhatTheyWroteAndSurviveDamage) {
   forEachCollection([](const auto& row) {
-    using IColl = typename std::decay_t<decltype(row)>::I;
-    const auto collection = filled<IColl>(row.clsid, {u"a", u"\u00fc<&", u"c"});
+    const auto collection = filled<typename std::decay_t<decltype(row)>::I>(row.clsid, {u"a", u"\u00fc<&", u"c"});
     const auto expected = texts(collection);
     if (row.kind == Kind::Stream) {
-      const auto loaded = create<IColl>(row.clsid);
-      EXPECT_EQ(load(loaded, bytesOf(collection)), S_OK);
-      EXPECT_EQ(texts(loaded), expected);
+      EXPECT_EQ(texts(throughStream(collection.get())), expected);
     }
-
-    std::string xml;
-    ASSERT_EQ(saveXml(collection.get(), u"Elements", nullptr, xml), S_OK);
-    Ref<IUnknown> read;
-    ASSERT_EQ(loadXml(xml, nullptr, read), S_OK) << xml;
-    ASSERT_TRUE(query<IColl>(read)) << xml;
-    EXPECT_EQ(texts(read), expected) << xml;
-
-    std::u16string json;
-    ASSERT_EQ(saveJson(collection.get(), nullptr, json), S_OK);
-    const auto parsed = create<IColl>(row.clsid);
-    ASSERT_EQ(loadJson(json, nullptr, parsed.get()), S_OK);
-    EXPECT_EQ(texts(parsed), expected);
+    EXPECT_EQ(texts(throughXml(collection.get())), expected);
+    EXPECT_EQ(texts(throughJson(collection.get())), expected);
+    expectDamageIsSurvived(collection.get());
   });
 }
 

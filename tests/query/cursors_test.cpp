@@ -40,7 +40,8 @@ class CursorsTest : public testing::Test {
     const auto cursor = openInsert(table);
     for (int32_t i = 1; i <= 300; ++i) {
       const Variant name(i == 7 ? u"O'Hara" : i % 10 ? std::u16string(1, char16_t(0x4E00 + i)) : u"ten");
-      EXPECT_EQ(cursor->InsertRow(newBuffer(table, {{}, i, name}).get(), nullptr), S_OK) << lastError();
+      const Variant day = Variant::ofDate(45000 + i);
+      EXPECT_EQ(cursor->InsertRow(newBuffer(table, {{}, i, name, day}).get(), nullptr), S_OK) << lastError();
     }
     EXPECT_EQ(cursor->Flush(), S_OK);
   }
@@ -64,7 +65,7 @@ class CursorsTest : public testing::Test {
   const Ref<ITable> table =
       newTable(newWorkspace(folder.file()), u"Things",
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Number", vornFieldTypeInteger),
-                          newField(u"Name", vornFieldTypeString, 20)}));
+                          newField(u"Name", vornFieldTypeString, 20), newField(u"Day", vornFieldTypeDate)}));
   Ref<ICursor> cursor;
 };
 
@@ -79,6 +80,7 @@ TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   EXPECT_FALSE(next(cursor)) << "the end stays the end";
 
   EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Ids{7});
+  EXPECT_EQ(found(make<Values, IVariantArray>(std::vector{Variant::ofDate(45005)}), u"Day", true), Ids{5});
   EXPECT_EQ(found(texts({u"ten"}), u"Name", true, u"Number = 10 OR Number = 11"), Ids{10});
   EXPECT_EQ(found(texts({}), u"Name", true), Ids{});
 }
@@ -112,14 +114,15 @@ TEST_F(CursorsTest, DescribeASearchWithoutRows) {
   const struct {
     const char16_t* subFields;
     std::vector<int32_t> places;
-  } cases[] = {{u"*", {0, 1, 2}}, {u"", {0, 1, 2}}, {u"Name, Number", {-1, 1, 0}}, {u"Things.Name", {-1, -1, 0}}};
+  } cases[] = {
+      {u"*", {0, 1, 2, 3}}, {u"", {0, 1, 2, 3}}, {u"Name, Number", {-1, 1, 0, -1}}, {u"Things.Name", {-1, -1, 0, -1}}};
   for (const auto& each : cases) {
     ASSERT_EQ(setup->Setup(table.get(), BString(each.subFields)), S_OK) << lastError();
     Ref<IFields> fields;
     int32_t* map = nullptr;
     ASSERT_EQ(empty->get_Fields(fields.out()), S_OK);
     ASSERT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
-    EXPECT_EQ(std::vector<int32_t>(map, map + 3), each.places);
+    EXPECT_EQ(std::vector<int32_t>(map, map + 4), each.places);
     EXPECT_FALSE(next(empty));
   }
   EXPECT_EQ(setup->Setup(table.get(), BString(u"Name, Colour")), error::ColumnNotFound);

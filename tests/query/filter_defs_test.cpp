@@ -67,6 +67,13 @@ TEST(FilterDefsTest, AnXmlDefinitionGoesThroughEveryForm) {
   EXPECT_FALSE(ask(versions, &IDocumentVersionSupport::IsSupportedAtVersion, 1));
   EXPECT_TRUE(ask(versions, &IDocumentVersionSupport::IsSupportedAtVersion, 2));
   EXPECT_EQ(query<IClone>(definition)->Assign(create<IClone>(CLSID_QueryFilter).get()), E_POINTER);
+
+  for (const int16_t version : {0, 2}) {
+    const auto stream = saved(definition.get());
+    ASSERT_EQ(write(stream.get(), version), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    EXPECT_EQ(query<IPersistStream>(definition)->Load(stream.get()), E_FAIL);
+  }
 }
 
 TEST(FilterDefsTest, FieldValuesAreCopiedAndKept) {
@@ -136,8 +143,12 @@ TEST(FilterDefsTest, SingleDefinitionsOfOldStreamsAreRead) {
   ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
 
   const auto filter = filterWith({recursiveDef(), recursiveDef()});
+  Ref<IFilterDefs> list, after;
+  EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(list.out()), S_OK);
   ASSERT_EQ(query<IPersistStream>(filter)->Load(stream.get()), S_OK);
   EXPECT_EQ(bytesLeft(stream.get()), 0u);
+  EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(after.out()), S_OK);
+  EXPECT_EQ(after, list) << "who holds the list sees what was read";
   EXPECT_TRUE(equal(onlyDefOf(filter).get(), xmlDef().get()));
   EXPECT_EQ(text(filter, &IQueryFilterDefinition::get_PostfixClause), u"ORDER BY a");
 }

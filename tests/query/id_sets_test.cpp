@@ -297,7 +297,17 @@ TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
   Ref<IRow> found;
   EXPECT_EQ(cache->Find(1, found.out()), S_OK);
   EXPECT_EQ(found, first);
+  // Another object of the row takes it out, too; the first one then has nothing to do with the cache.
+  const auto twin = row(1);
+  EXPECT_EQ(cache->Remove(twin.get()), S_OK);
+  EXPECT_EQ(cache->Add(twin.get()), S_OK);
   found = first = nullptr;
+  EXPECT_EQ(cache->Find(1, found.out()), S_OK);
+  EXPECT_EQ(found, twin);
+  found = nullptr;
+  EXPECT_EQ(cache->Remove(twin.get()), S_OK);
+
+  EXPECT_EQ(cache->Add(row(1).get()), S_OK);
   EXPECT_EQ(cache->Find(1, found.out()), S_FALSE) << "the row is gone";
 
   const auto set = create<IIndexedObjectSet>(CLSID_IndexedObjectSet);

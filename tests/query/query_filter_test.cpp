@@ -133,6 +133,19 @@ TEST(QueryFilterTest, StreamsAndDocumentsHoldWhatTheirVersionKnows) {
   }
 }
 
+TEST(QueryFilterTest, StreamsNumberedBelowTheFirstAreReadAsTheThird) {
+  const auto filter = fullFilter();
+  for (const int16_t version : {int16_t{0}, int16_t{-1}, int16_t{INT16_MIN}}) {
+    const auto stream = saved(filter.get(), 2);
+    ASSERT_EQ(write(stream.get(), version), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    const auto copy = newFilter();
+    EXPECT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
+    EXPECT_EQ(bytesLeft(stream.get()), 0u);
+    EXPECT_TRUE(equal(filter.get(), copy.get()));
+  }
+}
+
 TEST(QueryFilterTest, DamageIsSurvived) {
   const auto filter = fullFilter();
   expectDamageIsSurvived(filter.get());
@@ -160,6 +173,19 @@ TEST(QueryFilterTest, TheSearchIsShownAsSql) {
   EXPECT_EQ(query<IQueryFilterDefinition3>(full)->SetOffsetAndLimit(1, 0), S_OK);
   EXPECT_EQ(show(full, u"Towns", u"x", u""),
             u"SQL: SELECT DISTINCT Name, Shape FROM Towns WHERE b = 2 ORDER BY Name LIMIT 0");
+}
+
+TEST(QueryFilterTest, IdsAreShownWhileTheyAreFew) {
+  const auto filter = newFilter();
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()), S_OK);
+  const auto shown = [&] { return query<IQueryFilterText>(filter)->GetDisplayText({}, {}, {}); };
+  EXPECT_EQ(shown(), u"\nFID Set:");
+  for (int64_t id = 99; id > 0; --id) EXPECT_EQ(ids->Add(id), S_OK);
+  EXPECT_TRUE(shown().starts_with(u"\nFID Set: 1,2,3,")) << "in their order";
+  EXPECT_TRUE(shown().ends_with(u",98,99"));
+  EXPECT_EQ(ids->Add(100), S_OK);
+  EXPECT_EQ(shown(), u"\nFID Set: 100 rows");
 }
 
 }  // namespace

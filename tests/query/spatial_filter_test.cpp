@@ -1,5 +1,6 @@
 // Spatial filters: what they add to a query filter, by class id.
 #include "interfaces/errors.h"
+#include "platform/component.h"
 #include "query/filters.h"
 
 namespace vorn {
@@ -30,8 +31,29 @@ TEST(SpatialFilterTest, ItIsAQueryFilterToo) {
   EXPECT_EQ(clsid, CLSID_SpatialFilter);
 }
 
+// A geometry of somebody else's, which can't be related to others.
+class Blob final : public Implements<Blob, IGeometry> {
+ public:
+  static constexpr ClassInfo about{.name = u"Blob"};
+  HRESULT get_GeometryType(vornGeometryType*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_SpatialReference(ISpatialReference**) noexcept override { return E_NOTIMPL; }
+  HRESULT putref_SpatialReference(ISpatialReference*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_IsEmpty(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT SetEmpty() noexcept override { return E_NOTIMPL; }
+  HRESULT QueryEnvelope(IEnvelope*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Envelope(IEnvelope**) noexcept override { return E_NOTIMPL; }
+  HRESULT Project(ISpatialReference*) noexcept override { return E_NOTIMPL; }
+  HRESULT SnapToSpatialReference() noexcept override { return E_NOTIMPL; }
+};
+
 TEST(SpatialFilterTest, AGeometryMustBeAbleToRelate) {
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto blob = make<Blob, IGeometry>();
+  EXPECT_EQ(filter->SetGeometryEx(blob.get(), VARIANT_TRUE), error::InvalidFilterGeometry);
+  EXPECT_EQ(takeErrorText(), u"The geometry property of the spatial filter is invalid.");
+  Ref<IGeometry> held;
+  EXPECT_EQ(filter->get_Geometry(held.out()), S_OK);
+  EXPECT_EQ(held, blob) << "callers can see what was given";
   EXPECT_EQ(filter->SetGeometryEx(point(1, 2).get(), VARIANT_TRUE), S_OK);
   EXPECT_EQ(get(filter, &ISpatialFilter::get_FilterOwnsGeometry), VARIANT_TRUE);
   EXPECT_EQ(filter->putref_Geometry(nullptr), S_OK);

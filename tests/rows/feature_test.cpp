@@ -110,6 +110,8 @@ TEST_F(FeatureTest, AShapeChangedInPlaceIsStored) {
   const auto place = query<IPoint>(shapeOf(feature));
   ASSERT_EQ(place->PutCoords(3, 4), S_OK);
   EXPECT_TRUE(hasChanged());
+  EXPECT_EQ(pointsOf(shapeOf(feature)), (Points{{3, 4}}));
+  EXPECT_TRUE(hasChanged()) << "whoever looks at the shape again";
   EXPECT_EQ(feature->Store(), S_OK) << lastError();
   EXPECT_FALSE(hasChanged());
   EXPECT_EQ(pointsOf(shapeOf(read(sites, 1))), (Points{{3, 4}}));
@@ -164,6 +166,25 @@ TEST_F(FeatureTest, BringsShapesIntoTheSystemOfItsClass) {
   ASSERT_EQ(feature->get_Extent(extent.out()), S_OK);
   EXPECT_EQ(extent->get_XMin(&x), S_OK);
   EXPECT_NEAR(x, 500000, 0.01);
+}
+
+TEST_F(FeatureTest, ShapesReadInAnotherSystemStayWhereTheyAre) {
+  const auto sites = newClass(u"Sites", vornGeometryPoint, 25833);
+  const auto shape = point(500123.456789, 5400321.987654);
+  ASSERT_EQ(newFeature(sites, shape)->Store(), S_OK) << lastError();
+  const Points before = pointsOf(shapeOf(read(sites, 1)));
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_EQ(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(4326).get()), S_OK);
+  for (const bool recycling : {false, true}) {
+    Ref<IFeatureCursor> cursor;
+    Ref<IFeature> feature;
+    ASSERT_EQ(sites->Update(filter.get(), flag(recycling), cursor.out()), S_OK) << lastError();
+    ASSERT_EQ(cursor->NextFeature(feature.out()), S_OK) << lastError();
+    put(feature, kName, u"Well");
+    ASSERT_EQ(cursor->UpdateFeature(feature.get()), S_OK) << lastError();
+    EXPECT_NEAR(pointsOf(shapeOf(feature))[0].X, 15, 0.01);
+    EXPECT_EQ(pointsOf(shapeOf(read(sites, 1))), before);
+  }
 }
 
 TEST_F(FeatureTest, OutlivesItsCursorAndItsTable) {

@@ -10,6 +10,7 @@
 #include "interfaces/schema.h"
 #include "interfaces/tables.h"
 #include "interfaces/workspace.h"
+#include "schema/foreign_workspace.h"
 
 namespace vorn {
 namespace {
@@ -202,6 +203,11 @@ TEST(CodedValueDomainTest, SortsByNameAndByCode) {
   EXPECT_EQ(domain->SortByValue(VARIANT_TRUE), S_OK);
   EXPECT_EQ(list(domain), u"3=b 2=a 1=B");
   EXPECT_EQ(ask(domain, 2), Member);
+  constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+  const auto odd = codes(vornFieldTypeDouble, {{kNoNumber, u"z"}, {2.0, u"b"}, {1.0, u"a"}});
+  EXPECT_EQ(odd->SortByName(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(ask(odd, 2.0), Member);
+  EXPECT_EQ(ask(odd, kNoNumber), Member);
   const auto texts = codes(vornFieldTypeString, {{u"b", u""}, {u"B", u""}, {u"a", u""}});
   EXPECT_EQ(texts->SortByValue(VARIANT_FALSE), S_OK);
   EXPECT_EQ(list(texts).substr(0, 2), u"a=");
@@ -226,9 +232,21 @@ TEST(DomainTest, ANewDomainBelongsToNobody) {
   }
 }
 
+TEST(DomainTest, OnlyItsOwnerLocksADomain) {
+  const auto workspace = make<ForeignWorkspace, IWorkspace>();
+  const auto domain = create<IDomain>(CLSID_RangeDomain);
+  ASSERT_EQ(query<IDomainImpl>(domain)->putref_Workspace(workspace.get()), S_OK);
+  ASSERT_EQ(domain->put_Owner(BString(u"bob")), S_OK);
+  EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), error::DomainNotOwned);
+  ASSERT_EQ(domain->put_Owner(BString(u"ANN")), S_OK);
+  EXPECT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), E_NOTIMPL)
+      << "the workspace lists no tables";
+}
+
 // One domain of every kind of value, with all that a document can hold.
 std::vector<Ref<IDomain>> fullDomains() {
   const Variant noon = Variant::ofDate(45000.5), later = Variant::ofDate(45100.25);
+  constexpr vornFieldType kNoType{-1};  // of a new domain
   std::vector<Ref<IDomain>> domains = {
       range<IDomain>(vornFieldTypeSmallInteger, -5, 100000),  // wider than its field
       range<IDomain>(vornFieldTypeInteger, 0.5, 20),
@@ -248,6 +266,8 @@ std::vector<Ref<IDomain>> fullDomains() {
       query<IDomain>(codes(vornFieldTypeTimeOnly, {{noon, u"noon"}})),
       query<IDomain>(codes(vornFieldTypeString, {{u" a<b & ü ", u"\"quoted\""}, {u"A", u"Ähre"}})),
       query<IDomain>(codes(vornFieldTypeString, {})),
+      range<IDomain>(kNoType, 1, 10),
+      query<IDomain>(codes(kNoType, {{5, u"five"}})),
   };
   for (const auto& domain : domains) {
     EXPECT_EQ(domain->put_Name(BString(u"Größe")), S_OK);

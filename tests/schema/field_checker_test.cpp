@@ -196,6 +196,31 @@ TEST(FieldCheckerTest, AWorkspaceStoresWhatWasMended) {
   }
 }
 
+TEST(FieldCheckerTest, AWorkspaceStoresTablesWithMendedNames) {
+  const stored::Folder folder;
+  const auto workspace = stored::newWorkspace(folder.file());
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_EQ(checker->putref_ValidateWorkspace(workspace.get()), S_OK);
+  const struct {
+    const char16_t *name, *fixed;
+  } cases[] = {{u"Straßen", u"Straßen"},
+               {u"group", u"group_"},
+               {u"\"Main roads\"", u"Main_roads"},
+               {u"a\"b", u"a_b"},
+               {u"\"\"", u"T"},
+               {u"2. plan; DROP", u"T2__plan__DROP"},
+               {u"x\xD83D", u"x_"},
+               {u"VORN_Domains", u"T_VORN_Domains"}};
+  for (const auto& [name, fixed] : cases) {
+    BString answered;
+    uint32_t found = 0;
+    EXPECT_EQ(checker->ValidateTableName(BString(name), answered.out(), &found), S_OK);
+    EXPECT_EQ(answered.str(), fixed);
+    EXPECT_EQ(found != 0, answered.str() != name);
+    stored::newTable(workspace, answered.view().data(), fieldsOf({u"a"}));
+  }
+}
+
 struct Column {
   const char16_t* name;
   vornFieldType type;
@@ -302,8 +327,8 @@ TEST(FieldCheckerTest, TakesRulesOfTheCaller) {
   ASSERT_EQ(checker->putref_RuleSource(dictionary.get()), S_OK);
   EXPECT_EQ(validate(checker, {u"Select", u"ROAD", u"1+1"}).names, Names({u"Select", u"ROAD_", u"1+1"}));
   const auto characters = query<IFieldCheckerCustomizer>(checker);
-  EXPECT_EQ(characters->put_CustomInvalidCharacters(BString(u"+")), S_OK);
-  EXPECT_EQ(characters->put_CustomInvalidStartingCharacters(BString(u"x")), S_OK);
+  EXPECT_EQ(characters->put_CustomInvalidCharacters(u"+"), S_OK);
+  EXPECT_EQ(characters->put_CustomInvalidStartingCharacters(u"x"), S_OK);
   EXPECT_EQ(characters->put_UseCustomCharacters(1), S_OK);
   EXPECT_EQ(validate(checker, {u"x", u"1+1"}).names, Names({u"Fx", u"1_1"}));
 }

@@ -1,22 +1,17 @@
 // Fields by class id: their rules, their copies and their three persisted forms.
 #include <gtest/gtest.h>
 
+#include "core/persistence.h"
+#include "framework/utf8.h"
 #include "interfaces/errors.h"
-#include "interfaces/schema.h"
+#include "interfaces/geoprocessing.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
 namespace {
 
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_t length = 0) {
-  auto field = create<IFieldEdit>(CLSID_Field);
-  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
-  EXPECT_EQ(field->put_Type(type), S_OK);
-  if (length) {
-    EXPECT_EQ(field->put_Length(length), S_OK);
-  }
-  return field;
-}
+using stored::newField;
 
 template <class T, class I>
 T ask(const Ref<I>& object, HRESULT (I::*getter)(T*) noexcept) {
@@ -28,21 +23,6 @@ std::u16string askText(const Ref<IFieldEdit>& field, HRESULT (IField::*getter)(B
   BString text;
   EXPECT_EQ((field.get()->*getter)(text.out()), S_OK);
   return text.str();
-}
-
-// A field of every kind of member that a document can hold.
-Ref<IFieldEdit> fullField() {
-  auto field = newField(u"Höhe", vornFieldTypeDouble, 8);
-  EXPECT_EQ(field->put_AliasName(BString(u"Height <above> sea & lake")), S_OK);
-  EXPECT_EQ(query<IModelInfo>(field)->put_ModelName(BString(u"HEIGHT")), S_OK);
-  EXPECT_EQ(field->put_Precision(10), S_OK);
-  EXPECT_EQ(field->put_Scale(3), S_OK);
-  const Variant value(-0.1);
-  EXPECT_EQ(field->put_DefaultValue(&value), S_OK);
-  EXPECT_EQ(field->put_IsNullable(VARIANT_FALSE), S_OK);
-  EXPECT_EQ(field->put_Required(VARIANT_TRUE), S_OK);
-  EXPECT_EQ(query<IFieldImpl>(field)->put_DBMSType(77), S_OK);
-  return field;
 }
 
 TEST(FieldTest, ANewFieldIsAPlainInteger) {
@@ -131,7 +111,7 @@ TEST(FieldTest, DefinitionsBelongToTheirType) {
 }
 
 TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
-  const auto field = fullField();
+  const auto field = sample::field();
   Ref<IClone> clone;
   ASSERT_EQ(query<IClone>(field)->Clone(clone.out()), S_OK);
   const auto copy = query<IFieldEdit>(clone);
@@ -144,43 +124,91 @@ TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
   EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(create<IUnknown>(CLSID_GeometryDef)).get()), E_FAIL);
   EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(field).get()), S_OK);
   EXPECT_TRUE(equal(field.get(), copy.get()));
+  EXPECT_EQ(query<IFieldImpl>(copy)->put_QueryName(BString(u"q")), S_OK);
+  EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(copy).get()), S_OK);
+  EXPECT_FALSE(equal(field.get(), copy.get())) << "it lost what its query calls it";
+}
+
+TEST(FieldTest, DescribesItselfToGeoprocessing) {
+  const auto field = sample::field();
+  const struct {
+    const char16_t* property;
+    Variant value;
+  } cases[] = {
+      {u"name", u"Höhe"},     {u"ModelName", u"HEIGHT"}, {u"Type", u"vornFieldTypeDouble"},
+      {u"Scale", 3},          {u"IsNullable", false},    {u"Required", true},
+      {u"IsEditable", false}, {u"DefaultValue", -0.1},   {u"Domain", u"Größe"},
+  };
+  Variant value;
+  for (const auto& [property, expected] : cases) {
+    EXPECT_EQ(query<IGPDescribe>(field)->Describe(BString(property), value.out()), S_OK);
+    EXPECT_TRUE(equalValues(value, expected)) << toUtf8(property);
+  }
+  EXPECT_EQ(query<IGPDescribe>(field)->Describe(BString(u"Colour"), value.out()), error::PropertyNotFound);
 }
 
 // --- Persisted forms ---------------------------------------------------------------------------------
 
-TEST(FieldTest, StreamsOfEveryDocumentVersionReadBackEqual) {
-  const auto field = fullField();
+TEST(FieldTest, StreamsGrewWithTheirDocuments) {
+  const auto field = sample::field();
   EXPECT_EQ(bytesLeft(saved(field.get(), 0).get()), 0u) << "the oldest documents know no fields";
-  for (int32_t version : {1, 7, 8, 208, 310, kNewestDocumentVersion}) {
-    const auto stream = saved(field.get(), version);
+  for (const int32_t version : kDocumentVersions) {
     int16_t written = 0;
-    ASSERT_EQ(read(stream.get(), written), S_OK);
+    ASSERT_EQ(read(saved(field.get(), version).get(), written), S_OK);
     EXPECT_EQ(written, version == 8 || version >= 310 ? 3 : 2) << version;
-    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-    const auto copy = create<IFieldEdit>(CLSID_Field);
-    ASSERT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
-    EXPECT_EQ(bytesLeft(stream.get()), 0u);
-    EXPECT_EQ(query<IFieldImpl>(copy)->put_DBMSType(77), S_OK);  // no stream holds it
-    EXPECT_TRUE(equal(field.get(), copy.get())) << version;
   }
 }
 
-TEST(FieldTest, DocumentsReadBackEqual) {
-  const auto field = fullField();
-  EXPECT_TRUE(equal(field.get(), throughJson(field.get()).get()));
-  for (const int32_t version : kDocumentVersions) {
-    const auto copy = throughXml(field.get(), version);
-    ASSERT_TRUE(copy) << version;
+// Streams of version 1 end where a raster definition stands now.
+TEST(FieldTest, OlderStreamsHaveNoRasterDefinition) {
+  const auto stream = saved(newField(u"Picture", vornFieldTypeRaster).get(), 7);
+  const uint64_t size = bytesLeft(stream.get()), kNoObject = sizeof(Guid) + sizeof(uint32_t);
+  ASSERT_EQ(write(stream.get(), int16_t{1}), S_OK);
+  ASSERT_EQ(stream->SetSize(size - kNoObject), S_OK);
+  ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  const auto copy = create<IFieldEdit>(CLSID_Field);
+  EXPECT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
+  EXPECT_EQ(askText(copy, &IField::get_Name), u"Picture");
+  EXPECT_EQ(query<IPersistStream>(copy)->IsDirty(), S_FALSE);
+}
+
+TEST(FieldTest, OnlyNewDocumentsKnowTheTypeInTheDatabase) {
+  const auto field = sample::field();
+  EXPECT_EQ(query<IFieldImpl>(field)->put_DBMSType(77), S_OK);
+  const auto expectType = [](const Ref<IUnknown>& copy, bool known) {
     int32_t type = 0;
-    const bool isNewest = version == kNewestDocumentVersion;
-    EXPECT_EQ(query<IFieldImpl>(copy)->get_DBMSType(&type), isNewest ? S_OK : E_FAIL) << "older ones don't know it";
-    EXPECT_EQ(query<IFieldImpl>(copy)->put_DBMSType(77), S_OK);
-    EXPECT_TRUE(equal(field.get(), copy.get())) << version;
+    EXPECT_EQ(query<IFieldImpl>(copy)->get_DBMSType(&type), known ? S_OK : E_FAIL);
+    EXPECT_EQ(type, known ? 77 : 0);
+  };
+  for (const int32_t version : kDocumentVersions) {
+    expectType(throughStream(field.get(), version), false);
+    expectType(throughXml(field.get(), version), version == kNewestDocumentVersion);
   }
+  expectType(throughJson(field.get()), true);
+}
+
+TEST(FieldTest, APlainFieldIsAShortDocument) {
   const std::string plain = savedXml(create<IField>(CLSID_Field).get());
   EXPECT_EQ(plain.substr(plain.find('>') + 1),
             "<Name></Name><Type>vornFieldTypeInteger</Type><IsNullable>true</IsNullable><Length>0</Length>"
             "<Precision>0</Precision><Scale>0</Scale></Object>");
+}
+
+TEST(FieldTest, ClonesInXmlKeepTheNameOfTheirQuery) {
+  const auto field = sample::field();
+  const auto forClone = create<IPropertySet>(CLSID_PropertySet);
+  const Variant yes(true);
+  EXPECT_EQ(forClone->SetProperty(BString(u"ForClone"), &yes), S_OK);
+  EXPECT_EQ(query<IFieldImpl>(field)->put_QueryName(BString(u"roads.HEIGHT")), S_OK);
+  for (const auto& [properties, queryName] : {std::pair{Ref<IPropertySet>(), u"Höhe"}, {forClone, u"roads.HEIGHT"}}) {
+    std::string xml;
+    Ref<IUnknown> copy;
+    ASSERT_EQ(saveXml(field.get(), u"Field", properties.get(), xml), S_OK);
+    ASSERT_EQ(loadXml(xml, nullptr, copy), S_OK);
+    BString name;
+    EXPECT_EQ(query<IFieldImpl>(copy)->get_QueryName(name.out()), S_OK);
+    EXPECT_EQ(name.view(), queryName);
+  }
 }
 
 TEST(FieldTest, DocumentsObeyTheRulesOfTheType) {
@@ -214,7 +242,18 @@ TEST(FieldTest, ADefaultThatIsNoDateIsLeftOut) {
   }
 }
 
-TEST(FieldTest, DamageIsSurvived) { expectDamageIsSurvived(fullField().get()); }
+// A list of codes with a hole must not become a range that lets nothing in.
+TEST(FieldTest, ADamagedDomainInJsonIsIgnored) {
+  for (const char16_t* domain : {u"{\"domainName\":7}", u"{\"codedValues\":[{\"name\":\"A\"}]}"}) {
+    const auto field = sample::field();
+    const std::u16string json = u"{\"length\":9,\"domain\":" + std::u16string(domain) + u"}";
+    EXPECT_EQ(loadJson(json, nullptr, field.get()), S_OK);
+    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), 9);
+    Ref<IDomain> held;
+    EXPECT_EQ(field->get_Domain(held.out()), S_OK);
+    EXPECT_TRUE(equal(held.get(), sample::range().get()));
+  }
+}
 
 }  // namespace
 }  // namespace vorn

@@ -2,26 +2,15 @@
 #include <gtest/gtest.h>
 
 #include "interfaces/errors.h"
-#include "interfaces/schema.h"
 #include "platform/answer.h"
-#include "storage/workspaces.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
 namespace {
 
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type = vornFieldTypeInteger) {
-  const auto field = create<IFieldEdit>(CLSID_Field);
-  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
-  EXPECT_EQ(field->put_Type(type), S_OK);
-  return field;
-}
-
-Ref<IFieldsEdit> fieldsNamed(std::initializer_list<const char16_t*> names) {
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
-  for (const char16_t* name : names) EXPECT_EQ(fields->AddField(newField(name).get()), S_OK);
-  return fields;
-}
+using sample::fieldsNamed;
+using stored::newField;
 
 int32_t find(const Ref<IFieldsEdit>& fields, const char16_t* name) {
   int32_t index = 77;
@@ -45,33 +34,6 @@ std::vector<std::u16string> namesOf(const Ref<IFields>& fields) {
   return names;
 }
 
-// Every type of column, with a default where one can have it.
-Ref<IFieldsEdit> fullFields() {
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
-  const struct {
-    const char16_t* name;
-    vornFieldType type;
-    Variant value;
-  } columns[] = {
-      {u"OBJECTID", vornFieldTypeOID, {}},
-      {u"SHAPE", vornFieldTypeGeometry, {}},
-      {u"Small", vornFieldTypeSmallInteger, int16_t{-3}},
-      {u"Whole", vornFieldTypeDouble, 5.0},
-      {u"Big", vornFieldTypeBigInteger, int64_t{1} << 40},
-      {u"Straße", vornFieldTypeString, u"<ä & 𝄞>"},
-      {u"Day", vornFieldTypeDate, Variant::ofDate(45000.25)},
-  };
-  for (const auto& [name, type, value] : columns) {
-    const auto field = newField(name, type);
-    EXPECT_EQ(value.vt ? field->put_DefaultValue(&value) : S_OK, S_OK);
-    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
-    EXPECT_EQ(definition->put_GeometryType(vornGeometryPoint), S_OK);
-    EXPECT_EQ(field->putref_GeometryDef(definition.get()), type == vornFieldTypeGeometry ? S_OK : E_FAIL);
-    EXPECT_EQ(fields->AddField(field.get()), S_OK);
-  }
-  return fields;
-}
-
 TEST(FieldsTest, FindsFieldsByNameInAnyCase) {
   const auto fields = fieldsNamed({u"SHAPE", u"\"Quoted\"", u"shape", u"STRASSE", u"straße"});
   const struct {
@@ -92,7 +54,7 @@ TEST(FieldsTest, AFieldIsFoundByItsNewNameToo) {
   EXPECT_EQ(query<IFieldEdit>(field)->put_Name(BString(u"C")), S_OK);
   EXPECT_EQ(find(fields, u"c"), 1);
   EXPECT_EQ(find(fields, u"B"), 1) << "until the list changes";
-  EXPECT_EQ(fields->AddField(newField(u"D").get()), S_OK);
+  EXPECT_EQ(fields->AddField(newField(u"D", vornFieldTypeInteger).get()), S_OK);
   EXPECT_EQ(find(fields, u"B"), -1);
 
   EXPECT_EQ(query<IFieldEdit>(field)->put_AliasName(BString(u"Third letter")), S_OK);
@@ -140,7 +102,7 @@ TEST(FieldsTest, TellsRowsWhereValuesStand) {
   EXPECT_EQ(types[1], uint32_t{VT_R8});
   EXPECT_EQ(query<IFieldsInfo>(fields)->ResetFieldMap(), S_OK);
   EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1, 2}));
-  EXPECT_EQ(fields->DeleteField(newField(u"B").get()), E_FAIL) << "another field";
+  EXPECT_EQ(fields->DeleteField(newField(u"B", vornFieldTypeInteger).get()), E_FAIL) << "another field";
   EXPECT_EQ(fields->put_FieldCount(-1), E_INVALIDARG);
   EXPECT_EQ(fields->DeleteAllFields(), S_OK);
   int32_t* map = nullptr;
@@ -149,7 +111,7 @@ TEST(FieldsTest, TellsRowsWhereValuesStand) {
 }
 
 TEST(FieldsTest, ACopyHasFieldsOfItsOwn) {
-  const auto fields = fullFields();
+  const auto fields = sample::fields();
   int32_t* map = nullptr;
   EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
   std::swap(map[0], map[3]);
@@ -165,24 +127,54 @@ TEST(FieldsTest, ACopyHasFieldsOfItsOwn) {
   EXPECT_FALSE(equal(fields.get(), clone.get()));
 }
 
-TEST(FieldsTest, EveryFormReadsBackEqual) {
-  const auto fields = fullFields();
+// Streams of version 1 end where the places of the values stand now.
+TEST(FieldsTest, OlderStreamsKeepValuesInOrder) {
+  const auto fields = fieldsNamed({u"A", u"B"});
+  int32_t* map = nullptr;
+  EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
+  std::swap(map[0], map[1]);
   EXPECT_EQ(bytesLeft(saved(fields.get(), 0).get()), 0u) << "the oldest documents know no fields";
-  for (const int32_t version : kDocumentVersions)
-    for (const auto& copy : {throughStream(fields.get(), version), throughXml(fields.get(), version)}) {
-      ASSERT_TRUE(copy) << version;
-      EXPECT_TRUE(equal(fields.get(), copy.get())) << version;
-    }
-  const auto copy = throughJson(fields.get());
-  ASSERT_TRUE(copy);
-  EXPECT_TRUE(equal(fields.get(), copy.get())) << view(savedJson(fields.get()).c_str()).size();
-  expectDamageIsSurvived(fieldsNamed({u"A", u"Ö"}).get());
+  EXPECT_EQ(mapOf(query<IFieldsEdit>(throughStream(fields.get()))), (std::vector<int32_t>{1, 0}));
+
+  const auto stream = saved(fields.get());
+  const uint64_t size = bytesLeft(stream.get());
+  const auto copy = create<IFieldsEdit>(CLSID_Fields);
+  ASSERT_EQ(stream->SetSize(size - 2 * sizeof(int32_t)), S_OK);
+  EXPECT_LT(query<IPersistStream>(copy)->Load(stream.get()), 0);
+  EXPECT_EQ(ask(*copy, &IFields::get_FieldCount), 0) << "fields without places";
+  ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  ASSERT_EQ(write(stream.get(), int16_t{1}), S_OK);
+  ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  EXPECT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
+  EXPECT_EQ(mapOf(copy), (std::vector<int32_t>{0, 1}));
+}
+
+TEST(FieldsTest, DocumentsThatFailChangeNothing) {
+  const auto fields = fieldsNamed({u"A", u"B"});
+  const char16_t* documents[] = {
+      u"{\"fieldArray\":[{\"name\":\"C\"},{\"type\":\"unknown\"}]}",
+      u"{\"fieldArray\":[{\"type\":\"vornFieldTypeOID\"},{\"type\":\"vornFieldTypeOID\"}]}",
+  };
+  const HRESULT results[] = {error::InvalidRestParameter, error::SeveralOidFields};
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(loadJson(documents[i], nullptr, fields.get()), results[i]);
+    EXPECT_TRUE(equal(fields.get(), fieldsNamed({u"A", u"B"}).get()));
+  }
+  // Two of them become identity fields only after they were added.
+  const auto damaged = fieldsNamed({u"C", u"D"});
+  for (int32_t i = 0; i < 2; ++i) {
+    Ref<IField> field;
+    EXPECT_EQ(damaged->get_Field(i, field.out()), S_OK);
+    EXPECT_EQ(query<IFieldEdit>(field)->put_Type(vornFieldTypeOID), S_OK);
+  }
+  EXPECT_EQ(query<IPersistStream>(fields)->Load(saved(damaged.get()).get()), error::SeveralOidFields);
+  EXPECT_TRUE(equal(fields.get(), fieldsNamed({u"A", u"B"}).get()));
 }
 
 TEST(FieldsTest, SavingClearsItsFieldsToo) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   EXPECT_EQ(fields->put_FieldCount(1), S_OK);
-  const auto field = newField(u"A");
+  const auto field = newField(u"A", vornFieldTypeInteger);
   EXPECT_EQ(fields->putref_Field(0, field.get()), S_OK);
   EXPECT_EQ(query<IPersistStream>(fields)->IsDirty(), S_OK);
   static_cast<void>(saved(fields.get()));
@@ -202,7 +194,7 @@ TEST(FieldsTest, ServicesChooseTheFieldsAndGetTheShapeLast) {
   const auto set = [](const Ref<IPropertySet>& target, const char16_t* name, const Variant& value) {
     EXPECT_EQ(target->SetProperty(BString(name), &value), S_OK);
   };
-  const auto fields = fullFields();
+  const auto fields = sample::fields();
   std::u16string json;
   set(options, u"serializationObjective", u"fsrestapi");
   EXPECT_EQ(saveJson(fields.get(), options.get(), json), error::PropertyNotFound);

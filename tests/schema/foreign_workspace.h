@@ -1,5 +1,5 @@
 // A workspace of somebody else's: a map server that qualifies its field names, and a database that
-// keeps ten characters of a name.
+// keeps ten characters of a name and knows its user.
 #pragma once
 
 #include "interfaces/names.h"
@@ -16,7 +16,9 @@ class ForeignWorkspace final : public Implements<ForeignWorkspace, IWorkspace, I
   static constexpr ClassInfo about{.name = u"ForeignWorkspace"};
   static constexpr size_t longestName = 10;
 
-  HRESULT ValidateName(vornNameKind, BSTR name, BSTR* storedName) noexcept override {
+  // Longer names of tables are only refused.
+  HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept override {
+    if (kind == vornTableNameKind && view(name).size() > longestName) return S_FALSE;
     return answer(storedName, view(name).substr(0, longestName));
   }
   HRESULT GetQueryName(BSTR fieldName, BSTR* queryName) noexcept override {
@@ -28,7 +30,12 @@ class ForeignWorkspace final : public Implements<ForeignWorkspace, IWorkspace, I
   }
   HRESULT get_Type(vornWorkspaceType* type) noexcept override { return answer(type, vornRemoteDatabaseWorkspace); }
 
-  HRESULT get_ConnectionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept override {
+    const Variant user(u"ann");
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    RETURN_IF_FAILED(set->SetProperty(BString(u"USER"), &user));
+    return answer(properties, set);
+  }
   HRESULT get_WorkspaceFactory(IWorkspaceFactory**) noexcept override { return E_NOTIMPL; }
   HRESULT get_Datasets(vornDatasetType, IEnumDataset**) noexcept override { return E_NOTIMPL; }
   HRESULT get_DatasetNames(vornDatasetType, IEnumDatasetName**) noexcept override { return E_NOTIMPL; }

@@ -2,30 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "interfaces/errors.h"
-#include "interfaces/schema.h"
-#include "interfaces/spatial_reference.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
 namespace {
-
-Ref<IGeometryDefEdit> newDefinition(int32_t levels, int32_t systemCode = 0) {
-  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
-  EXPECT_EQ(definition->put_GeometryType(vornGeometryPolygon), S_OK);
-  EXPECT_EQ(definition->put_HasZ(VARIANT_TRUE), S_OK);
-  EXPECT_EQ(definition->put_AvgNumPoints(12), S_OK);
-  EXPECT_EQ(definition->put_GridCount(levels), S_OK);
-  for (int32_t level = 0; level < levels; ++level) EXPECT_EQ(definition->put_GridSize(level, 0.1 + level), S_OK);
-  if (systemCode) {
-    Ref<ISpatialReference> reference;
-    const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
-    EXPECT_EQ(factory->CreateFromCode(systemCode, reference.out()), S_OK);
-    EXPECT_EQ(definition->putref_SpatialReference(reference.get()), S_OK);
-  }
-  return definition;
-}
 
 Ref<ISqlServerSpatialIndex> indexOf(const Ref<IGeometryDefEdit>& definition) {
   return query<ISqlServerSpatialIndex>(definition);
@@ -46,23 +29,8 @@ TEST(GeometryDefTest, GridLevelsAreThoseThatWereCounted) {
   EXPECT_EQ(definition->put_GridSize(-1, 1), E_INVALIDARG);
 }
 
-TEST(GeometryDefTest, EveryFormReadsBackEqual) {
-  for (const int32_t systemCode : {0, 4326, 32632}) {
-    const auto definition = newDefinition(3, systemCode);
-    for (const int32_t version : kDocumentVersions)
-      for (const auto& copy : {throughStream(definition.get(), version), throughXml(definition.get(), version)}) {
-        ASSERT_TRUE(copy) << version;
-        EXPECT_TRUE(equal(definition.get(), copy.get())) << version;
-      }
-    const auto copy = throughJson(definition.get());
-    ASSERT_TRUE(copy);
-    EXPECT_TRUE(equal(definition.get(), copy.get()));
-  }
-  expectDamageIsSurvived(newDefinition(2).get());
-}
-
 TEST(GeometryDefTest, DocumentsHoldThreeGridLevels) {
-  const auto definition = newDefinition(5);
+  const auto definition = sample::geometryDef(5);
   const auto levels = [](const Ref<IUnknown>& copy) {
     return ask(*query<IGeometryDef>(copy), &IGeometryDef::get_GridCount);
   };
@@ -72,15 +40,15 @@ TEST(GeometryDefTest, DocumentsHoldThreeGridLevels) {
 }
 
 TEST(GeometryDefTest, DocumentsNameTheKindOfShapeExactly) {
-  const auto definition = newDefinition(1);
+  const auto definition = sample::geometryDef(1);
   for (const char16_t* json : {u"{\"geometryType\":\"VORNGEOMETRYPOINT\"}", u"{\"geometryType\":\"\"}"})
     EXPECT_EQ(loadJson(json, nullptr, definition.get()), error::InvalidRestParameter);
   EXPECT_EQ(loadJson(u"{\"gridSize1\":7}", nullptr, definition.get()), S_OK);
-  EXPECT_TRUE(equal(definition.get(), newDefinition(1).get())) << "a level without the one below it";
+  EXPECT_TRUE(equal(definition.get(), sample::geometryDef(1).get())) << "a level without the one below it";
 }
 
 TEST(GeometryDefTest, AssigningKeepsWhatTheSourceNeverGotAndWhatTheOwnerSet) {
-  const auto target = newDefinition(2);
+  const auto target = sample::geometryDef(2);
   const auto source = create<IGeometryDefEdit>(CLSID_GeometryDef);
   EXPECT_EQ(query<IGeometryDefImpl>(source)->put_InternalFlag(VARIANT_FALSE), S_OK);
   EXPECT_EQ(query<IClone>(target)->Assign(query<IClone>(source).get()), S_OK);
@@ -95,7 +63,7 @@ TEST(GeometryDefTest, AssigningKeepsWhatTheSourceNeverGotAndWhatTheOwnerSet) {
 
 TEST(GeometryDefTest, AnIndexOfTheDatabaseCountsWhereNoSpatialReferenceTells) {
   for (const int32_t systemCode : {0, 4326}) {
-    const auto definition = newDefinition(1, systemCode);
+    const auto definition = sample::geometryDef(1, systemCode);
     Ref<IClone> clone;
     EXPECT_EQ(indexOf(definition)->put_HasIndexSettings(VARIANT_TRUE), S_OK);
     EXPECT_EQ(ask(*query<IGeometryDefImpl>(definition), &IGeometryDefImpl::get_InternalFlag), VARIANT_FALSE);
@@ -104,7 +72,7 @@ TEST(GeometryDefTest, AnIndexOfTheDatabaseCountsWhereNoSpatialReferenceTells) {
     EXPECT_EQ(indexOf(definition)->put_GridDensity(4, 2), S_OK);
     EXPECT_EQ(equal(definition.get(), clone.get()), systemCode != 0);
   }
-  const auto index = indexOf(newDefinition(1));
+  const auto index = indexOf(sample::geometryDef(1));
   EXPECT_EQ(index->get_GridDensity(5, nullptr), E_INVALIDARG);
   EXPECT_EQ(index->putref_BoundingBox(nullptr), E_POINTER);
 }
@@ -121,7 +89,7 @@ class Database final : public Implements<Database, ISpatialIndexSource, ISpatial
 };
 
 TEST(GeometryDefTest, TheDatabaseTellsOfItsIndexWhenAsked) {
-  const auto definition = newDefinition(1);
+  const auto definition = sample::geometryDef(1);
   const auto source = make<Database, ISpatialIndexSource>();
   EXPECT_EQ(indexOf(definition)->putref_SettingsSource(source.get()), S_OK);
   for (const auto& [isOpen, cells] : {std::pair{false, 16}, {true, 64}, {false, 64}}) {

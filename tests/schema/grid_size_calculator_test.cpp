@@ -52,9 +52,7 @@ TEST_F(GridSizeCalculatorTest, PointsGetACellEach) {
   for (int i = 0; i < 100; ++i) points.push_back(point(i % 10 * 20 / 9.0, i / 10 * 20 / 9.0));
   EXPECT_EQ(calculator_->Calculate(newClass(vornGeometryPoint, {}).get(), nullptr), S_FALSE);
   EXPECT_EQ(grid(), Grid{});
-  const HRESULT result = calculator_->Calculate(newClass(vornGeometryPoint, points).get(), nullptr);
-  if (result == E_NOTIMPL) GTEST_SKIP() << "the workspace can't tell an extent yet";
-  EXPECT_EQ(result, S_OK);
+  EXPECT_EQ(calculator_->Calculate(newClass(vornGeometryPoint, points).get(), nullptr), S_OK);
   EXPECT_NEAR(grid()[0], 2, 1e-9);
   EXPECT_EQ(grid()[1], 0);
 }
@@ -63,6 +61,8 @@ TEST_F(GridSizeCalculatorTest, LargeFeaturesGetALevelOfTheirOwn) {
   const auto featureClass = newClass(vornGeometryPolygon, squares({{30, 1}, {10, 100}}));
   EXPECT_EQ(calculator_->Calculate(featureClass.get(), nullptr), S_OK);
   EXPECT_EQ(grid(), (Grid{3, 300, 0}));
+  EXPECT_EQ(calculator_->Calculate(newClass(vornGeometryPolygon, squares({{2, 5}})).get(), nullptr), S_OK);
+  EXPECT_EQ(grid(), (Grid{15, 0, 0})) << "of that class alone";
   double size = 1;
   EXPECT_EQ(calculator_->get_GridSize(-1, &size), E_UNEXPECTED);
   EXPECT_EQ(size, 0);

@@ -3,35 +3,13 @@
 
 #include "interfaces/errors.h"
 #include "interfaces/geoprocessing.h"
-#include "interfaces/schema.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
 namespace {
 
-Ref<IFields> fieldsNamed(std::initializer_list<const char16_t*> names) {
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
-  for (const char16_t* name : names) {
-    const auto field = create<IFieldEdit>(CLSID_Field);
-    EXPECT_EQ(field->put_Name(BString(name)), S_OK);
-    EXPECT_EQ(fields->AddField(field.get()), S_OK);
-  }
-  return fields;
-}
-
-Ref<IIndexEdit> newIndex(const char16_t* name, std::initializer_list<const char16_t*> fields, bool unique = false) {
-  const auto index = create<IIndexEdit>(CLSID_Index);
-  EXPECT_EQ(name ? index->put_Name(BString(name)) : S_OK, S_OK);
-  EXPECT_EQ(index->putref_Fields(fieldsNamed(fields).get()), S_OK);
-  EXPECT_EQ(index->put_IsUnique(flag(unique)), S_OK);
-  return index;
-}
-
-Ref<IIndexesEdit> indexesOf(std::initializer_list<Ref<IIndexEdit>> members) {
-  const auto indexes = create<IIndexesEdit>(CLSID_Indexes);
-  for (const auto& index : members) EXPECT_EQ(indexes->AddIndex(index.get()), S_OK);
-  return indexes;
-}
+using sample::fieldsNamed;
 
 std::u16string nameOf(IIndex* index) {
   BString name;
@@ -60,11 +38,11 @@ TEST(IndexTest, ItsFieldsNameItUntilItHasAName) {
 }
 
 TEST(IndexTest, AssigningKeepsWhatTheSourceNeverGot) {
-  const auto target = newIndex(u"Kept", {u"A"}, true);
+  const auto target = sample::index(u"Kept", {u"A"}, true);
   const auto source = create<IIndexEdit>(CLSID_Index);
   EXPECT_EQ(source->put_IsAscending(VARIANT_FALSE), S_OK);
   EXPECT_EQ(query<IClone>(target)->Assign(query<IClone>(source).get()), S_OK);
-  const auto expected = newIndex(u"KEPT", {u"a"});
+  const auto expected = sample::index(u"KEPT", {u"a"});
   EXPECT_EQ(expected->put_IsAscending(VARIANT_FALSE), S_OK);
   EXPECT_TRUE(equal(target.get(), expected.get()));
   EXPECT_EQ(query<IClone>(target)->Assign(query<IClone>(fieldsNamed({})).get()), E_FAIL);
@@ -73,7 +51,7 @@ TEST(IndexTest, AssigningKeepsWhatTheSourceNeverGot) {
 }
 
 TEST(IndexTest, DescribesItselfToGeoprocessing) {
-  const auto index = newIndex(nullptr, {u"A", u"B"});
+  const auto index = sample::index(nullptr, {u"A", u"B"});
   const auto describe = [&](const char16_t* property) {
     Variant value;
     EXPECT_EQ(query<IGPDescribe>(index)->Describe(BString(property), &value), S_OK);
@@ -135,8 +113,9 @@ TEST(IndexTest, DataTypesKnowTheirValues) {
 }
 
 TEST(IndexesTest, AreFoundByNameAndByField) {
-  const auto indexes = indexesOf({newIndex(nullptr, {u"OBJECTID"}), newIndex(u"Names", {u"LAST", u"FIRST"}),
-                                  newIndex(u"First", {u"first"}), create<IIndexEdit>(CLSID_Index)});
+  const auto indexes =
+      sample::indexes({sample::index(nullptr, {u"OBJECTID"}), sample::index(u"Names", {u"LAST", u"FIRST"}),
+                       sample::index(u"First", {u"first"}), create<IIndexEdit>(CLSID_Index)});
   const struct {
     const char16_t* name;
     int32_t position;
@@ -150,7 +129,7 @@ TEST(IndexesTest, AreFoundByNameAndByField) {
   Ref<IEnumIndex> covering;
   EXPECT_EQ(indexes->FindIndexesByFieldName(BString(u"FIRST"), covering.out()), E_FAIL) << "one has no fields";
   EXPECT_EQ(indexes->DeleteIndex(create<IIndex>(CLSID_Index).get()), E_FAIL) << "nameless ones are never equal";
-  EXPECT_EQ(indexes->putref_Index(3, newIndex(u"Other", {u"A"}).get()), S_OK);
+  EXPECT_EQ(indexes->putref_Index(3, sample::index(u"Other", {u"A"}).get()), S_OK);
   ASSERT_EQ(indexes->FindIndexesByFieldName(BString(u"\"FIRST\""), covering.out()), S_OK);
   Ref<IIndex> index;
   EXPECT_EQ(covering->Next(index.out()), S_OK);
@@ -161,7 +140,7 @@ TEST(IndexesTest, AreFoundByNameAndByField) {
 
 TEST(IndexesTest, PositionsMayBeEmpty) {
   const auto indexes = create<IIndexesEdit>(CLSID_Indexes);
-  const auto index = newIndex(u"A", {u"A"});
+  const auto index = sample::index(u"A", {u"A"});
   EXPECT_EQ(indexes->put_IndexCount(-1), E_INVALIDARG);
   EXPECT_EQ(indexes->put_IndexCount(3), S_OK);
   EXPECT_EQ(indexes->putref_Index(3, index.get()), E_INVALIDARG);
@@ -177,27 +156,25 @@ TEST(IndexesTest, PositionsMayBeEmpty) {
 }
 
 TEST(IndexesTest, AnEqualIndexIsDeletedOnce) {
-  const auto indexes = indexesOf({newIndex(u"A", {u"A"}), newIndex(u"B", {u"B"}), newIndex(u"a", {u"A"})});
-  EXPECT_EQ(indexes->DeleteIndex(newIndex(u"A", {u"A"}).get()), S_OK);
-  EXPECT_TRUE(equal(indexes.get(), indexesOf({newIndex(u"B", {u"B"}), newIndex(u"A", {u"A"})}).get()));
-  EXPECT_FALSE(equal(indexes.get(), indexesOf({newIndex(u"A", {u"A"}), newIndex(u"B", {u"B"})}).get()));
-  EXPECT_EQ(indexes->DeleteIndex(newIndex(u"A", {u"A"}, true).get()), E_FAIL);
+  const auto indexes =
+      sample::indexes({sample::index(u"A", {u"A"}), sample::index(u"B", {u"B"}), sample::index(u"a", {u"A"})});
+  EXPECT_EQ(indexes->DeleteIndex(sample::index(u"A", {u"A"}).get()), S_OK);
+  EXPECT_TRUE(equal(indexes.get(), sample::indexes({sample::index(u"B", {u"B"}), sample::index(u"A", {u"A"})}).get()));
+  EXPECT_FALSE(equal(indexes.get(), sample::indexes({sample::index(u"A", {u"A"}), sample::index(u"B", {u"B"})}).get()));
+  EXPECT_EQ(indexes->DeleteIndex(sample::index(u"A", {u"A"}, true).get()), E_FAIL);
   EXPECT_EQ(indexes->DeleteIndex(nullptr), E_FAIL);
 }
 
-TEST(IndexesTest, EveryFormReadsBackEqual) {
-  const auto indexes = indexesOf({newIndex(nullptr, {u"OBJECTID"}, true), newIndex(u"", {u"Straße", u"<&>"})});
-  for (const int32_t version : kDocumentVersions)
-    for (const auto& copy : {throughStream(indexes.get(), version), throughXml(indexes.get(), version)}) {
-      ASSERT_TRUE(copy) << version;
-      EXPECT_TRUE(equal(indexes.get(), copy.get())) << version;
-    }
-  const auto copy = throughJson(indexes.get());
-  ASSERT_TRUE(copy);
-  EXPECT_TRUE(equal(indexes.get(), copy.get()));
-  EXPECT_EQ(loadJson(u"{}", nullptr, copy.get()), S_OK);
-  EXPECT_TRUE(equal(indexes.get(), copy.get())) << "nothing said, nothing changed";
-  expectDamageIsSurvived(indexes.get());
+TEST(IndexesTest, JsonChangesOnlyWhatItTells) {
+  const auto indexes = sample::indexes({sample::index(u"A", {u"A"})});
+  for (const auto& [json, result] :
+       {std::pair{u"{}", S_OK}, {u"{\"indexArray\":[{\"name\":\"B\"},{\"name\":7}]}", DISP_E_TYPEMISMATCH}}) {
+    EXPECT_EQ(loadJson(json, nullptr, indexes.get()), result);
+    EXPECT_TRUE(equal(indexes.get(), sample::indexes({sample::index(u"A", {u"A"})}).get()));
+  }
+  EXPECT_EQ(indexes->AddIndex(query<IIndex>(sample::xmlIndex()).get()), S_OK);
+  std::u16string json;
+  EXPECT_EQ(saveJson(indexes.get(), nullptr, json), E_NOINTERFACE) << "indexes on XML columns have no such form";
 }
 
 }  // namespace

@@ -27,7 +27,14 @@ TEST(OwnershipBasedAccessControlTest, StreamsAndXmlKeepWhatOthersMayDo) {
     EXPECT_EQ(ask(*read, &IOwnershipBasedAccessControl::get_AllowOthersToUpdate), VARIANT_FALSE);
   }
   EXPECT_EQ(savedXml(newControl(VARIANT_FALSE, VARIANT_TRUE).get()).find("AllowOthers"), std::string::npos);
-  expectDamageIsSurvived(control.get());
+
+  // A damaged stream doesn't mix its settings with the former ones.
+  const auto stream = saved(control.get());
+  ASSERT_EQ(stream->SetSize(5), S_OK);
+  EXPECT_LT(query<IPersistStream>(control)->Load(stream.get()), 0);
+  const auto damaged = query<IOwnershipBasedAccessControl>(control);
+  EXPECT_EQ(ask(*damaged, &IOwnershipBasedAccessControl::get_AllowOthersToDelete), VARIANT_TRUE);
+  EXPECT_EQ(ask(*damaged, &IOwnershipBasedAccessControl::get_Enabled), VARIANT_FALSE);
 }
 
 TEST(OwnershipBasedAccessControlTest, JsonTellsQueryingToServicesOnly) {

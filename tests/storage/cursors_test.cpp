@@ -7,7 +7,6 @@
 
 #include "geometry/shapes.h"
 #include "interfaces/collection_classes.h"
-#include "interfaces/id_sets.h"
 #include "platform/variant.h"
 #include "storage/rows.h"
 #include "support/failing_memory.h"
@@ -40,30 +39,6 @@ class CursorTest : public testing::Test {
   Ref<IWorkspace> workspace = newWorkspace(folder.file());
   Ref<ITable> squares;
 };
-
-Ref<IQueryFilter> ordered(const char16_t* clause, const char16_t* order, int32_t offset = -1, int32_t limit = -1) {
-  auto filter = where(clause);
-  const auto more = query<IQueryFilterDefinition3>(filter);
-  EXPECT_EQ(more->put_PostfixClause(BString(order)), S_OK);
-  EXPECT_EQ(more->SetOffsetAndLimit(offset, limit), S_OK);
-  return filter;
-}
-Ref<IQueryFilter> among(const Oids& oids, const char16_t* clause = u"") {
-  auto filter = where(clause);
-  const auto set = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
-  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
-  return filter;
-}
-Ref<IQueryFilter> lying(vornSpatialRelEnum relation, const Ref<IGeometry>& area, const char16_t* clause = u"",
-                        vornSearchOrder order = vornSearchOrderSpatial) {
-  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  EXPECT_EQ(filter->putref_Geometry(area.get()), S_OK);
-  EXPECT_EQ(filter->put_SpatialRel(relation), S_OK);
-  EXPECT_EQ(filter->put_SearchOrder(order), S_OK);
-  EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
-  return filter;
-}
 
 TEST_F(CursorTest, SearchesHonourTheirFilter) {
   const auto strip = polygon({{3, -1}, {3, 1}, {32, 1}, {32, -1}});

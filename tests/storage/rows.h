@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "interfaces/id_sets.h"
 #include "interfaces/query.h"
 #include "storage/workspaces.h"
 
@@ -51,6 +52,30 @@ inline Ref<IQueryFilter> where(const std::u16string& clause, const char16_t* fie
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
   EXPECT_EQ(filter->put_SubFields(BString(fields)), S_OK);
+  return filter;
+}
+inline Ref<IQueryFilter> ordered(const char16_t* clause, const char16_t* order, int32_t offset = -1,
+                                 int32_t limit = -1) {
+  auto filter = where(clause);
+  const auto more = query<IQueryFilterDefinition3>(filter);
+  EXPECT_EQ(more->put_PostfixClause(BString(order)), S_OK);
+  EXPECT_EQ(more->SetOffsetAndLimit(offset, limit), S_OK);
+  return filter;
+}
+inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, const char16_t* clause = u"") {
+  auto filter = where(clause);
+  const auto set = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
+  EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
+  return filter;
+}
+inline Ref<IQueryFilter> lying(vornSpatialRelEnum relation, const Ref<IGeometry>& area, const char16_t* clause = u"",
+                               vornSearchOrder order = vornSearchOrderSpatial) {
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  EXPECT_EQ(filter->putref_Geometry(area.get()), S_OK);
+  EXPECT_EQ(filter->put_SpatialRel(relation), S_OK);
+  EXPECT_EQ(filter->put_SearchOrder(order), S_OK);
+  EXPECT_EQ(filter->put_WhereClause(BString(clause)), S_OK);
   return filter;
 }
 inline Ref<ICursor> search(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}, bool recycling = true) {

@@ -2,11 +2,13 @@
 #include "storage/rows.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "core/persistence.h"
 #include "geometry/shapes.h"
 #include "interfaces/streams.h"
+#include "interfaces/time_values.h"
 #include "platform/variant.h"
 #include "support/persisted.h"
 
@@ -23,7 +25,15 @@ struct Case {
 template <class T>
 std::vector<Variant> numbers(T odd) {
   using Limits = std::numeric_limits<T>;
-  return {Limits::lowest(), Limits::max(), T{0}, odd, Variant::null()};
+  std::vector<Variant> all{Limits::lowest(), Limits::max(), T{0}, odd, Variant::null()};
+  if (Limits::has_infinity) all.insert(all.end(), {Limits::infinity(), -Limits::infinity(), Limits::denorm_min()});
+  return all;
+}
+
+Variant moment(const char16_t* text) {
+  const auto value = create<ITimestampOffset>(CLSID_TimestampOffset);
+  EXPECT_EQ(value->put_Text(BString(text)), S_OK);
+  return value;
 }
 
 Variant blob(const std::string& bytes) {
@@ -44,39 +54,58 @@ Variant xml(std::string_view text) {
   return value;
 }
 
-const Case kCases[] = {
-    {vornFieldTypeSmallInteger, numbers<int16_t>(-7)},
-    {vornFieldTypeInteger, numbers<int32_t>(-7)},
-    {vornFieldTypeBigInteger, numbers<int64_t>(-7)},
-    {vornFieldTypeSingle, numbers<float>(0.1f)},
-    {vornFieldTypeDouble, numbers<double>(0.1)},
-    {vornFieldTypeString,
-     {u"", Variant::null(), u"plain", u"'; DROP TABLE Things; --", u"\" /* */ ? :a %s \\", std::u16string(u"a\0b", 3),
-      u"stra\u00DFe \U0001F30D", std::u16string(1, char16_t{0xD800}), std::u16string(100000, u'x')}},
-    {vornFieldTypeDate,
-     {Variant::ofDate(0), Variant::ofDate(45000.75), Variant::ofDate(-36522.25), Variant::ofDate(-657434.0),
-      Variant::ofDate(2958465.999988426), Variant::ofDate(3000000.5), Variant::ofDate(0.1 / 86400), Variant::null()}},
-    {vornFieldTypeDateOnly, {Variant::ofDate(45000), Variant::ofDate(-36522), Variant::ofDate(4000000)}},
-    {vornFieldTypeTimeOnly, {Variant::ofDate(0.75), Variant::ofDate(0)}},
-    {vornFieldTypeGUID, {u"{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}", Variant::null()}},
-    {vornFieldTypeXML, {xml("<a>'\0</a>"), Variant::null()}},
-};
+std::vector<Case> cases() {
+  return {
+      {vornFieldTypeSmallInteger, numbers<int16_t>(-7)},
+      {vornFieldTypeInteger, numbers<int32_t>(-7)},
+      {vornFieldTypeBigInteger, numbers<int64_t>(-7)},
+      {vornFieldTypeSingle, numbers<float>(0.1f)},
+      {vornFieldTypeDouble, numbers<double>(0.1)},
+      {vornFieldTypeString,
+       {u"", Variant::null(), u"plain", u"'; DROP TABLE Things; --", u"\" /* */ ? :a %s \\", std::u16string(u"a\0b", 3),
+        u"stra\u00DFe \U0001F30D", std::u16string(1, char16_t{0xD800}), std::u16string(100000, u'x')}},
+      {vornFieldTypeDate,
+       {Variant::ofDate(0), Variant::ofDate(45000.75), Variant::ofDate(-36522.25), Variant::ofDate(-657434.0),
+        Variant::ofDate(2958465.999988426), Variant::ofDate(3000000.5), Variant::ofDate(0.1 / 86400), Variant::null()}},
+      {vornFieldTypeDateOnly, {Variant::ofDate(45000), Variant::ofDate(-36522), Variant::ofDate(4000000)}},
+      {vornFieldTypeTimeOnly, {Variant::ofDate(0.75), Variant::ofDate(0)}},
+      {vornFieldTypeGUID, {u"{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}", Variant::null()}},
+      {vornFieldTypeTimestampOffset,
+       {moment(u"2024-05-06T07:08:09+02:00"), moment(u"0101-01-01T00:00:00-11:30"),
+        moment(u"9999-12-30T00:00:00.125+00:00"), Variant::null()}},
+      {vornFieldTypeXML, {xml("<a>'\0</a>"), Variant::null()}},
+  };
+}
 
+bool isSame(const Variant& a, const Variant& b) {
+  return a.vt == VT_UNKNOWN && b.vt == VT_UNKNOWN ? equal(a.punkVal, b.punkVal) : equalValues(a, b);
+}
+
+void store(const Ref<ITable>& table, const Variant& value) {
+  Ref<IRow> row;
+  EXPECT_EQ(table->CreateRow(row.out()), S_OK);
+  EXPECT_EQ(row->put_Value(1, &value), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+}
+
+// Inserted by a cursor, and stored by themselves.
 TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
-  for (const Case& example : kCases) {
+  for (const Case& example : cases()) {
     const std::u16string name = u"Things" + std::u16string(1, u'a' + example.type);
     const auto things = newTable(workspace, name.c_str(),
                                  newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"V", example.type)}));
     for (const Variant& value : example.values) insert(things, {{}, value});
+    for (const Variant& value : example.values) store(things, value);
     const auto recycled = search(things), kept = search(things, {}, false);
-    for (size_t i = 0; i < example.values.size(); ++i) {
+    for (size_t i = 0; i < 2 * example.values.size(); ++i) {
       SCOPED_TRACE(testing::Message() << "type " << example.type << " value " << i);
+      const Variant& value = example.values[i % example.values.size()];
       const auto row = next(recycled);
       ASSERT_TRUE(row);
-      EXPECT_TRUE(equalValues(valueOf(row, 1), example.values[i]));
-      EXPECT_TRUE(equalValues(valueOf(next(kept), 1), example.values[i]));
+      EXPECT_TRUE(isSame(valueOf(row, 1), value));
+      EXPECT_TRUE(isSame(valueOf(next(kept), 1), value));
     }
     EXPECT_FALSE(next(recycled));
     EXPECT_FALSE(next(recycled));
@@ -120,6 +149,84 @@ TEST(StoredRowsTest, ShapesComeBackAsTheyWentIn) {
       }
     }
   }
+}
+
+// Measures may be missing.
+TEST(StoredRowsTest, HeightsAndMeasuresComeBack) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto vertex = [](double x, double y, double z, double m) {
+    auto place = point(x, y);
+    EXPECT_EQ(query<IZAware>(place)->put_ZAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IMAware>(place)->put_MAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_Z(z), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_M(m), S_OK);
+    return place;
+  };
+  const auto track = newGeometry(vornGeometryPolyline);
+  EXPECT_EQ(query<IZAware>(track)->put_ZAware(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(query<IMAware>(track)->put_MAware(VARIANT_TRUE), S_OK);
+  for (const double part : {0.0, 100.0}) {
+    const auto path = newGeometry(vornGeometryPath);
+    EXPECT_EQ(query<IZAware>(path)->put_ZAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IMAware>(path)->put_MAware(VARIANT_TRUE), S_OK);
+    for (const double step : {0.0, 1.0, 2.0}) {
+      const auto place = vertex(part + step, -step, 8848.86 - part, step == 1 ? NAN : part + step / 3);
+      EXPECT_EQ(query<IPointCollection>(path)->AddPoint(query<IPoint>(place).get(), nullptr, nullptr), S_OK);
+    }
+    EXPECT_EQ(query<IGeometryCollection>(track)->AddGeometry(path.get(), nullptr, nullptr), S_OK);
+  }
+  const std::pair<vornGeometryType, Ref<IGeometry>> shapes[] = {{vornGeometryPoint, vertex(1, 2, -11034, 1e300)},
+                                                                {vornGeometryPoint, vertex(1, 2, 0, NAN)},
+                                                                {vornGeometryPolyline, track}};
+  for (const auto& [type, given] : shapes) {
+    const auto shape = newShapeField(u"Shape", type);
+    const auto definition = query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef));
+    EXPECT_EQ(definition->put_HasZ(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(definition->put_HasM(VARIANT_TRUE), S_OK);
+    const std::u16string name = u"Shapes" + std::u16string(1, u'a' + (&given - &shapes[0].second) / 2);
+    const auto table =
+        query<ITable>(newFeatureClass(workspace, name.c_str(), newFields({newField(u"ID", vornFieldTypeOID), shape})));
+    insert(table, {{}, given});
+    store(table, given);
+    const auto rows = search(table);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(equal(valueOf(next(rows), 1).punkVal, given.get())) << type << " " << i;
+  }
+}
+
+TEST(StoredRowsTest, WideIdsAreServedEverywhere) {
+  const Folder folder;
+  const auto table = query<ITable>(
+      newFeatureClass(newWorkspace(folder.file()), u"Wide",
+                      newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)})));
+  constexpr int64_t kWide = (int64_t{1} << 40) + 1;
+  insert(table, {{}, point(0, 0)});
+  const auto buffer = newBuffer(table, {{}, point(5, 5)});
+  EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(kWide), S_OK);
+  EXPECT_EQ(query<ICursorImpl>(openInsert(table))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  EXPECT_GT(insert(table, {{}, point(9, 9)}), kWide) << "no id is given twice";
+
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  EXPECT_EQ(filter->putref_Geometry(envelope(4, 4, 6, 6).get()), S_OK);
+  EXPECT_EQ(filter->put_SpatialRel(vornSpatialRelIntersects), S_OK);
+  const auto found = next(search(table, filter, false));
+  ASSERT_TRUE(found);
+  EXPECT_EQ(oidOf(found), kWide);
+  EXPECT_TRUE(isSame(valueOf(found, 0), kWide));
+
+  Variant ids = makeArray(VT_I8, 1);
+  elementsOf<int64_t>(ids)[0] = kWide;
+  Ref<ICursor> rows;
+  EXPECT_EQ(table->GetRows(ids, VARIANT_FALSE, rows.out()), S_OK);
+  const auto row = next(rows);
+  ASSERT_TRUE(row);
+  const Variant moved(point(50, 50));
+  EXPECT_EQ(row->put_Value(1, &moved), S_OK);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(count(table, filter), 0);
+  EXPECT_EQ(row->Delete(), S_OK) << lastError();
+  Ref<IRow> gone;
+  EXPECT_EQ(table->GetRow(kWide, gone.out()), error::RowNotFound);
 }
 
 }  // namespace

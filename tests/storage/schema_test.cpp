@@ -37,13 +37,16 @@ Ref<IFields> everyField() {
     const char16_t* name;
     int32_t length;
     Variant value;
+    Ref<IDomain> domain = {};
   } plain[] = {
-      {vornFieldTypeSmallInteger, u"Lanes", 2, int16_t{2}},
+      {vornFieldTypeSmallInteger, u"Lanes", 2, int16_t{2},
+       newCodes(u"Lanes", {int16_t{2}, int16_t{4}}, vornFieldType{-1})},
       {vornFieldTypeInteger, u"Number", 4, Variant::null()},
       {vornFieldTypeBigInteger, u"Count64", 8, int64_t{1} << 40},
       {vornFieldTypeSingle, u"Width", 4, 2.5f},
-      {vornFieldTypeDouble, u"Height", 8, -0.1},
-      {vornFieldTypeString, u"Größe", 255, u"it's \"so\"; -- /* 道 */"},
+      {vornFieldTypeDouble, u"Height", 8, -0.1, newRange(u"Heights", -0.1, 1e300, vornFieldTypeDouble)},
+      {vornFieldTypeString, u"Größe", 255, u"it's \"so\"; -- /* 道 */",
+       newCodes(u"It's 道", {u"it's \"so\"; -- /* 道 */", u" "})},
       {vornFieldTypeDate, u"Built", 8, Variant::ofDate(45000.25)},
       {vornFieldTypeDateOnly, u"Opened", 8, Variant::ofDate(-3)},
       {vornFieldTypeTimeOnly, u"Closes", 8, Variant::ofDate(0.75)},
@@ -52,8 +55,9 @@ Ref<IFields> everyField() {
       {vornFieldTypeGlobalID, u"GlobalID", 38, Variant::null()},
       {vornFieldTypeBlob, u"Photo", 0, Variant::null()},
   };
-  for (const auto& [type, name, length, value] : plain) {
+  for (const auto& [type, name, length, value, domain] : plain) {
     const auto field = newField(name, type, length);
+    EXPECT_EQ(field->putref_Domain(domain.get()), S_OK);
     EXPECT_EQ(value.isNull() ? S_OK : field->put_DefaultValue(&value), S_OK);
     add(field);
   }
@@ -86,6 +90,9 @@ TEST(StoredSchemaTest, FieldsComeBackAsTheyWere) {
       EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
       EXPECT_EQ(stored->get_Field(i, read.out()), S_OK);
       EXPECT_TRUE(equal(field.get(), read.get())) << i;
+      Ref<IDomain> domain, readDomain;
+      EXPECT_EQ(field->get_Domain(domain.out()), read->get_Domain(readDomain.out())) << i;
+      EXPECT_TRUE(!domain || equal(domain.get(), readDomain.get())) << i;
     }
     const auto code = fieldOf(table, u"CODE");
     VARIANT_BOOL editable = VARIANT_TRUE, required = VARIANT_FALSE;

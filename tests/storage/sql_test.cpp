@@ -64,6 +64,9 @@ TEST_F(StatementTest, ClientsWriteTheirOwnDialect) {
   EXPECT_EQ(run(u"UPDATE A SET A.X = A.X + 10, A.T = upper(A.T) WHERE A.X IN (SELECT max(X) FROM A)"), S_OK)
       << lastError();
   EXPECT_EQ(count(u"X = 13 AND T = 'C'"), 1);
+  EXPECT_EQ(run(u"UPDATE A SET T = T||'d' WHERE X>=13 AND X<>14 AND X != 1e1/* ten */AND T <> ''"), S_OK)
+      << lastError();
+  EXPECT_EQ(count(u"T = 'Cd'"), 1);
   EXPECT_EQ(run(u"DELETE FROM A WHERE A.ID NOT IN (SELECT ID FROM A ORDER BY T COLLATE CASE LIMIT 1)"), S_OK)
       << lastError();
   EXPECT_EQ(count(u"T = 'A;--'"), 1);
@@ -75,10 +78,13 @@ TEST_F(StatementTest, StatementsStayWithinTheTables) {
   const auto other = folder.file("other.db");
   const std::u16string attach = u"ATTACH '" + std::filesystem::path(other).u16string() + u"' AS other";
   const std::u16string compact = u"VACUUM INTO '" + std::filesystem::path(other).u16string() + u"'";
+  std::u16string deep = u"DELETE FROM A WHERE T";
+  for (int i = 0; i < 100000; ++i) deep += u" COLLATE NOCASE";
   const struct {
     std::u16string sql;
     HRESULT result;
   } cases[] = {
+      {deep, error::InvalidSql},
       {attach, error::NotSupported},
       {compact, error::NotSupported},
       {u"/* */ " + compact, error::NotSupported},

@@ -69,6 +69,28 @@ inline Ref<IFieldEdit> newShapeField(const char16_t* name, vornGeometryType type
   EXPECT_EQ(field->putref_GeometryDef(definition.get()), S_OK);
   return field;
 }
+inline Ref<IDomain> newRange(const char16_t* name, const Variant& min, const Variant& max,
+                             vornFieldType type = vornFieldTypeInteger) {
+  const auto domain = create<IDomain>(CLSID_RangeDomain);
+  EXPECT_EQ(domain->put_Name(BString(name)), S_OK);
+  EXPECT_EQ(domain->put_FieldType(type), S_OK);
+  EXPECT_EQ(query<IRangeDomain>(domain)->put_MinValue(&min), S_OK);
+  EXPECT_EQ(query<IRangeDomain>(domain)->put_MaxValue(&max), S_OK);
+  return domain;
+}
+// The codes are called A, B and so on.
+inline Ref<IDomain> newCodes(const char16_t* name, std::initializer_list<Variant> codes,
+                             vornFieldType type = vornFieldTypeString) {
+  const auto domain = create<IDomain>(CLSID_CodedValueDomain);
+  EXPECT_EQ(domain->put_Name(BString(name)), S_OK);
+  EXPECT_EQ(domain->put_FieldType(type), S_OK);
+  char16_t called[] = u"A";
+  for (const Variant& code : codes) {
+    EXPECT_EQ(query<ICodedValueDomain>(domain)->AddCode(&code, BString(called)), S_OK);
+    ++called[0];
+  }
+  return domain;
+}
 inline Ref<IFields> newFields(std::initializer_list<Ref<IFieldEdit>> members) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (const auto& field : members) EXPECT_EQ(fields->AddField(field.get()), S_OK);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <ctime>
 #include <vector>
 
 #include "support/failing_memory.h"
@@ -95,33 +97,80 @@ Ref<IUnknown> throughJson(IUnknown* object) {
   return succeeded(loadJson(savedJson(object), nullptr, copy.get())) ? copy : nullptr;
 }
 
-void expectDamageIsSurvived(IUnknown* object) {
+void expectEveryFormReadsBack(IUnknown* object) {
+  const auto expectSame = [&](const Ref<IUnknown>& copy, auto&& save) {
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(save(copy.get()), save(object));
+  };
+  if (query<IPersistStream>(object)) {
+    const auto copy = throughStream(object);
+    expectSame(copy, [](IUnknown* each) { return bytesOf(saved(each).get()); });
+    EXPECT_TRUE(!query<IClone>(object) || equal(object, copy.get()));
+  }
+  if (query<IXMLSerialize>(object)) expectSame(throughXml(object), [](IUnknown* each) { return savedXml(each); });
+  if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object))
+    expectSame(throughJson(object), savedJson);
+}
+
+namespace {
+
+// Reads damaged input, however that ends. What it says it holds must cost neither memory nor time.
+template <class Read>
+void expectCheap(Read&& read) {
+  constexpr size_t kMostAtOnce = 1 << 20;
+  const std::clock_t start = std::clock();
+  const FailingMemory memory(INT32_MAX);
+  static_cast<void>(read());
+  EXPECT_LT(memory.largest(), kMostAtOnce) << "a count was believed";
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << "a count was believed";
+}
+
+void expectStreamDamageIsSurvived(IUnknown* object) {
   std::vector<char> bytes = bytesOf(saved(object).get());
   for (size_t length = 0; length < bytes.size(); ++length)
     EXPECT_LT(load(object, bytes, length), 0) << "a stream of " << length << " bytes";
-  constexpr size_t kMemoryForAll = 1 << 20;
-  const FailingMemory memory(INT32_MAX);
-  for (char& byte : bytes)
-    for (const char other : {'\0', '\x7F', '\xFF'}) {
-      const char right = std::exchange(byte, other);
-      static_cast<void>(load(object, bytes, bytes.size()));
-      byte = right;
-    }
-  EXPECT_LT(memory.largest(), kMemoryForAll) << "a count was believed";
+  const auto tryWith = [&](size_t place, std::string_view others) {
+    const std::vector<char> whole = bytes;
+    std::ranges::copy(others.substr(0, bytes.size() - place), bytes.begin() + place);
+    expectCheap([&] { return load(object, bytes, bytes.size()); });
+    bytes = whole;
+  };
+  const int32_t count = 2'000'000'000;
+  for (size_t place = 0; place < bytes.size(); ++place) {
+    for (const char other : {'\0', '\x7F', '\xFF'}) tryWith(place, {&other, 1});
+    tryWith(place, {reinterpret_cast<const char*>(&count), sizeof count});
+  }
   bytes[1] = 0x7F;
+  static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";
+  EXPECT_NE(takeErrorText().find(u"version"), std::u16string::npos);
+}
 
-  if (query<IXMLSerialize>(object)) {
-    const std::string xml = savedXml(object);
-    Ref<IUnknown> copy;
-    for (size_t length = 0; length < xml.size(); ++length)
-      EXPECT_LT(loadXml(std::string_view(xml).substr(0, length), nullptr, copy), 0) << length << " of " << xml;
+// `read`: HRESULT(text)
+template <class Text, class Read>
+void expectTextDamageIsSurvived(Text text, Read&& read) {
+  for (size_t length = 0; length < text.size(); ++length) EXPECT_LT(read(text.substr(0, length)), 0) << length;
+  for (auto& letter : text) {
+    letter ^= 1;
+    expectCheap([&] { return read(text); });
+    letter ^= 1;
   }
-  if (query<IJSONObjectSerialize>(object)) {
-    const std::u16string json = savedJson(object);
-    for (size_t length = 0; length < json.size(); ++length)
-      EXPECT_LT(loadJson(std::u16string_view(json).substr(0, length), nullptr, newOneLike(object).get()), 0) << length;
-  }
+}
+
+}  // namespace
+
+void expectDamageIsSurvived(IUnknown* object) {
+  if (query<IPersistStream>(object)) expectStreamDamageIsSurvived(object);
+  if (query<IXMLSerialize>(object))
+    expectTextDamageIsSurvived(savedXml(object), [](std::string_view xml) {
+      Ref<IUnknown> copy;
+      const HRESULT result = loadXml(xml, nullptr, copy);
+      EXPECT_TRUE(succeeded(result) || !copy) << "half an object";
+      return result;
+    });
+  if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object))
+    expectTextDamageIsSurvived(
+        savedJson(object), [&](std::u16string_view json) { return loadJson(json, nullptr, newOneLike(object).get()); });
 }
 
 }  // namespace vorn

@@ -28,8 +28,11 @@ Ref<IUnknown> throughStream(IUnknown* object, int32_t documentVersion = kNewestD
 Ref<IUnknown> throughXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 Ref<IUnknown> throughJson(IUnknown* object);
 
-// Every shorter stream, XML document and JSON text fails; every stream with another byte in it, and
-// one of a newer version, is read or refused, but does no harm.
+// In every form that the object has, what was read writes the same again.
+void expectEveryFormReadsBack(IUnknown* object);
+
+// Every shorter stream, XML document and JSON text fails, and so does a stream of a newer version. What
+// has another byte in it, or a count of two thousand million, is read or refused, but does no harm.
 void expectDamageIsSurvived(IUnknown* object);
 
 }  // namespace vorn

@@ -7,6 +7,7 @@
 #include "core/cursors.h"
 #include "core/persistence.h"
 #include "core/sql.h"
+#include "core/sql_values.h"
 #include "framework/display_text.h"
 #include "framework/value_text.h"
 #include "interfaces/collections.h"
@@ -17,8 +18,10 @@ namespace {
 
 constexpr size_t kBatchSize = 100;
 
-std::u16string textOf(const VARIANT& value) {
+// As SQL has it: what a reader sees depends on the user's locale.
+std::u16string textOf(const VARIANT& value, vornFieldType type) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
+  if (value.vt == VT_DATE) return toUtf16(sqlDate(value.date, type));
   std::string number;
   if (withNumber(value, [&](auto each) { appendValue(number, each); })) return toUtf16(number);
   Variant text;
@@ -28,14 +31,14 @@ std::u16string textOf(const VARIANT& value) {
 
 // Calls `add` with every key of a list of texts or of values; nothing stands for no key.
 template <class Add>
-void forEachKey(IUnknown* keys, Add&& add) {
+void forEachKey(IUnknown* keys, vornFieldType type, Add&& add) {
   int32_t count = 0;
   if (const auto values = query<IVariantArray>(keys)) {
     check(values->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
       Variant value;
       check(values->get_Element(i, value.out()));
-      if (!value.isNull()) add(textOf(value));
+      if (!value.isNull()) add(textOf(value, type));
     }
   } else if (const auto texts = query<IStringArray>(keys)) {
     check(texts->get_Count(&count));
@@ -127,6 +130,9 @@ class BatchedInQueryCursorImpl final
     int32_t index = -1;
     check(table_->get_Fields(fields.out()));
     if (!keyField || failed(fields->FindField(keyField, &index)) || index < 0) throw Failure(E_INVALIDARG);
+    Ref<IField> field;
+    check(fields->get_Field(index, field.out()));
+    check(field->get_Type(&keyType_));
     keyColumn_ = sqlName(view(keyField));
     // Rows are known by their ids, whatever else the caller wants of them.
     BString oidName;
@@ -141,7 +147,7 @@ class BatchedInQueryCursorImpl final
     position_ = 0;
     delivered_.clear();
     std::unordered_set<std::u16string> known;
-    forEachKey(keys, [&](std::u16string key) {
+    forEachKey(keys, keyType_, [&](std::u16string key) {
       if (!quote && !isSqlNumber(key)) throw Failure(E_INVALIDARG);
       if (known.insert(key).second) keys_.push_back(quote ? sqlText(key) : std::move(key));
     });
@@ -152,9 +158,9 @@ class BatchedInQueryCursorImpl final
     inner_ = nullptr;
     if (keys_.empty()) return describeNothing();
     const size_t end = std::min(position_ + kBatchSize, keys_.size());
-    std::u16string condition = keyColumn_ + u" IN (" + keys_[position_];
+    std::u16string condition = keyColumn_ + u" IN ( " + keys_[position_];
     for (size_t i = position_ + 1; i < end; ++i) condition += u", " + keys_[i];
-    condition += u')';
+    condition += u" )";
     check(filter_->put_WhereClause(BString(bothClauses(whereClause_, condition))));
     check(table_->Search(filter_.get(), recycling_, inner_.out()));
     if (!inner_) throw Failure(E_FAIL);
@@ -181,6 +187,7 @@ class BatchedInQueryCursorImpl final
   Ref<IFields> fields_;  // null until the set-up is complete
   bool isOfFeatures_ = false;
   VARIANT_BOOL recycling_ = VARIANT_FALSE;
+  vornFieldType keyType_{};
   std::u16string keyColumn_, whereClause_;
   std::vector<std::u16string> keys_;
   size_t position_ = 0;  // of the first key that wasn't searched yet

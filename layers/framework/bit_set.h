@@ -1,0 +1,82 @@
+// Bits by number, for sets of small integers that lie close together.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+namespace vorn {
+
+class BitSet {
+ public:
+  BitSet() = default;
+  explicit BitSet(int32_t size) : size_(size), words_(wordsFor(size)) {}  // all clear
+  // What Export handed out of another one.
+  BitSet(int32_t size, std::span<const uint32_t> words) : size_(size), words_(words.begin(), words.end()) {
+    words_.resize(wordsFor(size));
+    clearRest();
+  }
+  std::span<const uint32_t> Export() const noexcept { return words_; }
+
+  int32_t size() const noexcept { return size_; }
+  bool Test(int32_t index) const noexcept { return words_[index / kBits] >> index % kBits & 1; }
+  void Set(int32_t index) noexcept { words_[index / kBits] |= 1u << index % kBits; }
+  void Clear(int32_t index) noexcept { words_[index / kBits] &= ~(1u << index % kBits); }
+  void SetRange(int32_t first, int32_t last) noexcept {
+    for (; first <= last && first % kBits; ++first) Set(first);
+    for (; last - first >= kBits - 1; first += kBits) words_[first / kBits] = ~0u;
+    for (; first <= last; ++first) Set(first);
+  }
+  void SetAll() noexcept {
+    std::ranges::fill(words_, ~0u);
+    clearRest();
+  }
+  void ClearAll() noexcept { std::ranges::fill(words_, 0); }
+  void Extend(int32_t count) {
+    words_.resize(wordsFor(size_ + count));
+    size_ += count;
+  }
+
+  void Not() noexcept {
+    for (uint32_t& word : words_) word = ~word;
+    clearRest();
+  }
+  // With another one of the same size.
+  void And(const BitSet& other) noexcept {
+    std::ranges::transform(words_, other.words_, words_.begin(), std::bit_and());
+  }
+  void Or(const BitSet& other) noexcept { std::ranges::transform(words_, other.words_, words_.begin(), std::bit_or()); }
+  void XOr(const BitSet& other) noexcept {
+    std::ranges::transform(words_, other.words_, words_.begin(), std::bit_xor());
+  }
+
+  int32_t Count() const noexcept {
+    int32_t count = 0;
+    for (const uint32_t word : words_) count += std::popcount(word);
+    return count;
+  }
+  // The next one that is set behind an index, from -1 on; -1: none.
+  int32_t Next(int32_t index) const noexcept {
+    if (++index >= size_) return -1;
+    size_t at = index / kBits;
+    uint32_t word = words_[at] & ~0u << index % kBits;
+    while (!word && ++at < words_.size()) word = words_[at];
+    return word ? static_cast<int32_t>(at) * kBits + std::countr_zero(word) : -1;
+  }
+
+ private:
+  static constexpr int32_t kBits = 32;
+  static size_t wordsFor(int32_t size) noexcept { return (int64_t{size} + kBits - 1) / kBits; }
+  // Bits behind the last one stay clear, or they would be counted.
+  void clearRest() noexcept {
+    if (size_ % kBits) words_.back() &= ~(~0u << size_ % kBits);
+  }
+
+  int32_t size_ = 0;
+  std::vector<uint32_t> words_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,101 @@
+// Times in the texts of fields, and what clocks elsewhere show then.
+#include <gtest/gtest.h>
+
+#include "core/time_formats.h"
+#include "support/persisted.h"
+
+namespace vorn {
+namespace {
+
+Ref<ITimeReference> clocksOf(const char16_t* zone, bool respectsDaylightSaving = true) {
+  auto reference = create<ITimeReference>(CLSID_TimeReference);
+  EXPECT_EQ(reference->put_TimeZoneName(BString(zone)), S_OK);
+  EXPECT_EQ(reference->put_RespectsDaylightSaving(flag(respectsDaylightSaving)), S_OK);
+  return reference;
+}
+
+TEST(TimeValueTest, ReadsAndWritesTheFormatsOfFields) {
+  const auto time = create<ITimeValue>(CLSID_TimeValue);
+  struct {
+    const char16_t *format, *text, *wrong;
+    double date;
+  } const cases[] = {
+      {u"", u"2024-05-06T18:00:00", u"2024-05-06 18:00:00", 45418.75},
+      {u"yyyy", u"2024", u"24", 45292},
+      {u"yyyyMM", u"202405", u"202413", 45413},
+      {u"yyyyMMdd", u"20240229", u"20230229", 45351},
+      {u"yyyyMMddHHmmss", u"20240506180000", u"20240506180060", 45418.75},
+      {u"yyyy-MM-dd HH:mm:ss", u"2024-05-06 18:00:00", u"2024-05-06 1:800:00", 45418.75},
+      {u"dd.MM.yyyy", u"06.05.2024", u"06.05.2024.", 45418},
+      {u"MM/dd/yyyy HH:mm:ss", u"12/29/1899 06:00:00", u"-2/29/1899 06:00:00", -1.25},
+  };
+  for (const auto& [name, text, wrong, expected] : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::u16string(name)));
+    const auto format = MerivalUtil::GetTimeStringFormatEnum(name);
+    EXPECT_EQ(time->Parse(BString(text), format), S_OK);
+    for (const char16_t* refused : {wrong, u"", u"\u0662\u0660\u0662\u0664"})
+      EXPECT_EQ(time->Parse(BString(refused), format), E_INVALIDARG);
+    double date = 0;
+    EXPECT_EQ(time->get_Date(&date), S_OK);
+    EXPECT_EQ(date, expected);
+    BString written;
+    EXPECT_EQ(time->Format(format, written.out()), S_OK);
+    EXPECT_EQ(written.view(), text);
+  }
+  EXPECT_EQ(MerivalUtil::GetTimeStringFormatEnum(u"yyyy+MM"), vornTimeFormatUnknown);
+  EXPECT_EQ(time->Parse(BString(u"2024"), vornTimeFormatUnknown), E_INVALIDARG);
+}
+
+TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
+  const auto converter = create<ITimeConverter>(CLSID_TimeConverter);
+  const auto time = create<ITimeValue>(CLSID_TimeValue);
+  const auto berlin = clocksOf(u"Europe/Berlin"), winter = clocksOf(u"Europe/Berlin", false);
+  const auto kolkata = clocksOf(u"Asia/Kolkata"), universal = create<ITimeReference>(CLSID_TimeReference);
+  struct {
+    Ref<ITimeReference> from, to;
+    const char16_t *text, *expected;
+  } const cases[] = {
+      {berlin, universal, u"2024-07-01T00:30:00", u"2024-06-30T22:30:00"},
+      {berlin, universal, u"2024-01-01T00:30:00", u"2023-12-31T23:30:00"},
+      {universal, berlin, u"2024-06-30T22:30:00", u"2024-07-01T00:30:00"},
+      {winter, universal, u"2024-07-01T00:30:00", u"2024-06-30T23:30:00"},
+      {berlin, kolkata, u"2024-07-01T12:00:00", u"2024-07-01T15:30:00"},
+      {universal, kolkata, u"1899-12-29T23:00:00", u"1899-12-30T04:21:10"},  // before there were zones
+      {berlin, berlin, u"2024-03-31T03:00:00", u"2024-03-31T03:00:00"},      // the first hour of summer
+  };
+  for (const auto& [from, to, text, expected] : cases) {
+    ASSERT_EQ(time->Parse(BString(text), vornTimeFormatStandard), S_OK);
+    Ref<ITimeValue> converted;
+    ASSERT_EQ(converter->Convert(time.get(), from.get(), to.get(), converted.out()), S_OK);
+    BString shown;
+    EXPECT_EQ(converted->Format(vornTimeFormatStandard, shown.out()), S_OK);
+    EXPECT_EQ(shown.view(), expected);
+  }
+
+  // A year doesn't become the one before it where the sun rises later.
+  ASSERT_EQ(time->Parse(BString(u"2024"), vornTimeFormatYear), S_OK);
+  Ref<ITimeValue> converted;
+  ASSERT_EQ(converter->Convert(time.get(), berlin.get(), universal.get(), converted.out()), S_OK);
+  BString year;
+  EXPECT_EQ(converted->Format(vornTimeFormatYear, year.out()), S_OK);
+  EXPECT_EQ(year.view(), u"2024");
+}
+
+TEST(TimeReferenceTest, IsKeptInEveryForm) {
+  const auto reference = clocksOf(u"America/New_York", false);
+  EXPECT_EQ(reference->put_TimeZoneName(BString(u"Nowhere/Land")), E_INVALIDARG);
+  for (const auto& copy : {throughStream(reference.get()), throughXml(reference.get())}) {
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(equal(reference.get(), copy.get()));
+    Ref<ITimeZone> zone;
+    ASSERT_EQ(query<ITimeReference>(copy)->get_TimeZone(zone.out()), S_OK);
+    BString name;
+    EXPECT_EQ(zone->get_Name(name.out()), S_OK);
+    EXPECT_EQ(name.view(), u"America/New_York");
+  }
+  EXPECT_FALSE(equal(reference.get(), create<ITimeReference>(CLSID_TimeReference).get()));
+  expectDamageIsSurvived(reference.get());
+}
+
+}  // namespace
+}  // namespace vorn

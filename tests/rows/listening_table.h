@@ -1,0 +1,152 @@
+// A table of a host's own, which stands around a stored one.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "interfaces/row_owner.h"
+#include "interfaces/streams.h"
+#include "interfaces/validation.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "rows/streets.h"
+
+namespace vorn {
+
+using Calls = std::vector<std::string>;
+
+// A host's table around a stored one. It writes down what its rows tell it, and judges them by the domains
+// of their fields.
+class ListeningTable final
+    : public Implements<ListeningTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
+                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl> {
+ public:
+  static constexpr ClassInfo about{.name = u"ListeningTable"};
+  explicit ListeningTable(Ref<ITable> table) : table_(std::move(table)) {}
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    const HRESULT own = Implements::InternalQueryInterface(iid, out);
+    return own == E_NOINTERFACE ? table_->QueryInterface(iid, out) : own;
+  }
+
+  Calls calls;
+  std::string failing;
+  bool bracketIsOpen = false, isEdited = false, wantsNoChanges = false;
+
+  HRESULT OpenBracket(IRow*) noexcept override { return bracketIsOpen ? S_FALSE : note("open"); }
+  HRESULT OnCreating(IRow*) noexcept override { return note("creating"); }
+  HRESULT OnStoring(IRow*) noexcept override { return note("storing"); }
+  HRESULT CloseBracket(IRow*) noexcept override { return note("close"); }
+  HRESULT OnStoringA(IObject*, void*) noexcept override { return note("storing A"); }
+  HRESULT OnStoringB(IObject*, void*) noexcept override { return note("storing B"); }
+  HRESULT WriteRow(IRow* row) noexcept override {
+    RETURN_IF_FAILED(note("write"));
+    return query<IClassRowWrite>(table_)->WriteRow(row);
+  }
+  HRESULT WriteRowUnnoticed(IRow*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRow(IRow* row) noexcept override { return query<IClassRowWrite>(table_)->DeleteRow(row); }
+  HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
+  HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
+  HRESULT CreateInsertCursor(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+
+  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, isEdited); }
+  HRESULT get_Topology(IUnknown** topology) noexcept override { return answer(topology, controlling()); }
+  HRESULT get_IsInTopology(VARIANT_BOOL* in) noexcept override { return answer(in, wantsNoChanges); }
+  HRESULT get_Weight(double*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_XYRank(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ZRank(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_EventsValidate(VARIANT_BOOL* validate) noexcept override { return answer(validate, false); }
+  HRESULT get_SkipsChangeNotices(VARIANT_BOOL* skips) noexcept override { return answer(skips, true); }
+
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return table_->FindField(name, index); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return table_->get_Fields(fields); }
+  HRESULT get_Indexes(IIndexes** indexes) noexcept override { return table_->get_Indexes(indexes); }
+  HRESULT AddField(IField* field) noexcept override { return table_->AddField(field); }
+  HRESULT DeleteField(IField* field) noexcept override { return table_->DeleteField(field); }
+  HRESULT AddIndex(IIndex* index) noexcept override { return table_->AddIndex(index); }
+  HRESULT DeleteIndex(IIndex* index) noexcept override { return table_->DeleteIndex(index); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return table_->get_HasOID(has); }
+  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return table_->get_OIDFieldName(name); }
+  HRESULT get_CLSID(IUID** clsid) noexcept override { return table_->get_CLSID(clsid); }
+  HRESULT get_EXTCLSID(IUID** clsid) noexcept override { return table_->get_EXTCLSID(clsid); }
+  HRESULT get_Extension(IUnknown** extension) noexcept override { return table_->get_Extension(extension); }
+  HRESULT get_ExtensionProperties(IPropertySet** p) noexcept override { return table_->get_ExtensionProperties(p); }
+  HRESULT CreateRow(IRow** row) noexcept override { return table_->CreateRow(row); }
+  HRESULT GetRow(int64_t oid, IRow** row) noexcept override { return table_->GetRow(oid, row); }
+  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override { return table_->CreateRowBuffer(buffer); }
+  HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
+  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet**) noexcept override { return E_NOTIMPL; }
+
+  HRESULT ValidateField(IRow* row, BSTR name, BSTR* message, VARIANT_BOOL* valid) noexcept override {
+    *valid = VARIANT_TRUE;
+    Ref<IDomain> domain;
+    int32_t code = 0;
+    RETURN_IF_FAILED(query<IRowSubtypes>(row)->get_SubtypeCode(&code));
+    if (query<IClassSubtypes>(table_)->get_Domain(code, name, domain.out()) != S_OK) return S_OK;
+    const auto rule = create<IAttributeRuleImpl>(CLSID_AttributeRule);
+    RETURN_IF_FAILED(rule->put_FieldName(name));
+    return rule->Validate(row, message, valid);
+  }
+  HRESULT ValidateRow(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept override {
+    *valid = VARIANT_TRUE;
+    const auto fields = stored::fieldsOf(table_);
+    int32_t count = 0;
+    RETURN_IF_FAILED(fields->get_FieldCount(&count));
+    for (int32_t i = 0; i < count && *valid; ++i) {
+      Ref<IField> field;
+      BString name;
+      RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+      RETURN_IF_FAILED(field->get_Name(name.out()));
+      RETURN_IF_FAILED(ValidateField(row, name, message, valid));
+    }
+    return S_OK;
+  }
+  HRESULT ReplaceFieldRule(IAttributeRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT RemoveFieldRule(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ClassRules(IEnumRule**) noexcept override { return E_NOTIMPL; }
+  HRESULT ReservedCheck(int32_t, int32_t, int32_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteSubtypeRules(int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT GetBrokenRules(IRow*, IEnumRule**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetBrokenFieldRules(IRow*, BSTR, IEnumRule**) noexcept override { return E_NOTIMPL; }
+  HRESULT Init(IWorkspace*, ITable*, int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT ResetLog() noexcept override { return E_NOTIMPL; }
+  HRESULT AddAttributeRule(IAttributeRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT Refresh() noexcept override { return E_NOTIMPL; }
+
+ private:
+  HRESULT note(const char* call) {
+    calls.push_back(call);
+    return failing == call ? E_ABORT : S_OK;
+  }
+  const Ref<ITable> table_;
+};
+
+namespace stored {
+
+class HeardStreetsTest : public StreetsTest {
+ protected:
+  // A row object with the values of a stored row, as if the listener had made it.
+  Ref<IRow> heard(const Ref<IRow>& values, bool isNew = false,
+                  const Ref<IUnknown>& object = create<IUnknown>(CLSID_Object)) {
+    constexpr uint32_t kSize = kFieldCount * sizeof(RowValueSlot);
+    auto* slots = static_cast<RowValueSlot*>(CoTaskMemAlloc(kSize));
+    for (int32_t i = 0; i < kFieldCount; ++i) slots[i] = {valueOf(values, i).detach(), 0, 0};
+    const auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
+    EXPECT_EQ(buffer->PutBuffer(slots, kSize, false), S_OK);
+    const auto row = query<IRowSetup>(object);
+    EXPECT_EQ(row->Setup(listener, kOid, buffer.get(), fieldsOf(table).get()), S_OK) << lastError();
+    EXPECT_EQ(row->put_IsNew(flag(isNew)), S_OK);
+    return query<IRow>(row);
+  }
+
+  const Ref<ITable> holder = make<ListeningTable, ITable>(table);
+  ListeningTable* const listener = static_cast<ListeningTable*>(holder.get());
+};
+
+}  // namespace stored
+}  // namespace vorn

@@ -1,0 +1,179 @@
+// Who hears of a row that is stored, and in which order: the object around the row and its table.
+#include "interfaces/relationships.h"
+#include "rows/listening_table.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+// An object around the row, which hears of what happens to it.
+class Hooks final : public Implements<Hooks, IRowEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"Hooks"};
+  Hooks() {
+    void* inner = nullptr;
+    check(QxCreateInstance(CLSID_Object, controlling(), kAnyContext, IUnknown::iid, &inner));
+    row_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
+  }
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    const HRESULT own = Implements::InternalQueryInterface(iid, out);
+    return own == E_NOINTERFACE ? row_->QueryInterface(iid, out) : own;
+  }
+  HRESULT OnChanged() noexcept override { return heard("changed"); }
+  HRESULT OnDelete() noexcept override { return heard("deleted"); }
+  HRESULT OnInitialize() noexcept override { return heard("initialized"); }
+  HRESULT OnNew() noexcept override { return heard("new"); }
+  HRESULT OnValidate() noexcept override { return heard("validated"); }
+
+  Calls calls;
+  HRESULT answer = S_OK;
+
+ private:
+  HRESULT heard(const char* call) {
+    calls.push_back(call);
+    return answer;
+  }
+  Ref<IUnknown> row_;
+};
+
+using NoticesTest = HeardStreetsTest;
+
+TEST_F(NoticesTest, TheTableHearsOfARowBeforeItIsWritten) {
+  const auto row = heard(newRow(), true);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(listener->calls, (Calls{"open", "creating", "close", "write"}));
+  const struct {
+    const char* failing;
+    bool bracketIsOpen;
+    Calls calls;
+  } cases[] = {
+      {"", false, {"open", "storing", "close", "write"}},
+      {"", true, {"storing", "write"}},
+      {"open", false, {"open"}},
+      {"storing", false, {"open", "storing", "close"}},
+      {"write", false, {"open", "storing", "close", "write"}},
+  };
+  for (const auto& each : cases) {
+    listener->failing = each.failing;
+    listener->bracketIsOpen = each.bracketIsOpen;
+    listener->calls.clear();
+    put(row, kName, u"Quay");
+    EXPECT_EQ(row->Store(), *each.failing ? E_ABORT : S_OK);
+    EXPECT_EQ(listener->calls, each.calls) << each.failing;
+  }
+  listener->failing.clear();
+}
+
+TEST_F(NoticesTest, SomeStoresAreQuieter) {
+  const auto row = heard(newStoredRow());
+  const auto native = query<IRowImpl>(row);
+  const auto calls = [&](HRESULT result) {
+    EXPECT_EQ(result, S_OK) << lastError();
+    return std::exchange(listener->calls, {});
+  };
+  EXPECT_EQ(calls(native->StoreRow(VARIANT_TRUE)), (Calls{"open", "close", "write"}));
+  EXPECT_EQ(calls(native->StoreWithClassCallA(nullptr)), (Calls{"open", "storing A", "close", "write"}));
+  EXPECT_EQ(calls(native->StoreWithClassCallB(nullptr)), (Calls{"open", "storing B", "close", "write"}));
+  listener->wantsNoChanges = true;
+  EXPECT_EQ(calls(row->Store()), (Calls{"open", "close", "write"}));
+}
+
+TEST_F(NoticesTest, ARecycledRowIsNotStoredWhileItsTableIsEdited) {
+  const auto row = heard(newStoredRow());
+  EXPECT_EQ(query<IRowSetup>(row)->put_Recycled(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(row->Store(), S_OK);
+  listener->isEdited = true;
+  EXPECT_EQ(row->Store(), error::RecycledRow);
+}
+
+TEST_F(NoticesTest, TheObjectAroundTheRowHearsOfIt) {
+  const auto events = make<Hooks, IRowEvents>();
+  auto* hooks = static_cast<Hooks*>(events.get());
+  const auto row = heard(newRow(), true, events);
+  EXPECT_TRUE(sameObject(row.get(), events.get()));
+  put(row, kName, u"Quay");
+  hooks->answer = E_ABORT;
+  EXPECT_EQ(row->Store(), E_ABORT);
+  EXPECT_EQ(count(table), 0) << "a hook stops the store";
+  hooks->answer = S_OK;
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(hooks->calls, (Calls{"new", "new", "changed"}));
+  EXPECT_EQ(nameOf(read(1)), u"Quay");
+}
+
+// --- Related objects ---------------------------------------------------------------------------------
+
+class Relationship final : public Implements<Relationship, IRelationshipClass> {
+ public:
+  static constexpr ClassInfo about{.name = u"Relationship"};
+  Relationship(Ref<IObjectClass> destination, bool isComposite)
+      : destination_(std::move(destination)), isComposite_(isComposite) {}
+  HRESULT get_DestinationClass(IObjectClass** c) noexcept override { return answer(c, destination_); }
+  HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept override { return answer(composite, isComposite_); }
+  HRESULT get_OriginPrimaryKey(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DestinationPrimaryKey(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OriginForeignKey(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DestinationForeignKey(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_RelationshipClassID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OriginClass(IObjectClass**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_FeatureDataset(IFeatureDataset**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ForwardPathLabel(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_BackwardPathLabel(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Cardinality(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Notification(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_IsAttributed(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<IObjectClass> destination_;
+  const bool isComposite_;
+};
+
+// A feature whose edits are a host's own.
+class Mover final : public Implements<Mover, IFeatureEdit> {
+ public:
+  static constexpr ClassInfo about{.name = u"Mover"};
+  Mover() {
+    void* inner = nullptr;
+    check(QxCreateInstance(CLSID_Feature, controlling(), kAnyContext, IUnknown::iid, &inner));
+    feature_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
+  }
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    const HRESULT own = Implements::InternalQueryInterface(iid, out);
+    return own == E_NOINTERFACE ? feature_->QueryInterface(iid, out) : own;
+  }
+  HRESULT DeleteRowSet(ISet*) noexcept override { return E_NOTIMPL; }
+  HRESULT DelegateQuery(IRowQueryDelegate*, double, IUnknown**) noexcept override { return E_NOTIMPL; }
+  HRESULT MoveRowSet(ISet* rows, IUnknown*) noexcept override { return rows->Find(controlling(), &moved); }
+  HRESULT RotateRowSet(ISet* rows, IUnknown*, double) noexcept override { return rows->Find(controlling(), &turned); }
+  HRESULT Split(IGeometry*, ISet**) noexcept override { return E_NOTIMPL; }
+
+  VARIANT_BOOL moved = VARIANT_FALSE, turned = VARIANT_FALSE;
+
+ private:
+  Ref<IUnknown> feature_;
+};
+
+TEST_F(NoticesTest, OnlyPartsFollowTheirWhole) {
+  const auto others = newFeatureClass(
+      workspace, u"Places", newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
+  const auto streets = query<IObjectClass>(table);
+  const struct {
+    Ref<IObjectClass> destination;
+    bool isComposite, follows;
+  } cases[] = {{streets, true, true}, {streets, false, false}, {others, true, false}};
+  for (const auto& each : cases) {
+    const auto object = make<Mover, IFeatureEdit>();
+    const auto* mover = static_cast<Mover*>(object.get());
+    const auto events = query<IRelatedObjectEvents>(heard(newStoredRow(), false, object));
+    const auto relationship = make<Relationship, IRelationshipClass>(each.destination, each.isComposite);
+    EXPECT_EQ(events->OnRelatedMoved(relationship.get(), nullptr, nullptr), S_OK);
+    EXPECT_EQ(events->OnRelatedRotated(relationship.get(), nullptr, nullptr, 1), S_OK);
+    EXPECT_EQ(mover->moved != VARIANT_FALSE, each.follows);
+    EXPECT_EQ(mover->turned != VARIANT_FALSE, each.follows);
+  }
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,227 @@
+// Files that can't be opened, or not be written: the error says why, and the file stays as it is.
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <fstream>
+#include <functional>
+
+#include "storage/rows.h"
+#include "support/other_process.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+std::string readFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+void writeFile(const std::string& path, const std::string& bytes) {
+  std::ofstream(path, std::ios::binary).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+}
+std::string listFolder(const Folder& folder) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(folder.file("")))
+    names.push_back(entry.path().filename());
+  std::ranges::sort(names);
+  std::string list;
+  for (const std::string& name : names) list += name + " ";
+  return list;
+}
+
+// A workspace with a table of 500 rows.
+void makeWorkspace(const std::string& path) {
+  const auto notes = newTable(newWorkspace(path), u"Notes",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
+  const auto rows = openInsert(notes);
+  const auto buffer = newBuffer(notes, {{}, std::u16string(100, u'x')});
+  for (int i = 0; i < 500; ++i) EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
+}
+
+TEST(FilesTest, WhatCannotBeOpenedSaysWhy) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  const std::string whole = readFile(folder.file());
+  const auto with = [&](size_t at, const std::string& bytes) {
+    return std::string(whole).replace(at, bytes.size(), bytes);
+  };
+  const struct {
+    const char* name;
+    std::string bytes;
+    HRESULT result;
+    const char* text;
+  } cases[] = {
+      {"empty", "", error::WrongWorkspaceType, "The file is no workspace"},
+      {"text", std::string(5000, '-'), error::WrongWorkspaceType, "The file is no workspace"},
+      {"foreign", with(68, "abcd"), error::WrongWorkspaceType, "The file is no workspace"},
+      {"newer", with(60, {0, 0, 0, 99}), error::DatasetUnknown,
+       "written by a newer version (format 99, this one knows 1)"},
+      {"cut", whole.substr(0, whole.size() - 1), error::DatabaseError, "cut short"},
+      {"half", whole.substr(0, whole.size() / 2), error::DatabaseError, "cut short"},
+      {"header", whole.substr(0, 99), error::DatabaseError, "cut short: 99 of"},
+      {"damaged", with(100, std::string(3000, 'x')), error::DatabaseError, "damaged"},
+  };
+  for (const auto& [name, bytes, result, text] : cases) {
+    SCOPED_TRACE(name);
+    const std::string path = folder.file(name);
+    writeFile(path, bytes);
+    Ref<IWorkspace> workspace;
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(wide(path), 0, workspace.out()),
+              result);
+    const std::string said = lastError();
+    EXPECT_NE(said.find(text), std::string::npos) << said;
+    EXPECT_NE(said.find(path), std::string::npos) << said;
+    EXPECT_EQ(readFile(path), bytes);
+    std::filesystem::remove(path);
+  }
+  EXPECT_EQ(listFolder(folder), "test.db ");
+}
+
+// Root may write everywhere.
+void giveUpRights() {
+  if (geteuid()) return;
+  EXPECT_EQ(setuid(65534), 0);
+}
+
+// First where others can be made beside it.
+TEST(FilesTest, AReadOnlyFileIsOnlyRead) {
+  const Folder folder;
+  const OtherProcess reader([&](int) -> int64_t {
+    giveUpRights();
+    const auto workspace = openWorkspace(folder.file());
+    if (!workspace) return -1;
+    const auto notes = openTable(workspace, u"Notes");
+    VARIANT_BOOL can = VARIANT_TRUE;
+    EXPECT_EQ(query<IDataset>(notes)->CanDelete(&can), S_OK);
+    EXPECT_FALSE(can);
+    Variant oid;
+    const auto buffer = newBuffer(notes, {{}, u"new"});
+    const std::function<HRESULT()> writes[] = {
+        [&] { return openInsert(notes, false)->InsertRow(buffer.get(), oid.out()); },
+        [&] { return openInsert(notes)->InsertRow(buffer.get(), oid.out()); },
+        [&] { return next(update(notes))->Delete(); },
+        [&] { return notes->DeleteSearchedRows(nullptr); },
+        [&] { return notes->AddField(newField(u"More", vornFieldTypeInteger).get()); },
+        [&] { return query<IDataset>(notes)->Delete(); },
+        [&] { return workspace->ExecuteSQL(BString(u"DELETE FROM Notes")); },
+        [&] { return query<ITransactions>(workspace)->StartTransaction(); },
+    };
+    for (const auto& write : writes) {
+      EXPECT_EQ(write(), error::ReadOnly) << &write - writes;
+      EXPECT_NE(lastError().find("can only be read: " + folder.file()), std::string::npos);
+    }
+    return count(notes);
+  });
+  makeWorkspace(folder.file());
+  const std::string before = readFile(folder.file());
+  chmod(folder.file().c_str(), 0444);
+  for (const int mode : {0777, 0555}) {
+    chmod(folder.file("").c_str(), mode);
+    EXPECT_EQ(reader.ask(0), 500) << mode;
+    EXPECT_EQ(readFile(folder.file()), before);
+    EXPECT_EQ(listFolder(folder), "test.db ");
+  }
+  chmod(folder.file("").c_str(), 0755);
+}
+
+// What a reader leaves beside the file would lock out its owner.
+TEST(FilesTest, WhoMayOnlyReadNeverDisturbsWhoWrites) {
+  const Folder folder;
+  enum { Open, Count, Close };
+  Ref<IWorkspace> workspace;
+  Ref<ITable> notes;
+  const OtherProcess reader([&](int step) -> int64_t {
+    if (step == Open) {
+      giveUpRights();
+      workspace = openWorkspace(folder.file());
+      notes = openTable(workspace, u"Notes");
+    }
+    if (step == Close) {
+      notes = nullptr;
+      workspace = nullptr;
+      return S_OK;
+    }
+    int64_t rows = 0;
+    const HRESULT counted = notes->RowCount(nullptr, &rows);
+    return failed(counted) ? counted : rows;
+  });
+  makeWorkspace(folder.file());
+  chmod(folder.file("").c_str(), 0777);
+  EXPECT_EQ(reader.ask(Open), 500);
+  const auto write = [&] { return insert(openTable(openWorkspace(folder.file()), u"Notes"), {{}, u"new"}); };
+  EXPECT_EQ(write(), 501);
+  EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the file is another one now";
+  EXPECT_EQ(reader.ask(Close), S_OK);
+
+  const auto own = openWorkspace(folder.file());
+  EXPECT_EQ(write(), 502);
+  EXPECT_EQ(reader.ask(Open), 502);
+  EXPECT_EQ(write(), 503);
+  EXPECT_EQ(reader.ask(Count), 503);
+  EXPECT_EQ(reader.ask(Close), S_OK);
+  EXPECT_EQ(write(), 504);
+}
+
+// Makes the folder a disk of its own with room for so many bytes, for this process alone.
+bool makeSmallDisk(const std::string& path, const char* size) {
+  return !unshare(geteuid() ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS) &&
+         !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) && !mount("none", path.c_str(), "tmpfs", 0, size);
+}
+
+TEST(FilesTest, OnAFullDiskNothingChanges) {
+  const Folder folder;
+  const OtherProcess process([&](int) {
+    if (!makeSmallDisk(folder.file(""), "size=1m")) return false;
+    makeWorkspace(folder.file());
+    const auto workspace = openWorkspace(folder.file());
+    const auto notes = openTable(workspace, u"Notes");
+    const std::string ballast = folder.file("ballast");
+    writeFile(ballast, std::string(1 << 20, ' '));
+
+    const auto transactions = query<ITransactions>(workspace);
+    const auto buffer = newBuffer(notes, {{}, std::u16string(100000, u'y')});
+    const auto add = [&](bool buffered) { return openInsert(notes, buffered)->InsertRow(buffer.get(), nullptr); };
+    Ref<ITable> table;
+    const std::function<HRESULT()> writes[] = {
+        [&] { return add(false); },
+        [&] {
+          const auto rows = openInsert(notes);
+          EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
+          return rows->Flush();
+        },
+        [&] { return workspace->ExecuteSQL(BString(u"UPDATE Notes SET Text = Text || 'more'")); },
+        [&] { return notes->AddField(newField(u"More", vornFieldTypeInteger).get()); },
+        [&] {
+          return query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"Letters"),
+                                                               newFields({newField(u"ID", vornFieldTypeOID)}).get(),
+                                                               nullptr, nullptr, nullptr, table.out());
+        },
+        [&] {
+          EXPECT_EQ(transactions->StartTransaction(), S_OK);
+          EXPECT_EQ(notes->DeleteSearchedRows(nullptr), S_OK);
+          return transactions->CommitTransaction();
+        },
+    };
+    for (const auto& write : writes) {
+      SCOPED_TRACE(&write - writes);
+      EXPECT_EQ(write(), error::DatabaseError);
+      const std::string said = lastError();
+      EXPECT_NE(said.find("The disk is full. The change was undone."), std::string::npos) << said;
+      EXPECT_EQ(count(notes, where(u"Text = '" + std::u16string(100, u'x') + u"'")), 500);
+      EXPECT_EQ(count(notes), 500);
+      EXPECT_FALSE(fieldOf(notes, u"More"));
+    }
+    std::filesystem::remove(ballast);
+    EXPECT_EQ(add(false), S_OK) << lastError();
+    EXPECT_TRUE(newTable(workspace, u"Letters", newFields({newField(u"ID", vornFieldTypeOID)})));
+    EXPECT_EQ(count(notes), 501);
+    return true;
+  });
+  if (!process.ask(0)) GTEST_SKIP() << "this system has no disk to spare";
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,117 @@
+// Several processes with one workspace.
+#include <sqlite3.h>
+
+#include <functional>
+
+#include "storage/rows.h"
+#include "support/other_process.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+void fill(const Ref<ITable>& notes, int32_t from, int32_t to) {
+  const auto rows = openInsert(notes);
+  for (int32_t i = from; i < to; ++i) EXPECT_EQ(rows->InsertRow(newBuffer(notes, {{}, i}).get(), nullptr), S_OK);
+}
+
+// The engine's locks would all be gone once the process closed any other handle to the file.
+TEST(ProcessesTest, LookingAtAFileLeavesItsLocksAlone) {
+  const Folder folder;
+  const OtherProcess other([&](int) {
+    const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
+    fill(notes, 0, 10);
+    return count(notes);
+  });
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto notes = newTable(workspace, u"Notes",
+                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"N", vornFieldTypeInteger)}));
+    VARIANT_BOOL is = VARIANT_FALSE;
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->IsWorkspace(wide(folder.file()), &is), S_OK);
+    EXPECT_TRUE(is);
+    EXPECT_EQ(other.ask(0), 10);
+    fill(notes, 10, 20);
+    EXPECT_EQ(other.ask(0), 30);
+    EXPECT_EQ(count(notes), 30);
+  }
+  EXPECT_EQ(count(openTable(openWorkspace(folder.file()), u"Notes")), 30);
+}
+
+class SharedTest : public testing::Test {
+ protected:
+  // Ten accounts with 100 each.
+  SharedTest() {
+    const auto accounts =
+        newTable(newWorkspace(folder.file()), u"Accounts",
+                 newFields({newField(u"ID", vornFieldTypeOID), newField(u"Sum", vornFieldTypeInteger)}));
+    const auto rows = openInsert(accounts);
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(rows->InsertRow(newBuffer(accounts, {{}, 100}).get(), nullptr), S_OK);
+  }
+  const Folder folder;
+};
+
+TEST_F(SharedTest, WhoReadsNeverSeesHalfAChange) {
+  const OtherProcess reader([&](int) {
+    const auto seen = openTable(openWorkspace(folder.file()), u"Accounts");
+    int64_t wrong = 0;
+    for (int i = 0; i < 300; ++i) {
+      int64_t sum = 0;
+      const auto rows = search(seen);
+      while (const auto row = next(rows)) sum += valueOf(row, 1).lVal;
+      wrong += sum != 1000;
+    }
+    return wrong;
+  });
+  const auto workspace = openWorkspace(folder.file());
+  const auto run = [&](const std::u16string& sql) { return workspace->ExecuteSQL(BString(sql)); };
+  const auto transactions = query<ITransactions>(workspace);
+  reader.start(0);
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+    EXPECT_EQ(run(u"UPDATE Accounts SET Sum = Sum - 10 WHERE ID = " + std::u16string(1, u'1' + i % 9)), S_OK);
+    EXPECT_EQ(run(u"UPDATE Accounts SET Sum = Sum + 10 WHERE ID = 10"), S_OK);
+    EXPECT_EQ(i % 2 ? transactions->CommitTransaction() : transactions->AbortTransaction(), S_OK);
+  }
+  EXPECT_EQ(reader.finish(), 0);
+}
+
+// Waits of the database take no time in this process, and are added up.
+int64_t waitedMilliseconds = 0;
+void waitInNoTime() {
+  sqlite3_vfs_find(nullptr)->xSleep = [](sqlite3_vfs*, int microseconds) {
+    waitedMilliseconds += microseconds / 1000;
+    return microseconds;
+  };
+}
+
+TEST_F(SharedTest, ASecondWriterWaitsForAWhile) {
+  const OtherProcess second([&](int) -> int64_t {
+    waitInNoTime();
+    const auto own = openWorkspace(folder.file());
+    const auto table = openTable(own, u"Accounts");
+    const std::function<HRESULT()> writes[] = {
+        [&] {
+          return openInsert(table, false)->InsertRow(newBuffer(table, {{}, 7}).get(), nullptr);
+        },
+        [&] { return table->AddField(newField(u"More", vornFieldTypeInteger).get()); },
+        [&] { return query<ITransactions>(own)->StartTransaction(); },
+    };
+    for (const auto& write : writes) {
+      waitedMilliseconds = 0;
+      EXPECT_EQ(write(), error::LockRefused);
+      EXPECT_EQ(lastError(), "Cannot acquire a lock. [Another process is writing to the workspace.]");
+      EXPECT_EQ(waitedMilliseconds, 5000);
+    }
+    return count(table);
+  });
+  const auto first = openWorkspace(folder.file());
+  EXPECT_EQ(query<ITransactions>(first)->StartTransaction(), S_OK);
+  insert(openTable(first, u"Accounts"), {{}, 1});
+  EXPECT_EQ(second.ask(0), 10) << "reading goes on";
+  EXPECT_EQ(query<ITransactions>(first)->CommitTransaction(), S_OK);
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,173 @@
+#include "support/class_samples.h"
+
+#include "framework/utf8.h"
+#include "interfaces/access_control.h"
+#include "interfaces/class_ids.h"
+#include "interfaces/collection_classes.h"
+#include "interfaces/collections.h"
+#include "interfaces/geometry_editing.h"
+#include "interfaces/id_sets.h"
+#include "interfaces/serialize.h"
+#include "platform/class_table.h"
+#include "schema/samples.h"
+
+namespace vorn {
+namespace {
+
+Ref<IFieldArray> fieldArray(const Guid& clsid) {
+  const auto fields = made<IFieldArray>(clsid);
+  for (int i = 0; i < 2; ++i) check(fields->Add(sample::field().get()));
+  return fields;
+}
+
+Ref<IArrayOfFieldType> fieldTypes(const Guid& clsid) {
+  const auto types = made<IArrayOfFieldType>(clsid);
+  for (const auto type : {vornFieldTypeString, vornFieldTypeOID}) check(types->Add(type));
+  return types;
+}
+
+Ref<IFilterDefs> filterDefs(const Guid& clsid) {
+  const auto definitions = made<IFilterDefs>(clsid);
+  const auto definition = made<IXMLFilterDef>(CLSID_XMLFilterDef);
+  check(definition->put_FieldName(BString(u"Notes")));
+  check(definition->put_Expression(BString(u"//town[@name < 'M']")));
+  check(definitions->Add(query<IFilterDef>(definition).get()));
+  return definitions;
+}
+
+Ref<IQueryFilter> filter(const Guid& clsid) {
+  const auto filter = made<IQueryFilter>(clsid);
+  check(filter->put_WhereClause(BString(u"FieldB > 5")));
+  return filter;
+}
+
+Ref<IFIDSet> ids(const Guid& clsid) {
+  const auto ids = made<IFIDSet>(clsid);
+  for (const int64_t id : {3, 70000, 80000}) check(ids->Add(id));
+  return ids;
+}
+
+Ref<IGUIDSet> globalIds(const Guid& clsid) {
+  const auto ids = made<IGUIDSet>(clsid);
+  for (const Guid& id : {CLSID_FIDSet, CLSID_Feature}) check(ids->Add(id));
+  return ids;
+}
+
+Ref<IStringArray> texts(const Guid& clsid) {
+  const auto texts = made<IStringArray>(clsid);
+  for (const char16_t* text : {u"first", u"", u" <second> \u00fc"}) check(texts->Add(BString(text)));
+  return texts;
+}
+
+Ref<IArray> objects(const Guid& clsid) {
+  const auto objects = made<IArray>(clsid);
+  check(objects->Add(made<IUID>(CLSID_UID).get()));
+  check(objects->Add(nullptr));
+  return objects;
+}
+
+Ref<IPropertySet> properties(const Guid& clsid) {
+  const auto properties = made<IPropertySet>(clsid);
+  for (const Variant& value : {Variant(int32_t{1}), Variant(2.5), Variant(u"text"), Variant(true),
+                               Variant::ofDate(-1.25), Variant(texts(CLSID_StringArray))})
+    check(properties->SetProperty(BString(std::u16string(1, char16_t(u'a' + value.vt))), &value));
+  return properties;
+}
+
+Ref<IPoint> point(const Guid& clsid) {
+  const auto point = made<IPoint>(clsid);
+  check(point->PutCoords(1.5, -2.25));
+  return point;
+}
+
+Ref<IPointCollection> corners(const Guid& clsid) {
+  constexpr WKSPoint kCorners[] = {{0, 0}, {0, 10}, {10, 10}, {10, 0}, {0, 0}};
+  const auto points = made<IPointCollection>(clsid);
+  check(points->AddWKSPoints(std::size(kCorners), kCorners));
+  return points;
+}
+
+Ref<ICodedValue> codedValue(const Guid& clsid) {
+  const auto pair = made<ICodedValue>(clsid);
+  const Variant code(7);
+  check(pair->put_Name(BString(u"Größe")));
+  check(pair->put_Code(&code));
+  return pair;
+}
+
+Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
+  const auto control = made<IOwnershipBasedAccessControlImpl>(clsid);
+  check(control->Init(VARIANT_TRUE, VARIANT_TRUE, VARIANT_FALSE));
+  return control;
+}
+
+Ref<IIndexesEdit> indexes() {
+  return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
+}
+
+// --- Which class is filled by whom -----------------------------------------------------------------
+
+template <auto make>
+Ref<IUnknown> filled(const Guid& clsid) {
+  if constexpr (requires { make(clsid); })
+    return make(clsid);
+  else
+    return make();
+}
+constexpr struct {
+  const Guid& clsid;
+  Ref<IUnknown> (*make)(const Guid& clsid);
+} kFilled[] = {
+    {CLSID_Array, filled<objects>},
+    {CLSID_ArrayOfFieldType, filled<fieldTypes>},
+    {CLSID_CodedValueDomain, filled<sample::codes>},
+    {CLSID_FIDSet, filled<ids>},
+    {CLSID_Field, filled<sample::field>},
+    {CLSID_FieldArray, filled<fieldArray>},
+    {CLSID_Fields, filled<sample::fields>},
+    {CLSID_FilterDefs, filled<filterDefs>},
+    {CLSID_GUIDSet, filled<globalIds>},
+    {CLSID_GeometryDef, filled<[] { return sample::geometryDef(3, 32632); }>},
+    {CLSID_Index, filled<[] {
+       return sample::index(u"Names", {u"LAST", u"FIRST"});
+     }>},
+    {CLSID_Indexes, filled<indexes>},
+    {CLSID_Multipoint, filled<corners>},
+    {CLSID_OwnershipBasedAccessControl, filled<accessControl>},
+    {CLSID_Point, filled<point>},
+    {CLSID_Polygon, filled<corners>},
+    {CLSID_Polyline, filled<corners>},
+    {CLSID_PropertySet, filled<properties>},
+    {CLSID_QueryFilter, filled<filter>},
+    {CLSID_RangeDomain, filled<sample::range>},
+    {CLSID_SpatialFilter, filled<filter>},
+    {CLSID_StringArray, filled<texts>},
+    {CLSID_StringList, filled<texts>},
+    {CLSID_XMLCodedValue, filled<codedValue>},
+    {CLSID_XMLIndex, filled<sample::xmlIndex>},
+    {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},
+    {CLSID_XMLIndexTags, filled<[] {
+       return sample::xmlTags({u"a", u"b"});
+     }>},
+};
+
+}  // namespace
+
+Ref<IUnknown> sampleOf(const Guid& clsid) {
+  for (const auto& each : kFilled)
+    if (each.clsid == clsid) return each.make(clsid);
+  return create<IUnknown>(clsid);
+}
+
+std::vector<Sample> classSamples() {
+  std::vector<Sample> all;
+  forEachClass([&](const ClassRow& row) {
+    auto object = sampleOf(row.clsid);
+    if (query<IPersistStream>(object) || query<IXMLSerialize>(object))
+      all.push_back({toUtf8(row.name), std::move(object)});
+    return true;
+  });
+  return all;
+}
+
+}  // namespace vorn

@@ -1,0 +1,64 @@
+// A second process beside the test's own.
+//
+//   OtherProcess other([&](int step) { ... });   // before the test opens anything that both will use
+//   EXPECT_EQ(other.ask(1), S_OK);               // what the function answers there
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <functional>
+
+namespace vorn {
+
+class OtherProcess {
+ public:
+  explicit OtherProcess(const std::function<int64_t(int)>& act) {
+    int questions[2], answers[2];
+    if (pipe(questions) || pipe(answers)) throw std::bad_alloc();
+    id_ = fork();
+    if (id_ == 0) {
+      close(questions[1]);
+      close(answers[0]);
+      for (int step = 0; read(questions[0], &step, sizeof step) == sizeof step;) {
+        const Answer answer{act(step), testing::Test::HasFailure()};
+        if (write(answers[1], &answer, sizeof answer) != sizeof answer) break;
+      }
+      _exit(0);
+    }
+    close(questions[0]);
+    close(answers[1]);
+    questions_ = questions[1];
+    answers_ = answers[0];
+  }
+  ~OtherProcess() {
+    close(questions_);
+    close(answers_);
+    waitpid(id_, nullptr, 0);
+  }
+  OtherProcess(const OtherProcess&) = delete;
+  OtherProcess& operator=(const OtherProcess&) = delete;
+
+  void start(int step) const { EXPECT_EQ(write(questions_, &step, sizeof step), sizeof step); }
+  int64_t finish() const {
+    Answer answer{-1, true};
+    EXPECT_EQ(read(answers_, &answer, sizeof answer), sizeof answer);
+    EXPECT_FALSE(answer.hasFailure) << "in the other process";
+    return answer.result;
+  }
+  int64_t ask(int step) const {
+    start(step);
+    return finish();
+  }
+
+ private:
+  struct Answer {
+    int64_t result;
+    bool hasFailure;
+  };
+  pid_t id_ = -1;
+  int questions_ = -1, answers_ = -1;
+};
+
+}  // namespace vorn
