@@ -89,7 +89,7 @@ class SingletonFactory : public PlainFactory, public ISingleton {
  protected:
   virtual HRESULT getInstance(const Guid& iid, void** out) noexcept = 0;
   // Whether nobody but the factory holds it.
-  static bool isIdle(const Unknown* object) noexcept { return !object || object->referenceCount() == 1; }
+  static bool isIdle(const Unknown& object) noexcept { return object.referenceCount() == 1; }
 };
 
 class PerThreadFactory final : public SingletonFactory {
@@ -109,24 +109,29 @@ class PerThreadFactory final : public SingletonFactory {
     Ref<Unknown> gone;  // ends outside the lock: it may call back into the factory
     std::lock_guard locked(lock_);
     const auto mine = objects_.find(std::this_thread::get_id());
-    if (mine == objects_.end() || !(threadEnds || isIdle(mine->second.get()))) return;
+    if (mine == objects_.end() || !(threadEnds || isIdle(*mine->second))) return;
     gone = std::move(mine->second);
     objects_.erase(mine);
   }
 
  private:
   HRESULT getInstance(const Guid& iid, void** out) noexcept override {
-    Ref<Unknown>* mine = nullptr;  // no other thread touches it
-    RETURN_IF_FAILED(guard([&] {
+    if (const Ref<Unknown> known = ofThisThread()) return known->QueryInterface(iid, out);
+    Ref<Unknown> made;  // kept only once it is whole: its constructor may ask whether the library is used
+    RETURN_IF_FAILED(construct(*made.out()));
+    RETURN_IF_FAILED(made->QueryInterface(iid, out));
+    const HRESULT kept = guard([&] {
       forgetThreadAtItsEnd();
       std::lock_guard locked(lock_);
-      mine = &objects_[std::this_thread::get_id()];
-    }));
-    const bool isNew = !*mine;
-    if (isNew) RETURN_IF_FAILED(construct(*mine->out()));
-    const HRESULT result = (*mine)->QueryInterface(iid, out);
-    if (failed(result) && isNew) *mine = nullptr;
-    return result;
+      objects_.emplace(std::this_thread::get_id(), made);
+    });
+    if (failed(kept)) static_cast<IUnknown*>(std::exchange(*out, nullptr))->Release();
+    return kept;
+  }
+  Ref<Unknown> ofThisThread() noexcept {
+    std::lock_guard locked(lock_);
+    const auto mine = objects_.find(std::this_thread::get_id());
+    return mine == objects_.end() ? nullptr : mine->second;
   }
 
   // Or every thread that ever failed would leave a singleton, and a later one of the same id find it.
@@ -151,7 +156,7 @@ class PerProcessFactory final : public SingletonFactory {
     {
       std::lock_guard locked(lock_);
       if (!object_) return S_OK;
-      const bool unused = isIdle(object_);
+      const bool unused = isIdle(*object_);
       notified = query<IUnloadNotify>(static_cast<IUnknown*>(object_));
       if (unused) idle = std::exchange(object_, nullptr);
     }
