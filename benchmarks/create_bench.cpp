@@ -21,7 +21,15 @@ class Sample final : public Implements<Sample, IGeometryDefImpl, IModelInfo, ICl
   Variant value_;
   std::u16string text_;
 };
-constexpr ClassRow kRows[] = {{u"Sample", Sample::about.clsid, classMaker<Sample>}};
+// Enough rows to be looked up as those of the library are.
+constexpr ClassRow kRows[] = {
+    {u"Sample", Sample::about.clsid, classMaker<Sample>},
+    {u"", IGeometryDefImpl::iid, nullptr},
+    {u"", IModelInfo::iid, nullptr},
+    {u"", IClassID::iid, nullptr},
+    {u"", IClone::iid, nullptr},
+    {u"", IStream::iid, nullptr},
+};
 const ObjectMap map(kRows);
 
 void ours(benchmark::State& state) {

@@ -53,7 +53,9 @@ sqlite3* openDatabase() {
   sqlite3* database = nullptr;
   BString path;
   must(openWorkspace()->get_PathName(path.out()));
-  mustBe(sqlite3_open(std::filesystem::path(path.str()).c_str(), &database));
+  // Without locks, which one thread doesn't need: the workspace opens it so too.
+  mustBe(sqlite3_open_v2(std::filesystem::path(path.str()).c_str(), &database,
+                         SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr));
   return database;
 }
 
@@ -87,7 +89,8 @@ const std::vector<Parcel>& newParcels() {
   static const std::vector<Parcel> all = [] {
     std::vector<Parcel> made(kRows);
     for (int i = 0; i < kRows; ++i) {
-      const std::string name = "Parcel " + std::to_string(i), owner = "A name of usual length";
+      const std::string name = "Parcel " + std::to_string(i);
+      const std::string owner = std::string("Names are not all of one length").substr(i * 7 % 20);
       made[i] = {i % 100, i * 0.5, name, owner, {name.begin(), name.end()}, {owner.begin(), owner.end()}};
     }
     return made;
@@ -139,6 +142,11 @@ void scan(benchmark::State& state) {
   }
 }
 
+std::string text(sqlite3_stmt* statement, int column) {
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
+  return {characters, static_cast<size_t>(sqlite3_column_bytes(statement, column))};
+}
+
 void bareScan(benchmark::State& state) {
   static_cast<void>(parcels());
   sqlite3* database = openDatabase();
@@ -150,9 +158,9 @@ void bareScan(benchmark::State& state) {
     for (; sqlite3_step(statement) == SQLITE_ROW; ++count) {
       const int64_t id = sqlite3_column_int64(statement, 0);
       const int kind = sqlite3_column_int(statement, 1);
-      const std::string name(reinterpret_cast<const char*>(sqlite3_column_text(statement, 2)));
+      const std::string name = text(statement, 2);
       const double area = sqlite3_column_double(statement, 3);
-      const std::string owner(reinterpret_cast<const char*>(sqlite3_column_text(statement, 4)));
+      const std::string owner = text(statement, 4);
       benchmark::DoNotOptimize(id);
       benchmark::DoNotOptimize(kind);
       benchmark::DoNotOptimize(name);
@@ -313,7 +321,7 @@ void bareSearchByPolygon(benchmark::State& state) {
       if (!found) continue;
       ++count;
       const int64_t id = sqlite3_column_int64(statement, 0);
-      const std::string name(reinterpret_cast<const char*>(sqlite3_column_text(statement, 1)));
+      const std::string name = text(statement, 1);
       benchmark::DoNotOptimize(id);
       benchmark::DoNotOptimize(name);
     }

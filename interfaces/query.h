@@ -18,6 +18,8 @@ struct ISpatialReference;
 struct IStringArray;
 struct ITimeOffset;
 
+// A where clause is a condition in SQL: Species = 'QURO' AND Planted < '1970-01-01'. Stored dates
+// carry their time, so that day itself is Planted = '1970-01-01 00:00:00'.
 struct IQueryFilter : IUnknown {
   static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
@@ -46,6 +48,8 @@ struct IQueryFilterFIDSet : IUnknown {
   virtual HRESULT putref_FIDSet(IFIDSet* ids) noexcept = 0;
 };
 
+// More of a filter, which the same object answers. A postfix goes behind the where clause, such as
+// ORDER BY Height DESC; a prefix before the fields: DISTINCT.
 struct IQueryFilterDefinition : IUnknown {
   static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
   virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;

@@ -67,7 +67,7 @@ struct IStoredCursorImpl : IUnknown {
 
 struct IClass : IUnknown {
   static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
-  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;
+  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // -1: there is none
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   virtual HRESULT get_Indexes(IIndexes** indexes) noexcept = 0;
   virtual HRESULT AddField(IField* field) noexcept = 0;
@@ -82,6 +82,7 @@ struct IClass : IUnknown {
   virtual HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept = 0;
 };
 
+// A recycling search fills one row object again and again: fast, and nothing to keep.
 struct ITable : IClass {
   static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
   virtual HRESULT CreateRow(IRow** row) noexcept = 0;

@@ -3,6 +3,7 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
+#include "framework/ascii.h"
 #include "interfaces/ref.h"
 #include "platform/answer.h"
 
@@ -19,8 +20,7 @@ bool isHalfPair(std::string_view utf8, size_t at) {
 void appendUtf8(std::string& target, std::u16string_view text) {
   const size_t start = target.size();
   target.resize(start + text.size());
-  size_t i = 0;
-  for (; i < text.size() && text[i] < 0x80; ++i) target[start + i] = static_cast<char>(text[i]);
+  size_t i = copyAscii(text.data(), text.size(), target.data() + start);
   target.resize(start + i);
   while (i < text.size()) {
     char32_t character;
@@ -46,8 +46,7 @@ bool isWellFormed(std::string_view utf8) noexcept {
 
 std::u16string toUtf16(std::string_view utf8) {
   std::u16string text(utf8.size(), u'\0');
-  size_t i = 0;
-  for (; i < utf8.size() && static_cast<uint8_t>(utf8[i]) < 0x80; ++i) text[i] = utf8[i];
+  size_t i = copyAscii(utf8.data(), utf8.size(), text.data());
   size_t length = i;  // never more code units than bytes
   while (i < utf8.size()) {
     const size_t at = i;
@@ -67,9 +66,7 @@ HRESULT answer(BSTR* out, std::string_view utf8) noexcept {
   if (!out) return E_POINTER;
   *out = SysAllocStringLen(nullptr, static_cast<uint32_t>(utf8.size()));
   if (!*out) return E_OUTOFMEMORY;
-  size_t i = 0;
-  for (; i < utf8.size() && static_cast<uint8_t>(utf8[i]) < 0x80; ++i) (*out)[i] = utf8[i];
-  if (i == utf8.size()) return S_OK;
+  if (copyAscii(utf8.data(), utf8.size(), *out) == utf8.size()) return S_OK;
   SysFreeString(std::exchange(*out, nullptr));
   return guard([&] { return answer(out, std::u16string_view(toUtf16(utf8))); });
 }

@@ -7,10 +7,10 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
   static constexpr ClassInfo about{.clsid = CLSID_Envelope, .name = u"Envelope", .xmlType = u"Envelope"};
 
   HRESULT get_Width(double* width) noexcept override {
-    return answer(width, isEmpty() ? 0 : bounds().XMax - bounds().XMin);
+    return answer(width, isEmpty() ? 0 : ordered().XMax - ordered().XMin);
   }
   HRESULT get_Height(double* height) noexcept override {
-    return answer(height, isEmpty() ? 0 : bounds().YMax - bounds().YMin);
+    return answer(height, isEmpty() ? 0 : ordered().YMax - ordered().YMin);
   }
   HRESULT get_LowerLeft(IPoint** point) noexcept override { return corner(point, 0); }
   HRESULT get_UpperRight(IPoint** point) noexcept override { return corner(point, 1); }
@@ -39,16 +39,17 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
 
   HRESULT Union(IEnvelope* other) noexcept override {
     return guard([&] {
-      const WKSEnvelope more = boundsOf(coreOf(other).shape), own = bounds();
-      if (more.IsEmpty()) return;
-      set(isEmpty() ? more
-                    : WKSEnvelope{std::min(own.XMin, more.XMin), std::min(own.YMin, more.YMin),
-                                  std::max(own.XMax, more.XMax), std::max(own.YMax, more.YMax)});
+      Shape corners(vornGeometryMultipoint);
+      corners.setZAware(core_.shape.hasZ);
+      corners.setMAware(core_.shape.hasM);
+      for (const Shape* each : {&core_.shape, &coreOf(other).shape})
+        if (!each->isEmpty()) corners.addParts(*each);
+      replace(envelopeOf(corners));
     });
   }
   HRESULT Intersect(IEnvelope* other) noexcept override {
     return guard([&] {
-      const WKSEnvelope more = boundsOf(coreOf(other).shape), own = bounds();
+      const WKSEnvelope more = boundsOf(coreOf(other).shape), own = ordered();
       if (!own.Intersects(more)) return check(SetEmpty());
       set({std::max(own.XMin, more.XMin), std::max(own.YMin, more.YMin), std::min(own.XMax, more.XMax),
            std::min(own.YMax, more.YMax)});
@@ -56,7 +57,7 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
   }
   HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) noexcept override {
     if (isEmpty()) return S_OK;
-    const WKSEnvelope own = bounds();
+    const WKSEnvelope own = ordered();
     if (asRatio) {
       dx = (dx - 1) * (own.XMax - own.XMin) / 2;
       dy = (dy - 1) * (own.YMax - own.YMin) / 2;
@@ -76,6 +77,7 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
     const auto& corners = core_.shape.points;
     return corners.empty() ? WKSEnvelope() : WKSEnvelope{corners[0].X, corners[0].Y, corners[1].X, corners[1].Y};
   }
+  WKSEnvelope ordered() const noexcept { return boundsOf(core_.shape); }
   double height(size_t corner) const noexcept {
     return core_.shape.z.empty() ? WKSEnvelope().XMin : core_.shape.z[corner];
   }

@@ -81,6 +81,8 @@ bool coincide(const GeometryCore& a, const GeometryCore& b) {
 }
 
 HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept {
+  if (!centroid) return E_POINTER;
+  *centroid = nullptr;
   return guard([&] {
     Shape point(vornGeometryPoint);
     point.points = {centroidOf(core.shape)};

@@ -112,7 +112,7 @@ class GeometryClass
     return guard([&] {
       const GeometryCore& other = coreOf(source);
       if (other.shape.type != kType) throw Failure(E_INVALIDARG);
-      change([&](Shape& shape) { shape = other.shape; });
+      replace(other.shape);
       core_.reference = other.reference;
     });
   }
@@ -182,19 +182,17 @@ class GeometryClass
   }
 
  protected:
-  // Runs an edit on a copy: a failure leaves the geometry as it was, and the change mark is set only
-  // when something did change.
+  // Sets the change mark only when something did change.
+  void replace(Shape next) noexcept {
+    core_.modified |= !(next == core_.shape);
+    core_.shape = std::move(next);
+  }
+  // Runs an edit on a copy: a failure leaves the geometry as it was.
   template <class Edit>
   void change(Edit&& edit) {
     Shape next = core_.shape;
     edit(next);
-    core_.modified |= !(next == core_.shape);
-    core_.shape = std::move(next);
-  }
-  // For edits that are sure to change something or to fail before they do.
-  Shape& touched() noexcept {
-    core_.modified = true;
-    return core_.shape;
+    replace(std::move(next));
   }
 
   GeometryCore core_{kType};

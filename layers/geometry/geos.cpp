@@ -130,12 +130,15 @@ GEOSContextHandle_t geos() noexcept {
   return context;
 }
 
+// Bounds without an end come in where products of coordinates are still numbers.
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
   if (bounds.IsEmpty()) return own(GEOSGeom_createEmptyPolygon_r(geos()));
-  const WKSPoint low{bounds.XMin, bounds.YMin}, high{bounds.XMax, bounds.YMax};
+  static constexpr double kFar = 1e150;
+  const auto near = [](double x, double y) { return WKSPoint{std::clamp(x, -kFar, kFar), std::clamp(y, -kFar, kFar)}; };
+  const WKSPoint low = near(bounds.XMin, bounds.YMin), high = near(bounds.XMax, bounds.YMax);
   if (low == high) return point(low);
   if (low.X == high.X || low.Y == high.Y) return line(std::array{low, high});
-  return polygon(ring(rectangleOf(bounds).points), {});
+  return polygon(ring(rectangleOf({low.X, low.Y, high.X, high.Y}).points), {});
 }
 
 GeosGeometry toGeos(const Shape& shape) {

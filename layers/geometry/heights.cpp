@@ -1,5 +1,6 @@
 #include "geometry/heights.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -7,11 +8,31 @@
 
 namespace vorn::geometry {
 
+static auto countMissing(const Shape& shape) {
+  return std::ranges::count_if(shape.z, [](double z) { return std::isnan(z); });
+}
+
+// A ring begins and ends at the same place, between the last and the first vertex that have a Z.
+static void closeRing(Shape& shape, Range ring) {
+  const auto isThere = [&](size_t i) { return !std::isnan(shape.z[i]); };
+  size_t next = ring.begin, last = ring.end - 1;
+  while (next < ring.end && !isThere(next)) ++next;
+  if (next == ring.end) return;
+  while (!isThere(last)) --last;
+  if (next > ring.begin) {
+    const double before = lengthBetween(shape, last, ring.end - 1), behind = lengthBetween(shape, ring.begin, next);
+    const double ratio = before > 0 ? before / (before + behind) : 0;
+    shape.z[ring.begin] = std::lerp(shape.z[last], shape.z[next], ratio);
+  }
+  shape.z[ring.end - 1] = shape.z[ring.begin];
+}
+
 bool fillMissingZs(Shape& shape) {
-  if (!shape.hasZ) return false;
-  bool filled = false;
+  const auto missing = countMissing(shape);
+  if (!missing) return false;
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const Range range = shape.part(part);
+    if (shape.hasRings()) closeRing(shape, range);
     std::optional<size_t> last;  // with a Z
     for (size_t i = range.begin; i < range.end; ++i) {
       if (std::isnan(shape.z[i])) continue;
@@ -21,16 +42,12 @@ bool fillMissingZs(Shape& shape) {
       for (size_t gap = first; gap < i; ++gap) {
         if (last) along += lengthBetween(shape, gap - 1, gap);
         shape.z[gap] = length > 0 ? std::lerp(shape.z[*last], shape.z[i], along / length) : shape.z[i];
-        filled = true;
       }
       last = i;
     }
-    for (size_t gap = last ? *last + 1 : range.end; gap < range.end; ++gap) {
-      shape.z[gap] = shape.z[*last];
-      filled = true;
-    }
+    for (size_t gap = last ? *last + 1 : range.end; gap < range.end; ++gap) shape.z[gap] = shape.z[*last];
   }
-  return filled;
+  return countMissing(shape) < missing;
 }
 
 bool hasVerticalSegments(const Shape& shape) noexcept {
@@ -45,11 +62,11 @@ bool hasVerticalSegments(const Shape& shape) noexcept {
 
 // z = a x + b y + c, seen from the middle of the points: map coordinates would take all digits.
 bool takeZsFromPlane(Shape& shape, const Shape& source) {
-  if (!source.hasZ || source.points.size() < 3) return false;
+  if (!source.hasZ) return false;
   double count = 0, x = 0, y = 0, z = 0;
   const auto forEachHeight = [&](auto&& visit) {
-    for (size_t i = 0; i < source.points.size(); ++i)
-      if (!std::isnan(source.z[i])) visit(source.points[i], source.z[i]);
+    for (size_t vertex = 0; vertex < source.vertexCount(); ++vertex)
+      if (const size_t i = source.vertexIndex(vertex); !std::isnan(source.z[i])) visit(source.points[i], source.z[i]);
   };
   forEachHeight([&](WKSPoint p, double height) { ++count, x += p.X, y += p.Y, z += height; });
   if (count < 3) return false;

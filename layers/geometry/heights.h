@@ -5,8 +5,8 @@
 
 namespace vorn::geometry {
 
-// Missing values between two present ones follow the line; before the first and behind the last one
-// they equal their neighbour. A part without any stays as it is.
+// Missing values between two present ones follow the line; before a line's first and behind its last
+// one they equal their neighbour. A part without any stays as it is.
 bool fillMissingZs(Shape& shape);
 bool hasVerticalSegments(const Shape& shape) noexcept;
 // The plane that lies nearest to the source's points gives every vertex its Z. False when the

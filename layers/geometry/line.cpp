@@ -19,7 +19,7 @@ class Line final
         constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
         next.add(point.points[0], point.hasZ ? point.z[0] : kNone, point.hasM ? point.m[0] : kNone);
       }
-      change([&](Shape& shape) { shape = std::move(next); });
+      replace(std::move(next));
     });
   }
 };

@@ -141,8 +141,8 @@ Shape pointAlong(const Shape& shape, double along, bool asRatio) {
   return result;
 }
 
-// From left to right, each ring is held against those that reach as far as it does. The smallest
-// one around it decides: a ring in a hole is an outer one again.
+// From left to right, each ring looks for the last one before it that goes around it. Rings around one
+// place lie in each other, so that is the nearest; a ring in a hole is an outer one again.
 std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
   struct Ring {
     std::span<const WKSPoint> points;
@@ -157,26 +157,41 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
     rings[i] = {ring, boundsOf(ring), std::abs(doubleArea(ring))};
   }
 
-  std::vector<uint32_t> order(count), owners(count), open;
+  std::vector<uint32_t> order(count), owners(count);
   std::iota(order.begin(), order.end(), 0);
   std::iota(owners.begin(), owners.end(), 0);
   if (count < 2) return owners;
+
+  // Strips from bottom to top, each with the rings that reach into it and to where the walk is: a ring is
+  // held only against those in the strip where it begins.
+  const size_t stripCount = static_cast<size_t>(std::sqrt(count));
+  std::ranges::sort(order, {}, [&](uint32_t ring) { return rings[ring].bounds.YMin; });
+  std::vector<double> strips(stripCount);
+  for (size_t i = 0; i < stripCount; ++i) strips[i] = rings[order[i * count / stripCount]].bounds.YMin;
+  const auto stripOf = [&](double y) { return std::ranges::upper_bound(strips, y) - strips.begin() - 1; };
+  std::vector<std::vector<uint32_t>> open(stripCount);
+
   std::ranges::sort(order, [&](uint32_t a, uint32_t b) {  // a ring after those that may hold it
     return std::pair(rings[a].bounds.XMin, -rings[a].area) < std::pair(rings[b].bounds.XMin, -rings[b].area);
   });
   std::vector<uint32_t> depth(count);
   for (const uint32_t ring : order) {
-    std::erase_if(open, [&](uint32_t other) { return rings[other].bounds.XMax < rings[ring].bounds.XMin; });
-    const uint32_t none = ring;
-    uint32_t parent = none;
-    for (const uint32_t other : open)
-      if (rings[other].bounds.Contains(rings[ring].bounds) && rings[other].area > rings[ring].area &&
-          (parent == none || rings[other].area < rings[parent].area) &&
-          encloses(rings[other].points, rings[ring].points))
-        parent = other;
-    depth[ring] = parent == none ? 0 : depth[parent] + 1;
-    if (depth[ring] % 2) owners[ring] = parent;
-    open.push_back(ring);
+    const WKSEnvelope& bounds = rings[ring].bounds;
+    const auto isAround = [&](uint32_t other) {
+      return rings[other].bounds.Contains(bounds) && rings[other].area > rings[ring].area &&
+             encloses(rings[other].points, rings[ring].points);
+    };
+    std::vector<uint32_t>& near = open[stripOf(bounds.YMin)];
+    const auto parent = std::find_if(near.rbegin(), near.rend(), isAround);
+    if (parent != near.rend()) {
+      depth[ring] = depth[*parent] + 1;
+      if (depth[ring] % 2) owners[ring] = *parent;
+    }
+    near.erase(std::remove_if(parent.base(), near.end(),
+                              [&](uint32_t other) { return rings[other].bounds.XMax < bounds.XMin; }),
+               near.end());
+    for (auto strip = stripOf(bounds.YMin), last = stripOf(bounds.YMax); strip <= last; ++strip)
+      open[strip].push_back(ring);
   }
   return owners;
 }

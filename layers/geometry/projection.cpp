@@ -183,7 +183,7 @@ const System& undefinedSystem() {
 
 System systemOfCode(int32_t code) {
   const std::string key = std::to_string(code);
-  return systems().find(key, [&] {
+  return systems().find("code " + key, [&] {
     const Projector& projector = Projector::ofThread();
     const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()),
                                                           proj_string_list_destroy);
@@ -232,22 +232,34 @@ double defaultTolerance(const CoordinateSystem& system) noexcept {
   return kMetres / system.unitFactor;
 }
 
+// A rectangle's image has to cover the area, not only the corners. What the points along the sides miss
+// falls to a quarter when they are twice as many: so much more is taken in, but nothing beyond the world.
+static WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
+  const auto imageWith = [&](int pointsBetween) {
+    WKSEnvelope image;
+    if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
+                           from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
+      throw Failure(E_FAIL);
+    return image;
+  };
+  const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
+  const bool isWorld = to.kind == CoordinateSystem::Kind::Geographic;
+  const double half = isWorld ? std::numbers::pi / to.unitFactor : std::numeric_limits<double>::infinity();
+  const auto side = [&](double WKSEnvelope::*bound, double end) {
+    const double last = fine.*bound, beyond = 2 * last - coarse.*bound;
+    return beyond < last ? std::max(beyond, std::min(last, -end)) : std::min(beyond, std::max(last, end));
+  };
+  const bool overDateLine = fine.XMin > fine.XMax;
+  return {overDateLine ? -half : side(&WKSEnvelope::XMin, half), side(&WKSEnvelope::YMin, half / 2),
+          overDateLine ? half : side(&WKSEnvelope::XMax, half), side(&WKSEnvelope::YMax, half / 2)};
+}
+
 bool project(Shape& shape, const System& from, const System& to) {
   if (sameSystem(from, to) || from->definition.empty() || to->definition.empty() || shape.isEmpty()) return false;
-  Projector& projector = Projector::ofThread();
-  PJ* transformation = projector.transformation(*from, *to);
+  PJ* transformation = Projector::ofThread().transformation(*from, *to);
   std::vector<WKSPoint> points = shape.points;
-  if (shape.type == vornGeometryEnvelope) {  // it has to cover the area, not only its corners
-    constexpr int kPointsBetween = 21;
-    WKSPoint &low = points[0], &high = points[1];
-    if (!proj_trans_bounds(projector.context(), transformation, PJ_FWD, low.X, low.Y, high.X, high.Y, &low.X, &low.Y,
-                           &high.X, &high.Y, kPointsBetween))
-      throw Failure(E_FAIL);
-    if (low.X > high.X) {  // across the date line
-      const double half = std::numbers::pi / to->unitFactor;
-      low.X = -half;
-      high.X = half;
-    }
+  if (shape.type == vornGeometryEnvelope) {
+    points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
   } else {
     proj_errno_reset(transformation);
     proj_trans_generic(transformation, PJ_FWD, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,

@@ -97,11 +97,16 @@ void Shape::add(WKSPoint point, double zValue, double mValue) {
   }
   const Range ring = part(partCount() - 1);
   const size_t first = ring.begin, last = ring.end - 1;
-  if (ring.size() > 3 && point == points[first]) return;  // closes what is closed already
   put(points[first], hasZ ? z[first] : kNone, hasM ? m[first] : kNone);
   points[last] = point;
   if (hasZ) z[last] = zValue;
   if (hasM) m[last] = mValue;
+}
+
+bool Shape::endsRing(WKSPoint point) const noexcept {
+  if (!hasRings() || points.empty()) return false;
+  const Range ring = part(partCount() - 1);
+  return ring.size() > 3 && point == points[ring.begin];
 }
 
 Shape Shape::extractPart(size_t index) const {
@@ -138,6 +143,10 @@ Shape Shape::pointAt(const Shape& shape, size_t index) {
   return result;
 }
 
+bool Shape::sameVertex(size_t a, size_t b) const noexcept {
+  return points[a] == points[b] && (!hasZ || sameNumber(z[a], z[b])) && (!hasM || sameNumber(m[a], m[b]));
+}
+
 bool operator==(const Shape& a, const Shape& b) noexcept {
   if (a.type != b.type || a.hasZ != b.hasZ || a.hasM != b.hasM) return false;
   if (a.isEmpty() || b.isEmpty()) return a.isEmpty() == b.isEmpty();
@@ -159,10 +168,7 @@ WKSEnvelope boundsOf(std::span<const WKSPoint> points) noexcept {
 }
 
 WKSEnvelope boundsOf(const Shape& shape) noexcept {
-  if (shape.isEmpty()) return {};
-  if (shape.type == vornGeometryEnvelope)
-    return {shape.points[0].X, shape.points[0].Y, shape.points[1].X, shape.points[1].Y};
-  return boundsOf(std::span(shape.points));
+  return shape.isEmpty() ? WKSEnvelope() : boundsOf(std::span(shape.points));
 }
 
 Shape makeEnvelope(const WKSEnvelope& bounds) {
@@ -172,7 +178,6 @@ Shape makeEnvelope(const WKSEnvelope& bounds) {
 }
 
 Shape envelopeOf(const Shape& shape) {
-  if (shape.type == vornGeometryEnvelope) return shape;
   Shape result = makeEnvelope(boundsOf(shape));
   result.hasZ = shape.hasZ;
   result.hasM = shape.hasM;

@@ -54,6 +54,8 @@ struct Shape {
 
   // At the end of the last part. Raises E_INVALIDARG for a place that isn't one.
   void add(WKSPoint point, double z, double m);
+  // Whether the point would end the last ring where it began. Rings are closed by themselves.
+  bool endsRing(WKSPoint point) const noexcept;
   // Part `index` as a shape of its own: a path or a ring.
   Shape extractPart(size_t index) const;
   // All parts of another shape behind the own ones.
@@ -61,11 +63,13 @@ struct Shape {
   // Another shape's vertex as a point.
   static Shape pointAt(const Shape& shape, size_t index);
 
+  // Two vertices with the same numbers, or with the same ones missing.
+  bool sameVertex(size_t a, size_t b) const noexcept;
   // The same coordinates; a missing Z or M equals a missing one.
   friend bool operator==(const Shape& a, const Shape& b) noexcept;
 };
 
-// Empty for an empty shape.
+// Empty for an empty shape. Also an envelope's are in order, however its own were put.
 WKSEnvelope boundsOf(std::span<const WKSPoint> points) noexcept;
 WKSEnvelope boundsOf(const Shape& shape) noexcept;
 // With the bounds of Z and M where the shape has them.

@@ -8,10 +8,6 @@
 namespace vorn::geometry {
 namespace {
 
-bool sameZ(const Shape& shape, size_t a, size_t b) {
-  return !shape.hasZ || shape.z[a] == shape.z[b] || (shape.z[a] != shape.z[a] && shape.z[b] != shape.z[b]);
-}
-
 // Takes over the points that `keep` wants, and the parts that still have as many as they need.
 template <class Keep>
 bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
@@ -49,7 +45,9 @@ bool simplifyRings(Shape& shape) {
   if (shape.points.empty()) return changed;
   const GeosGeometry geometry = toGeos(shape);
   if (GEOSisValid_r(geos(), geometry.get()) == 1) return changed;
-  const GeosGeometry valid(GEOSMakeValid_r(geos(), geometry.get()));
+  // A ring across itself falls into its loops; parts that overlap become one and keep their area.
+  const GeosGeometry valid =
+      shape.breaks.empty() ? GeosGeometry(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
   if (!valid) throw Failure(E_FAIL);
   shape = polygonsOf(valid.get(), shape);
   return true;
@@ -60,14 +58,15 @@ bool simplifyRings(Shape& shape) {
 bool simplify(Shape& shape) {
   switch (shape.type) {
     case vornGeometryMultipoint: {
-      std::unordered_set<WKSPoint, PointHash> seen;
-      return filterPoints(shape, 1, [&](Range, size_t i) { return seen.insert(shape.points[i]).second; });
+      const auto hash = [&](size_t i) { return PointHash()(shape.points[i]); };
+      const auto same = [&](size_t a, size_t b) { return shape.sameVertex(a, b); };
+      std::unordered_set<size_t, decltype(hash), decltype(same)> seen(shape.points.size(), hash, same);
+      return filterPoints(shape, 1, [&](Range, size_t i) { return seen.insert(i).second; });
     }
     case vornGeometryPolyline:
     case vornGeometryPath:
-      return filterPoints(shape, 2, [&](Range part, size_t i) {
-        return i == part.begin || !(shape.points[i] == shape.points[i - 1]) || !sameZ(shape, i, i - 1);
-      });
+      return filterPoints(shape, 2,
+                          [&](Range part, size_t i) { return i == part.begin || !shape.sameVertex(i, i - 1); });
     case vornGeometryPolygon:
       return simplifyRings(shape);
     default:

@@ -49,10 +49,11 @@ std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
   std::vector<Place> places;
   if (along.empty()) return places;
   const double nothing = along.back() * 1e-12;
+  std::erase_if(distances, [&](double at) { return !(at > nothing && at < along.back() - nothing); });
   std::ranges::sort(distances);
   double last = -1;
   for (const double at : distances) {
-    if (!(at > nothing && at < along.back() - nothing) || at - last <= nothing) continue;
+    if (at - last <= nothing) continue;
     size_t vertex = std::ranges::upper_bound(along, at) - along.begin() - 1;
     if (along[vertex + 1] - at <= nothing) ++vertex;
     const size_t part = std::ranges::upper_bound(line.breaks, vertex) - line.breaks.begin();

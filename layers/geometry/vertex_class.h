@@ -14,6 +14,8 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
  public:
   HRESULT get_PointCount(int32_t* count) noexcept override { return answer(count, shape().vertexCount()); }
   HRESULT get_Point(int32_t index, IPoint** point) noexcept override {
+    if (!point) return E_POINTER;
+    *point = nullptr;
     if (!holds(index, 1)) return E_INVALIDARG;
     return guard(
         [&] { return handOut(point, Shape::pointAt(shape(), shape().vertexIndex(index)), this->core_.reference); });
@@ -23,6 +25,7 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
     return guard([&] {
       const Shape& other = coreOf(point).shape;
       if (other.type != vornGeometryPoint || other.isEmpty()) throw Failure(E_INVALIDARG);
+      if (shape().endsRing(other.points[0])) return;
       shape().add(other.points[0], other.hasZ ? other.z[0] : kNone, other.hasM ? other.m[0] : kNone);
       this->core_.modified = true;
     });
@@ -33,7 +36,8 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
     if (!std::all_of(points, points + count, isFinite)) return E_INVALIDARG;
     return guard([&] {
       shape().makeRoomFor(static_cast<size_t>(count) + 2);  // with the closing vertex of a ring
-      for (const WKSPoint& point : std::span(points, count)) shape().add(point, kNone, kNone);
+      for (const WKSPoint& point : std::span(points, count))
+        if (&point != &points[count - 1] || !shape().endsRing(point)) shape().add(point, kNone, kNone);
       this->core_.modified |= count > 0;
     });
   }
@@ -112,6 +116,8 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
  public:
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, this->shape().partCount()); }
   HRESULT get_Geometry(int32_t index, IGeometry** part) noexcept override {
+    if (!part) return E_POINTER;
+    *part = nullptr;
     if (index < 0 || static_cast<size_t>(index) >= this->shape().partCount()) return E_INVALIDARG;
     return guard([&] { return handOut(part, this->shape().extractPart(index), this->core_.reference); });
   }
@@ -127,13 +133,11 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
 
   HRESULT SetRectangle(IEnvelope* envelope) noexcept override {
     return guard([&] {
-      const std::vector<WKSPoint> points = rectangleOf(boundsOf(coreOf(envelope).shape)).points;
-      this->change([&](Shape& next) {
-        next.clear();
-        next.points = points;
-        if (next.hasZ) next.z.assign(points.size(), this->kNone);
-        if (next.hasM) next.m.assign(points.size(), this->kNone);
-      });
+      Shape next = rectangleOf(boundsOf(coreOf(envelope).shape));
+      next.type = kType;
+      next.setZAware(this->shape().hasZ);
+      next.setMAware(this->shape().hasM);
+      this->replace(std::move(next));
     });
   }
   HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }

@@ -27,6 +27,9 @@ requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>
   *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
   return *out ? S_OK : E_OUTOFMEMORY;
 }
+// Gives a text another length, in its place when there is room. Its characters are to be written anew.
+[[nodiscard]] HRESULT resize(BSTR& text, uint32_t length) noexcept;
+
 // A text that may be null, which is not the same as an empty one to everybody.
 template <std::same_as<BString> T>
 [[nodiscard]] HRESULT answer(BSTR* out, const T& text) noexcept {

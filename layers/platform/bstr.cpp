@@ -1,24 +1,29 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "interfaces/types.h"
+#include "platform/answer.h"
 
 namespace vorn {
 namespace {
 
-// In front of the characters: 4 bytes that keep them aligned, then the length in bytes.
-constexpr size_t kPrefix = 8;
-constexpr uint32_t kLongest = (0x7FFFFFFF - kPrefix) / 2 - 1;
+// In front of the characters: for how many bytes there is room, then the length in bytes.
+struct Prefix {
+  uint32_t room;
+  uint32_t size;
+};
+constexpr uint32_t kLongest = (0x7FFFFFFF - sizeof(Prefix)) / 2 - 1;
+
+Prefix* prefixOf(const char16_t* text) { return reinterpret_cast<Prefix*>(const_cast<char16_t*>(text)) - 1; }
 
 }  // namespace
 
 BSTR SysAllocStringLen(const char16_t* text, uint32_t length) noexcept {
   if (length > kLongest) return nullptr;
   const uint32_t bytes = length * 2;
-  char* memory = static_cast<char*>(std::malloc(kPrefix + bytes + 2));
-  if (!memory) return nullptr;
-  std::memcpy(memory + 4, &bytes, 4);
-  BSTR result = reinterpret_cast<BSTR>(memory + kPrefix);
+  auto* prefix = static_cast<Prefix*>(std::malloc(sizeof(Prefix) + bytes + 2));
+  if (!prefix) return nullptr;
+  *prefix = {.room = bytes, .size = bytes};
+  BSTR result = reinterpret_cast<BSTR>(prefix + 1);
   if (text && bytes) std::memcpy(result, text, bytes);
   result[length] = 0;
   return result;
@@ -32,14 +37,20 @@ BSTR SysAllocString(const char16_t* text) noexcept {
 }
 
 void SysFreeString(BSTR text) noexcept {
-  if (text) std::free(reinterpret_cast<char*>(text) - kPrefix);
+  if (text) std::free(prefixOf(text));
 }
 
-uint32_t SysStringLen(const char16_t* text) noexcept {
-  if (!text) return 0;
-  uint32_t bytes;
-  std::memcpy(&bytes, reinterpret_cast<const char*>(text) - 4, 4);
-  return bytes / 2;
+uint32_t SysStringLen(const char16_t* text) noexcept { return text ? prefixOf(text)->size / 2 : 0; }
+
+HRESULT resize(BSTR& text, uint32_t length) noexcept {
+  if (text && length <= prefixOf(text)->room / 2) {
+    prefixOf(text)->size = length * 2;
+    text[length] = 0;
+    return S_OK;
+  }
+  SysFreeString(std::exchange(text, nullptr));
+  text = SysAllocStringLen(nullptr, length);
+  return text ? S_OK : E_OUTOFMEMORY;
 }
 
 void* CoTaskMemAlloc(size_t size) noexcept { return std::malloc(size); }

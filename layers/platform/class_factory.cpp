@@ -38,16 +38,15 @@ class PlainFactory : public IClassFactory {
     if (outer && iid != IUnknown::iid) return refusal_;
     Unknown* object = nullptr;
     RETURN_IF_FAILED(construct(object));
-    if (outer) {
-      object->aggregateInto(outer);
-      *out = static_cast<IUnknown*>(object);  // the construction reference goes to the outer object
-      return S_OK;
-    }
+    object->aggregateInto(outer);
+    // The construction reference goes out with the interface: nobody has to count.
+    *out = iid == IUnknown::iid ? static_cast<IUnknown*>(object) : nullptr;
+    if (*out || (object->findInterface(iid, out) && *out)) return S_OK;
     const HRESULT result = object->QueryInterface(iid, out);
     if (failed(result))
       object->Destroy(1);  // nobody ever had it: no final release
     else
-      object->dropMakersReference();
+      object->Release();
     return result;
   }
   HRESULT LockServer(int32_t lock) noexcept override {
@@ -67,9 +66,6 @@ class PlainFactory : public IClassFactory {
   std::atomic<uint32_t> count_{1};
 };
 
-// A singleton that only its factory still holds has this count.
-constexpr uint32_t kHeldByFactory = 1;
-
 class SingletonFactory : public PlainFactory, public ISingleton {
  public:
   using PlainFactory::PlainFactory;
@@ -84,72 +80,69 @@ class SingletonFactory : public PlainFactory, public ISingleton {
   uint32_t AddRef() noexcept override { return PlainFactory::AddRef(); }
   uint32_t Release() noexcept override { return PlainFactory::Release(); }
 
- protected:
-  // Recursive: a singleton's constructor may create others.
-  std::recursive_mutex lock_;
-};
-
-// A thread that ends lets go of its singletons, or every thread that ever failed would leave one, and
-// a later thread of the same id would find it.
-struct ThreadEnd {
-  bool watched = false;
-  ~ThreadEnd() {
-    if (watched) forgetThreadEverywhere();
+  HRESULT CreateInstance(IUnknown* outer, const Guid& iid, void** out) noexcept final {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return outer ? CLASS_E_NOAGGREGATION : getInstance(iid, out);
   }
+
+ protected:
+  virtual HRESULT getInstance(const Guid& iid, void** out) noexcept = 0;
+  // Whether nobody but the factory holds it.
+  static bool isIdle(const Unknown& object) noexcept { return object.referenceCount() == 1; }
 };
-thread_local ThreadEnd threadEnd;
 
 class PerThreadFactory final : public SingletonFactory {
  public:
   using SingletonFactory::SingletonFactory;
-  ~PerThreadFactory() override { static_cast<void>(ReleaseIfUnused()); }
-
-  HRESULT CreateInstance(IUnknown* outer, const Guid& iid, void** out) noexcept override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (outer) return CLASS_E_NOAGGREGATION;
-    std::unique_lock lock(lock_);
-    const auto known = objects_.find(std::this_thread::get_id());
-    if (known != objects_.end()) return known->second->QueryInterface(iid, out);
-    Unknown* object = nullptr;
-    RETURN_IF_FAILED(construct(object));
-    HRESULT result = object->QueryInterface(iid, out);
-    if (succeeded(result)) {
-      const HRESULT kept = guard([&] { objects_.emplace(std::this_thread::get_id(), object); });
-      if (succeeded(kept)) {
-        threadEnd.watched = true;
-        return result;
-      }
-      static_cast<IUnknown*>(*out)->Release();
-      *out = nullptr;
-      result = kept;
-    }
-    lock.unlock();
-    object->Release();
-    return result;
+  ~PerThreadFactory() override {
+    release(false);
+    for (auto& [thread, object] : objects_) static_cast<void>(object.detach());  // not for this thread to end
   }
 
   HRESULT ReleaseIfUnused() noexcept override {
-    release([](const Unknown& object) { return object.referenceCount() == kHeldByFactory; });
+    release(false);
     return S_OK;
   }
-  void forgetThread() noexcept {
-    release([](const Unknown&) { return true; });
+  // The calling thread's object leaves when it is idle, or when the thread ends.
+  void release(bool threadEnds) noexcept {
+    Ref<Unknown> gone;  // ends outside the lock: it may call back into the factory
+    std::lock_guard locked(lock_);
+    const auto mine = objects_.find(std::this_thread::get_id());
+    if (mine == objects_.end() || !(threadEnds || isIdle(*mine->second))) return;
+    gone = std::move(mine->second);
+    objects_.erase(mine);
   }
 
  private:
-  template <class Condition>
-  void release(Condition&& condition) noexcept {
-    std::unique_lock lock(lock_);
-    const auto known = objects_.find(std::this_thread::get_id());
-    if (known == objects_.end() || !condition(*known->second)) return;
-    Unknown* object = known->second;
-    objects_.erase(known);
-    lock.unlock();  // its end may call back into the factory
-    object->Release();
+  HRESULT getInstance(const Guid& iid, void** out) noexcept override {
+    if (const Ref<Unknown> known = ofThisThread()) return known->QueryInterface(iid, out);
+    Ref<Unknown> made;  // kept only once it is whole: its constructor may ask whether the library is used
+    RETURN_IF_FAILED(construct(*made.out()));
+    RETURN_IF_FAILED(made->QueryInterface(iid, out));
+    const HRESULT kept = guard([&] {
+      forgetThreadAtItsEnd();
+      std::lock_guard locked(lock_);
+      objects_.emplace(std::this_thread::get_id(), made);
+    });
+    if (failed(kept)) static_cast<IUnknown*>(std::exchange(*out, nullptr))->Release();
+    return kept;
+  }
+  Ref<Unknown> ofThisThread() noexcept {
+    std::lock_guard locked(lock_);
+    const auto mine = objects_.find(std::this_thread::get_id());
+    return mine == objects_.end() ? nullptr : mine->second;
   }
 
-  std::unordered_map<std::thread::id, Unknown*> objects_;
+  // Or every thread that ever failed would leave a singleton, and a later one of the same id find it.
+  static void forgetThreadAtItsEnd() {
+    thread_local const struct End {
+      ~End() { forgetThreadEverywhere(); }
+    } end;
+  }
+
+  std::mutex lock_;
+  std::unordered_map<std::thread::id, Ref<Unknown>> objects_;
 };
 
 class PerProcessFactory final : public SingletonFactory {
@@ -157,22 +150,13 @@ class PerProcessFactory final : public SingletonFactory {
   using SingletonFactory::SingletonFactory;
   ~PerProcessFactory() override { static_cast<void>(ReleaseIfUnused()); }
 
-  HRESULT CreateInstance(IUnknown* outer, const Guid& iid, void** out) noexcept override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (outer) return CLASS_E_NOAGGREGATION;
-    std::lock_guard lock(lock_);
-    if (!object_) RETURN_IF_FAILED(construct(object_));
-    return object_->QueryInterface(iid, out);
-  }
-
   HRESULT ReleaseIfUnused() noexcept override {
     Ref<IUnloadNotify> notified;
     Unknown* idle = nullptr;
     {
-      std::lock_guard lock(lock_);
+      std::lock_guard locked(lock_);
       if (!object_) return S_OK;
-      const bool unused = object_->referenceCount() == kHeldByFactory;
+      const bool unused = isIdle(*object_);
       notified = query<IUnloadNotify>(static_cast<IUnknown*>(object_));
       if (unused) idle = std::exchange(object_, nullptr);
     }
@@ -183,6 +167,13 @@ class PerProcessFactory final : public SingletonFactory {
   }
 
  private:
+  HRESULT getInstance(const Guid& iid, void** out) noexcept override {
+    std::lock_guard locked(lock_);
+    if (!object_) RETURN_IF_FAILED(construct(object_));
+    return object_->QueryInterface(iid, out);
+  }
+
+  std::recursive_mutex lock_;  // its constructor may create others and ask whether the library is used
   Unknown* object_ = nullptr;
 };
 
@@ -201,6 +192,6 @@ Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCo
   return Ref<IClassFactory>::adopt(new PlainFactory(row, lockCount));
 }
 
-void forgetThread(IClassFactory& factory) noexcept { static_cast<PerThreadFactory&>(factory).forgetThread(); }
+void forgetThread(IClassFactory& factory) noexcept { static_cast<PerThreadFactory&>(factory).release(true); }
 
 }  // namespace vorn

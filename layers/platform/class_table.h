@@ -87,10 +87,16 @@ class ObjectMap {
   size_t capacity() const noexcept { return slots_.size(); }
 
  private:
+  struct Slot {
+    Guid clsid;  // none: empty
+    IClassFactory* factory = nullptr;
+  };
+  size_t slotOf(const Guid& clsid) const noexcept;
+
   std::span<const ClassRow> rows_;
   std::atomic<int32_t>& lockCount_;
   std::vector<Ref<IClassFactory>> factories_;  // one a row
-  std::vector<int16_t> slots_;                 // row numbers by the id's first 32 bits; -1: empty
+  std::vector<Slot> slots_;                    // by the id's first 32 bits
 };
 
 // Walks the rows of every library in the process, newest first, until `visit` answers false.

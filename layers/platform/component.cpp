@@ -13,9 +13,7 @@ template <class I>
 class TearOff : public I {
  public:
   explicit TearOff(Unknown& owner) : owner_(owner) { owner_.AddRef(); }
-  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
-    return owner_.InternalQueryInterface(iid, out);
-  }
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override { return owner_.QueryInterface(iid, out); }
   uint32_t AddRef() noexcept override { return ++count_; }
   uint32_t Release() noexcept override {
     const uint32_t left = --count_;
@@ -58,9 +56,16 @@ HRESULT tearOff(Unknown& owner, void** out) noexcept {
 
 }  // namespace
 
-HRESULT Unknown::InternalQueryInterface(const Guid& iid, void** out) noexcept {
+HRESULT Unknown::QueryInterface(const Guid& iid, void** out) noexcept {
   if (!out) return E_POINTER;
   *out = nullptr;
+  if (!findInterface(iid, out)) return InternalQueryInterface(iid, out);
+  if (!*out) return E_NOINTERFACE;
+  controlling()->AddRef();
+  return S_OK;
+}
+
+HRESULT Unknown::InternalQueryInterface(const Guid& iid, void** out) noexcept {
   if (iid == IUnknown::iid) {
     AddRef();
     *out = static_cast<IUnknown*>(this);

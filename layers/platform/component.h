@@ -35,23 +35,26 @@ class Unknown : public IVORNInternalUnknown {
   Unknown(const Unknown&) = delete;
   Unknown& operator=(const Unknown&) = delete;
 
-  // The class's own interfaces; an override asks this one last.
+  // The interfaces that the class lists, not counted yet. False when it doesn't know the id; null when
+  // it refuses it.
+  virtual bool findInterface(const Guid&, void**) noexcept { return false; }
+  // What every object answers besides. A class that has more to offer overrides it and asks here first.
   virtual HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept;
   virtual const ClassInfo& classInfo() const noexcept = 0;
   // Lets go of what is held, once, before the object is destroyed.
   void FinalRelease() noexcept override {}
 
-  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final { return InternalQueryInterface(iid, out); }
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept final;
   uint32_t AddRef() noexcept final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
   uint32_t Release() noexcept final {
-    const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
-    if (left == 0) {
-      // Whoever ends may still hand itself out, as to disconnect: that must not end it once more.
-      count_.store(kEnding, std::memory_order_relaxed);
-      FinalRelease();
-      Destroy(1);
-    }
-    return left;
+    // The only reference is nobody else's to count: that saves the lock.
+    if (referenceCount() != 1)
+      if (const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1) return left;
+    // Whoever ends may still hand itself out, as to disconnect: that must not end it once more.
+    count_.store(kEnding, std::memory_order_relaxed);
+    FinalRelease();
+    Destroy(1);
+    return 0;
   }
   const char16_t* GetClassName() const noexcept override { return classInfo().name; }
   HRESULT GetClassID(Guid* clsid) noexcept override;
@@ -69,8 +72,6 @@ class Unknown : public IVORNInternalUnknown {
   IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
   // Before the object is handed to anybody; not counted, since the outer object outlives it.
   void aggregateInto(IUnknown* outer) noexcept { outer_ = outer; }
-  // For its maker, once somebody else holds a reference: no other thread has the object yet.
-  void dropMakersReference() noexcept { count_.store(referenceCount() - 1, std::memory_order_relaxed); }
   uint32_t referenceCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
   // Reports a failure through the class's own error source and help file and returns it.
@@ -118,70 +119,49 @@ struct Extends {};
 
 namespace component {
 
-template <class Self, class Entry>
-struct Part : Face<Self, Entry> {
-  template <class S>
-  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    if (iid != Entry::iid) return false;
-    *out = static_cast<Entry*>(static_cast<Face<Self, Entry>*>(&self));
-    return true;
-  }
-};
-template <class Self, class A, class B>
-struct Part<Self, Also<A, B>> {
-  template <class S>
-  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    if (iid != A::iid) return false;
-    *out = static_cast<A*>(static_cast<B*>(static_cast<Face<Self, B>*>(&self)));
-    return true;
-  }
-};
-template <class Entry>
-struct InterfaceOf {
-  using type = Entry;
-};
-template <class Entry>
-  requires requires { typename Entry::Interface; }
-struct InterfaceOf<Entry> {
-  using type = typename Entry::Interface;
-};
-template <class Self, class Entry>
-struct Part<Self, When<Entry>> : Part<Self, Entry> {
-  template <class S>
-  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    using I = typename InterfaceOf<Entry>::type;
-    return iid == I::iid && self.offers(static_cast<const I*>(nullptr)) && Part<Self, Entry>::answerQuery(self, iid, out);
-  }
-};
+// What an entry adds to the class: operations, and the pointer that answers the id of Interface.
 template <class Self, class I>
-struct Part<Self, Refuse<I>> {
-  template <class S>
-  static bool answerQuery(S&, const Guid& iid, void** out) noexcept {
-    if (iid != I::iid) return false;
-    *out = nullptr;
-    return true;
-  }
+struct Part : Face<Self, I> {
+  using Interface = I;
+  static I* pointer(Face<Self, I>& self) noexcept { return &self; }
 };
-template <class Self, class Base>
-struct Part<Self, Extends<Base>> {
-  template <class S>
-  static bool answerQuery(S&, const Guid&, void**) noexcept {
-    return false;
-  }
-};
-
 // An entry that brings the interface's operations along; see core/persistence.h.
 template <class Self, class Entry>
 requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {
-  template <class S>
-  static bool answerQuery(S& self, const Guid& iid, void** out) noexcept {
-    using I = typename Entry::Interface;
-    if (iid != I::iid) return false;
-    *out = static_cast<I*>(static_cast<Face<Self, I>*>(&self));
-    return true;
+  using Interface = typename Entry::Interface;
+  static Interface* pointer(Face<Self, Interface>& self) noexcept { return &self; }
+};
+template <class Self, class A, class B>
+struct Part<Self, Also<A, B>> {
+  using Interface = A;
+  static A* pointer(Face<Self, B>& self) noexcept { return &self; }
+};
+template <class Self, class Entry>
+struct Part<Self, When<Entry>> : Part<Self, Entry> {
+  static bool isOffered(const Self& self) noexcept {
+    return self.offers(static_cast<const typename Part<Self, Entry>::Interface*>(nullptr));
   }
 };
+template <class Self, class I>
+struct Part<Self, Refuse<I>> {
+  using Interface = I;
+  static I* pointer(Unknown&) noexcept { return nullptr; }
+};
+template <class Self, class Base>
+struct Part<Self, Extends<Base>> {};
+
+template <class Part, class Self>
+bool answers(Self& self, const Guid& iid, void** out) noexcept {
+  if constexpr (requires { typename Part::Interface; }) {
+    if (iid != Part::Interface::iid) return false;
+    if constexpr (requires { Part::isOffered(self); })
+      if (!Part::isOffered(self)) return false;
+    *out = Part::pointer(self);
+    return true;
+  }
+  return false;
+}
 
 template <class... Entries>
 struct BaseOf {
@@ -226,15 +206,9 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
  public:
   using Base::Base;
 
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    if (!out) return E_POINTER;
+  bool findInterface(const Guid& iid, void** out) noexcept override {
     Self& self = static_cast<Self&>(*this);
-    if ((component::Part<Self, Entries>::answerQuery(self, iid, out) || ...)) {
-      if (!*out) return E_NOINTERFACE;
-      this->controlling()->AddRef();
-      return S_OK;
-    }
-    return Base::InternalQueryInterface(iid, out);
+    return (component::answers<component::Part<Self, Entries>>(self, iid, out) || ...) || Base::findInterface(iid, out);
   }
   const ClassInfo& classInfo() const noexcept override { return Self::about; }
 

@@ -10,8 +10,9 @@ namespace vorn {
 namespace {
 
 // Few enough maps that a walk beats a shared table: creation goes through here all the time.
-// Slots only grow; a map that is gone leaves null.
-struct LoadedMaps {
+// Slots only grow; a map that is gone leaves null. There before the first library's map and after the
+// last one's.
+constinit struct LoadedMaps {
   std::mutex changing;
   std::array<std::atomic<const ObjectMap*>, 64> slots{};
   std::atomic<int> count{0};
@@ -38,11 +39,7 @@ struct LoadedMaps {
       if (const ObjectMap* map = slots[i].load(std::memory_order_acquire))
         if (!visit(*map)) return;
   }
-};
-LoadedMaps& loadedMaps() {
-  static LoadedMaps* maps = new LoadedMaps;  // outlives every library's map
-  return *maps;
-}
+} loadedMaps;
 
 }  // namespace
 
@@ -52,26 +49,27 @@ ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockC
   for (const ClassRow& row : rows) factories_.push_back(row.built() ? makeFactory(row, lockCount) : nullptr);
   // A handful of rows is scanned faster than hashed. At most half full, probes stay short.
   if (rows.size() > 5) {
-    slots_.assign(std::max<size_t>(16, std::bit_ceil(2 * rows.size())), -1);
-    for (size_t row = 0; row < rows.size(); ++row) {
-      size_t slot = rows[row].clsid.Data1 & (slots_.size() - 1);
-      while (slots_[slot] >= 0) slot = (slot + 1) & (slots_.size() - 1);
-      slots_[slot] = static_cast<int16_t>(row);
-    }
+    slots_.resize(std::max<size_t>(16, std::bit_ceil(2 * rows.size())));
+    for (size_t row = rows.size(); row-- > 0;)
+      slots_[slotOf(rows[row].clsid)] = {rows[row].clsid, factories_[row].get()};
   }
-  loadedMaps().add(this);
+  loadedMaps.add(this);
 }
 
-ObjectMap::~ObjectMap() { loadedMaps().remove(this); }
+ObjectMap::~ObjectMap() { loadedMaps.remove(this); }
+
+// Where the id stands, or else the empty slot where it would.
+size_t ObjectMap::slotOf(const Guid& clsid) const noexcept {
+  const size_t last = slots_.size() - 1;
+  size_t at = clsid.Data1 & last;
+  while (slots_[at].clsid != clsid && slots_[at].clsid != Guid{}) at = (at + 1) & last;
+  return at;
+}
 
 IClassFactory* ObjectMap::find(const Guid& clsid) const noexcept {
-  if (slots_.empty()) {
-    const auto row = std::ranges::find_if(rows_, [&](const ClassRow& each) { return each.clsid == clsid; });
-    return row == rows_.end() ? nullptr : factories_[row - rows_.begin()].get();
-  }
-  for (size_t slot = clsid.Data1 & (slots_.size() - 1); slots_[slot] >= 0; slot = (slot + 1) & (slots_.size() - 1))
-    if (rows_[slots_[slot]].clsid == clsid) return factories_[slots_[slot]].get();
-  return nullptr;
+  if (!slots_.empty()) return slots_[slotOf(clsid)].factory;
+  const auto row = std::ranges::find_if(rows_, [&](const ClassRow& each) { return each.clsid == clsid; });
+  return row == rows_.end() ? nullptr : factories_[row - rows_.begin()].get();
 }
 
 HRESULT ObjectMap::getClassObject(const Guid& clsid, const Guid& iid, void** out) const noexcept {
@@ -92,21 +90,21 @@ bool ObjectMap::canUnload() const noexcept {
 }
 
 void forgetThreadEverywhere() noexcept {
-  loadedMaps().newestFirst([](const ObjectMap& map) {
+  loadedMaps.newestFirst([](const ObjectMap& map) {
     map.forgetThread();
     return true;
   });
 }
 
 void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
-  loadedMaps().newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
+  loadedMaps.newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
 }
 
-uint32_t classTableChanges() noexcept { return loadedMaps().changes.load(std::memory_order_acquire); }
+uint32_t classTableChanges() noexcept { return loadedMaps.changes.load(std::memory_order_acquire); }
 
 int32_t countLiveObjects() noexcept {
   int32_t count = 0;
-  loadedMaps().newestFirst([&](const ObjectMap& map) {
+  loadedMaps.newestFirst([&](const ObjectMap& map) {
     count += map.lockCount();
     return true;
   });
@@ -117,7 +115,7 @@ HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Gui
   if (!out) return E_POINTER;
   *out = nullptr;
   IClassFactory* factory = nullptr;
-  loadedMaps().newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
+  loadedMaps.newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
   return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
 }
 

@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <mutex>
@@ -85,60 +84,57 @@ bool Registry::remove(std::u16string_view key) {
 
 // --- The file -------------------------------------------------------------------------------------
 
-class RegistryFile {
- public:
-  static std::filesystem::path path() {
-    const auto setting = [](const char* name) {
-      const char* value = std::getenv(name);
-      return std::string_view(value ? value : "");
-    };
-    if (const auto file = setting("VORN_REGISTRY"); !file.empty()) return file;
-    std::filesystem::path folder = setting("XDG_CONFIG_HOME");
-    if (folder.empty()) folder = std::filesystem::path(setting("HOME")) / ".config";
-    return folder / "vorn" / "registry.json";
-  }
-
-  // A missing file is an empty registry.
-  static Registry load(const std::filesystem::path& path) {
-    Registry registry;
-    std::ifstream file(path);
-    if (!file) {
-      if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
-      return registry;
-    }
-    const auto keys = nlohmann::json::parse(file);
-    for (const auto& [key, values] : keys.items()) {
-      registry.create(toUtf16(key));
-      for (const auto& [name, value] : values.items())
-        if (value.is_string())
-          registry.set(toUtf16(key), toUtf16(name), toUtf16(value.get<std::string>()));
-        else
-          registry.set(toUtf16(key), toUtf16(name), value.get<uint32_t>());
-    }
+// A missing file is an empty registry.
+Registry Registry::load(const std::filesystem::path& path) {
+  Registry registry;
+  std::ifstream file(path);
+  if (!file) {
+    if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
     return registry;
   }
-
-  // Renaming puts the whole new file in the place of the old one.
-  static void save(const std::filesystem::path& path, const Registry& registry) {
-    auto keys = nlohmann::json::object();
-    for (const auto& [key, values] : registry.keys_) {
-      auto& stored = keys[toUtf8(key)] = nlohmann::json::object();
-      for (const auto& [name, value] : values)
-        if (const auto* text = std::get_if<std::u16string>(&value))
-          stored[toUtf8(name)] = toUtf8(*text);
-        else
-          stored[toUtf8(name)] = std::get<uint32_t>(value);
-    }
-    const std::filesystem::path fresh = path.string() + ".new";
-    std::ofstream file(fresh);
-    file << keys.dump(1) << '\n';
-    file.close();
-    if (!file) throw Failure(STG_E_WRITEFAULT);
-    std::filesystem::rename(fresh, path);
+  const auto keys = nlohmann::json::parse(file);
+  for (const auto& [key, values] : keys.items()) {
+    registry.create(toUtf16(key));
+    for (const auto& [name, value] : values.items())
+      if (value.is_string())
+        registry.set(toUtf16(key), toUtf16(name), toUtf16(value.get<std::string>()));
+      else
+        registry.set(toUtf16(key), toUtf16(name), value.get<uint32_t>());
   }
-};
+  return registry;
+}
+
+// Renaming puts the whole new file in the place of the old one.
+void Registry::save(const std::filesystem::path& path) const {
+  auto keys = nlohmann::json::object();
+  for (const auto& [key, values] : keys_) {
+    auto& stored = keys[toUtf8(key)] = nlohmann::json::object();
+    for (const auto& [name, value] : values)
+      if (const auto* text = std::get_if<std::u16string>(&value))
+        stored[toUtf8(name)] = toUtf8(*text);
+      else
+        stored[toUtf8(name)] = std::get<uint32_t>(value);
+  }
+  const std::filesystem::path fresh = path.string() + ".new";
+  std::ofstream file(fresh);
+  file << keys.dump(1) << '\n';
+  file.close();
+  if (!file) throw Failure(STG_E_WRITEFAULT);
+  std::filesystem::rename(fresh, path);
+}
 
 namespace {
+
+std::filesystem::path registryPath() {
+  const auto setting = [](const char* name) {
+    const char* value = std::getenv(name);
+    return std::string_view(value ? value : "");
+  };
+  if (const auto file = setting("VORN_REGISTRY"); !file.empty()) return file;
+  std::filesystem::path folder = setting("XDG_CONFIG_HOME");
+  if (folder.empty()) folder = std::filesystem::path(setting("HOME")) / ".config";
+  return folder / "vorn" / "registry.json";
+}
 
 // One writer at a time, in this process and in others. The folder is locked, since the file itself
 // is another one after every change.
@@ -165,7 +161,7 @@ std::shared_ptr<const Registry> currentRegistry() {
   static struct stat readState;
   static std::shared_ptr<const Registry> read;
 
-  const auto path = RegistryFile::path();
+  const auto path = registryPath();
   struct stat state {};
   static_cast<void>(stat(path.c_str(), &state));
   const auto same = [](const struct stat& a, const struct stat& b) {
@@ -174,7 +170,7 @@ std::shared_ptr<const Registry> currentRegistry() {
   };
   std::lock_guard locked(lock);
   if (!read || path != readFrom || !same(state, readState)) {
-    read = std::make_shared<const Registry>(RegistryFile::load(path));
+    read = std::make_shared<const Registry>(Registry::load(path));
     readFrom = path;
     readState = state;
   }
@@ -197,12 +193,12 @@ T setting(std::u16string_view root, std::u16string_view key, std::u16string_view
 HRESULT changeRegistry(const std::function<HRESULT(Registry&)>& change) noexcept {
   return guard([&] {
     // What a link names is replaced, not the link.
-    const auto path = std::filesystem::weakly_canonical(std::filesystem::absolute(RegistryFile::path()));
+    const auto path = std::filesystem::weakly_canonical(std::filesystem::absolute(registryPath()));
     std::filesystem::create_directories(path.parent_path());
     const WriteLock lock(path.parent_path());
-    Registry registry = RegistryFile::load(path);  // a damaged file stays as it is
+    Registry registry = Registry::load(path);  // a damaged file stays as it is
     const HRESULT result = change(registry);
-    RegistryFile::save(path, registry);
+    registry.save(path);
     return result;
   });
 }

@@ -4,6 +4,7 @@
 // VORN_REGISTRY names another one.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <string>
@@ -46,8 +47,11 @@ class Registry {
   // With all that is below it; false when there is no such key.
   bool remove(std::u16string_view key);
 
+  // Raise when the file can't be read or written.
+  static Registry load(const std::filesystem::path& file);
+  void save(const std::filesystem::path& file) const;
+
  private:
-  friend class RegistryFile;
   struct Less {
     using is_transparent = void;
     bool operator()(std::u16string_view a, std::u16string_view b) const noexcept;

@@ -17,6 +17,9 @@ constexpr bool isPlain(VARTYPE type) {
   return type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH && type != VT_VARIANT && !(type & VT_ARRAY);
 }
 
+// Gives a VARIANT that holds the bytes of another one's value a value of its own, or none.
+[[nodiscard]] HRESULT ownValue(VARIANT& copy) noexcept;
+
 // Of the types that fields of whole numbers and ObjectIDs have.
 constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
   switch (value.vt) {
@@ -33,12 +36,8 @@ constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
 
 // Copies into a VARIANT that holds nothing yet; most values are only bytes and need no call for it.
 [[nodiscard]] inline HRESULT copyToNew(VARIANT* target, const VARIANT& value) noexcept {
-  if (isPlain(value.vt)) {
-    *target = value;
-    return S_OK;
-  }
-  VariantInit(target);
-  return VariantCopy(target, &value);
+  *target = value;
+  return isPlain(value.vt) ? S_OK : ownValue(*target);
 }
 
 // A new array of zeroes, or of empty texts and values.

@@ -143,39 +143,45 @@ BString format(const VARIANT& value, long double number, uint32_t locale) {
 
 // --- Numbers ------------------------------------------------------------------------------------
 
-std::optional<long double> numberOf(const VARIANT& value) {
-  switch (value.vt) {
-    case VT_EMPTY:
-      return 0;
+// Hands out the member that holds numbers of the type; false when the type is no number.
+template <class Value, class Use>
+bool withNumber(Value& value, VARTYPE type, Use&& use) {
+  switch (type) {
     case VT_I1:
-      return value.cVal;
+      return use(value.cVal), true;
     case VT_I2:
-      return value.iVal;
+      return use(value.iVal), true;
     case VT_I4:
     case VT_INT:
-      return value.lVal;
+      return use(value.lVal), true;
     case VT_I8:
-      return value.llVal;
+      return use(value.llVal), true;
     case VT_UI1:
-      return value.bVal;
+      return use(value.bVal), true;
     case VT_UI2:
-      return value.uiVal;
+      return use(value.uiVal), true;
     case VT_UI4:
     case VT_UINT:
-      return value.ulVal;
+      return use(value.ulVal), true;
     case VT_UI8:
-      return value.ullVal;
+      return use(value.ullVal), true;
     case VT_R4:
-      return value.fltVal;
+      return use(value.fltVal), true;
     case VT_R8:
-      return value.dblVal;
+      return use(value.dblVal), true;
     case VT_DATE:
-      return value.date;
-    case VT_BOOL:
-      return value.boolVal ? VARIANT_TRUE : VARIANT_FALSE;
+      return use(value.date), true;
     default:
-      return {};
+      return false;
   }
+}
+
+std::optional<long double> numberOf(const VARIANT& value) {
+  if (value.vt == VT_EMPTY) return 0;
+  if (value.vt == VT_BOOL) return value.boolVal ? VARIANT_TRUE : VARIANT_FALSE;
+  std::optional<long double> number;
+  withNumber(value, value.vt, [&](auto held) { number = held; });
+  return number;
 }
 
 template <class T>
@@ -191,49 +197,11 @@ void store(T& target, long double number) {
 }
 
 void store(VARIANT& target, VARTYPE type, long double number) {
-  switch (type) {
-    case VT_I1:
-      store(target.cVal, number);
-      break;
-    case VT_I2:
-      store(target.iVal, number);
-      break;
-    case VT_I4:
-    case VT_INT:
-      store(target.lVal, number);
-      break;
-    case VT_I8:
-      store(target.llVal, number);
-      break;
-    case VT_UI1:
-      store(target.bVal, number);
-      break;
-    case VT_UI2:
-      store(target.uiVal, number);
-      break;
-    case VT_UI4:
-    case VT_UINT:
-      store(target.ulVal, number);
-      break;
-    case VT_UI8:
-      store(target.ullVal, number);
-      break;
-    case VT_R4:
-      store(target.fltVal, number);
-      break;
-    case VT_R8:
-      store(target.dblVal, number);
-      break;
-    case VT_DATE:
-      if (!isDate(static_cast<double>(number))) throw Failure(DISP_E_OVERFLOW);
-      target.date = static_cast<double>(number);
-      break;
-    case VT_BOOL:
-      target.boolVal = flag(number != 0);
-      break;
-    default:
-      throw Failure(DISP_E_TYPEMISMATCH);
-  }
+  if (type == VT_DATE && !isDate(static_cast<double>(number))) throw Failure(DISP_E_OVERFLOW);
+  if (type == VT_BOOL)
+    target.boolVal = flag(number != 0);
+  else if (!withNumber(target, type, [&](auto& held) { store(held, number); }))
+    throw Failure(DISP_E_TYPEMISMATCH);
   target.vt = type;
 }
 

@@ -288,10 +288,32 @@ void Connection::commit() {
   }
 }
 
-void Connection::requireWritable() const {
+Connection::RowNumbers Connection::rowNumbers() {
+  RowNumbers numbers;
+  Statement rows = prepare("SELECT name, seq FROM sqlite_sequence");
+  while (rows.step()) numbers.emplace_back(rows.text(0), rows.integer(1));
+  return numbers;
+}
+
+// Clients may still have rows that were undone, and must not find others under their numbers.
+void Connection::keepUndoneNumbers() {
+  RowNumbers numbers = std::exchange(undoneNumbers_, {});
+  try {
+    Change change(*this);
+    for (const auto& [table, last] : numbers)
+      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
+    change.commit();
+  } catch (...) {
+    undoneNumbers_ = std::move(numbers);
+    throw;
+  }
+}
+
+void Connection::requireWritable() {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::Undone)
     throw Failure(error::DatabaseError, u"The transaction was undone after an earlier failure and must be ended.");
+  if (!undoneNumbers_.empty()) keepUndoneNumbers();
 }
 
 bool Connection::startTransaction() {
@@ -314,8 +336,11 @@ void Connection::commitTransaction() {
 void Connection::abortTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
   parkReaders();
+  RowNumbers numbers;
+  const HRESULT known = guard([&] { numbers = rowNumbers(); });
   rollBack();
   state_ = State::Idle;
+  if (succeeded(known) && numbers != rowNumbers()) undoneNumbers_ = std::move(numbers);
 }
 
 void Connection::beforeWrite() {

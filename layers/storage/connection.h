@@ -175,6 +175,13 @@ class Connection {
 
   // Grows when changes are undone: whoever keeps something that the file said compares it.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
+  // Another one as soon as any table may be another one, also through other processes.
+  struct SchemaMark {
+    int64_t version = -1;
+    uint64_t rollbacks = 0;  // which count the version back
+    friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
+  };
+  SchemaMark schemaMark() { return {prepare("PRAGMA schema_version").number(), rollbacks_}; }
 
   void parkReaders() noexcept;
 
@@ -187,7 +194,10 @@ class Connection {
   enum class State : uint8_t { Idle, Waiting, User, Undone };
 
   Statement prepareNew(std::string_view sql);
-  void requireWritable() const;
+  void requireWritable();
+  using RowNumbers = std::vector<std::pair<std::u16string, int64_t>>;  // the last one of each table
+  RowNumbers rowNumbers();
+  void keepUndoneNumbers();
   void execute(const char* sql);
   void commit();
   void rollBack() noexcept;
@@ -213,6 +223,7 @@ class Connection {
   int changes_ = 0;  // open inside each other
   uint64_t waitingNumber_ = 0;
   std::vector<uint64_t> lost_;
+  RowNumbers undoneNumbers_;
   std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // by the text that the statement keeps
   std::vector<Reader*> readers_;
 };

@@ -9,11 +9,9 @@ InsertCursor::InsertCursor(Table& table, Options options)
     : table_(&table),
       schema_(table.schema()),
       options_(options),
-      watch_(table.connection(), schema_, TableQuery(*schema_, nullptr).fields()),
+      watch_(table.connection(), schema_, table.schemaMark(), TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
-      writer_(table.connection(), schema_) {
-  watch_.note();
-}
+      writer_(table.connection(), schema_) {}
 
 // Nobody is left who could be told of a failure.
 void InsertCursor::FinalRelease() noexcept {

@@ -74,7 +74,7 @@ RowMaker::RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table, cons
 }
 
 void RowMaker::read(sqlite3_stmt* values, RowValueSlot* slots) const {
-  for (size_t i = 0; i < readers_.size(); ++i) readers_[i].read(values, static_cast<int>(i) + 1, slots[i].value);
+  for (size_t i = 0; i < readers_.size(); ++i) readers_[i].read(values, static_cast<int>(i), slots[i].value);
   if (shapeSlot_ < 0 || !output_) return;
   const VARIANT& shape = slots[shapeSlot_].value;
   if (shape.vt != VT_UNKNOWN) return;

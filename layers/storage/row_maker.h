@@ -23,7 +23,7 @@ class RowMaker {
 
   const Ref<IFields>& fields() const noexcept { return fields_; }
 
-  // The statement gives the row's number and, behind it, the fields.
+  // The statement's first columns are the fields.
   Ref<IRow> make(sqlite3_stmt* values);
   // The same row every time.
   const Ref<IRow>& refill(sqlite3_stmt* values);

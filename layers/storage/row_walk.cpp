@@ -7,21 +7,22 @@
 #include "interfaces/errors.h"
 
 namespace vorn::storage {
-RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query)
-    : Reader(connection),
-      table_(std::move(table)),
+
+RowWalk::RowWalk(const Table& table, TableQuery query)
+    : Reader(table.connection()),
+      table_(table.schema()),
       query_(std::move(query)),
       source_(query_.isWholeTable() ? Source::Table : Source::Search),
-      watch_(connection, table_, query_.fields()) {
+      watch_(connection(), table_, table.schemaMark(), query_.fields()) {
   prepare();  // a clause that is no SQL fails now, not at the first row
 }
 
-RowWalk::RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids)
-    : Reader(connection),
-      table_(std::move(table)),
+RowWalk::RowWalk(const Table& table, std::vector<int64_t> ids)
+    : Reader(table.connection()),
+      table_(table.schema()),
       query_(*table_, nullptr),
       source_(Source::List),
-      watch_(connection, table_, query_.fields()),
+      watch_(connection(), table_, table.schemaMark(), query_.fields()),
       ids_(std::move(ids)) {
   prepare();
 }
@@ -30,13 +31,14 @@ void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
   std::string sql = query_.select();
   if (source_ == Source::Table) {
-    sql += fmt::format(" WHERE {0} > ? AND {0} <= ? ORDER BY {0}", id);
+    if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
+    sql += " ORDER BY " + id;
   } else if (source_ == Source::List) {
     sql =
         fmt::format("SELECT {} FROM vorn_ids(?) CROSS JOIN {} ON {} = vorn$id", query_.columns(), table_->sqlName, id);
   } else if (source_ == Source::Copies) {
     sql = "SELECT ?";
-    for (size_t i = 0; i < query_.fields().size(); ++i) sql += ", ?";
+    for (size_t i = 1; i < query_.fields().size(); ++i) sql += ", ?";
   }
   statement_ = connection().prepare(sql);
 }
@@ -52,7 +54,7 @@ bool RowWalk::next() {
     return false;
   }
   isRunning_ = true;
-  id_ = sqlite3_column_int64(statement_.get(), 0);
+  if (query_.idColumn() >= 0) id_ = statement_.integer(query_.idColumn());
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // passed over: they are gone
     }
@@ -64,10 +66,11 @@ bool RowWalk::start() {
     failure_ = error::CursorInvalidated;
     throw Failure(failure_);
   }
-  if (wasParked_ && source_ != Source::Copies) watch_.require();
+  if (source_ != Source::Copies) watch_.require();
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
+      if (!wasParked_) break;
       statement_.bind(1, id_);
       statement_.bind(2, last_);
       break;
@@ -81,7 +84,7 @@ bool RowWalk::start() {
     case Source::Copies:
       statement_.reset();
       if (nextCopy_ == copies_.size()) return false;
-      for (size_t i = 0; i <= query_.fields().size(); ++i)
+      for (size_t i = 0; i < query_.fields().size(); ++i)
         if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
           throw std::bad_alloc();
       break;
@@ -93,14 +96,12 @@ bool RowWalk::start() {
 
 void RowWalk::park() noexcept {
   if (!isRunning_) return;
-  const HRESULT noted = guard([&] {
-    watch_.note();
-    noteRest();
-  });
-  if (failed(noted)) failure_ = noted;
-  if (statement_) statement_.reset();
+  if (const HRESULT noted = guard([&] { noteRest(); }); failed(noted)) failure_ = noted;
+  if (std::exchange(wasParked_, true))
+    statement_.reset();
+  else
+    statement_ = {};  // another one goes on
   isRunning_ = isAgain_ = false;
-  wasParked_ = true;
 }
 
 void RowWalk::noteRest() {
@@ -109,14 +110,14 @@ void RowWalk::noteRest() {
     last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
   if (source_ == Source::Table) id_ -= isAgain_;
   if (source_ == Source::List) nextId_ -= isAgain_;
-  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size() + 1;
+  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
   for (bool hasRow = isAgain_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (!query_.isDistinct()) {
-      ids_.push_back(statement_.integer(0));
+      ids_.push_back(statement_.integer(query_.idColumn()));
       continue;
     }
-    for (size_t i = 0; i <= query_.fields().size(); ++i) {
+    for (size_t i = 0; i < query_.fields().size(); ++i) {
       copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
       if (!copies_.back()) throw std::bad_alloc();
     }

@@ -12,6 +12,7 @@
 #include <memory>
 #include <vector>
 
+#include "storage/table.h"
 #include "storage/table_query.h"
 #include "storage/table_watch.h"
 
@@ -19,9 +20,10 @@ namespace vorn::storage {
 
 class RowWalk final : private Reader {
  public:
-  RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, TableQuery query);
+  // Of the table as it is now.
+  RowWalk(const Table& table, TableQuery query);
   // The rows with these numbers, in this order.
-  RowWalk(Connection& connection, std::shared_ptr<const TableSchema> table, std::vector<int64_t> ids);
+  RowWalk(const Table& table, std::vector<int64_t> ids);
 
   const TableQuery& query() const noexcept { return query_; }
 
@@ -29,7 +31,7 @@ class RowWalk final : private Reader {
   bool next();
   // The row could not be used: the next one is this one again.
   void stay() noexcept { isAgain_ = true; }
-  // The row's number and, behind it, the fields of the search in their order. Until something is written.
+  // The fields of the search in their order. Until something is written.
   sqlite3_stmt* values() const noexcept { return statement_.get(); }
   int64_t id() const noexcept { return id_; }
 
@@ -44,10 +46,10 @@ class RowWalk final : private Reader {
   void park() noexcept override;
   void noteRest();
 
-  const std::shared_ptr<const TableSchema> table_;
+  const Table::Schema table_;
   TableQuery query_;
   Source source_;
-  TableWatch watch_;  // of interest once others wrote
+  TableWatch watch_;
   bool wasParked_ = false;
   Statement statement_;
   bool wasStarted_ = false;

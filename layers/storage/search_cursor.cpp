@@ -8,7 +8,7 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, Edits
       hasKey_(table.schema()->key >= 0),
       isRecycling_(recycling),
       edits_(edits),
-      walk_(table.connection(), table.schema(), std::move(query)),
+      walk_(table, std::move(query)),
       rows_(table, table.schema(), walk_.query().fields(), walk_.query().output()) {}
 
 SearchCursor::SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling)
@@ -17,7 +17,7 @@ SearchCursor::SearchCursor(Table& table, std::vector<int64_t> ids, bool recyclin
       hasKey_(table.schema()->key >= 0),
       isRecycling_(recycling),
       edits_(Edits::None),
-      walk_(table.connection(), table.schema(), std::move(ids)),
+      walk_(table, std::move(ids)),
       rows_(table, table.schema()) {}
 
 HRESULT SearchCursor::NextRow(IRow** row) noexcept {

@@ -46,6 +46,7 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
   Connection& connection() const noexcept { return workspace_->connection(); }
   // What works with the table for longer keeps this, and ends when the table has another one.
   const Schema& schema() const noexcept { return schema_; }
+  Connection::SchemaMark schemaMark() const noexcept { return schemaMark_; }  // when it was so for the last time
   // Reads the schema again where it changed. The first answers whether there still is a table, the
   // second raises TableNotFound.
   bool update();
@@ -229,6 +230,7 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
 
   Ref<Workspace> workspace_;
   Schema schema_;
+  Connection::SchemaMark schemaMark_;
   SchemaLock schemaLock_;
   RowIds ids_;
   std::unique_ptr<RowTools> rowTools_;

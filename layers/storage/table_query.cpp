@@ -72,7 +72,11 @@ int fieldOf(const TableSchema& table, const std::u16string& item) {
 
 TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(table.sqlName) {
   readFields(table, filter);
-  if (!filter) return;
+  if (filter) readFilter(table, filter);
+  locateId(table);
+}
+
+void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   BString clause;
   check(filter->get_WhereClause(clause.out()));
   const bool hasClause = !isEmpty(clause.view());
@@ -86,11 +90,17 @@ TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(
 
 void TableQuery::addField(const TableSchema& table, int field) {
   if (field < 0 || std::ranges::find(fields_, field) != fields_.end()) return;
+  fieldColumns_ += fmt::format("{}{}.{}", fields_.empty() ? "" : ", ", table_, table.fields[field].sqlName);
   fields_.push_back(field);
-  fieldColumns_ += fmt::format(", {}.{}", table_, table.fields[field].sqlName);
 }
 void TableQuery::addKey(const TableSchema& table) {
-  if (!distinct_) addField(table, table.key);
+  if (distinct_) return;
+  addField(table, table.key);
+  locateId(table);
+}
+void TableQuery::locateId(const TableSchema& table) {
+  const auto key = std::ranges::find(fields_, table.key);
+  idColumn_ = distinct_ && key == fields_.end() ? -1 : static_cast<int>(key - fields_.begin());
 }
 
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
@@ -196,7 +206,10 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
 std::string TableQuery::from(std::string_view columns) const {
   return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
 }
-std::string TableQuery::columns() const { return (distinct_ ? "NULL" : table_ + '.' + kRowId) + fieldColumns_; }
+std::string TableQuery::columns() const {
+  const bool hasId = idColumn_ < std::ssize(fields_);
+  return hasId ? fieldColumns_ : fmt::format("{}, {}.{}", fieldColumns_, table_, kRowId);
+}
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
 std::string TableQuery::count() const {

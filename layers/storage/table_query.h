@@ -29,7 +29,8 @@ class TableQuery {
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
 
   // Statements have to be bound before they run, and the query to live until they ended.
-  std::string columns() const;  // the row's number, null where there is none, and the fields
+  std::string columns() const;                         // the fields and, unless it is one of them, the row's number
+  int idColumn() const noexcept { return idColumn_; }  // where that is; -1: the results are no rows
   std::string select() const;
   std::string selectIds() const;
   std::string count() const;
@@ -37,17 +38,20 @@ class TableQuery {
   static constexpr int kParameters = 8;  // the first ones of a statement may be the query's
 
  private:
+  void readFilter(const TableSchema& table, IQueryFilter* filter);
   void readFields(const TableSchema& table, IQueryFilter* filter);
   void readIds(IQueryFilter* filter);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
+  void locateId(const TableSchema& table);
   void require(std::string_view condition);
   std::string from(std::string_view columns) const;
 
   std::vector<int> fields_;
   bool distinct_ = false;
+  int idColumn_ = -1;
   std::string table_;
   std::string fieldColumns_;
   std::string rest_;  // what follows the table

@@ -6,7 +6,6 @@
 #include "storage/row_writer.h"
 #include "storage/search_cursor.h"
 #include "storage/table.h"
-#include "storage/table_watch.h"
 
 namespace vorn::storage {
 
@@ -18,16 +17,12 @@ class Table::RowTools {
         maker(table, schema),
         values(schema),
         writer(table.connection(), schema),
-        watch(table.connection(), schema, {}),
-        selectOne(TableQuery(*schema, nullptr).select() + " WHERE " + kRowId + " = ?") {
-    watch.note();
-  }
+        selectOne(TableQuery(*schema, nullptr).select() + " WHERE " + kRowId + " = ?") {}
 
   const Schema schema;
   RowMaker maker;
   RowValues values;
   RowWriter writer;
-  TableWatch watch;
   const std::string selectOne;
 };
 
@@ -36,9 +31,9 @@ Table::Table(Workspace& workspace, Schema schema)
 Table::~Table() = default;
 
 Table::RowTools& Table::rowTools() {
-  if (rowTools_ && !rowTools_->watch.isUnchanged()) {
+  if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
     refresh();
-    rowTools_->watch.note();
+    schemaMark_ = mark;
   }
   if (!rowTools_ || rowTools_->schema != schema_) rowTools_ = std::make_unique<RowTools>(*this);
   return *rowTools_;
@@ -109,7 +104,7 @@ HRESULT Table::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) n
   if (!cursor) return E_POINTER;
   *cursor = nullptr;
   return attempt<ITable>([&]() -> HRESULT {
-    if (schema_->key < 0) throw Failure(error::NoOidField, schema_->name);
+    if (current()->key < 0) throw Failure(error::NoOidField, schema_->name);
     std::vector<int64_t> ids;
     if (oids.vt == (VT_ARRAY | VT_I4)) {
       const auto given = elementsOf<int32_t>(oids);
@@ -285,7 +280,7 @@ HRESULT Table::DeleteSet(ISet* set) noexcept {
 std::vector<Ref<IObject>> Table::objectsToTell(const TableQuery& query) {
   std::vector<Ref<IObject>> objects;
   if (!hasSinks<IObjectClassEvents>()) return objects;
-  RowWalk rows(connection(), schema_, query);
+  RowWalk rows(*this, query);
   while (rows.next())
     if (auto object = vorn::query<IObject>(rowTools().maker.make(rows.values()))) objects.push_back(std::move(object));
   return objects;

@@ -6,19 +6,6 @@
 
 namespace vorn::storage {
 
-// The database counts its changes of tables, those of other processes too. Those that were undone it
-// counts back, and then again.
-int64_t TableWatch::schemaVersion() const { return connection_.prepare("PRAGMA schema_version").number(); }
-
-void TableWatch::note() {
-  schemaVersion_ = schemaVersion();
-  rollbacks_ = connection_.rollbacks();
-}
-
-bool TableWatch::isUnchanged() const {
-  return schemaVersion() == schemaVersion_ && connection_.rollbacks() == rollbacks_;
-}
-
 bool TableWatch::isSame() const {
   if (currentName(connection_, *table_) != table_->name) return false;
   if (isCurrent(connection_, *table_)) return true;
@@ -30,10 +17,11 @@ bool TableWatch::isSame() const {
 }
 
 void TableWatch::require() {
-  if (!isOther_ && isUnchanged()) return;
+  const Connection::SchemaMark now = connection_.schemaMark();
+  if (!isOther_ && now == mark_) return;
   isOther_ = isOther_ || !isSame();
   if (isOther_) throw Failure(error::CursorInvalidated, table_->name);
-  note();
+  mark_ = now;
 }
 
 }  // namespace vorn::storage

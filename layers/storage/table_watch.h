@@ -10,25 +10,21 @@ namespace vorn::storage {
 
 class TableWatch {
  public:
-  // Of the fields, those must stay as they are.
-  TableWatch(Connection& connection, std::shared_ptr<const TableSchema> table, const std::vector<int>& fields)
-      : connection_(connection), table_(std::move(table)), fields_(fields) {}
+  // The table was so at the mark. Of its fields, these must stay as they are.
+  TableWatch(Connection& connection, std::shared_ptr<const TableSchema> table, Connection::SchemaMark mark,
+             const std::vector<int>& fields)
+      : connection_(connection), table_(std::move(table)), mark_(mark), fields_(fields) {}
 
-  // Before others can change it.
-  void note();
-  bool isUnchanged() const;  // since then; so are all other tables
   // Raises CursorInvalidated when it was dropped or lost a field, even if another one has its name now.
   void require();
 
  private:
-  int64_t schemaVersion() const;
   bool isSame() const;
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
+  Connection::SchemaMark mark_;  // when it was the same for the last time
   const std::vector<int> fields_;
-  int64_t schemaVersion_ = -1;
-  uint64_t rollbacks_ = 0;
   bool isOther_ = false;
 };
 

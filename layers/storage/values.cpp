@@ -8,6 +8,7 @@
 
 #include "core/field_types.h"
 #include "core/sql_values.h"
+#include "framework/ascii.h"
 #include "framework/utf8.h"
 #include "geometry/blob.h"
 #include "interfaces/errors.h"
@@ -39,15 +40,41 @@ void put(VARIANT& slot, IUnknown* object) {
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
 }
 
-// Fills the text that the slot already has when the length allows it.
-void assign(BSTR& text, std::string_view characters) {
-  char seen = 0;  // no early end: the compiler takes many at a time
-  for (const char c : characters) seen |= c;
-  if (seen & 0x80 || SysStringLen(text) != characters.size() || !text) {
-    SysFreeString(std::exchange(text, nullptr));
-    return check(answer(&text, characters));
-  }
-  std::ranges::copy(characters, text);
+std::string_view textOf(sqlite3_value* value) {
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  if (!characters) throw std::bad_alloc();
+  return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
+}
+
+void readText(sqlite3_value* value, VARIANT& slot) {
+  const std::string_view text = textOf(value);
+  become(slot, VT_BSTR);
+  check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
+  if (copyAscii(text.data(), text.size(), slot.bstrVal) == text.size()) return;
+  SysFreeString(std::exchange(slot.bstrVal, nullptr));
+  check(answer(&slot.bstrVal, text));
+}
+
+// Another tool's text that is no date says nothing.
+void readDate(sqlite3_value* value, VARIANT& slot) {
+  const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
+  const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
+  become(slot, days ? VT_DATE : VT_NULL);
+  if (days) slot.date = *days;
+}
+
+void readMoment(sqlite3_value* value, VARIANT& slot) {
+  Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
+  if (!moment) check(create(CLSID_TimestampOffset, moment));
+  const BString text(toUtf16(textOf(value)));
+  return succeeded(moment->put_Text(text)) ? put(slot, moment.get()) : become(slot, VT_NULL);
+}
+
+void readBytes(sqlite3_value* value, VARIANT& slot) {
+  const void* data = sqlite3_value_blob(value);
+  Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
+  if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+  std::swap(slot, static_cast<VARIANT&>(bytes));
 }
 
 }  // namespace
@@ -56,8 +83,7 @@ void assign(BSTR& text, std::string_view characters) {
 // serves one thread, so nobody else touches it.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
   sqlite3_value* value = sqlite3_column_value(statement, column);
-  const int stored = sqlite3_value_type(value);
-  if (stored == SQLITE_NULL) return become(slot, VT_NULL);
+  if (sqlite3_value_type(value) == SQLITE_NULL) return become(slot, VT_NULL);
   switch (type_) {
     case vornFieldTypeSmallInteger:
       become(slot, VT_I2);
@@ -89,33 +115,13 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
       return readObject(value, slot);
-    case vornFieldTypeXML: {
-      const void* data = sqlite3_value_blob(value);
-      Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
-      if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
-      std::swap(slot, static_cast<VARIANT&>(bytes));
-      return;
-    }
+    case vornFieldTypeXML:
+      return readBytes(value, slot);
+    case vornFieldTypeTimestampOffset:
+      return readMoment(value, slot);
     default:
-      break;
+      return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }
-  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
-  if (!characters) throw std::bad_alloc();
-  const std::string_view text(characters, sqlite3_value_bytes(value));
-  if (isDateType(type_)) {
-    const std::optional<double> days =
-        stored == SQLITE_TEXT ? dateOfSql(text) : std::optional(sqlite3_value_double(value));
-    become(slot, days ? VT_DATE : VT_NULL);  // another tool's text that is no date says nothing
-    if (days) slot.date = *days;
-    return;
-  }
-  if (type_ == vornFieldTypeTimestampOffset) {
-    Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
-    if (!moment) check(create(CLSID_TimestampOffset, moment));
-    return succeeded(moment->put_Text(BString(toUtf16(text)))) ? put(slot, moment.get()) : become(slot, VT_NULL);
-  }
-  become(slot, VT_BSTR);
-  assign(slot.bstrVal, text);
 }
 
 void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {

@@ -56,14 +56,11 @@ Ref<Chain> takeChain() noexcept {
   return chain;
 }
 
-std::u16string describe(HRESULT code, std::u16string_view text) {
-  std::u16string message(loadString(getMessageId(code)));
-  if (message.empty()) {
-    const std::string number = std::to_string(code);
-    message = u"FDO error: " + std::u16string(number.begin(), number.end());
-  }
-  if (!text.empty()) message.append(u" [").append(text).append(u"]");
-  return message;
+std::u16string describe(HRESULT code) {
+  if (const std::u16string_view message = loadString(getMessageId(code)); !message.empty())
+    return std::u16string(message);
+  const std::string number = std::to_string(code);
+  return u"FDO error: " + std::u16string(number.begin(), number.end());
 }
 
 // For whoever looks into what happens on a user's machine: the user's settings switch it on.
@@ -89,13 +86,17 @@ class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManage
   HRESULT GetErrorDescription(HRESULT code, BSTR* message) noexcept override {
     if (!message) return E_POINTER;
     *message = nullptr;
-    const uint32_t id = getMessageId(code);
-    return id ? answer(message, loadString(id)) : S_FALSE;
+    if (!getMessageId(code) && !isFailureOfDatabase(code)) return S_FALSE;
+    return guard([&] { return answer(message, describe(code)); });
   }
 
   HRESULT ChainError(HRESULT code, const Guid& iid, BSTR text) noexcept override {
     BString message;
-    static_cast<void>(guard([&] { message = describe(code, view(text)); }));
+    static_cast<void>(guard([&] {
+      std::u16string description = describe(code);
+      if (SysStringLen(text)) description.append(u" [").append(view(text)).append(u"]");
+      message = description;
+    }));
     return ChainErrorEx(code, nullptr, BString(u"Vorn DuzIzidudod"), iid, message);
   }
 

@@ -14,9 +14,9 @@ HRESULT Feature::get_Value(int32_t index, VARIANT* value) noexcept {
     return refuse<IRowBuffer>(error::FeatureDeleted);
   if (!value) [[unlikely]]
     return E_POINTER;
-  if (!hasField(index)) [[unlikely]]
-    return refuse<IRowBuffer>(error::FieldNotFound, oidSlot_ && query<IDataset>(owner_) ? rowText() : u"");
   if (const RowValueSlot* slot = slotOf(index)) return copyToNew(value, slot->value);
+  if (!hasField(index))
+    return refuse<IRowBuffer>(error::FieldNotFound, oidSlot_ && query<IDataset>(owner_) ? rowText() : u"");
   VariantInit(value);
   return S_OK;
 }

@@ -1,6 +1,6 @@
 // The form in which shapes are stored: every kind there and back, and what damage does.
-#include <chrono>
 #include <cstring>
+#include <ctime>
 
 #include "framework/document.h"
 #include "framework/stream.h"
@@ -145,19 +145,32 @@ TEST(GeometryBytesTest, HugeCountsTakeNoMemory) {
       << "a line is no polygon";
 }
 
-TEST(GeometryBytesTest, ManyIslandsAreStoredQuickly) {
-  const auto islands = newGeometry(vornGeometryPolygon);
-  const auto ring = newGeometry(vornGeometryRing);
-  for (int i = 0; i < 40000; ++i) {
-    EXPECT_EQ(ring->SetEmpty(), S_OK);
-    const Points points = square(i % 200 * 10, i / 200 * 10, 5);
-    ASSERT_EQ(query<IPointCollection>(ring)->AddWKSPoints(4, points.data()), S_OK);
-    ASSERT_EQ(query<IGeometryCollection>(islands)->AddGeometry(ring.get(), nullptr, nullptr), S_OK);
+TEST(GeometryBytesTest, ManyRingsAreStoredQuickly) {
+  constexpr int kRings = 40000;
+  const struct {
+    const char* what;
+    Points (*ring)(int i);
+    double area;
+  } cases[] = {
+      {"a field of islands", [](int i) { return square(i % 200 * 10, i / 200 * 10, 5); }, kRings * 25.0},
+      {"a row", [](int i) { return square(i * 10, 0, 5); }, kRings * 25.0},
+      {"a column", [](int i) { return square(0, i * 10, 5); }, kRings * 25.0},
+      {"each in the one before", [](int i) { return square(i, i, 2 * (kRings - i)); }, 2.0 * kRings * (kRings + 1)},
+  };
+  for (const auto& [what, ring, area] : cases) {
+    SCOPED_TRACE(what);
+    const auto polygon = newGeometry(vornGeometryPolygon), part = newGeometry(vornGeometryRing);
+    for (int i = 0; i < kRings; ++i) {
+      EXPECT_EQ(part->SetEmpty(), S_OK);
+      const Points points = ring(i);
+      ASSERT_EQ(query<IPointCollection>(part)->AddWKSPoints(4, points.data()), S_OK);
+      ASSERT_EQ(query<IGeometryCollection>(polygon)->AddGeometry(part.get(), nullptr, nullptr), S_OK);
+    }
+    const std::clock_t start = std::clock();
+    static_cast<void>(bytesOf(polygon));
+    EXPECT_EQ(get(polygon, &IArea::get_Area), area);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
   }
-  const auto start = std::chrono::steady_clock::now();
-  static_cast<void>(bytesOf(islands));
-  EXPECT_EQ(get(islands, &IArea::get_Area), 40000 * 25);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 }  // namespace vorn

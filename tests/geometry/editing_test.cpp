@@ -23,16 +23,24 @@ static Ref<ILine> vectorOf(double dx, double dy) {
   return line;
 }
 
-static void setZs(const Ref<IGeometry>& geometry, const std::vector<double>& zs) {
-  const auto points = query<IPointCollection>(geometry);
-  ASSERT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
-  double x = 0;
-  for (const double z : zs) {
-    const auto place = point(x += 10, 0);
-    ASSERT_EQ(query<IZAware>(place)->put_ZAware(VARIANT_TRUE), S_OK);
-    ASSERT_EQ(query<IPoint>(place)->put_Z(z), S_OK);
-    ASSERT_EQ(points->AddPoint(query<IPoint>(place).get(), nullptr, nullptr), S_OK);
+static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+
+struct Vertex {
+  double x, y, z, m = kNone;
+};
+static Ref<IGeometry> withZs(vornGeometryType type, const std::vector<Vertex>& vertices) {
+  const auto geometry = newGeometry(type);
+  EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(query<IMAware>(geometry)->put_MAware(VARIANT_TRUE), S_OK);
+  for (const auto& [x, y, z, m] : vertices) {
+    const auto place = point(x, y);
+    EXPECT_EQ(query<IZAware>(place)->put_ZAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IMAware>(place)->put_MAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_Z(z), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_M(m), S_OK);
+    EXPECT_EQ(query<IPointCollection>(geometry)->AddPoint(query<IPoint>(place).get(), nullptr, nullptr), S_OK);
   }
+  return geometry;
 }
 static std::vector<double> zsOf(const Ref<IGeometry>& geometry) {
   const auto points = query<IPointCollection>(geometry);
@@ -55,6 +63,8 @@ TEST(GeometryEditingTest, LinesAreSplitAtDistances) {
       {{25, 10}, {{{0, 0}, {10, 0}}, {{10, 0}, {10, 10}}, {{50, 0}, {55, 0}}, {{55, 0}, {60, 0}}}},
       {{0, 20, 30, -1, 99}, {{{0, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},  // ends cut nothing
       {{5, 5, 5}, {{{0, 0}, {5, 0}}, {{5, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},
+      {{5, 25, kNone, 10},
+       {{{0, 0}, {5, 0}}, {{5, 0}, {10, 0}}, {{10, 0}, {10, 10}}, {{50, 0}, {55, 0}}, {{55, 0}, {60, 0}}}},
   };
   for (const auto& [distances, parts] : cases) {
     const auto line = twoParts();
@@ -146,26 +156,43 @@ TEST(GeometryEditingTest, ShapesMoveAndTurn) {
 }
 
 TEST(GeometryEditingTest, MissingZsAreFilledIn) {
-  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-  const auto path = newGeometry(vornGeometryPolyline);
-  setZs(path, {kNone, 10, kNone, kNone, 40, kNone});
+  const auto path = withZs(vornGeometryPolyline,
+                           {{10, 0, kNone}, {20, 0, 10}, {30, 0, kNone}, {40, 0, kNone}, {50, 0, 40}, {60, 0, kNone}});
   ASSERT_EQ(query<IZValues>(path)->FillMissingZs(), S_OK);
   EXPECT_EQ(zsOf(path), (std::vector<double>{10, 10, 20, 30, 40, 40}));
   EXPECT_TRUE(ask(query<IZAware>(path), &IZAware::get_HasAllZs));
 
+  // A ring has no ends: its first vertex lies between two others as well.
+  const auto field = withZs(vornGeometryPolygon, {{0, 0, kNone}, {0, 10, 10}, {10, 10, kNone}, {10, 0, 30}});
+  ASSERT_EQ(query<IZValues>(field)->FillMissingZs(), S_OK);
+  EXPECT_EQ(zsOf(field), (std::vector<double>{20, 10, 20, 30}));
+  Ref<IPoint> end;
+  ASSERT_EQ(query<ICurve>(field)->get_EndPoint(end.out()), S_OK);
+  EXPECT_EQ(get(end, &IPoint::get_Z), 20);
+
   // A slope at map coordinates, where plain sums would lose the digits that matter.
-  const auto slope = newGeometry(vornGeometryMultipoint), piece = line({{6000005, 5}, {6000001, 1}});
-  ASSERT_EQ(query<IZAware>(slope)->put_ZAware(VARIANT_TRUE), S_OK);
-  for (const auto& [x, y, z] : {std::tuple{0, 0, 1.0}, {10, 0, 3.0}, {0, 10, 1.0}, {10, 10, 3.0}}) {
-    const auto corner = point(6000000 + x, y);
-    ASSERT_EQ(query<IZAware>(corner)->put_ZAware(VARIANT_TRUE), S_OK);
-    ASSERT_EQ(query<IPoint>(corner)->put_Z(z), S_OK);
-    ASSERT_EQ(query<IPointCollection>(slope)->AddPoint(query<IPoint>(corner).get(), nullptr, nullptr), S_OK);
-  }
+  const auto piece = line({{6000005, 5}, {6000001, 1}});
+  const auto slope =
+      withZs(vornGeometryMultipoint, {{6000000, 0, 1}, {6000010, 0, 3}, {6000000, 10, 1}, {6000010, 10, 3}});
   EXPECT_TRUE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, slope.get()));
   EXPECT_NEAR(zsOf(piece)[0], 2, 1e-9);
   EXPECT_NEAR(zsOf(piece)[1], 1.2, 1e-9);
+  const auto dented = withZs(vornGeometryPolygon, {{0, 0, 0}, {0, 10, 0}, {10, 10, 4}, {10, 0, 0}}),
+             middle = multipoint({{5, 5}});
+  EXPECT_TRUE(ask(query<IZSurface>(middle), &IZSurface::TakeZsFromPlane, dented.get()));
+  EXPECT_NEAR(zsOf(middle)[0], 1, 1e-9) << "each corner counts once";
   EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, path.get()));  // all on one line
+}
+
+TEST(GeometryEditingTest, SimplifyingLosesNoHeightAndNoMeasure) {
+  const std::vector<Vertex> places = {{0, 0, 1, 0},  {5, 5, 2, 10}, {5, 5, 8, 10},
+                                      {5, 5, 8, 70}, {5, 5, 8, 70}, {9, 9, 8, 80}};
+  for (const auto type : {vornGeometryMultipoint, vornGeometryPolyline}) {
+    const auto geometry = withZs(type, places);
+    const auto line = query<IPolyline>(geometry);
+    ASSERT_EQ(line ? line->SimplifyLine() : query<ISimplify>(geometry)->Simplify(), S_OK);
+    EXPECT_EQ(zsOf(geometry), (std::vector<double>{1, 2, 8, 8, 8})) << type;
+  }
 }
 
 }  // namespace vorn

@@ -82,6 +82,14 @@ TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {
   ASSERT_EQ(corners->Project(lambert.get()), S_OK);
   EXPECT_TRUE(boundsOf(bounds).Contains(boundsOf(corners)));
 
+  // Both ends of the polar circle's width lie between the points that a few steps along it would hit.
+  const auto antarctica = envelope(-180, -90, 180, -60), cape = point(90, -60);
+  for (const auto& each : {antarctica, cape}) {
+    ASSERT_EQ(each->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    ASSERT_EQ(each->Project(reference(3031).get()), S_OK);
+  }
+  EXPECT_TRUE(boundsOf(antarctica).Contains(boundsOf(cape)));
+
   const auto fiji = envelope(1800000, 3900000, 2200000, 4300000);  // reaches over the date line
   ASSERT_EQ(fiji->putref_SpatialReference(reference(3460).get()), S_OK);
   ASSERT_EQ(fiji->Project(reference(kWgs84).get()), S_OK);
@@ -237,6 +245,30 @@ TEST(GeometryTest, PartsAndVerticesComeInOrder) {
   EXPECT_EQ(collection->get_Point(-1, vertex.out()), E_INVALIDARG);
 }
 
+// Two triangles that meet where the ring begins: only the last of its three visits there closes it.
+TEST(GeometryTest, ARingMayPassItsFirstVertexAgain) {
+  const Points butterfly = {{5, 5}, {0, 0}, {0, 10}, {5, 5}, {10, 10}, {10, 0}, {5, 5}};
+  const auto wings = polygon(butterfly);
+  EXPECT_EQ(pointsOf(wings), Points(butterfly.begin(), butterfly.end() - 1));
+  ASSERT_EQ(query<IPolygon>(wings)->SimplifyPolygon(), S_OK);
+  EXPECT_EQ(get(wings, &IArea::get_Area), 50);
+}
+
+TEST(GeometryTest, WhoeverGetsNothingIsToldSo) {
+  const auto nothing = newGeometry(vornGeometryPolygon);
+  const auto expectNull = [&](auto interface, auto&& ask) {
+    decltype(interface) stale = reinterpret_cast<decltype(interface)>(8);
+    EXPECT_LT(ask(&stale), 0);
+    EXPECT_EQ(stale, nullptr);
+  };
+  expectNull(static_cast<IPoint*>(nullptr), [&](IPoint** out) { return query<IArea>(nothing)->get_Centroid(out); });
+  expectNull(static_cast<IPoint*>(nullptr), [&](IPoint** out) { return query<ICurve>(nothing)->get_EndPoint(out); });
+  expectNull(static_cast<IPoint*>(nullptr),
+             [&](IPoint** out) { return query<IPointCollection>(nothing)->get_Point(0, out); });
+  expectNull(static_cast<IGeometry*>(nullptr),
+             [&](IGeometry** out) { return query<IGeometryCollection>(nothing)->get_Geometry(0, out); });
+}
+
 TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
   const auto geometry = newGeometry(vornGeometryEnvelope);
   const auto bounds = query<IEnvelope>(geometry);
@@ -261,9 +293,28 @@ TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
   EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(1, 2, VARIANT_FALSE); }), (Points{{9, 8}, {31, 22}}));
   EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(2, 2, VARIANT_TRUE); }), (Points{{0, 5}, {40, 25}}));
 
+  // Whoever left them in the wrong order still means the same rectangle.
+  const auto swapped = query<IEnvelope>(envelope(30, 20, 10, 10));
+  EXPECT_EQ(boundsOf(query<IGeometry>(swapped)).Area(), 200);
+  EXPECT_EQ(changed([&](IEnvelope* e) { return e->Intersect(swapped.get()); }), (Points{{10, 10}, {30, 20}}));
+  ASSERT_EQ(swapped->Expand(1, 1, VARIANT_FALSE), S_OK);
+  EXPECT_EQ(pointsOf(query<IGeometry>(swapped)), (Points{{9, 9}, {31, 21}}));
+
   const auto place = envelope(5, 5, 5, 5);
   ASSERT_EQ(query<IEnvelope>(place)->Expand(1, 1, VARIANT_FALSE), S_OK);
   EXPECT_EQ(get(place, &IArea::get_Area), 4);
+}
+
+TEST(GeometryTest, TheUnionOfEnvelopesKnowsItsHeights) {
+  const auto low = query<IEnvelope>(envelope(0, 0, 1, 1)), high = query<IEnvelope>(envelope(5, 5, 6, 6));
+  for (const auto& [bounds, z] : {std::pair{low, 10.0}, {high, 50.0}}) {
+    ASSERT_EQ(query<IZAware>(bounds)->put_ZAware(VARIANT_TRUE), S_OK);
+    ASSERT_EQ(bounds->put_ZMin(z), S_OK);
+    ASSERT_EQ(bounds->put_ZMax(z + 5), S_OK);
+  }
+  ASSERT_EQ(low->Union(high.get()), S_OK);
+  EXPECT_EQ(get(low, &IEnvelope::get_ZMin), 10);
+  EXPECT_EQ(get(low, &IEnvelope::get_ZMax), 55);
 }
 
 TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
@@ -289,6 +340,10 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
     EXPECT_TRUE(isEqual(before, after));
     EXPECT_EQ(isModified(before), changes);
   }
+
+  const auto twoFields = shape(vornGeometryPolygon, {square(0, 0, 10), square(5, 5, 10)});
+  ASSERT_EQ(query<IPolygon>(twoFields)->SimplifyPolygon(), S_OK);
+  EXPECT_EQ(get(twoFields, &IArea::get_Area), 175) << "what both parts cover is no hole";
 
   const auto bow = polygon({{0, 0}, {10, 10}, {10, 0}, {0, 10}});
   EXPECT_EQ(get(bow, &IArea::get_Area), 0);

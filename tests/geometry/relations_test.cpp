@@ -5,6 +5,8 @@
 
 namespace vorn {
 
+static constexpr double kEndless = std::numeric_limits<double>::infinity();
+
 struct RelationCase {
   const char* what;
   Ref<IGeometry> filter, shape;
@@ -44,6 +46,15 @@ static std::vector<RelationCase> relationCases() {
       {"a holed shape around", polygon(square(4, 4, 2)), holed, {byBounds, byIndex}},
       {"an envelope as filter", envelope(0, 0, 10, 10), line({{-5, 5}, {15, 5}}), {meet, byBounds, byIndex, cross}},
       {"an envelope's corner", envelope(0, 0, 10, 10), line({{-2, 9}, {2, 15}}), {byBounds, byIndex}},
+      {"an envelope with its corners swapped",
+       envelope(10, 10, 0, 0),
+       polygon(square(2, 2, 5)),
+       {meet, byBounds, byIndex, within}},
+      {"an envelope without end",
+       envelope(-kEndless, 0, kEndless, kEndless),
+       across,
+       {meet, byBounds, byIndex, within}},
+      {"half the world", envelope(0, 0, kEndless, kEndless), across, {meet, byBounds, byIndex, cross}},
       {"a line on a line", across, line({{0, 5}, {5, 5}}), {meet, byBounds, byIndex, within}},
       {"lines that cross", across, line({{5, 0}, {5, 10}}), {meet, byBounds, byIndex, cross}},
       {"lines that go on together", across, line({{10, 5}, {20, 5}}), {meet, byBounds, byIndex, overlap}},

@@ -45,7 +45,8 @@ TEST(SpatialReferenceTest, UnknownSystemsAreRefused) {
   Ref<ISpatialReference> none;
   for (const int32_t code : {0, -1, 999999, 5703})  // the last is a height
     EXPECT_EQ(factory->CreateFromCode(code, none.out()), error::InvalidSpatialReference) << code;
-  for (const char16_t* text : {u"nonsense", u"EPSG:", u"EPSG:12x", u"+proj=utm +zone=32", u"GEOGCS[\"x\""})
+  static_cast<void>(reference(kWgs84));
+  for (const char16_t* text : {u"nonsense", u"4326", u"EPSG:", u"EPSG:12x", u"+proj=utm +zone=32", u"GEOGCS[\"x\""})
     EXPECT_EQ(factory->CreateFromText(BString(text), none.out()), error::InvalidSpatialReference);
   EXPECT_FALSE(none);
   const auto geographic = query<ISpatialReferenceFactory>(factory);

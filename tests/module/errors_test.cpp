@@ -75,6 +75,7 @@ TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
         {E_FAIL, u"General function failure"},
         {E_INVALIDARG, u"Invalid function arguments"},
         {E_UNEXPECTED, u"Unexpected operation"},
+        {static_cast<HRESULT>(0x80040204), u"FDO error: -2147220988"},  // known, without a text of its own
         {error::NotOnFeatureServices,
          u"This operation is not supported against input datasets from a feature service."}}) {
     BString text;
@@ -238,6 +239,17 @@ TEST(ErrorsTest, EachThreadHasItsOwnChain) {
     });
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(descriptions(takeChain()), Texts{u"General function failure [mine]"});
+}
+
+TEST(ErrorsTest, AChainGoesOnWhereItIsTaken) {
+  static_cast<void>(fail<IClone>(E_FAIL));
+  Ref<IErrorInfo> chain;
+  ASSERT_EQ(GetErrorInfo(0, chain.out()), S_OK);
+  std::thread([&] {
+    static_cast<void>(SetErrorInfo(0, chain.get()));
+    static_cast<void>(fail<IClone>(E_ABORT));
+  }).join();
+  EXPECT_EQ(descriptions(query<IErrorCollection>(chain)), (Texts{u"General function failure", u"Function aborted"}));
 }
 
 }  // namespace

@@ -52,7 +52,10 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   EXPECT_EQ(registered(session + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
   EXPECT_EQ(registered(location, u"ThreadingModel"), u"Both");
   EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so"));
+  EXPECT_EQ(classesOfCategory(CATID_RowObjects), (std::vector{CLSID_Feature, CLSID_Object}));
   EXPECT_EQ(classesOfCategory(CATID_MetadataSynchronizers), std::vector{CLSID_FGDCSynchronizer});
+  EXPECT_EQ(classesOfCategory(CATID_ObjectClassDescriptions),
+            (std::vector{CLSID_ObjectClassDescription, CLSID_FeatureClassDescription}));
 
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);
   EXPECT_EQ(countClasses(), 1u);

@@ -60,6 +60,15 @@ class Throwing final : public Implements<Throwing, IReader> {
   HRESULT get_Value(int32_t*) noexcept override { return E_NOTIMPL; }
 };
 
+// Looks around while it is being made, as a host may that hears of it.
+class Curious final : public Implements<Curious, IReader> {
+ public:
+  static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0000-4000-8000-000000000008"}, .name = u"Curious"};
+  static inline const ObjectMap* map = nullptr;
+  Curious() { EXPECT_FALSE(map->canUnload()); }
+  HRESULT get_Value(int32_t*) noexcept override { return E_NOTIMPL; }
+};
+
 static constexpr Guid kPerThread{"5A9C1D10-0000-4000-8000-000000000004"};
 static constexpr Guid kPerProcess{"5A9C1D10-0000-4000-8000-000000000005"};
 static constexpr Guid kRow{"5A9C1D10-0000-4000-8000-000000000006"};
@@ -160,6 +169,17 @@ TEST_F(ComponentTest, SingletonsLiveWhileTheyAreUsed) {
   EXPECT_EQ(ModuleLockCount, alive);
   EXPECT_TRUE(map.canUnload());
   EXPECT_EQ(ModuleLockCount, 0);
+}
+
+TEST(SingletonTest, OneThatIsBeingMadeIsNotIdle) {
+  for (const FactoryKind kind : {FactoryKind::PerThread, FactoryKind::PerProcess}) {
+    const ClassRow rows[] = {{u"Curious", Curious::about.clsid, classMaker<Curious>, kind}};
+    const ObjectMap map(rows);
+    Curious::map = &map;
+    const auto first = create<IReader>(Curious::about.clsid);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(create<IReader>(Curious::about.clsid), first);
+  }
 }
 
 TEST_F(ComponentTest, AThreadNeverMeetsTheSingletonOfADeadOne) {

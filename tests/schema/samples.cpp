@@ -1,6 +1,7 @@
 #include "schema/samples.h"
 
 #include "interfaces/spatial_reference.h"
+#include "platform/guard.h"
 
 namespace vorn {
 
@@ -44,10 +45,9 @@ Ref<IFieldsEdit> sample::fields() {
   };
   for (const auto& [name, type, value] : columns) {
     const auto field = newField(name, type);
-    if (value.vt) EXPECT_EQ(field->put_DefaultValue(&value), S_OK);
-    if (type == vornFieldTypeGeometry) EXPECT_EQ(field->putref_GeometryDef(geometryDef(1, 4326).get()), S_OK);
-    if (type == vornFieldTypeRaster)
-      EXPECT_EQ(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()), S_OK);
+    if (value.vt) check(field->put_DefaultValue(&value));
+    if (type == vornFieldTypeGeometry) check(field->putref_GeometryDef(geometryDef(1, 4326).get()));
+    if (type == vornFieldTypeRaster) check(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()));
     EXPECT_EQ(fields->AddField(field.get()), S_OK);
   }
   return fields;

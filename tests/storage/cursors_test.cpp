@@ -199,6 +199,21 @@ TEST_F(CursorTest, CursorsGoOnAfterARollback) {
   EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
+// Who still has a row that was undone must not find another one in its place.
+TEST_F(CursorTest, NumbersOfUndoneRowsAreNotGivenAgain) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  const int64_t undone = insert(squares, {{}, {}, u"undone"});
+  ASSERT_EQ(execute(u"INSERT INTO Squares (Name) VALUES ('undone too')"), S_OK);
+  const auto rows = update(squares, where(u"Name LIKE 'undone%'"));
+  next(rows);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(insert(squares, {{}, {}, u"other"}), undone + 2);
+  EXPECT_TRUE(failed(rows->DeleteRow()));
+  EXPECT_FALSE(next(rows));
+  EXPECT_EQ(count(squares), 11);
+}
+
 TEST_F(CursorTest, ResultsThatAreNoRowsAreKept) {
   const auto names = where(u"Name IS NOT NULL", u"Name");
   ASSERT_EQ(query<IQueryFilterDefinition2>(names)->put_PrefixClause(BString(u"DISTINCT")), S_OK);

@@ -1,6 +1,7 @@
 #include "support/class_samples.h"
 
 #include "framework/utf8.h"
+#include "interfaces/access_control.h"
 #include "interfaces/class_ids.h"
 #include "interfaces/collection_classes.h"
 #include "interfaces/collections.h"
@@ -86,6 +87,24 @@ Ref<IPointCollection> corners(const Guid& clsid) {
   return points;
 }
 
+Ref<ICodedValue> codedValue(const Guid& clsid) {
+  const auto pair = made<ICodedValue>(clsid);
+  const Variant code(7);
+  check(pair->put_Name(BString(u"Größe")));
+  check(pair->put_Code(&code));
+  return pair;
+}
+
+Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
+  const auto control = made<IOwnershipBasedAccessControlImpl>(clsid);
+  check(control->Init(VARIANT_TRUE, VARIANT_TRUE, VARIANT_FALSE));
+  return control;
+}
+
+Ref<IIndexesEdit> indexes() {
+  return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
+}
+
 // --- Which class is filled by whom -----------------------------------------------------------------
 
 template <auto make>
@@ -112,8 +131,9 @@ constexpr struct {
     {CLSID_Index, filled<[] {
        return sample::index(u"Names", {u"LAST", u"FIRST"});
      }>},
-    {CLSID_Indexes, filled<[] { return sample::indexes({sample::index(u"A", {u"B"})}); }>},
+    {CLSID_Indexes, filled<indexes>},
     {CLSID_Multipoint, filled<corners>},
+    {CLSID_OwnershipBasedAccessControl, filled<accessControl>},
     {CLSID_Point, filled<point>},
     {CLSID_Polygon, filled<corners>},
     {CLSID_Polyline, filled<corners>},
@@ -123,7 +143,9 @@ constexpr struct {
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},
+    {CLSID_XMLCodedValue, filled<codedValue>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
+    {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},
     {CLSID_XMLIndexTags, filled<[] {
        return sample::xmlTags({u"a", u"b"});
      }>},
