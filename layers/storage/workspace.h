@@ -1,8 +1,8 @@
 // An open workspace: its file, its tables and what it says about its SQL.
 //
-//   workspace.cpp      opening, tables, transactions
+//   workspace.cpp       opening, tables, domains
 //   workspace_edit.cpp  transactions and edit sessions
-//   workspace_sql.cpp  the SQL that it speaks, and runs for clients
+//   workspace_sql.cpp   the SQL that it speaks, and runs for clients
 #pragma once
 
 #include <memory>

@@ -34,7 +34,7 @@ TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
   const auto edit = query<IWorkspaceEdit>(workspace);
   const auto transactions = query<ITransactions>(workspace);
-  const auto listener = make<EditListener>();
+  const auto listener = Ref<EditListener>::adopt(new EditListener);
   Ref<IConnectionPoint> events;
   uint32_t cookie = 0;
   EXPECT_EQ(query<IConnectionPointContainer>(workspace)->FindConnectionPoint(IWorkspaceEditEvents::iid, events.out()),
