@@ -146,7 +146,7 @@ class Variant : public VARIANT {
   Variant(int64_t value) noexcept : Variant(VT_I8) { llVal = value; }
   Variant(float value) noexcept : Variant(VT_R4) { fltVal = value; }
   Variant(double value) noexcept : Variant(VT_R8) { dblVal = value; }
-  Variant(bool value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }
+  Variant(std::same_as<bool> auto value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }  // no pointer
   Variant(std::u16string_view text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
   Variant(const char16_t* text) noexcept : Variant(VT_BSTR) { bstrVal = SysAllocString(text); }
   Variant(const BString& text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -51,6 +52,8 @@ class OtherProcess {
     start(step);
     return finish();
   }
+  // In the middle of whatever it does.
+  void kill() const { EXPECT_EQ(::kill(id_, SIGKILL), 0); }
 
  private:
   struct Answer {

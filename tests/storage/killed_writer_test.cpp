@@ -1,0 +1,130 @@
+// A process ends in the middle of its writing: what it had committed stays, and nothing else.
+#include <fmt/format.h>
+#include <sqlite3.h>
+#include <sys/mman.h>
+
+#include <atomic>
+#include <map>
+#include <random>
+
+#include "framework/utf8.h"
+#include "geometry/shapes.h"
+#include "storage/rows.h"
+#include "support/other_process.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+constexpr int32_t kRows = 20;  // of a batch
+const std::u16string kText(300, u'ß');
+
+// Two processes see it.
+class SharedNumber {
+ public:
+  SharedNumber()
+      : number_(new (mmap(nullptr, sizeof(std::atomic<int32_t>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1,
+                          0)) std::atomic<int32_t>(0)) {}
+  ~SharedNumber() { munmap(number_, sizeof *number_); }
+  SharedNumber(const SharedNumber&) = delete;
+  SharedNumber& operator=(const SharedNumber&) = delete;
+  std::atomic<int32_t>& operator*() const noexcept { return *number_; }
+
+ private:
+  std::atomic<int32_t>* number_;
+};
+
+void insertBatch(const Ref<ITable>& places, int32_t batch, bool buffered) {
+  const auto rows = openInsert(places, buffered);
+  for (int32_t i = 0; i < kRows; ++i) {
+    const auto row = newBuffer(places, {{}, point(batch, i), batch, i, kText});
+    ASSERT_EQ(rows->InsertRow(row.get(), nullptr), S_OK) << lastError();
+  }
+  ASSERT_EQ(rows->Flush(), buffered ? S_OK : S_FALSE) << lastError();
+}
+
+// In turns: by a cursor that collects rows, and in a transaction that also gives up an old batch.
+void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& committed) {
+  const auto workspace = openWorkspace(file);
+  const auto places = openTable(workspace, u"Places");
+  const auto transactions = query<ITransactions>(workspace);
+  for (;; ++batch) {
+    const bool inTransaction = batch % 2;
+    if (inTransaction) {
+      ASSERT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+      const auto old = where(toUtf16(fmt::format("Batch < {}", batch - 4)));
+      ASSERT_EQ(places->DeleteSearchedRows(old.get()), S_OK) << lastError();
+    }
+    insertBatch(places, batch, !inTransaction);
+    ASSERT_EQ(inTransaction ? transactions->CommitTransaction() : S_OK, S_OK) << lastError();
+    committed = batch;
+  }
+}
+
+std::string ask(sqlite3* database, const std::string& sql) {
+  sqlite3_stmt* statement = nullptr;
+  EXPECT_EQ(sqlite3_prepare_v2(database, sql.c_str(), -1, &statement, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
+  EXPECT_EQ(sqlite3_step(statement), SQLITE_ROW) << sqlite3_errmsg(database);
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
+  std::string answer = text ? text : "";
+  sqlite3_finalize(statement);
+  return answer;
+}
+
+// The engine's own judgement, and that each row's box in the index is where its shape is.
+void expectSound(const std::string& file) {
+  sqlite3* database = nullptr;
+  ASSERT_EQ(sqlite3_open(file.c_str(), &database), SQLITE_OK);
+  EXPECT_EQ(ask(database, "PRAGMA integrity_check"), "ok");
+  const std::string index = ask(database, "SELECT name FROM sqlite_master WHERE sql LIKE '%USING rtree%'");
+  EXPECT_EQ(ask(database, "SELECT rtreecheck('" + index + "')"), "ok");
+  const std::string rows = ask(database, "SELECT count(*) FROM Places");
+  EXPECT_EQ(ask(database, "SELECT count(*) FROM " + index), rows);
+  EXPECT_EQ(ask(database, "SELECT count(*) FROM Places JOIN " + index +
+                              " ON vorn$id = ID WHERE vorn$x0 = Batch AND vorn$x1 = Batch AND vorn$y0 = Number"),
+            rows);
+  sqlite3_close(database);
+}
+
+TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
+  constexpr int kTimes = 200;
+  const Folder folder;
+  const SharedNumber committed;
+  newFeatureClass(newWorkspace(folder.file()), u"Places",
+                  newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
+                             newField(u"Batch", vornFieldTypeInteger), newField(u"Number", vornFieldTypeInteger),
+                             newField(u"Text", vornFieldTypeString, 300)}));
+  std::mt19937 random(1);
+  for (int time = 0; time < kTimes && !testing::Test::HasFailure(); ++time) {
+    SCOPED_TRACE(time);
+    const int32_t first = *committed + 2;  // the last one may have been under way
+    {
+      const OtherProcess writer([&](int batch) {
+        writeForever(folder.file(), batch, *committed);
+        return 0;
+      });
+      writer.start(first);
+      for (int waited = 0; *committed < first && waited < 100'000; ++waited) usleep(100);
+      usleep(random() % 5000);
+      writer.kill();
+    }
+    const int32_t last = *committed;
+    ASSERT_GE(last, first);
+    std::map<int32_t, int32_t> batches;
+    const auto rows = search(openTable(openWorkspace(folder.file()), u"Places"));
+    while (const auto row = next(rows)) {
+      const int32_t batch = valueOf(row, 2).lVal;
+      EXPECT_EQ(valueOf(row, 3).lVal, batches[batch]++);
+      EXPECT_EQ(view(valueOf(row, 4).bstrVal), kText);
+      EXPECT_EQ(pointsOf(query<IGeometry>(valueOf(row, 1).punkVal)), Points({WKSPoint(batch, batches[batch] - 1)}));
+    }
+    for (int32_t batch = std::max(first, last - 3); batch <= last; ++batch) EXPECT_EQ(batches[batch], kRows) << batch;
+    for (const auto& [batch, count] : batches) EXPECT_EQ(count, kRows) << batch;
+    EXPECT_LE(batches.rbegin()->first, last + 1);
+    expectSound(folder.file());
+  }
+}
+
+}  // namespace
+}  // namespace vorn
