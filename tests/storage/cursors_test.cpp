@@ -1,4 +1,5 @@
 // Searches, and cursors that stay open while others write.
+#include <malloc.h>
 #include <signal.h>
 #include <sys/resource.h>
 
@@ -389,6 +390,23 @@ TEST_F(CursorTest, ARowThatWasNotStoredIsNotThere) {
                 return cursor->NextRow(next.out());
               }),
               S_OK);
+  }
+}
+
+TEST_F(CursorTest, ALongScanTakesNoMoreMemoryThanAShortOne) {
+  constexpr int32_t kRows = 40000;
+  const auto lines = newTable(workspace, u"Lines", newFields({newField(u"Text", vornFieldTypeString)}));
+  const auto writer = openInsert(lines);
+  const auto buffer = newBuffer(lines, {std::u16string(250, u'x')});
+  for (int32_t i = 0; i < kRows; ++i) ASSERT_EQ(writer->InsertRow(buffer.get(), nullptr), S_OK);
+  ASSERT_EQ(writer->Flush(), S_OK);
+
+  for (const bool recycling : {true, false}) {
+    const auto rows = search(lines, {}, recycling);
+    size_t before = 0;
+    for (int32_t i = 0; const auto row = next(rows); ++i)
+      if (i == kRows / 2) before = mallinfo2().uordblks;  // the database's own cache is full by then
+    EXPECT_LT(mallinfo2().uordblks, before + 100'000);
   }
 }
 
