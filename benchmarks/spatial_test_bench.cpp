@@ -73,7 +73,8 @@ void ours(benchmark::State& state) {
 }
 
 GEOSGeometry* ring(GEOSContextHandle_t geos, const double* points, unsigned count) {
-  return GEOSGeom_createPolygon_r(geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
+  return GEOSGeom_createPolygon_r(
+      geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
 }
 template <int corners>
 void bare(benchmark::State& state) {

@@ -94,8 +94,11 @@ std::string sqlDate(double date, vornFieldType type) {
   if (type == vornFieldTypeTimeOnly) return time;
   const year_month_day calendar = kDayZero + days(day);
   const int year(calendar.year());  // one of five digits has to sort behind the others
-  std::string text = fmt::format("{}{:04}-{:02}-{:02}", year < 0 ? "-" : year > 9999 ? "Y" : "", std::abs(year),
-                                 unsigned(calendar.month()), unsigned(calendar.day()));
+  std::string text = fmt::format("{}{:04}-{:02}-{:02}",
+                                 year < 0      ? "-"
+                                 : year > 9999 ? "Y"
+                                               : "",
+                                 std::abs(year), unsigned(calendar.month()), unsigned(calendar.day()));
   return type == vornFieldTypeDateOnly ? text : text + ' ' + time;
 }
 

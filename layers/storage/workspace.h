@@ -142,20 +142,20 @@ class Workspace final
 
  private:
   void addTable(const TableSchema& schema, IFields& fields);
+  void requireNoSession() const;
+  void requireOperation(bool open) const;
+  void undoLast();
 
   const Persona persona_;
   Connection connection_;
   Domains domains_;
-  void requireNoSession() const;
-  void requireOperation(bool open) const;
-  void undoLast();
   bool isBeingEdited_ = false;
   bool inOperation_ = false;
   std::vector<std::unique_ptr<Connection::Change>> operations_;  // each stands inside the one before
   // Of the set edit that is open.
   enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
-  std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual>
-      tables_;  // uncounted: they hold the workspace
+  // Uncounted: they hold the workspace.
+  std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual> tables_;
 };
 
 }  // namespace vorn::storage

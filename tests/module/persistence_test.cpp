@@ -1,8 +1,8 @@
 // Every class that can be written, whichever library brings it along.
 #include <gtest/gtest.h>
 
-#include "support/persisted.h"
 #include "support/class_samples.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
