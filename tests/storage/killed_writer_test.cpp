@@ -88,7 +88,11 @@ void expectSound(const std::string& file) {
 }
 
 TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr int kTimes = 10;  // forking its shadow memory takes long
+#else
   constexpr int kTimes = 200;
+#endif
   const Folder folder;
   const SharedNumber committed;
   newFeatureClass(newWorkspace(folder.file()), u"Places",
