@@ -8,7 +8,7 @@ namespace vorn {
 struct IStatisticsAccumulator : Unused<IUnknown, 3, 5> {
   static constexpr Guid iid{"B9C43589-78B8-11D2-AE60-080009EC732A"};
   virtual HRESULT AddValue(double value) noexcept = 0;
-  virtual HRESULT Complete() noexcept = 0;  // for now: more may come later
+  virtual HRESULT Complete() noexcept = 0;  // ends a pass; another may follow
 };
 
 // About all values so far. Without any there is no minimum, maximum or mean: they are no number.

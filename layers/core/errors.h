@@ -31,16 +31,11 @@ HRESULT fail(HRESULT result, std::u16string_view text = {}) noexcept {
 //   return attempt<IWorkspaceOpen>([&] { ... });
 template <class I, class Action>
 [[nodiscard]] HRESULT attempt(Action&& action) noexcept {
-  return guard([&]() -> HRESULT {
+  return guard([&] {
     try {
-      if constexpr (std::is_void_v<std::invoke_result_t<Action>>) {
-        action();
-        return S_OK;
-      } else {
-        return action();
-      }
+      return action();
     } catch (const Failure& failure) {
-      return fail<I>(failure.result, failure.message);
+      throw Failure(fail<I>(failure.result, failure.message));
     }
   });
 }

@@ -112,62 +112,43 @@ HRESULT DocumentPlace::find(const ElementName& name, int32_t& index, bool& found
   return S_OK;
 }
 
-HRESULT DocumentPlace::get(const ElementName& name, BString& value, bool& found) const noexcept {
+// An absent child leaves the value of a document in XML as it was.
+template <class Value, class FromXml, class FromJson>
+HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, FromXml fromXml,
+                            FromJson fromJson) const noexcept {
+  const auto out = [&] {
+    if constexpr (requires { value.out(); })
+      return value.out();
+    else
+      return &value;
+  };
   if (xml_) {
     int32_t index = 0;
     RETURN_IF_FAILED(find(name, index, found));
-    return found ? xml_->GetString(index, value.out()) : S_OK;
+    return found ? (xml_->*fromXml)(index, out()) : S_OK;
   }
   VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetAsString(name.json, value.out(), &there));
+  RETURN_IF_FAILED((json_->*fromJson)(name.json, out(), &there));
   found = there;
   return S_OK;
 }
+HRESULT DocumentPlace::get(const ElementName& name, BString& value, bool& found) const noexcept {
+  return read(name, value, found, &IXMLSerializeData::GetString, &IJSONObject::TryGetAsString);
+}
 HRESULT DocumentPlace::get(const ElementName& name, bool& value, bool& found) const noexcept {
-  VARIANT_BOOL there = VARIANT_FALSE, read = VARIANT_FALSE;
-  if (xml_) {
-    int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
-    if (found) RETURN_IF_FAILED(xml_->GetBoolean(index, &read));
-  } else {
-    RETURN_IF_FAILED(json_->TryGetAsBoolean(name.json, &read, &there));
-    found = there;
-  }
-  if (found) value = read;
+  VARIANT_BOOL isSet = VARIANT_FALSE;
+  RETURN_IF_FAILED(read(name, isSet, found, &IXMLSerializeData::GetBoolean, &IJSONObject::TryGetAsBoolean));
+  if (found) value = isSet;
   return S_OK;
 }
 HRESULT DocumentPlace::get(const ElementName& name, int32_t& value, bool& found) const noexcept {
-  if (xml_) {
-    int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
-    return found ? xml_->GetInteger(index, &value) : S_OK;
-  }
-  VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetAsLong(name.json, &value, &there));
-  found = there;
-  return S_OK;
+  return read(name, value, found, &IXMLSerializeData::GetInteger, &IJSONObject::TryGetAsLong);
 }
 HRESULT DocumentPlace::get(const ElementName& name, double& value, bool& found) const noexcept {
-  if (xml_) {
-    int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
-    return found ? xml_->GetDouble(index, &value) : S_OK;
-  }
-  VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetAsDouble(name.json, &value, &there));
-  found = there;
-  return S_OK;
+  return read(name, value, found, &IXMLSerializeData::GetDouble, &IJSONObject::TryGetAsDouble);
 }
 HRESULT DocumentPlace::get(const ElementName& name, Variant& value, bool& found) const noexcept {
-  if (xml_) {
-    int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
-    return found ? xml_->GetVariant(index, value.out()) : S_OK;
-  }
-  VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetAsVariant(name.json, value.out(), &there));
-  found = there;
-  return S_OK;
+  return read(name, value, found, &IXMLSerializeData::GetVariant, &IJSONObject::TryGetAsVariant);
 }
 HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object,
                            bool& found) const noexcept {

@@ -212,6 +212,8 @@ class DocumentPlace {
   HRESULT get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object, bool& found) const noexcept;
 
  private:
+  template <class Value, class FromXml, class FromJson>
+  HRESULT read(const ElementName& name, Value& value, bool& found, FromXml fromXml, FromJson fromJson) const noexcept;
   HRESULT find(const ElementName& name, int32_t& index, bool& found) const noexcept;
   IXMLSerializeData* xml_ = nullptr;
   IJSONObject* json_ = nullptr;

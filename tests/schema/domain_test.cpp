@@ -11,6 +11,7 @@
 #include "interfaces/tables.h"
 #include "interfaces/workspace.h"
 #include "schema/foreign_workspace.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -62,19 +63,6 @@ double bound(HRESULT (IRangeDomain::*getter)(VARIANT*) noexcept, const Ref<IRang
   Variant value;
   EXPECT_EQ((domain.get()->*getter)(value.out()), S_OK);
   return value.dblVal;
-}
-
-std::u16string lastError() {
-  Ref<IErrorInfo> info;
-  BString text;
-  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
-  return text.str();
-}
-
-bool equal(IUnknown* a, IUnknown* b) {
-  VARIANT_BOOL same = VARIANT_FALSE;
-  static_cast<void>(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same));
-  return same;
 }
 
 // --- Ranges --------------------------------------------------------------------------------------------
@@ -166,7 +154,7 @@ TEST(CodedValueDomainTest, RefusesCodesThatDoNotFit) {
   ASSERT_EQ(common->put_Name(BString(u"Landuse")), S_OK);
   const auto add = [&](const Variant& code) { return domain->AddCode(&code, BString(u"Farm")); };
   EXPECT_EQ(add(1), error::CodedValueExists);
-  EXPECT_NE(lastError().find(u"domain name: Landuse, code name: Farm"), std::u16string::npos);
+  EXPECT_NE(takeErrorText().find(u"domain name: Landuse, code name: Farm"), std::u16string::npos);
   EXPECT_EQ(add(int16_t{4}), error::CodeValueTypesDiffer);
   EXPECT_EQ(common->put_FieldType(vornFieldTypeString), error::CodeFieldTypeMismatch);
   EXPECT_EQ(common->put_FieldType(vornFieldTypeBlob), E_INVALIDARG);

@@ -10,12 +10,6 @@ namespace {
 
 using namespace stored;
 
-bool equal(IUnknown* a, IUnknown* b) {
-  VARIANT_BOOL same = VARIANT_FALSE;
-  static_cast<void>(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same));
-  return same;
-}
-
 // One field of every type, each with something of its own.
 Ref<IFields> everyField() {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);

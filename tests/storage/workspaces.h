@@ -7,11 +7,13 @@
 #include <initializer_list>
 #include <string>
 
+#include "framework/utf8.h"
 #include "interfaces/collections.h"
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "interfaces/ref.h"
 #include "interfaces/workspace.h"
+#include "support/persisted.h"
 
 namespace vorn::stored {
 
@@ -48,12 +50,7 @@ inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = 
 }
 
 // The text of the thread's error information, which it takes.
-inline std::string lastError() {
-  Ref<IErrorInfo> info;
-  BString text;
-  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
-  return std::filesystem::path(text.str()).string();
-}
+inline std::string lastError() { return toUtf8(takeErrorText()); }
 
 inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_t length = 0) {
   const auto field = create<IFieldEdit>(CLSID_Field);

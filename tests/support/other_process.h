@@ -22,9 +22,9 @@ class OtherProcess {
     if (id_ == 0) {
       close(questions[1]);
       close(answers[0]);
-      for (int step = 0; read(questions[0], &step, sizeof step) == sizeof step;) {
+      for (int step = 0; ::read(questions[0], &step, sizeof step) == sizeof step;) {
         const Answer answer{act(step), testing::Test::HasFailure()};
-        if (write(answers[1], &answer, sizeof answer) != sizeof answer) break;
+        if (::write(answers[1], &answer, sizeof answer) != sizeof answer) break;
       }
       _exit(0);
     }
@@ -41,10 +41,10 @@ class OtherProcess {
   OtherProcess(const OtherProcess&) = delete;
   OtherProcess& operator=(const OtherProcess&) = delete;
 
-  void start(int step) const { EXPECT_EQ(write(questions_, &step, sizeof step), sizeof step); }
+  void start(int step) const { EXPECT_EQ(::write(questions_, &step, sizeof step), sizeof step); }
   int64_t finish() const {
     Answer answer{-1, true};
-    EXPECT_EQ(read(answers_, &answer, sizeof answer), sizeof answer);
+    EXPECT_EQ(::read(answers_, &answer, sizeof answer), sizeof answer);
     EXPECT_FALSE(answer.hasFailure) << "in the other process";
     return answer.result;
   }
