@@ -1,7 +1,10 @@
 #include "framework/stream.h"
 
+#include <cstring>
+
 #include "framework/document.h"
 #include "framework/document_error.h"
+#include "platform/answer.h"
 #include "platform/variant.h"
 
 namespace vorn {
@@ -20,27 +23,9 @@ class Nesting {
 };
 thread_local int Nesting::depth_ = 0;
 
-// Small sizes are not worth asking the stream.
-HRESULT checkLeft(IStream* stream, uint64_t size) noexcept {
-  return size <= 0x10000 || size <= bytesLeft(stream) ? S_OK : STG_E_READFAULT;
-}
-
-// Of a text, in characters, once they are known to be there.
-HRESULT readLength(IStream* stream, uint32_t& length) noexcept {
-  RETURN_IF_FAILED(read(stream, length));
-  return length > INT32_MAX ? STG_E_READFAULT : checkLeft(stream, uint64_t{length} * 2);
-}
-
 bool isStored(VARTYPE type) {
   if (type == VT_EMPTY || type == VT_NULL) return true;
   return type != VT_VARIANT && elementSize(type & ~VT_ARRAY) != 0;
-}
-
-// What an element takes in a stream at least.
-uint32_t smallestSize(VARTYPE type) {
-  if (type == VT_BSTR) return sizeof(uint32_t);
-  if (type == VT_VARIANT) return sizeof(VARTYPE);
-  return isPlain(type) ? elementSize(type) : sizeof(Guid);
 }
 
 // --- Values without their type, at the place where a variant or an array holds them --------------
@@ -67,33 +52,51 @@ HRESULT writeArray(IStream* stream, VARTYPE type, const SAFEARRAY* array) noexce
   return S_OK;
 }
 
-// Reads into zeroes; what came before a failure is the caller's to clear.
-HRESULT readValue(IStream* stream, VARTYPE type, void* value) noexcept {
-  if (type == VT_BSTR) {
-    uint32_t length = 0;
-    RETURN_IF_FAILED(readLength(stream, length));
-    BSTR& text = *static_cast<BSTR*>(value);
-    text = SysAllocStringLen(nullptr, length);
-    return text ? QxStreamRead(stream, text, length * 2) : E_OUTOFMEMORY;
+Variant readArray(IStream* stream, VARTYPE type);
+
+// These raise what goes wrong.
+Variant readValue(IStream* stream, VARTYPE type) {
+  if (type & VT_ARRAY) return readArray(stream, type & VT_TYPEMASK);
+  Variant value;
+  if (type == VT_VARIANT) {
+    check(read(stream, value));
+    return value;
   }
-  if (type == VT_VARIANT) return read(stream, *static_cast<Variant*>(value));
-  if (isPlain(type)) return QxStreamRead(stream, value, elementSize(type));
-  return LoadObject(static_cast<void**>(value), IUnknown::iid, stream);
+  if (type == VT_BSTR) {
+    std::u16string text;
+    check(read(stream, text));
+    check(answer(&value.bstrVal, text));
+  } else if (isPlain(type)) {
+    check(QxStreamRead(stream, &value.llVal, elementSize(type)));
+  } else {
+    check(LoadObject(&value.byref, IUnknown::iid, stream));
+  }
+  value.vt = type;
+  return value;
 }
 
-HRESULT readArray(IStream* stream, VARTYPE type, SAFEARRAY*& array) noexcept {
+// The array is made when its elements are there.
+Variant readArray(IStream* stream, VARTYPE type) {
   const Nesting nesting;
-  RETURN_IF_FAILED(nesting.check());
+  check(nesting.check());
   uint32_t count = 0;
-  RETURN_IF_FAILED(read(stream, count));
-  RETURN_IF_FAILED(checkLeft(stream, uint64_t{count} * smallestSize(type)));
-  array = SafeArrayCreateVector(type, 0, count);
-  if (!array) return E_OUTOFMEMORY;
-  const uint64_t size = uint64_t{count} * array->elementSize;
-  if (isPlain(type)) return QxStreamRead(stream, array->data, static_cast<uint32_t>(size));
-  for (uint64_t at = 0; at < size; at += array->elementSize)
-    RETURN_IF_FAILED(readValue(stream, type, static_cast<char*>(array->data) + at));
-  return S_OK;
+  check(read(stream, count));
+  const size_t size = elementSize(type);
+  if (isPlain(type)) {
+    const auto bytes = readBlock<std::string>(stream, count * size);
+    Variant array = makeArray(type, count);
+    std::ranges::copy(bytes, static_cast<char*>(array.parray->data));
+    return array;
+  }
+  std::vector<Variant> elements;
+  while (elements.size() < count) elements.push_back(readValue(stream, type));
+  Variant array = makeArray(type, count);
+  for (size_t i = 0; i < count; ++i) {
+    const VARIANT element = elements[i].detach();
+    std::memcpy(static_cast<char*>(array.parray->data) + i * size,
+                type == VT_VARIANT ? static_cast<const void*>(&element) : &element.byref, size);
+  }
+  return array;
 }
 
 }  // namespace
@@ -203,12 +206,8 @@ HRESULT write(IStream* stream, std::u16string_view text) noexcept {
 
 HRESULT read(IStream* stream, std::u16string& text) noexcept {
   uint32_t length = 0;
-  RETURN_IF_FAILED(readLength(stream, length));
-  return guard([&] {
-    std::u16string read(length, u'\0');
-    check(QxStreamRead(stream, read.data(), length * 2));
-    text = std::move(read);
-  });
+  RETURN_IF_FAILED(read(stream, length));
+  return guard([&] { text = readBlock<std::u16string>(stream, length); });
 }
 
 HRESULT write(IStream* stream, const VARIANT& value) noexcept {
@@ -223,14 +222,7 @@ HRESULT read(IStream* stream, Variant& value) noexcept {
   VARTYPE type = VT_EMPTY;
   RETURN_IF_FAILED(read(stream, type));
   if (!isStored(type)) return DISP_E_BADVARTYPE;
-  Variant result;
-  result.vt = type;
-  if (type & VT_ARRAY)
-    RETURN_IF_FAILED(readArray(stream, type & VT_TYPEMASK, result.parray));
-  else if (type != VT_EMPTY && type != VT_NULL)
-    RETURN_IF_FAILED(readValue(stream, type, &result.llVal));
-  value = std::move(result);
-  return S_OK;
+  return guard([&] { value = readValue(stream, type); });
 }
 
 }  // namespace vorn

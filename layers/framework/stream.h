@@ -1,7 +1,7 @@
 // Values, texts and objects in a binary stream, little-endian.
 //
-// What is read is never believed: a length or a count is held against what the stream still has
-// before memory is taken for it.
+// What is read is never believed: whatever a length or a count says, memory is taken only as the
+// stream fills it.
 #pragma once
 
 #include <algorithm>
@@ -21,6 +21,20 @@ HRESULT QxStreamWrite(IStream* stream, const void* data, uint32_t size) noexcept
 HRESULT QxStreamRead(IStream* stream, void* data, uint32_t size) noexcept;
 // Bytes between the position and the end; the most there can be when the stream doesn't say.
 uint64_t bytesLeft(IStream* stream) noexcept;
+
+// So many elements of a text or a vector. Room grows with what really comes, since a stream needn't
+// tell what it has. Raises when it ends too early.
+template <class Elements>
+Elements readBlock(IStream* stream, size_t count) {
+  constexpr size_t kSize = sizeof(typename Elements::value_type), kLeast = 512 / kSize, kMost = INT32_MAX / kSize;
+  Elements elements;
+  for (size_t have = 0; have < count; have = elements.size()) {
+    const size_t more = std::min(count - have, std::clamp(have, kLeast, kMost));
+    elements.resize(have + more);
+    check(QxStreamRead(stream, elements.data() + have, static_cast<uint32_t>(more * kSize)));
+  }
+  return elements;
+}
 
 // An object with its class id, so that it can be made again; null is written and read as null.
 // The form starts with the 16-byte class id and 4 unused bytes, then the object's own stream. An
@@ -90,11 +104,7 @@ noexcept {
   int32_t count = 0;
   RETURN_IF_FAILED(read(stream, count));
   if (count > 0 && static_cast<uint64_t>(count) > bytesLeft(stream) / sizeof(T)) return E_FAIL;
-  return guard([&] {
-    std::vector<T> read(std::max(count, 0));
-    check(QxStreamRead(stream, read.data(), static_cast<uint32_t>(read.size() * sizeof(T))));
-    values = std::move(read);
-  });
+  return guard([&] { values = readBlock<std::vector<T>>(stream, std::max(count, 0)); });
 }
 template <class I>
 HRESULT write(IStream* stream, const Ref<I>& object, int32_t clearDirty = false) noexcept {

@@ -2,12 +2,14 @@
 #include "framework/stream.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <algorithm>
 
 #include "framework/document.h"
 #include "interfaces/collections.h"
 #include "interfaces/streams.h"
+#include "platform/component.h"
 #include "platform/variant.h"
 
 namespace vorn {
@@ -194,6 +196,72 @@ TEST(StreamTest, LengthsTakeNoMemoryThatTheStreamDoesNotFill) {
     };
     for (const VARTYPE type : {VT_UI1, VT_R8, VT_BSTR, VT_UNKNOWN, VT_VARIANT}) EXPECT_EQ(array(type), STG_E_READFAULT);
   }
+}
+
+// A host's stream that can only be read, and so doesn't tell what is still to come. It notes how
+// much more memory is taken than at its start.
+class Pipe final : public Implements<Pipe, IStream> {
+ public:
+  static constexpr ClassInfo about{.name = u"Pipe"};
+  explicit Pipe(const Ref<IStream>& source) : source_(source) { rewind(source); }
+  HRESULT Read(void* data, uint32_t size, uint32_t* read) noexcept override {
+    mostTaken = std::max(mostTaken, heapSize() - start_);
+    return source_->Read(data, size, read);
+  }
+  HRESULT Write(const void*, uint32_t, uint32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT Seek(int64_t, SeekFrom, uint64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT SetSize(uint64_t) noexcept override { return E_NOTIMPL; }
+  HRESULT CopyTo(IStream*, uint64_t, uint64_t*, uint64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT Commit(uint32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT Revert() noexcept override { return E_NOTIMPL; }
+  HRESULT LockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT UnlockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT Stat(StreamStatistics*, uint32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT Clone(IStream**) noexcept override { return E_NOTIMPL; }
+
+  int64_t mostTaken = 0;
+
+ private:
+  static int64_t heapSize() noexcept { return mallinfo2().uordblks + mallinfo2().hblkhd; }
+  const Ref<IStream> source_;
+  const int64_t start_ = heapSize();
+};
+
+TEST(StreamTest, CountsAreNotBelievedWhereNobodyTellsWhatIsLeft) {
+  const auto expectCheapFailure = [](auto value, uint32_t count, VARTYPE type = VT_EMPTY, int depth = 1) {
+    const auto stream = newStream();
+    for (; depth > 0; --depth) {
+      if (type != VT_EMPTY) check(write(stream.get(), type));
+      check(write(stream.get(), count));
+    }
+    const auto pipe = make<Pipe, Pipe>(stream);
+    EXPECT_EQ(read(pipe.get(), value), STG_E_READFAULT) << type;
+    EXPECT_LT(pipe->mostTaken, 1 << 20) << type;
+  };
+  constexpr uint32_t kMany = 2'000'000'000;
+  expectCheapFailure(std::u16string(), kMany);
+  expectCheapFailure(std::vector<double>(), kMany);
+  expectCheapFailure(Variant(), kMany, VT_BSTR);
+  for (const VARTYPE type : {VT_UI1, VT_R8, VT_BSTR, VT_UNKNOWN, VT_VARIANT})
+    expectCheapFailure(Variant(), kMany, VT_ARRAY | type);
+  expectCheapFailure(Variant(), 30'000, VT_ARRAY | VT_VARIANT, 150);  // each modest, one inside the other
+}
+
+TEST(StreamTest, LongValuesComeWholeThroughAPipe) {
+  std::u16string text(300'001, u' '), textRead;
+  std::ranges::generate(text, [next = 0]() mutable { return char16_t(next++ % 251); });
+  const Variant bytes = makeArray(VT_UI1, text.size());
+  std::ranges::copy(text, elementsOf<uint8_t>(bytes).begin());
+  const auto stream = newStream();
+  ASSERT_EQ(write(stream.get(), text), S_OK);
+  ASSERT_EQ(write(stream.get(), bytes), S_OK);
+
+  const auto pipe = make<Pipe, IStream>(stream);
+  Variant bytesRead;
+  EXPECT_EQ(read(pipe.get(), textRead), S_OK);
+  EXPECT_EQ(read(pipe.get(), bytesRead), S_OK);
+  EXPECT_TRUE(textRead == text);
+  EXPECT_TRUE(std::ranges::equal(elementsOf<uint8_t>(bytesRead), text));
 }
 
 TEST(StreamTest, NestingEndsBeforeTheCallStackDoes) {
