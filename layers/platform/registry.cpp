@@ -8,6 +8,7 @@
 #include <unicode/ustring.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <memory>
@@ -159,6 +160,8 @@ std::shared_ptr<const Registry> currentRegistry() {
   static std::mutex lock;
   static std::filesystem::path readFrom;
   static struct stat readState;
+  // While it is open no later file gets its number; times alone are too coarse to tell them apart.
+  static std::unique_ptr<FILE, int (*)(FILE*)> held(nullptr, std::fclose);
   static std::shared_ptr<const Registry> read;
 
   const auto path = registryPath();
@@ -170,9 +173,12 @@ std::shared_ptr<const Registry> currentRegistry() {
   };
   std::lock_guard locked(lock);
   if (!read || path != readFrom || !same(state, readState)) {
-    read = std::make_shared<const Registry>(Registry::load(path));
+    read = nullptr;
+    held.reset(std::fopen(path.c_str(), "re"));
+    readState = {};
+    if (held) static_cast<void>(fstat(fileno(held.get()), &readState));
     readFrom = path;
-    readState = state;
+    read = std::make_shared<const Registry>(Registry::load(path));
   }
   return read;
 }

@@ -50,6 +50,18 @@ TEST(RegistryTest, NoChangeOfAnotherIsLost) {
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Count", 0), 40u);
 }
 
+// The file is then as long and as old as the one that was read, and may well have its number again.
+TEST(RegistryTest, ChangesInQuickSuccessionAreSeen) {
+  const std::string file = std::getenv("VORN_REGISTRY");
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (uint32_t level = 10; level < 30; ++level) {
+    ASSERT_EQ(changeRegistry([&](Registry& registry) { return registry.set(kKey, u"Level", level), S_OK; }), S_OK);
+    std::filesystem::last_write_time(file, now);
+    if (level % 2) continue;
+    EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Level", 0), level);
+  }
+}
+
 TEST(RegistryTest, WhatCannotBeReadIsLeftAlone) {
   const std::string file = std::getenv("VORN_REGISTRY"), damaged = file + ".damaged";
   std::ofstream(damaged) << "{\"HKEY_CURRENT_USER\": ";
