@@ -40,12 +40,20 @@ struct Names {
   std::u16string any, versioned;
 };
 
+std::vector<std::u16string> categoryKeys(const ClassRow& row) {
+  std::vector<std::u16string> keys;
+  for (const Guid* category : {&CATID_Programmable, row.category})
+    if (category) keys.push_back(classKey(row.clsid) + u"\\Implemented Categories\\" + FormatGuidString(*category));
+  return keys;
+}
+
 // Under the names that it was registered with; S_OK for a class that wasn't.
 HRESULT unregisterClass(Registry& registry, const ClassRow& row) {
+  for (const std::u16string& category : categoryKeys(row)) registry.remove(category);
   const std::u16string key = classKey(row.clsid);
-  const auto* progId = registry.find(key + u"\\ProgID");
+  const auto* progId = std::get_if<std::u16string>(registry.find(key + u"\\ProgID"));
   if (!progId) return S_OK;
-  const std::u16string registered = std::get<std::u16string>(*progId);
+  const std::u16string registered = *progId;
   const size_t dot = registered.find(u'.');
   if (dot == registered.npos) return S_OK;
   const Names names(std::u16string_view(registered).substr(0, dot), row);
@@ -73,8 +81,7 @@ void registerClass(Registry& registry, const ClassRow& row, const std::u16string
   registry.set(key + u"\\VersionIndependentProgID", {}, names.any);
   registry.set(key + u"\\ProgID", {}, names.versioned);
   registry.set(key + u"\\TypeLib", {}, std::u16string(kTypeLibrary));
-  for (const Guid* category : {&CATID_Programmable, row.category})
-    if (category) registry.create(key + u"\\Implemented Categories\\" + FormatGuidString(*category));
+  for (const std::u16string& category : categoryKeys(row)) registry.create(category);
 }
 
 }  // namespace

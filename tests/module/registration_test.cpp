@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <sstream>
+
 #include "interfaces/class_ids.h"
 #include "interfaces/exports.h"
 #include "interfaces/ref.h"
 #include "platform/guard.h"
+#include "platform/guid_text.h"
 #include "platform/registry.h"
 
 namespace vorn {
@@ -61,6 +65,40 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   EXPECT_EQ(countClasses(), 1u);
   EXPECT_EQ(registered(session), u"-");
   EXPECT_EQ(fields->GetProgID(progId.out()), REGDB_E_CLASSNOTREG);
+}
+
+std::string wholeRegistry() {
+  return (std::ostringstream() << std::ifstream(std::getenv("VORN_REGISTRY")).rdbuf()).str();
+}
+
+TEST(RegistrationTest, UndoingLeavesAllElseAndNothingButTheLookupService) {
+  const auto change = [](auto&& edit) {
+    ASSERT_EQ(changeRegistry([&](Registry& registry) { return edit(registry), S_OK; }), S_OK);
+  };
+  const auto removeLookupService = [](Registry& registry) {
+    registry.remove(u"HKEY_CLASSES_ROOT\\CLSID\\{734E5661-C75F-11D2-AAEA-00C04FA37585}");
+  };
+  change([&](Registry& registry) {
+    removeLookupService(registry);
+    registry.set(u"HKEY_CLASSES_ROOT\\CLSID\\{5A9C1D10-0000-4000-8000-000000000001}", {}, u"another library's");
+  });
+  const std::string before = wholeRegistry();
+  ASSERT_EQ(vornDllRegisterServer(), S_OK);
+  ASSERT_NE(wholeRegistry(), before);
+  ASSERT_EQ(vornDllUnregisterServer(), S_OK);
+  change(removeLookupService);
+  EXPECT_EQ(wholeRegistry(), before);
+}
+
+TEST(RegistrationTest, AClassThatLostItsNameLeavesItsCategoriesAndCanBeRegisteredAgain) {
+  const std::u16string key = u"HKEY_CLASSES_ROOT\\CLSID\\" + FormatGuidString(CLSID_Feature) + u"\\ProgID";
+  ASSERT_EQ(vornDllRegisterServer(), S_OK);
+  ASSERT_EQ(changeRegistry([&](Registry& registry) { return registry.set(key, {}, 7u), S_OK; }), S_OK);
+  EXPECT_EQ(vornDllUnregisterServer(), S_OK);
+  EXPECT_TRUE(classesOfCategory(CATID_RowObjects).empty());
+  EXPECT_EQ(vornDllRegisterServer(), S_OK);
+  EXPECT_EQ(GetRegString({}, key, {}, {}), u"vornDuzIzidudod.Feature.1");
+  EXPECT_EQ(vornDllUnregisterServer(), S_OK);
 }
 
 TEST(RegistrationTest, StopsWhereAClassWasTakenApart) {
