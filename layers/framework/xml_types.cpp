@@ -5,6 +5,7 @@
 #include "framework/xml_names.h"
 #include "platform/class_table.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn {
 namespace {
@@ -44,13 +45,13 @@ struct XmlTypes {
     changes = now;
   }
 };
-thread_local XmlTypes types;
 
 }  // namespace
 
 bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept {
   bool known = false;
   static_cast<void>(guard([&] {
+    XmlTypes& types = ofThisThread<XmlTypes>();
     types.refresh();
     auto found = types.classes.find(typeName);
     // Lists without a class of their own are read by the general one.

@@ -1,11 +1,13 @@
 #include "platform/class_factory.h"
 
+#include <algorithm>
+#include <list>
+#include <memory>
 #include <mutex>
-#include <thread>
-#include <unordered_map>
 
 #include "platform/component.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn {
 namespace {
@@ -92,57 +94,47 @@ class SingletonFactory : public PlainFactory, public ISingleton {
   static bool isIdle(const Unknown& object) noexcept { return object.referenceCount() == 1; }
 };
 
+// The threads keep the objects and take them along when they end: so no lock is needed, and a thread
+// that ends touches no factory, which may be going at that moment.
 class PerThreadFactory final : public SingletonFactory {
  public:
   using SingletonFactory::SingletonFactory;
-  ~PerThreadFactory() override {
-    release(false);
-    for (auto& [thread, object] : objects_) static_cast<void>(object.detach());  // not for this thread to end
-  }
+  ~PerThreadFactory() override { static_cast<void>(ReleaseIfUnused()); }
 
   HRESULT ReleaseIfUnused() noexcept override {
-    release(false);
+    const auto mine = find();
+    if (mine == kept().end() || !isIdle(*mine->object)) return S_OK;
+    const Ref<Unknown> gone = std::move(mine->object);  // ends last: it may call back into the factory
+    kept().erase(mine);
     return S_OK;
-  }
-  // The calling thread's object leaves when it is idle, or when the thread ends.
-  void release(bool threadEnds) noexcept {
-    Ref<Unknown> gone;  // ends outside the lock: it may call back into the factory
-    std::lock_guard locked(lock_);
-    const auto mine = objects_.find(std::this_thread::get_id());
-    if (mine == objects_.end() || !(threadEnds || isIdle(*mine->second))) return;
-    gone = std::move(mine->second);
-    objects_.erase(mine);
   }
 
  private:
+  struct Kept {
+    std::weak_ptr<PerThreadFactory> factory;
+    Ref<Unknown> object;
+    ~Kept() {
+      if (factory.expired()) static_cast<void>(object.detach());  // its code went with its library
+    }
+  };
+  static std::list<Kept>& kept() noexcept { return ofThisThread<std::list<Kept>>(); }
+  std::list<Kept>::iterator find() const noexcept {
+    return std::ranges::find_if(kept(), [this](const Kept& each) {
+      return !each.factory.owner_before(alive_) && !alive_.owner_before(each.factory);
+    });
+  }
+
   HRESULT getInstance(const Guid& iid, void** out) noexcept override {
-    if (const Ref<Unknown> known = ofThisThread()) return known->QueryInterface(iid, out);
+    if (const auto mine = find(); mine != kept().end()) return mine->object->QueryInterface(iid, out);
     Ref<Unknown> made;  // kept only once it is whole: its constructor may ask whether the library is used
     RETURN_IF_FAILED(construct(*made.out()));
     RETURN_IF_FAILED(made->QueryInterface(iid, out));
-    const HRESULT kept = guard([&] {
-      forgetThreadAtItsEnd();
-      std::lock_guard locked(lock_);
-      objects_.emplace(std::this_thread::get_id(), made);
-    });
-    if (failed(kept)) static_cast<IUnknown*>(std::exchange(*out, nullptr))->Release();
-    return kept;
-  }
-  Ref<Unknown> ofThisThread() noexcept {
-    std::lock_guard locked(lock_);
-    const auto mine = objects_.find(std::this_thread::get_id());
-    return mine == objects_.end() ? nullptr : mine->second;
+    const HRESULT result = guard([&] { kept().push_back({alive_, made}); });
+    if (failed(result)) static_cast<IUnknown*>(std::exchange(*out, nullptr))->Release();
+    return result;
   }
 
-  // Or every thread that ever failed would leave a singleton, and a later one of the same id find it.
-  static void forgetThreadAtItsEnd() {
-    thread_local const struct End {
-      ~End() { forgetThreadEverywhere(); }
-    } end;
-  }
-
-  std::mutex lock_;
-  std::unordered_map<std::thread::id, Ref<Unknown>> objects_;
+  const std::shared_ptr<PerThreadFactory> alive_{this, [](PerThreadFactory*) {}};  // owns nothing
 };
 
 class PerProcessFactory final : public SingletonFactory {
@@ -191,7 +183,5 @@ Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCo
   }
   return Ref<IClassFactory>::adopt(new PlainFactory(row, lockCount));
 }
-
-void forgetThread(IClassFactory& factory) noexcept { static_cast<PerThreadFactory&>(factory).release(true); }
 
 }  // namespace vorn

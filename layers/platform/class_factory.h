@@ -13,9 +13,4 @@ struct IUnloadNotify : IUnknown {
 
 Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCount);
 
-// The factory of a per-thread singleton lets go of the calling thread's object, whoever still uses it.
-void forgetThread(IClassFactory& factory) noexcept;
-// The same for every such factory in the process.
-void forgetThreadEverywhere() noexcept;
-
 }  // namespace vorn

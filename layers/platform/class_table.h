@@ -81,8 +81,6 @@ class ObjectMap {
   HRESULT getClassObject(const Guid& clsid, const Guid& iid, void** out) const noexcept;
   // Lets singleton factories drop what only they still hold, then tells whether nothing is left.
   bool canUnload() const noexcept;
-  // The calling thread ends.
-  void forgetThread() const noexcept;
   int32_t lockCount() const noexcept { return lockCount_.load(); }
   size_t capacity() const noexcept { return slots_.size(); }
 

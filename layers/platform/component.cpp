@@ -45,7 +45,7 @@ struct ClassIDImpl final : TearOff<IClassID> {
     RETURN_IF_FAILED(ProgIDFromCLSID(clsid, &text));
     *progId = SysAllocString(text);
     CoTaskMemFree(text);
-    return S_OK;
+    return *progId ? S_OK : E_OUTOFMEMORY;
   }
 };
 

@@ -2,6 +2,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn {
 namespace {
@@ -39,7 +40,9 @@ class ErrorInfo final : public Implements<ErrorInfo, IErrorInfo, ICreateErrorInf
   uint32_t helpContext_ = 0;
 };
 
-thread_local Ref<IErrorInfo> current;
+struct Current {
+  Ref<IErrorInfo> info;
+};
 
 }  // namespace
 
@@ -49,13 +52,13 @@ HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) noexcept {
-  current = info;
+  ofThisThread<Current>().info = info;
   return S_OK;
 }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) noexcept {
   if (!out) return E_POINTER;
-  *out = current.detach();
+  *out = ofThisThread<Current>().info.detach();
   return *out ? S_OK : S_FALSE;
 }
 

@@ -17,6 +17,7 @@
 
 #include "platform/date.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn {
 namespace {
@@ -120,8 +121,7 @@ struct Locale::Tools {
 };
 
 Locale::Tools& Locale::tools() const {
-  thread_local std::unordered_map<const Locale*, Tools> mine;
-  return mine.try_emplace(this, name_).first->second;
+  return ofThisThread<std::unordered_map<const Locale*, Tools>>().try_emplace(this, name_).first->second;
 }
 
 Locale::Locale(std::string name) : name_(std::move(name)) {

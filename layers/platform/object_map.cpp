@@ -41,6 +41,13 @@ constinit struct LoadedMaps {
   }
 } loadedMaps;
 
+// Why no library has a factory for the id.
+[[gnu::cold]] HRESULT whyNoFactory(const Guid& clsid) noexcept {
+  bool hasRow = false;
+  forEachClass([&](const ClassRow& row) { return !(hasRow = row.clsid == clsid); });
+  return hasRow ? CLASS_E_CLASSNOTAVAILABLE : REGDB_E_CLASSNOTREG;
+}
+
 }  // namespace
 
 ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockCount)
@@ -77,23 +84,11 @@ HRESULT ObjectMap::getClassObject(const Guid& clsid, const Guid& iid, void** out
   return factory ? factory->QueryInterface(iid, out) : CLASS_E_CLASSNOTAVAILABLE;
 }
 
-void ObjectMap::forgetThread() const noexcept {
-  for (size_t row = 0; row < rows_.size(); ++row)
-    if (rows_[row].kind == FactoryKind::PerThread && factories_[row]) vorn::forgetThread(*factories_[row]);
-}
-
 bool ObjectMap::canUnload() const noexcept {
   for (size_t row = 0; row < rows_.size(); ++row)
     if (rows_[row].isSingleton())
       if (auto singleton = query<ISingleton>(factories_[row])) static_cast<void>(singleton->ReleaseIfUnused());
   return lockCount_.load() <= 0;
-}
-
-void forgetThreadEverywhere() noexcept {
-  loadedMaps.newestFirst([](const ObjectMap& map) {
-    map.forgetThread();
-    return true;
-  });
 }
 
 void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
@@ -116,7 +111,7 @@ HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Gui
   *out = nullptr;
   IClassFactory* factory = nullptr;
   loadedMaps.newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
-  return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
+  return factory ? factory->CreateInstance(outer, iid, out) : whyNoFactory(clsid);
 }
 
 }  // namespace vorn

@@ -4,6 +4,7 @@
 #include "interfaces/exports.h"
 #include "interfaces/ref.h"
 #include "platform/class_table.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 
@@ -32,6 +33,12 @@ TEST(ClassTableTest, EveryClassStandsInItsPlace) {
   }
 }
 
+static bool isBuilt(const Guid& clsid) {
+  bool built = false;
+  forEachClass([&](const ClassRow& row) { return !(built = row.clsid == clsid && row.built()); });
+  return built;
+}
+
 // Each is made alone and inside another object; a class that isn't built says so.
 TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
   const auto outer = create<IUnknown>(CLSID_Fields);
@@ -39,7 +46,11 @@ TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
     SCOPED_TRACE(std::string(name.begin(), name.end()));
     void* out = nullptr;
     const HRESULT result = DllGetClassObject(clsid, IClassFactory::iid, &out);
-    if (result == CLASS_E_CLASSNOTAVAILABLE) continue;
+    if (!isBuilt(clsid)) {
+      EXPECT_EQ(result, CLASS_E_CLASSNOTAVAILABLE);
+      EXPECT_EQ(QxCreateInstance(clsid, nullptr, kAnyContext, IUnknown::iid, &out), CLASS_E_CLASSNOTAVAILABLE);
+      continue;
+    }
     ASSERT_EQ(result, S_OK);
     const auto factory = Ref<IClassFactory>::adopt(static_cast<IClassFactory*>(out));
 
@@ -56,6 +67,30 @@ TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
     if (!alone) {
       EXPECT_EQ(static_cast<IUnknown*>(out)->Release(), 0u);
     }
+  }
+}
+
+// Nothing else would miss one of these: the collections are asked for in their own test.
+TEST(ClassTableTest, TheClassesForErrorsAndEventsAreThere) {
+  for (const Guid& clsid :
+       {CLSID_DuzIzidudodError, CLSID_FdoErrorManager, CLSID_DuzIzidudodELS, CLSID_VersionEventsHelper,
+        CLSID_VersionEventsServicesHelper, CLSID_RelationshipClassEventsHelper, CLSID_InternalObjectClassEventsHelper,
+        CLSID_InternalCursorEventsHelper, CLSID_ObjectClassEventsHelper, CLSID_ObjectClassSchemaEventsHelper,
+        CLSID_WorkspaceEditEventsHelper, CLSID_WorkspaceEventsHelper, CLSID_WorkspaceEvents2Helper})
+    EXPECT_TRUE(create<IUnknown>(clsid)) << std::hex << clsid.Data1;
+}
+
+TEST(ClassTableTest, ACreationThatRunsOutOfMemorySaysSoAndLeavesNothing) {
+  for (const auto& [name, clsid, kind] : kExpected) {
+    if (!isBuilt(clsid)) continue;
+    SCOPED_TRACE(std::string(name.begin(), name.end()));
+    const Guid& id = clsid;
+    EXPECT_EQ(withFailingMemory([&] {
+                Ref<IClassID> object;
+                return create(id, object);
+              }),
+              S_OK);
+    ASSERT_EQ(DllCanUnloadNow(), S_OK);
   }
 }
 

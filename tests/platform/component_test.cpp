@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "platform/answer.h"
+#include "platform/class_factory.h"
+#include "support/persisted.h"
 
 namespace vorn {
 
@@ -67,6 +69,13 @@ class Curious final : public Implements<Curious, IReader> {
   static inline const ObjectMap* map = nullptr;
   Curious() { EXPECT_FALSE(map->canUnload()); }
   HRESULT get_Value(int32_t*) noexcept override { return E_NOTIMPL; }
+};
+
+class Watchful final : public Implements<Watchful, IUnloadNotify> {
+ public:
+  static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0000-4000-8000-000000000009"}, .name = u"Watchful"};
+  static inline int checks = 0;
+  HRESULT OnUnloadCheck() noexcept override { return ++checks, E_FAIL; }
 };
 
 static constexpr Guid kPerThread{"5A9C1D10-0000-4000-8000-000000000004"};
@@ -145,7 +154,8 @@ TEST_F(ComponentTest, FailedCreationsLeaveNothing) {
   EXPECT_EQ(create(Throwing::about.clsid, clone), E_FAIL);
   EXPECT_EQ(create(kPerThread, clone), E_NOINTERFACE);
   finalReleases = 0;
-  EXPECT_EQ(create(kUnbuilt, clone), REGDB_E_CLASSNOTREG);
+  EXPECT_EQ(create(kUnbuilt, clone), CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_EQ(create(IClone::iid, clone), REGDB_E_CLASSNOTREG) << "in nobody's table";
   void* factory = nullptr;
   EXPECT_EQ(map.getClassObject(kUnbuilt, IClassFactory::iid, &factory), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_TRUE(map.canUnload());
@@ -180,6 +190,48 @@ TEST(SingletonTest, OneThatIsBeingMadeIsNotIdle) {
     ASSERT_TRUE(first);
     EXPECT_EQ(create<IReader>(Curious::about.clsid), first);
   }
+}
+
+TEST(SingletonTest, ThatOfTheProcessHearsOfEveryCheckTheLastOneToo) {
+  const ClassRow rows[] = {{u"Watchful", Watchful::about.clsid, classMaker<Watchful>, FactoryKind::PerProcess}};
+  const ObjectMap map(rows);
+  Watchful::checks = 0;
+  auto watchful = create<IUnknown>(Watchful::about.clsid);
+  EXPECT_FALSE(map.canUnload());
+  watchful = nullptr;
+  EXPECT_TRUE(map.canUnload());
+  EXPECT_TRUE(map.canUnload());
+  EXPECT_EQ(Watchful::checks, 2);
+}
+
+// A thread that holds nothing doesn't keep a library, so nothing orders its end and the unloading.
+TEST(SingletonTest, AThreadMayEndWhileALibraryGoes) {
+  for (int round = 0; round < 200; ++round) {
+    auto map = std::make_unique<ObjectMap>(kRows);
+    std::atomic<bool> done = false;
+    std::jthread thread([&] {
+      EXPECT_TRUE(create<IReader>(kPerThread));
+      EXPECT_TRUE(map->canUnload());
+      done = true;
+    });
+    while (!done) std::this_thread::yield();
+    map = nullptr;
+  }
+}
+
+TEST_F(ComponentTest, AnObjectReportsFailuresAsItsOwn) {
+  const auto counter = make<Counter, Counter>();
+  EXPECT_EQ(counter->RaiseComError(E_ABORT, 0, u"stopped", IEditor::iid), E_ABORT);
+  Ref<IErrorInfo> info;
+  ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+  EXPECT_EQ(ask(*info, &IErrorInfo::GetDescription).view(), u"stopped");
+  EXPECT_EQ(ask(*info, &IErrorInfo::GetSource).view(), u"test.Counter");
+  EXPECT_EQ(ask(*info, &IErrorInfo::GetGUID), IEditor::iid);
+
+  EXPECT_EQ(counter->RaiseComError(E_FAIL, 723, nullptr, IEditor::iid), E_FAIL);
+  EXPECT_EQ(takeErrorText(), u"The Field already exists.");
+  EXPECT_EQ(counter->RaiseComError(E_FAIL, 1, nullptr, IEditor::iid), E_FAIL);
+  EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "no text has this number";
 }
 
 TEST_F(ComponentTest, AThreadNeverMeetsTheSingletonOfADeadOne) {

@@ -1,0 +1,34 @@
+// A host's objects of thread or static lifetime use the library from their destructors.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/errors.h"
+#include "interfaces/class_ids.h"
+#include "platform/locale.h"
+#include "support/persisted.h"
+
+namespace vorn {
+namespace {
+
+// All that the library keeps for a thread. The failure is left for whoever comes next.
+void useWhatAThreadKeeps() {
+  EXPECT_EQ(Locale::of(LOCALE_ENGLISH_US).formatDate(2), u"1/1/1900");
+  EXPECT_TRUE(throughXml(create<IUnknown>(CLSID_FieldArray).get()));
+  EXPECT_EQ(fail<IClone>(E_ABORT), E_ABORT);
+}
+
+TEST(ThreadEndTest, TheLibraryWorksUntilTheLastDestructorAndThenKeepsNothing) {
+  std::thread([] {
+    thread_local const struct First {  // and so the last to end
+      ~First() {
+        EXPECT_EQ(takeErrorText(), u"Function aborted");
+        useWhatAThreadKeeps();
+      }
+    } first;
+    useWhatAThreadKeeps();
+  }).join();
+}
+
+}  // namespace
+}  // namespace vorn
