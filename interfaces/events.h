@@ -9,6 +9,8 @@
 //   helper->Disconnect(table);  // before the listener or the table ends: the helper holds neither
 #pragma once
 
+#include <type_traits>
+
 #include "interfaces/class_ids.h"
 #include "interfaces/unknown.h"
 
@@ -56,22 +58,24 @@ struct IWorkspaceEditEvents : IUnknown {
 // --- Only passed on -------------------------------------------------------------------------------
 
 // Events that a host's own sources may send. The library has helpers for them and sends none; what
-// each one means is between source and sink. They are told apart by number, from 1 to Last.
+// each one means is between source and sink. They are told apart by number, from 1 to Last. A host
+// that has ids of its own for them connects the helpers under those.
 template <int Number>
 struct EventNumber {};
-template <int Last, class Argument>
-struct Notifications : Notifications<Last - 1, Argument> {
+template <int Last, class Argument, class Fifth = Argument>
+struct Notifications : Notifications<Last - 1, Argument, Fifth> {
   static constexpr int last = Last;
-  using Notifications<Last - 1, Argument>::On;
-  virtual HRESULT On(EventNumber<Last>, Argument argument) noexcept = 0;
+  using Notifications<Last - 1, Argument, Fifth>::On;
+  virtual HRESULT On(EventNumber<Last>, std::conditional_t<Last == 5, Fifth, Argument> argument) noexcept = 0;
 };
-template <class Argument>
-struct Notifications<0, Argument> : IUnknown {
-  using Told = Argument;
+template <class Argument, class Fifth>
+struct Notifications<0, Argument, Fifth> : IUnknown {
+  template <int Number>
+  using Told = std::conditional_t<Number == 5, Fifth, Argument>;
   void On() = delete;
 };
 
-struct IVersionEvents : Notifications<8, VARIANT> {
+struct IVersionEvents : Notifications<8, IUnknown*, VARIANT> {
   static constexpr Guid iid{"3C0E7F52-5B1D-4C2E-9E0B-6C5B1E7A4D01"};
 };
 struct IVersionEventsServices : Notifications<5, Guid> {

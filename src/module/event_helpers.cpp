@@ -1,4 +1,6 @@
 // The helpers through which listeners connect to sources; see interfaces/events.h.
+#include <optional>
+
 #include "interfaces/events.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -6,13 +8,24 @@
 namespace vorn {
 namespace {
 
+template <class... Events>
+bool isOneOf(const Guid& id) noexcept {
+  return ((id == Events::iid) || ...);
+}
+
 // Neither sink nor source is counted: the source's connection point holds the helper, and the
 // listener disconnects before either of them ends.
 template <class Self, class Events>
-class ConnectionHelper : public Implements<Self, IConnectionHelper, When<Events>> {
+class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
  public:
   static constexpr HRESULT withoutSink = S_OK;  // the answer to events that nobody hears any more
-  bool offers(const Events*) const noexcept { return offersEvents_; }
+  static bool passesOn(const Guid& events) noexcept { return events == Events::iid; }
+
+  // The events answer to the id that Connect was given, and to none before.
+  bool findInterface(const Guid& iid, void** out) noexcept override {
+    if (iid == events_) return ConnectionHelper::Implements::findInterface(Events::iid, out);
+    return iid != Events::iid && ConnectionHelper::Implements::findInterface(iid, out);
+  }
 
   HRESULT Connect(IUnknown* sink, const Guid& events, IUnknown* source) noexcept override {
     if (!sink || !source) return E_POINTER;
@@ -21,10 +34,10 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, When<Events>
     if (!container) return E_UNEXPECTED;
     Ref<IConnectionPoint> point;
     RETURN_IF_FAILED(container->FindConnectionPoint(events, point.out()));
-    if (events != Events::iid) return E_NOINTERFACE;
-    offersEvents_ = true;
-    const auto heard = query<Events>(sink);
-    if (!heard) return E_NOINTERFACE;
+    if (!Self::passesOn(events)) return E_NOINTERFACE;
+    events_ = events;
+    Ref<Events> heard;
+    if (failed(sink->QueryInterface(events, reinterpret_cast<void**>(heard.out())))) return E_NOINTERFACE;
     RETURN_IF_FAILED(point->Advise(static_cast<IConnectionHelper*>(this), &cookie_));
     sink_ = heard.get();
     source_ = query<IUnknown>(source).get();
@@ -38,7 +51,7 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, When<Events>
     const auto container = query<IConnectionPointContainer>(source);
     if (!container) return E_UNEXPECTED;
     Ref<IConnectionPoint> point;
-    RETURN_IF_FAILED(container->FindConnectionPoint(Events::iid, point.out()));
+    RETURN_IF_FAILED(container->FindConnectionPoint(*events_, point.out()));
     sink_ = nullptr;
     source_ = nullptr;
     // The point may have held the helper's last reference.
@@ -64,19 +77,28 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, When<Events>
  private:
   IUnknown* source_ = nullptr;  // only compared
   uint32_t cookie_ = 0;
-  bool offersEvents_ = false;
+  std::optional<Guid> events_;
 };
 
 // Passes on events that have numbers only.
 template <class Self, class Events, int Last = Events::last>
 class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
-  HRESULT On(EventNumber<Last> event, typename Events::Told argument) noexcept override {
+  HRESULT On(EventNumber<Last> event, typename Events::template Told<Last> argument) noexcept override {
     return this->sink_ ? this->sink_->On(event, argument) : Self::withoutSink;
   }
 };
 template <class Self, class Events>
-class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {};
+class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {
+ public:
+  // Under any id that isn't known to mean other events, whose slots the helper may not have.
+  static bool passesOn(const Guid& events) noexcept {
+    return events == Events::iid ||
+           !isOneOf<IObjectClassEvents, IObjectClassSchemaEvents, IWorkspaceEditEvents, IVersionEvents,
+                    IVersionEventsServices, IRelationshipClassEvents, IInternalObjectClassEvents, IInternalCursorEvents,
+                    IWorkspaceEvents, IWorkspaceEvents2>(events);
+  }
+};
 
 }  // namespace
 

@@ -5,12 +5,21 @@
 
 namespace vorn {
 
+// As a host declares what its own sources send: under an id of its own.
+struct IHostEvents : IUnknown {
+  static constexpr Guid iid{"5A9C1D10-0003-4000-8000-000000000003"};
+  virtual HRESULT OnFirst(IUnknown* object) noexcept = 0;
+  virtual HRESULT OnSecond(IUnknown* object) noexcept = 0;
+  virtual HRESULT OnThird(IUnknown* object) noexcept = 0;
+};
+
 class Source final
-    : public Implements<Source,
-                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents, IVersionEvents>> {
+    : public Implements<
+          Source, ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents, IVersionEvents, IHostEvents>> {
  public:
   static constexpr ClassInfo about{.name = u"Source"};
   void create() noexcept { fire(&IObjectClassEvents::OnCreate, nullptr); }
+  void tellThird(IUnknown* object) noexcept { fire(&IHostEvents::OnThird, object); }
   void tellVersion(const VARIANT& value) noexcept {
     fire(static_cast<HRESULT (IVersionEvents::*)(EventNumber<5>, VARIANT) noexcept>(&IVersionEvents::On),
          EventNumber<5>{}, value);
@@ -29,15 +38,24 @@ class Listener final : public Implements<Listener, IObjectClassEvents> {
 class VersionListener final : public Implements<VersionListener, IVersionEvents> {
  public:
   static constexpr ClassInfo about{.name = u"VersionListener"};
-  HRESULT On(EventNumber<1>, VARIANT) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<2>, VARIANT) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<3>, VARIANT) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<4>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<1>, IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<2>, IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<3>, IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<4>, IUnknown*) noexcept override { return E_FAIL; }
   HRESULT On(EventNumber<5>, VARIANT value) noexcept override { return heard = value.lVal, S_OK; }
-  HRESULT On(EventNumber<6>, VARIANT) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<7>, VARIANT) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<8>, VARIANT) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<6>, IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<7>, IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT On(EventNumber<8>, IUnknown*) noexcept override { return E_FAIL; }
   int32_t heard = 0;
+};
+
+class HostListener final : public Implements<HostListener, IHostEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostListener"};
+  HRESULT OnFirst(IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT OnSecond(IUnknown*) noexcept override { return E_FAIL; }
+  HRESULT OnThird(IUnknown* object) noexcept override { return heard = object, S_OK; }
+  IUnknown* heard = nullptr;
 };
 
 class EventHelpersTest : public testing::Test {
@@ -103,6 +121,24 @@ TEST_F(EventHelpersTest, NumberedEventsArriveUnderTheirNumber) {
   EXPECT_EQ(passing->Clear(), S_OK);
   source->tellVersion(Variant(int32_t{43}));
   EXPECT_EQ(versions->heard, 42);
+}
+
+TEST_F(EventHelpersTest, EventsThatOnlyHostsSendGoByTheHostsId) {
+  for (const Guid& clsid :
+       {CLSID_VersionEventsHelper, CLSID_RelationshipClassEventsHelper, CLSID_InternalObjectClassEventsHelper,
+        CLSID_InternalCursorEventsHelper, CLSID_WorkspaceEventsHelper, CLSID_WorkspaceEvents2Helper}) {
+    SCOPED_TRACE(clsid.Data1);
+    const auto passing = create<IConnectionHelper>(clsid);
+    EXPECT_EQ(passing->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), E_NOINTERFACE)
+        << "another helper's events";
+    const auto host = make<HostListener, HostListener>();
+    ASSERT_EQ(passing->Connect(static_cast<IHostEvents*>(host.get()), IHostEvents::iid, heldSource.get()), S_OK);
+    source->tellThird(helper.get());
+    EXPECT_EQ(host->heard, helper.get());
+    EXPECT_EQ(passing->Disconnect(heldSource.get()), S_OK);
+    source->tellThird(nullptr);
+    EXPECT_EQ(host->heard, helper.get());
+  }
 }
 
 }  // namespace vorn
