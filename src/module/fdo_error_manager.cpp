@@ -57,7 +57,7 @@ Ref<Chain> takeChain() noexcept {
 }
 
 std::u16string describe(HRESULT code) {
-  if (const std::u16string_view message = loadString(getMessageId(code)); !message.empty())
+  if (const std::u16string_view message = loadString(getMessageId(code)); !message.empty() || hasEmptyMessage(code))
     return std::u16string(message);
   const std::string number = std::to_string(code);
   return u"FDO error: " + std::u16string(number.begin(), number.end());

@@ -91,6 +91,10 @@ uint32_t getMessageId(HRESULT code) noexcept {
   return found != kMessages.end() && found->code == code ? found->id : 0;
 }
 
+bool hasEmptyMessage(HRESULT code) noexcept {
+  return code >= static_cast<HRESULT>(0x80043201) && code <= static_cast<HRESULT>(0x80043206);
+}
+
 bool isFailureOfDatabase(HRESULT code) noexcept {
   const uint32_t digits = static_cast<uint32_t>(code) - 0x80040000;
   return std::ranges::any_of(kFailures, [&](const auto& run) { return digits >= run[0] && digits <= run[1]; });

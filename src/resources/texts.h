@@ -25,6 +25,8 @@ std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view
 
 // The id of the message that describes a failure; 0 when there is none.
 uint32_t getMessageId(HRESULT code) noexcept;
+// A few are described by no words at all, not even by their number.
+bool hasEmptyMessage(HRESULT code) noexcept;
 // Whether the code is one of the database's own, which need not have a message.
 bool isFailureOfDatabase(HRESULT code) noexcept;
 

@@ -76,6 +76,8 @@ TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
         {E_INVALIDARG, u"Invalid function arguments"},
         {E_UNEXPECTED, u"Unexpected operation"},
         {static_cast<HRESULT>(0x80040204), u"FDO error: -2147220988"},  // known, without a text of its own
+        {static_cast<HRESULT>(0x80043201), u""},
+        {static_cast<HRESULT>(0x80043206), u""},
         {error::NotOnFeatureServices,
          u"This operation is not supported against input datasets from a feature service."}}) {
     BString text;
