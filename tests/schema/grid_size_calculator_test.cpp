@@ -79,6 +79,7 @@ TEST_F(GridSizeCalculatorTest, AFewFarTooLargeOnesCanBeLeftOut) {
 class Stop final : public Implements<Stop, ITrackCancel> {
  public:
   static constexpr ClassInfo about{.name = u"Stop"};
+  HRESULT get_Progressor(IUnknown** progressor) noexcept override { return answer(progressor, Ref<IUnknown>()); }
   HRESULT Continue(VARIANT_BOOL* goOn) noexcept override { return answer(goOn, false); }
 };
 

@@ -1,0 +1,15 @@
+#include "platform/escape_key.h"
+
+#include <gtest/gtest.h>
+
+namespace vorn {
+
+TEST(EscapeKeyTest, IsPressedOnlyWhileAHostSaysSo) {
+  EXPECT_FALSE(takeEscapeKey());
+  const EscapeKeyHook before = setEscapeKeyHook([]() noexcept { return true; });
+  EXPECT_TRUE(takeEscapeKey());
+  setEscapeKeyHook(before);
+  EXPECT_FALSE(takeEscapeKey());
+}
+
+}  // namespace vorn
