@@ -27,7 +27,8 @@ struct IClassFactory : IUnknown {
 // Class context "all": the only one that callers pass.
 inline constexpr uint32_t kAnyContext = 23;
 
-// Creates an object of any loaded library by class id.
+// Creates an object of any loaded library by class id. REGDB_E_CLASSNOTREG for an id that none of them
+// knows, CLASS_E_CLASSNOTAVAILABLE for a class that is listed but not built.
 HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
@@ -90,6 +91,11 @@ struct IPersistStream : IPersist {
   virtual HRESULT Load(IStream* stream) noexcept = 0;
   virtual HRESULT Save(IStream* stream, int32_t clearDirty) noexcept = 0;
   virtual HRESULT GetSizeMax(uint64_t* size) noexcept = 0;
+};
+
+struct IPersistStreamInit : IPersistStream {
+  static constexpr Guid iid{"7FD52380-4E07-101B-AE2D-08002B2EC713"};
+  virtual HRESULT InitNew() noexcept = 0;  // in place of Load, for an object that has no stream yet
 };
 
 // --- Error information, one slot a thread ----------------------------------------------------

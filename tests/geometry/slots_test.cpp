@@ -1,19 +1,10 @@
 // Operations that others reach by their slot alone.
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "interfaces/geometry_editing.h"
+#include "support/slots.h"
 
 namespace vorn {
-
-template <class Member>
-static size_t slotOf(Member member) {
-  static_assert(sizeof member == 2 * sizeof(ptrdiff_t));
-  ptrdiff_t offset = 0;
-  std::memcpy(&offset, &member, sizeof offset);
-  return (offset - 1) / sizeof(void*);
-}
 
 TEST(GeometrySlotsTest, OperationsStandInTheirSlots) {
   const std::pair<size_t, size_t> slots[] = {
