@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "interfaces/class_ids.h"
 #include "interfaces/exports.h"
 #include "platform/class_table.h"
 
@@ -17,8 +18,21 @@ class NothingLeaks : public testing::EmptyTestEventListener {
     static_cast<void>(vorn::DllCanUnloadNow());  // lets idle singletons go
     return vorn::countLiveObjects() + vorn::ModuleLockCount;
   }
-  void OnTestStart(const testing::TestInfo&) override { before_ = liveObjects(); }
-  void OnTestEnd(const testing::TestInfo&) override { EXPECT_EQ(liveObjects(), before_) << "objects left behind"; }
+  // The sum above would hide an object that one library counts in and another out.
+  static bool unloadsExactlyWhenUnused() {
+    const bool whenUnused = vorn::DllCanUnloadNow() == vorn::S_OK;
+    const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);
+    return whenUnused && vorn::DllCanUnloadNow() == vorn::S_FALSE;
+  }
+  void OnTestStart(const testing::TestInfo&) override {
+    before_ = liveObjects();
+    wasSound_ = unloadsExactlyWhenUnused();
+  }
+  void OnTestEnd(const testing::TestInfo&) override {
+    EXPECT_EQ(liveObjects(), before_) << "objects left behind";
+    EXPECT_TRUE(unloadsExactlyWhenUnused() || !wasSound_) << "the library's own count has moved";
+  }
+  bool wasSound_ = true;  // only the test that is to blame fails
   int32_t before_ = 0;
 };
 
