@@ -84,7 +84,9 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
 template <class Self, class Events, int Last = Events::last>
 class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
-  HRESULT On(EventNumber<Last> event, typename Events::template Told<Last> argument) noexcept override {
+  // The sink may be of a host's own declaration: it has the slots, not our type.
+  [[gnu::no_sanitize("vptr")]] HRESULT On(EventNumber<Last> event,
+                                          typename Events::template Told<Last> argument) noexcept override {
     return this->sink_ ? this->sink_->On(event, argument) : Self::withoutSink;
   }
 };

@@ -19,7 +19,16 @@ class Source final
  public:
   static constexpr ClassInfo about{.name = u"Source"};
   void create() noexcept { fire(&IObjectClassEvents::OnCreate, nullptr); }
-  void tellThird(IUnknown* object) noexcept { fire(&IHostEvents::OnThird, object); }
+  // By its slot: a helper doesn't have the host's type.
+  void tellThird(IUnknown* object) noexcept {
+    Ref<IConnectionPoint> point;
+    ASSERT_EQ(FindConnectionPoint(IHostEvents::iid, point.out()), S_OK);
+    ConnectionPoint::Walk walk(static_cast<ConnectionPoint&>(*point));
+    while (const Ref<IUnknown> sink = walk.next()) {
+      using Event = HRESULT (*)(IUnknown*, IUnknown*);
+      EXPECT_EQ((*reinterpret_cast<Event**>(sink.get()))[5](sink.get(), object), S_OK);
+    }
+  }
   void tellVersion(const VARIANT& value) noexcept {
     fire(static_cast<HRESULT (IVersionEvents::*)(EventNumber<5>, VARIANT) noexcept>(&IVersionEvents::On),
          EventNumber<5>{}, value);
