@@ -36,6 +36,19 @@ static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
          (size == 0 || std::memcmp(data, otherData, size) == 0);
 }
 
+Ref<IUnknown> cloneObject(IUnknown* object) {
+  if (const auto cloneable = query<IClone>(object)) return ask(*cloneable, &IClone::Clone);
+  const auto bytes = query<IByteBufferStream>(object);
+  if (!bytes) return nullptr;
+  void* data = nullptr;
+  uint32_t size = 0;
+  Ref<IByteBufferStream> stream;
+  check(bytes->GetBuffer(&data, &size));
+  check(create(CLSID_MemoryStream, stream));
+  check(stream->ImportFromMemory(data, size));
+  return stream;
+}
+
 HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
   equal = a == b;
   if (!a || !b) return S_OK;

@@ -546,12 +546,19 @@ struct ClonedAs {
 [[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
 // Whether two values have the same type and the same content; objects judge for themselves.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
-// A copy of an object that it makes itself; null for null and for one that can't.
+// A copy that the object makes itself, or another stream with the same bytes; null for null and for
+// what is neither. Raises Failure when the copy fails.
+[[nodiscard]] Ref<IUnknown> cloneObject(IUnknown* object);
 template <class I>
-[[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) noexcept {
-  Ref<IClone> clone;
-  if (const auto cloneable = query<IClone>(object)) static_cast<void>(cloneable->Clone(clone.out()));
-  return query<I>(clone);
+[[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) {
+  return query<I>(cloneObject(object.get()));
+}
+// For those who can't go on without: E_NOINTERFACE where there is no copy.
+template <class I>
+[[nodiscard]] HRESULT copyObject(I* object, Ref<I>& copy) noexcept {
+  copy = nullptr;
+  RETURN_IF_FAILED(guard([&] { copy = query<I>(cloneObject(object)); }));
+  return copy ? S_OK : E_NOINTERFACE;
 }
 
 }  // namespace vorn

@@ -85,9 +85,9 @@ class BatchedInQueryCursorImpl final
     table_ = table;
     isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
     recycling_ = recycling;
-    filter_ = cloneOf(Ref<IQueryFilter>(filter));
-    if (!filter_) return E_POINTER;
     return guard([&] {
+      filter_ = cloneOf(Ref<IQueryFilter>(filter));
+      if (!filter_) throw Failure(E_POINTER);
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
       searchNext();
