@@ -45,6 +45,9 @@ HRESULT FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept;
 namespace MerivalUtil {
 std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for what is no type
 HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept;
+// What stands in for null where a field takes none: a zero or an empty text. error::FieldNotNullable
+// for the types that have no such value.
+HRESULT AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept;
 }  // namespace MerivalUtil
 
 // What a field of days or of times keeps of a date.
