@@ -70,6 +70,12 @@ vornTimeStringFormat MerivalUtil::GetTimeStringFormatEnum(std::u16string_view fo
   return vornTimeStringFormat{code};
 }
 
+std::u16string MerivalUtil::GetStringFromVariant(const VARIANT& value) {
+  std::string digits;
+  withNumber(value, [&](auto number) { appendValue(digits, number); });
+  return toUtf16(digits);
+}
+
 class TimeValue final : public Implements<TimeValue, ITimeValue> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_TimeValue, .name = u"TimeValue"};
