@@ -1,7 +1,7 @@
 #include "core/cursor_base.h"
 
+#include "core/cloning.h"
 #include "core/errors.h"
-#include "core/persistence.h"
 #include "platform/answer.h"
 
 namespace vorn {

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "core/cloning.h"
 #include "core/errors.h"
-#include "core/persistence.h"
 #include "core/sql.h"
 #include "framework/utf8.h"
 #include "platform/answer.h"

@@ -2,6 +2,8 @@
 #include "core/field_types.h"
 #include "interfaces/collections.h"
 #include "interfaces/geoprocessing.h"
+#include "platform/answer.h"
+#include "platform/component.h"
 
 namespace vorn {
 

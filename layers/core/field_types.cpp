@@ -1,4 +1,6 @@
 #include "core/field_types.h"
+#include "interfaces/errors.h"
+#include "platform/guard.h"
 #include "platform/locale.h"
 #include "platform/variant.h"
 

@@ -4,8 +4,9 @@
 #include <cmath>
 #include <string_view>
 
-#include "core/persistence.h"
+#include "core/named_values.h"
 #include "core/values.h"
+#include "interfaces/ref.h"
 #include "interfaces/schema.h"
 
 namespace vorn {

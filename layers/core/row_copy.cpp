@@ -2,8 +2,8 @@
 
 #include <numeric>
 
+#include "core/cloning.h"
 #include "core/errors.h"
-#include "core/persistence.h"
 #include "platform/answer.h"
 #include "platform/variant.h"
 

@@ -3,10 +3,12 @@
 
 #include <algorithm>
 
-#include "core/persistence.h"
+#include "core/named_values.h"
 #include "core/time_formats.h"
 #include "framework/utf8.h"
 #include "framework/value_text.h"
+#include "platform/answer.h"
+#include "platform/component.h"
 #include "platform/date.h"
 
 namespace vorn {

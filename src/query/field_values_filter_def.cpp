@@ -1,5 +1,6 @@
 // A field and the values that it may have.
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/stream_form.h"
 #include "interfaces/query.h"
 
 namespace vorn {

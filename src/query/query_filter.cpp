@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/cloning.h"
 #include "framework/delimited_list.h"
 #include "framework/text.h"
 

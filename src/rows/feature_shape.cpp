@@ -2,8 +2,8 @@
 // what it was and where it lay is noted before they get it.
 #include <utility>
 
+#include "core/cloning.h"
 #include "core/errors.h"
-#include "core/persistence.h"
 #include "interfaces/row_owner.h"
 #include "rows/feature.h"
 #include "rows/refusals.h"

@@ -1,8 +1,8 @@
 // Row buffers that are made and filled for a table.
 #include "core/row_copy.h"
 
+#include "core/cloning.h"
 #include "core/field_types.h"
-#include "core/persistence.h"
 #include "core/row_factory.h"
 #include "geometry/shapes.h"
 #include "rows/streets.h"

@@ -1,7 +1,7 @@
 // Fields by class id: their rules, their copies and their three persisted forms.
 #include <gtest/gtest.h>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "framework/utf8.h"
 #include "interfaces/errors.h"
 #include "interfaces/geoprocessing.h"

@@ -4,8 +4,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/cloning.h"
 #include "core/cursors.h"
-#include "core/persistence.h"
 #include "core/sql.h"
 #include "core/sql_values.h"
 #include "framework/display_text.h"
