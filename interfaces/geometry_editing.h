@@ -45,7 +45,7 @@ struct IZSurface : IUnknown {
 
 struct ISegmentFacet : Unused<IUnknown, 3, 15> {
   static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
-  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;
+  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;  // with its spatial reference, if it has one
   virtual HRESULT Reserved17() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved18() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved19() noexcept { return E_NOTIMPL; }

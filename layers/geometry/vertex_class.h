@@ -126,6 +126,10 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
     return guard([&] {
       const Shape& other = coreOf(part).shape;
       if (other.type != (this->shape().hasRings() ? vornGeometryRing : vornGeometryPath)) throw Failure(E_INVALIDARG);
+      if (this->shape().isEmpty()) {  // the pieces of a split are made of nothing but their parts
+        this->shape().setZAware(this->shape().hasZ || other.hasZ);
+        this->shape().setMAware(this->shape().hasM || other.hasM);
+      }
       this->shape().addParts(other);
       this->core_.modified |= !other.isEmpty();
     });
@@ -133,11 +137,13 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
 
   HRESULT SetRectangle(IEnvelope* envelope) noexcept override {
     return guard([&] {
-      Shape next = rectangleOf(boundsOf(coreOf(envelope).shape));
+      const GeometryCore& source = coreOf(envelope);
+      Shape next = rectangleOf(boundsOf(source.shape));
       next.type = kType;
       next.setZAware(this->shape().hasZ);
       next.setMAware(this->shape().hasM);
       this->replace(std::move(next));
+      if (source.reference) this->core_.reference = source.reference;
     });
   }
   HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
