@@ -25,8 +25,8 @@ HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept {
     Shape shape(core.shape.type);
     readBlob(bytes.data(), bytes.size(), core.shape.type, shape);
     check(read(stream, core.reference));
+    core.modified |= !(shape == core.shape);
     core.shape = std::move(shape);
-    core.modified = false;
   });
 }
 
@@ -72,7 +72,7 @@ void setCoordinates(Shape& shape, std::u16string_view from) {
   skipBlanks();
   while (at != end) {
     const WKSPoint point{number(), number()};
-    if (!isFinite(point)) throw Failure(E_INVALIDARG);
+    if (!next.mayHold(point)) throw Failure(E_INVALIDARG);
     next.points.push_back(point);
     if (next.hasZ) next.z.push_back(number());
     if (next.hasM) next.m.push_back(number());

@@ -52,6 +52,10 @@ bool Shape::isEmpty() const noexcept {
   return points.empty();
 }
 
+bool Shape::mayHold(WKSPoint point) const noexcept {
+  return type == vornGeometryEnvelope ? !std::isnan(point.X) && !std::isnan(point.Y) : isFinite(point);
+}
+
 void Shape::clear() noexcept {
   points.clear();
   z.clear();

@@ -33,6 +33,7 @@ struct Shape {
 
   bool isEmpty() const noexcept;
   bool hasRings() const noexcept { return type == vornGeometryPolygon || type == vornGeometryRing; }
+  bool mayHold(WKSPoint point) const noexcept;  // only an envelope's bounds may be without an end
   size_t partCount() const noexcept { return points.empty() ? 0 : breaks.size() + 1; }
   Range part(size_t index) const noexcept {
     return {index ? breaks[index - 1] : 0, index < breaks.size() ? breaks[index] : points.size()};

@@ -7,8 +7,11 @@
 #include "geometry/blob.h"
 #include "interfaces/streams.h"
 #include "shapes.h"
+#include "support/persisted.h"
 
 namespace vorn {
+
+static constexpr double kEndless = std::numeric_limits<double>::infinity();
 
 static void setZs(const Ref<IGeometry>& geometry) {
   EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
@@ -39,6 +42,8 @@ static std::vector<Ref<IGeometry>> samples() {
   EXPECT_EQ(query<IPoint>(high)->put_Z(8848.86), S_OK);
   EXPECT_EQ(query<IPoint>(high)->put_M(0.5), S_OK);
   all.push_back(high);
+  all.push_back(withZs(vornGeometryPolygon, {{0, 0, 1, kNone}, {0, 0.1, kNone, 2}, {1e300, 0, -kEndless, 3}}));
+  all.push_back(envelope(-kEndless, 0, kEndless, 1));
   return all;
 }
 
@@ -63,6 +68,19 @@ TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
       ASSERT_EQ(copy->get_SpatialReference(system.out()), S_OK);
       EXPECT_TRUE(ask(query<IClone>(system), &IClone::IsEqual, query<IClone>(reference(kUtm32)).get()));
     }
+  }
+}
+
+// A row finds by the mark that its shape has to be stored.
+TEST(GeometryFormsTest, LoadingOtherCoordinatesIsAChange) {
+  for (const double x : {1, 2}) {
+    const auto place = point(1, 1);
+    const auto stream = create<IStream>(CLSID_MemoryStream);
+    ASSERT_EQ(query<IPersistStream>(point(x, 1))->Save(stream.get(), false), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    resetMark(place);
+    ASSERT_EQ(query<IPersistStream>(place)->Load(stream.get()), S_OK);
+    EXPECT_EQ(isModified(place), x != 1);
   }
 }
 
@@ -125,7 +143,9 @@ TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
       VARIANT_BOOL passes = VARIANT_FALSE;
       static_cast<void>(test->PassesBytes(flipped.data(), static_cast<uint32_t>(flipped.size()), &passes));
       if (succeeded(target->ImportBytes(flipped.data(), static_cast<uint32_t>(flipped.size())))) {
-        EXPECT_EQ(bytesOf(geometry).size(), flipped.size()) << "whole enough to be used";
+        const bool isEmpty = ask(geometry, &IGeometry::get_IsEmpty);  // as an envelope with a NaN is
+        EXPECT_EQ(bytesOf(geometry).size(), isEmpty ? sizeof(geometry::BlobHeader) : flipped.size())
+            << "whole enough to be used";
       }
     }
   }
