@@ -63,6 +63,13 @@ void Shape::clear() noexcept {
   breaks.clear();
 }
 
+Shape Shape::emptyLike() const noexcept {
+  Shape result(type);
+  result.hasZ = hasZ;
+  result.hasM = hasM;
+  return result;
+}
+
 void Shape::setZAware(bool aware) { setAware(hasZ, z, points.size(), aware); }
 void Shape::setMAware(bool aware) { setAware(hasM, m, points.size(), aware); }
 

@@ -43,7 +43,8 @@ struct Shape {
     return {points.data() + range.begin, range.size()};
   }
 
-  void clear() noexcept;  // keeps Z and M awareness
+  void clear() noexcept;             // keeps Z and M awareness
+  Shape emptyLike() const noexcept;  // of the same type and awareness
   void setZAware(bool aware);
   void setMAware(bool aware);
   // Adding so many points then can't fail half way.

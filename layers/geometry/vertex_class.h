@@ -4,6 +4,7 @@
 #include "geometry/geometry_class.h"
 #include "geometry/heights.h"
 #include "geometry/simplify.h"
+#include "geometry/split.h"
 
 namespace vorn::geometry {
 
@@ -112,7 +113,7 @@ using CurveClass = CurveOperations<VertexClass<Self, kType, Main, Also<ICurve, M
 // Lines and polygons, which have parts.
 template <class Self, vornGeometryType kType, class Main, class... More>
 class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISegmentFacet, ITopologyFlag,
-                                    ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
+                                    IVertexDensity, ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
  public:
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, this->shape().partCount()); }
   HRESULT get_Geometry(int32_t index, IGeometry** part) noexcept override {
@@ -147,6 +148,15 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
     });
   }
   HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
+
+  HRESULT Densify(double longestSegment) noexcept override {
+    if (!(longestSegment > 0)) return E_INVALIDARG;
+    return attempt<IVertexDensity>([&] { this->replace(densified(this->shape(), longestSegment)); });
+  }
+  HRESULT Generalize(double offset) noexcept override {
+    if (!(offset > 0)) return E_INVALIDARG;
+    return guard([&] { this->core_.modified |= generalize(this->shape(), offset); });
+  }
 
   HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, topologyFlag_); }
   HRESULT put_TopologyFlag(VARIANT_BOOL flag) noexcept override {
