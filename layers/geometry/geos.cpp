@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <functional>
 #include <unordered_map>
 #include <utility>
@@ -18,6 +19,9 @@ thread_local GEOSContextHandle_t context = nullptr;
 struct ContextEnd {
   ~ContextEnd() { GEOS_finish_r(std::exchange(context, nullptr)); }
 };
+
+// Up to here products of coordinates are still numbers.
+constexpr double kFar = 1e150;
 
 GeosGeometry own(GEOSGeometry* geometry) {
   if (!geometry) throw Failure(E_FAIL);
@@ -112,11 +116,13 @@ GeosGeometry build(vornGeometryType type, const Parts& parts, std::span<const ui
   }
 }
 
-// A line whose Zs are the numbers of its vertices, by which they are known again in a result.
+// A line whose Zs are the numbers of its vertices, by which they are known again in a result. Next to
+// nothing becomes 0: the library never returns from a segment whose length it can't square.
 GeosGeometry numberedLine(const Shape& shape, Range range) {
+  const auto plain = [](double value) { return std::abs(value) < 1e-100 ? 0 : value; };
   std::vector<double> values;
   for (size_t i = range.begin; i < range.end; ++i)
-    values.insert(values.end(), {shape.points[i].X, shape.points[i].Y, static_cast<double>(i)});
+    values.insert(values.end(), {plain(shape.points[i].X), plain(shape.points[i].Y), static_cast<double>(i)});
   GEOSCoordSequence* numbered =
       GEOSCoordSeq_copyFromBuffer_r(geos(), values.data(), static_cast<unsigned>(range.size()), 1, 0);
   if (!numbered) throw std::bad_alloc();
@@ -147,10 +153,9 @@ GEOSContextHandle_t geos() noexcept {
   return context;
 }
 
-// Bounds without an end come in where products of coordinates are still numbers.
+// Bounds without an end come in to where the library can reckon with them.
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
   if (bounds.IsEmpty()) return own(GEOSGeom_createEmptyPolygon_r(geos()));
-  static constexpr double kFar = 1e150;
   const auto near = [](double x, double y) { return WKSPoint{std::clamp(x, -kFar, kFar), std::clamp(y, -kFar, kFar)}; };
   const WKSPoint low = near(bounds.XMin, bounds.YMin), high = near(bounds.XMax, bounds.YMax);
   if (low == high) return point(low);
@@ -225,7 +230,9 @@ GeosGeometry repaired(const GEOSGeometry* geometry) {
 // parts go in as several lines. Three at least, so that a ring keeps an area.
 std::vector<bool> neededVertices(const Shape& shape, double offset) {
   constexpr size_t kLongest = 1024;
-  std::vector<bool> needed(shape.points.size());
+  const bool tooFar = !WKSEnvelope{-kFar, -kFar, kFar, kFar}.Contains(boundsOf(shape));
+  std::vector<bool> needed(shape.points.size(), tooFar);
+  if (tooFar) return needed;
   std::vector<GeosGeometry> lines;
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const auto [begin, end] = shape.part(part);

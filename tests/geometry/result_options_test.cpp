@@ -119,6 +119,14 @@ TEST(GeometryResultOptionsTest, ALongZigzagIsGeneralizedQuickly) {
   EXPECT_EQ(pointsOf(seam), zigzag);
 }
 
+TEST(GeometryResultOptionsTest, CoordinatesThatCantBeSquaredDoNoHarm) {
+  for (const double size : {1e-320, 1e-170, 1e300}) {
+    const auto field = polygon(square(0, 0, size));
+    EXPECT_EQ(fulfil({.generalize = true, .offset = 1}, field), S_OK) << size;
+    EXPECT_GE(pointsOf(field).size(), 3u) << size;
+  }
+}
+
 TEST(GeometryResultOptionsTest, ATinyLengthIsRefused) {
   for (const double length : {1e-9, 1e-320}) {
     const auto road = line({{0, 0}, {1000, 0}});
