@@ -16,6 +16,11 @@ HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept;
 std::u16string coordinatesOf(const Shape& shape);
 void setCoordinates(Shape& shape, std::u16string_view text);
 
+// Whether the element's type says that it holds the stored bytes of a shape, and nothing else.
+bool isByteForm(IXMLSerializeData& data) noexcept;
+HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept;
+bool wantsReference(IXMLSerializeData& data) noexcept;
+
 template <class Self>
 StreamForm<Self> geometryStream() {
   return StreamForm<Self>({1}, {{[](const Self& self, IStream* stream) { return saveGeometry(self.value(), stream); },
@@ -62,7 +67,9 @@ DocumentForm<Self> geometryDocument() {
             self.core().reference = query<ISpatialReference>(object);
             return !object || self.core().reference ? S_OK : E_NOINTERFACE;
           })
-          .when([](const Self& self, const DocumentPlace&) { return self.value().reference != nullptr; }),
+          .when([](const Self& self, const DocumentPlace& place) {
+            return self.value().reference && wantsReference(*place.xml());
+          }),
   };
 }
 
