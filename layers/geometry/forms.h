@@ -1,7 +1,8 @@
 // How geometries are kept in streams and XML documents.
 #pragma once
 
-#include "core/persistence.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "geometry/native.h"
 
 namespace vorn::geometry {

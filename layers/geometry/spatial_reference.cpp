@@ -1,7 +1,9 @@
 // Spatial references of every kind, and the object that makes them.
 #include <cmath>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/utf8.h"
 #include "geometry/reference.h"
 #include "interfaces/errors.h"

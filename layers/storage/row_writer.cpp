@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "storage/values.h"

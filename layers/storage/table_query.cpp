@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-#include "core/persistence.h"
+#include "core/cursor_base.h"
 #include "core/sql.h"
 #include "framework/utf8.h"
 #include "interfaces/collection_classes.h"
 #include "interfaces/errors.h"
 #include "interfaces/id_sets.h"
+#include "platform/answer.h"
 #include "storage/spatial_index.h"
 #include "storage/xml_condition.h"
 
@@ -139,28 +140,13 @@ void TableQuery::readIds(IQueryFilter* filter) {
 
 // The boxes of the index find the shapes, unless the clause is to find the rows.
 void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
-  vornSpatialRelEnum relation = vornSpatialRelUndefined;
-  vornSearchOrder order = vornSearchOrderSpatial;
-  Ref<IGeometry> geometry;
-  BString name, pattern;
-  check(filter->get_SpatialRel(&relation));
-  check(filter->get_Geometry(geometry.out()));
-  if (relation == vornSpatialRelUndefined || !geometry) return;
-  check(filter->get_SearchOrder(&order));
-  check(filter->get_GeometryField(name.out()));
-  check(filter->get_SpatialRelDescription(pattern.out()));
+  spatialTest_ = spatialTestOf(filter, table.reference.get());
+  if (!spatialTest_) return;
+  const BString name = ask(*filter, &ISpatialFilter::get_GeometryField);
   if (table.shape < 0 || (!name.empty() && fieldOf(table, name.str()) != table.shape))
     throw Failure(error::ColumnNotFound, name.str());
 
-  Ref<ISpatialReference> reference;
-  check(geometry->get_SpatialReference(reference.out()));
-  if (table.reference && reference && reference != table.reference) {
-    geometry = cloneOf(geometry);
-    if (!geometry) throw Failure(error::InvalidFilterGeometry);
-    check(geometry->Project(table.reference.get()));
-  }
-  check(create(CLSID_SpatialTest, spatialTest_));
-  check(spatialTest_->Init(geometry.get(), relation, pattern));
+  const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
     require(

@@ -15,6 +15,7 @@
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
 #include "interfaces/time_values.h"
+#include "platform/answer.h"
 #include "platform/variant.h"
 
 namespace vorn::storage {

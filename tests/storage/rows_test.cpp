@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "geometry/shapes.h"
 #include "interfaces/streams.h"
 #include "interfaces/time_values.h"
