@@ -34,10 +34,14 @@ bool is(const SqlToken& token, std::u16string_view word) {
   return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
 }
 
-// An order, a grouping, a limit. What brings in the rows of another SELECT is none of them.
+// An order, a grouping, a limit. What goes on with the condition before it, or brings in other rows,
+// is none of them.
 std::string postfixOf(std::u16string_view text) {
   const SqlClause clause(text);
   SqlTokenizer tokenizer(text);
+  if (const SqlToken first = SqlTokenizer(text).next();
+      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+    throw Failure(error::InvalidSql, std::u16string(text));
   int depth = 0;
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
@@ -101,7 +105,8 @@ void TableQuery::addKey(const TableSchema& table) {
 }
 void TableQuery::locateId(const TableSchema& table) {
   const auto key = std::ranges::find(fields_, table.key);
-  idColumn_ = distinct_ && key == fields_.end() ? -1 : static_cast<int>(key - fields_.begin());
+  const bool areRows = table.hasRowNumbers && (!distinct_ || key != fields_.end());
+  idColumn_ = !areRows ? -1 : static_cast<int>(key - fields_.begin());
 }
 
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
