@@ -8,6 +8,7 @@ namespace vorn::storage {
 // The database tells of its rows only while somebody wants to know.
 ReusedNumbers::ReusedNumbers(Connection& connection, const TableSchema& table, int64_t last)
     : connection_(connection), table_(toUtf8(table.name)), last_(last) {
+  if (table.key < 0) writesOfOthers_ = writesOfOthers();
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
 }
@@ -26,7 +27,8 @@ void ReusedNumbers::onWritten(void* connection, int action, const char*, const c
 }
 
 bool ReusedNumbers::contains(int64_t number) const {
-  if (failed(noted_)) throw Failure(error::CursorInvalidated);
+  if (failed(noted_) || (writesOfOthers_ && *writesOfOthers_ != writesOfOthers()))
+    throw Failure(error::CursorInvalidated);
   return numbers_.contains(number);
 }
 

@@ -52,8 +52,12 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
   if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
   if (!current_) return fail<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {
+    std::optional<Connection::Change> change;  // until it ends, nobody else gives the row's number away
+    if (!hasKey_) change.emplace(table_->connection());
     if (walk_.isReplaced()) throw Failure(error::RowNotFound);
-    return edit(edits_ == Edits::Told && hasKey_);
+    const HRESULT edited = edit(edits_ == Edits::Told && hasKey_);
+    if (change) change->commit();
+    return edited;
   });
   return result == error::TableNotFound ? fail<ICursor>(error::CursorInvalidated) : result;
 }

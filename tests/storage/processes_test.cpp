@@ -93,6 +93,22 @@ TEST_F(SharedTest, ASearchSeesTheTableAsItWasAtItsFirstRow) {
   EXPECT_EQ(count(accounts, where(u"Sum = 110")), 10);
 }
 
+TEST_F(SharedTest, ACursorNeverDeletesTheRowThatGotTheNumberOfItsOwn) {
+  const OtherProcess writer([&](int) {
+    const auto own = openWorkspace(folder.file());
+    EXPECT_EQ(own->ExecuteSQL(BString(u"DELETE FROM Marks")), S_OK);
+    return own->ExecuteSQL(BString(u"INSERT INTO Marks (N) VALUES (2)"));
+  });
+  const auto marks =
+      newTable(openWorkspace(folder.file()), u"Marks", newFields({newField(u"N", vornFieldTypeInteger)}));
+  insert(marks, {1});
+  const auto ones = update(marks, where(u"N = 1"));
+  ASSERT_TRUE(next(ones));
+  EXPECT_EQ(writer.ask(0), S_OK);
+  EXPECT_EQ(ones->DeleteRow(), error::CursorInvalidated);
+  EXPECT_EQ(count(marks, where(u"N = 2")), 1);
+}
+
 TEST(ProcessesTest, AnExtentIsThatOfOneMoment) {
   const Folder folder;
   const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});
