@@ -241,7 +241,7 @@ struct ILength3D : IUnknown {
   virtual HRESULT get_Length3D(double* length) noexcept = 0;
 };
 
-// `before` and `after` are null or say "missing": members are added at the end.
+// Parts are added at the end: `before` and `after` are null or "missing". The first brings its Zs and Ms along.
 struct IGeometryCollection : IUnknown {
   static constexpr Guid iid{"C801565E-99CA-11D0-82F7-0000F8034032"};
   virtual HRESULT get_GeometryCount(int32_t* count) noexcept = 0;

@@ -45,7 +45,7 @@ struct IZSurface : IUnknown {
 
 struct ISegmentFacet : Unused<IUnknown, 3, 15> {
   static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
-  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;
+  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;  // with its spatial reference, if it has one
   virtual HRESULT Reserved17() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved18() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved19() noexcept { return E_NOTIMPL; }
@@ -97,6 +97,17 @@ struct IMultipointSimplicity : IUnknown {
   virtual HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept = 0;
 };
 
+// --- More and fewer vertices. Distances are planar, in the system's unit, and above 0. -----------
+
+struct IVertexDensity : IUnknown {
+  static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E814"};
+  // Longer segments are divided evenly, and so are their Zs and Ms. Refuses to add many millions.
+  virtual HRESULT Densify(double longestSegment) noexcept = 0;
+  // Leaves out vertices as long as the line moves no farther than the offset and doesn't cross itself.
+  // The others keep their Zs and Ms; no part is lost, and no ring falls flat.
+  virtual HRESULT Generalize(double offset) noexcept = 0;
+};
+
 // --- Splitting a polyline ------------------------------------------------------------------------
 
 struct IEnumLocation : Unused<slots::NextLocation, 4, 23> {
@@ -140,5 +151,8 @@ struct IGeometryTransformation : IUnknown {
   static constexpr Guid iid{"6CC6CAC0-5B9D-4794-BB13-5A1891F9B416"};
   virtual HRESULT TransformGeometry(int32_t direction, IGeometry* geometry) noexcept = 0;
 };
+
+// Made as a part of the library's geometry server.
+inline constexpr Guid CLSID_InnerGeometryServer{"0C38B104-A3A8-4BDE-858F-4231430F2101"};
 
 }  // namespace vorn

@@ -61,5 +61,6 @@ struct IGPChoiceList : IUnknown {
   static constexpr Guid iid{"1A4B7A52-E1D9-4AB8-A741-70467CBF9F5F"};
   virtual HRESULT ListChoices(IUnknown* context, IUnknown* filter, IUnknown** choices) noexcept = 0;
 };
+inline constexpr Guid CLSID_FieldTypeChoiceList{"3E103003-9A7A-4CEF-9E86-2F76FC3E58FA"};
 
 }  // namespace vorn

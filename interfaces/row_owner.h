@@ -75,11 +75,7 @@ struct IBufferTargetClass : Unused<IUnknown, 3, 7> {
 
 // --- Fitting shapes --------------------------------------------------------------------------------
 
-// A workspace that other releases made too. One that also answers the second id is never asked.
-struct IWorkspaceRelease : IUnknown {
-  static constexpr Guid iid{"FE8F2FEC-85AE-11D4-A0CA-00C04F6BDD84"};
-  virtual HRESULT IsAtOrAbove(int32_t major, int32_t minor, int32_t bugfix, VARIANT_BOOL* is) noexcept = 0;
-};
+// A workspace whose release is never asked for.
 struct IWorkspaceWithoutRelease : IUnknown {
   static constexpr Guid iid{"209B2A41-2440-4B23-93E5-37F58F2D54CB"};
 };

@@ -233,6 +233,12 @@ struct IGlobalIDClass : IUnknown {
   virtual HRESULT get_GlobalIDFieldName(BSTR* name) noexcept = 0;
 };
 
+// Whether searches honour a filter's set of ids, so that nobody has to write lists of them.
+struct IFIDSetFilterCapability : IUnknown {
+  static constexpr Guid iid{"DE727B4F-4AE2-444E-BA95-EB84DE94C4D3"};
+  virtual HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept = 0;
+};
+
 struct IDatasetEdit : IUnknown {
   static constexpr Guid iid{"448C5D21-9746-11D1-89E2-006097AFF44E"};
   virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;
@@ -267,7 +273,7 @@ struct IStoredClassDefinition : IUnknown {
 struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
   virtual HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept = 0;
   virtual HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
-  virtual HRESULT UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  virtual HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Both answer ICursorImpl; InsertRow of the second keeps the ids that the buffer has.
   virtual HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   virtual HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
@@ -277,7 +283,7 @@ struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
 };
 struct IStoredClassImpl : Unused<IStoredClassRows, 22, 24> {
   static constexpr Guid iid{"9A082D91-9812-11D1-8851-0000F877762D"};
-  virtual HRESULT NotifyOpenCursor() noexcept = 0;  // after one was added
+  virtual HRESULT NotifyUpdateCursor() noexcept = 0;  // somebody else opened one that writes
 };
 
 // Edits sets of the table's own rows.

@@ -9,6 +9,7 @@ namespace vorn {
 
 // Not in an unnamed namespace: the rows name the classes of this one.
 static constexpr ClassRow kRows[] = {
+    {u"FieldTypeChoiceList", CLSID_FieldTypeChoiceList, classMaker<class FieldTypeChoiceList>},
     {u"RasterDef", CLSID_RasterDef, classMaker<class RasterDef>},
     {u"TimeConverter", CLSID_TimeConverter, classMaker<class TimeConverter>},
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},

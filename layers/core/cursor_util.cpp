@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "core/cloning.h"
 #include "core/errors.h"
 #include "core/sql.h"
 #include "framework/utf8.h"
@@ -19,12 +20,7 @@ static std::u16string startOfIdClause(ITable* table) {
 
 HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
   clone = nullptr;
-  const auto cloneable = query<IClone>(filter);
-  if (!cloneable) return filter ? E_NOINTERFACE : E_POINTER;
-  Ref<IClone> copy;
-  RETURN_IF_FAILED(cloneable->Clone(copy.out()));
-  clone = query<IQueryFilter>(copy);
-  return clone ? S_OK : E_NOINTERFACE;
+  return filter ? copyObject(filter, clone) : E_POINTER;
 }
 
 HRESULT CursorUtil::CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept {

@@ -1,4 +1,8 @@
 #include "core/field_types.h"
+#include "interfaces/errors.h"
+#include "platform/guard.h"
+#include "platform/locale.h"
+#include "platform/variant.h"
 
 #include <iterator>
 
@@ -24,6 +28,19 @@ HRESULT MerivalUtil::StringToFieldType(std::u16string_view name, vornFieldType& 
   if (!valueOf(kFieldTypeNames, name, value)) return E_FAIL;
   type = static_cast<vornFieldType>(value);
   return S_OK;
+}
+
+HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept {
+  VARTYPE varType = VT_EMPTY;
+  RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, varType));
+  if (type == vornFieldTypeGUID) {
+    value = u"{00000000-0000-0000-0000-000000000000}";  // rows take an empty text for null
+    return value.bstrVal ? S_OK : E_OUTOFMEMORY;
+  }
+  const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
+  if (isId || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
+  const Variant nothing;
+  return VariantChangeTypeEx(&value, &nothing, LOCALE_USER_DEFAULT, 0, varType);
 }
 
 }  // namespace vorn

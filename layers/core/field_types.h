@@ -4,8 +4,9 @@
 #include <cmath>
 #include <string_view>
 
-#include "core/persistence.h"
+#include "core/named_values.h"
 #include "core/values.h"
+#include "interfaces/ref.h"
 #include "interfaces/schema.h"
 
 namespace vorn {
@@ -45,6 +46,9 @@ HRESULT FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept;
 namespace MerivalUtil {
 std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for what is no type
 HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept;
+// What stands in for null where a field takes none: a zero or an empty text. error::FieldNotNullable
+// for the types that have no such value.
+HRESULT AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept;
 }  // namespace MerivalUtil
 
 // What a field of days or of times keeps of a date.

@@ -1,7 +1,7 @@
 // The names that documents and display texts use for what a spatial filter asks for.
 #pragma once
 
-#include "core/persistence.h"
+#include "core/named_values.h"
 #include "interfaces/query.h"
 
 namespace vorn {

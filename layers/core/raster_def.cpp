@@ -1,5 +1,7 @@
 // The definition of a raster column. It says no more than that there is one.
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/schema.h"
 
 namespace vorn {

@@ -72,6 +72,8 @@ HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
       sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
       sqlite3_create_collation(connection, "NOCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
       sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
+      // Where the database is built with it, a clause could hand in the address of code to run.
+      sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK &&
       sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;

@@ -3,7 +3,9 @@
 
 #include <memory>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/time_values.h"
 #include "platform/date.h"
 

@@ -3,10 +3,12 @@
 
 #include <algorithm>
 
-#include "core/persistence.h"
+#include "core/named_values.h"
 #include "core/time_formats.h"
 #include "framework/utf8.h"
 #include "framework/value_text.h"
+#include "platform/answer.h"
+#include "platform/component.h"
 #include "platform/date.h"
 
 namespace vorn {
@@ -68,6 +70,12 @@ vornTimeStringFormat MerivalUtil::GetTimeStringFormatEnum(std::u16string_view fo
   int32_t code = vornTimeFormatUnknown;
   valueOf(kFormats, format, code);
   return vornTimeStringFormat{code};
+}
+
+std::u16string MerivalUtil::GetStringFromVariant(const VARIANT& value) {
+  std::string digits;
+  withNumber(value, [&](auto number) { appendValue(digits, number); });
+  return toUtf16(digits);
 }
 
 class TimeValue final : public Implements<TimeValue, ITimeValue> {

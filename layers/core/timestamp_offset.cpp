@@ -4,7 +4,9 @@
 #include <chrono>
 #include <cstdlib>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/utf8.h"
 #include "framework/value_text.h"
 #include "interfaces/time_values.h"

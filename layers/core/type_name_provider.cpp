@@ -1,5 +1,7 @@
 #include "core/field_types.h"
 #include "interfaces/geoprocessing.h"
+#include "platform/answer.h"
+#include "platform/component.h"
 
 namespace vorn {
 

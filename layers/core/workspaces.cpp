@@ -3,12 +3,11 @@
 #include <vector>
 
 #include "framework/text.h"
+#include "interfaces/back_end.h"
 #include "platform/guard.h"
 
 namespace vorn {
 namespace {
-
-constexpr Guid kShapefileFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};
 
 bool isNamed(IDomain* domain, std::u16string_view name) {
   BString own;
@@ -97,7 +96,30 @@ bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
       failed(factory->GetClassID(clsid.out())))
     return false;
   const auto guid = query<IUIDGuid>(clsid);
-  return guid && succeeded(guid->GetGuid(&id, &subtype)) && id == kShapefileFactory;
+  return guid && succeeded(guid->GetGuid(&id, &subtype)) && id == CLSID_FolderWorkspaceFactory;
+}
+
+HRESULT MerivalUtil::IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix,
+                                        bool& is) noexcept {
+  VARIANT_BOOL told = VARIANT_TRUE;
+  if (const auto release = query<IWorkspaceRelease>(workspace))
+    RETURN_IF_FAILED(release->IsAtOrAbove(major, minor, bugfix, &told));
+  is = told;
+  return S_OK;
+}
+
+bool MerivalUtil::IsUtilityNetworkClass(IUnknown* table) noexcept {
+  return query<IUtilityNetworkClass>(table) != nullptr;
+}
+
+HRESULT MerivalUtil::GetEditorTrackingFieldNames(IDataset* table, EditorTrackingFields& fields) noexcept {
+  fields = {};
+  const auto tracked = query<IEditorTrackedClass>(table);
+  if (!tracked) return S_OK;
+  RETURN_IF_FAILED(tracked->GetFieldNames(fields.creator.out(), fields.creationDate.out(), fields.editor.out(),
+                                          fields.editDate.out()));
+  fields.isOn = true;
+  return S_OK;
 }
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// What workspaces tell about themselves only through several of their interfaces.
+// What workspaces and their classes tell only through several interfaces, or through one that not all have.
 #pragma once
 
 #include "interfaces/ref.h"
@@ -15,5 +15,17 @@ HRESULT GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view d
 
 // Whether the workspace keeps its tables as shapefiles.
 bool IsShapefileWorkspace(IWorkspace* workspace) noexcept;
+
+// One that tells no release is of the newest.
+HRESULT IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix, bool& is) noexcept;
+
+bool IsUtilityNetworkClass(IUnknown* table) noexcept;
+
+// The fields that note who made and changed a row, and when.
+struct EditorTrackingFields {
+  BString creator, creationDate, editor, editDate;  // empty: no field tells that
+  bool isOn = false;
+};
+HRESULT GetEditorTrackingFieldNames(IDataset* table, EditorTrackingFields& fields) noexcept;
 
 }  // namespace vorn::MerivalUtil

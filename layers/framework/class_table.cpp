@@ -3,6 +3,7 @@
 
 #include "interfaces/collections.h"
 #include "interfaces/contingent_values.h"
+#include "interfaces/data_elements.h"
 #include "interfaces/geoprocessing.h"
 #include "interfaces/names.h"
 #include "interfaces/serialize.h"
@@ -28,6 +29,7 @@ static constexpr ClassRow kRows[] = {
     {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
     {u"StringSet", CLSID_StringSet, classMaker<class StringSet>},
+    {u"SubtypeFieldInfo", CLSID_SubtypeFieldInfo, classMaker<class SubtypeFieldInfo>},
     {u"UID", CLSID_UID, classMaker<class UID>},
     {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},
 };

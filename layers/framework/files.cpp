@@ -14,4 +14,6 @@ std::filesystem::path nativePath(std::u16string_view name) {
   return path;
 }
 
+std::u16string VornOSDir::GetTempPathW() { return toUtf16((std::filesystem::temp_directory_path() / "").native()); }
+
 }  // namespace vorn

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "framework/xml_names.h"
+#include "interfaces/geometry_exchange.h"
 #include "platform/class_table.h"
 #include "platform/guard.h"
 #include "platform/this_thread.h"
@@ -42,6 +43,8 @@ struct XmlTypes {
       if (maker && maker->info.xmlType) classes.emplace(maker->info.xmlType, row.clsid);
       return true;
     });
+    for (const auto& [type, name] : kXmlByteTypes)  // second names of their classes
+      if (geometryClassId(type) != Guid{}) classes.emplace(name, geometryClassId(type));
     changes = now;
   }
 };

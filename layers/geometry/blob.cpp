@@ -15,7 +15,7 @@ bool hasParts(vornGeometryType type) {
 }
 bool hasRings(vornGeometryType type) { return type == vornGeometryPolygon || type == vornGeometryRing; }
 
-[[noreturn]] void damaged() { throw Failure(E_FAIL); }
+[[noreturn]] void damaged() { throw Failure(E_FAIL, u"The bytes of the shape are damaged."); }
 void require(bool condition) {
   if (!condition) damaged();
 }
@@ -201,7 +201,7 @@ void readBlob(const void* data, size_t size, PlanarShape& shape) {
 
 void readBlob(const void* data, size_t size, vornGeometryType type, Shape& shape) {
   const Reader reader(data, size);
-  if (reader.type() != type) throw Failure(E_INVALIDARG);
+  if (reader.type() != type) throw Failure(E_INVALIDARG, u"The bytes are those of another kind of shape.");
   const size_t count = reader.header.pointCount;
   shape.clear();  // with nothing in it, memory may run out halfway
   shape.type = type;

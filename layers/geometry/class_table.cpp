@@ -1,6 +1,7 @@
 // The classes of this layer.
 #include "platform/class_table.h"
 #include "interfaces/geometry_editing.h"
+#include "interfaces/geometry_exchange.h"
 
 namespace vorn::geometry {
 
@@ -16,6 +17,8 @@ static constexpr ClassRow kRows[] = {
     {u"SpatialTest", CLSID_SpatialTest, classMaker<class SpatialTest>},
     {u"SpatialReference", CLSID_SpatialReference, classMaker<class SpatialReference>},
     {u"SpatialReferenceFactory", CLSID_SpatialReferenceFactory, classMaker<class SpatialReferenceFactory>},
+    {u"GeometryJSONConverter", CLSID_GeometryJSONConverter, classMaker<class GeometryJSONConverter>},
+    {u"InnerGeometryServer", CLSID_InnerGeometryServer, classMaker<class InnerGeometryServer>},
 };
 static const ObjectMap objectMap(kRows);
 

@@ -6,6 +6,8 @@
 
 #include "framework/utf8.h"
 #include "geometry/blob.h"
+#include "interfaces/geometry_exchange.h"
+#include "platform/variant.h"
 
 namespace vorn::geometry {
 
@@ -25,9 +27,31 @@ HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept {
     Shape shape(core.shape.type);
     readBlob(bytes.data(), bytes.size(), core.shape.type, shape);
     check(read(stream, core.reference));
+    core.modified |= !(shape == core.shape);
     core.shape = std::move(shape);
-    core.modified = false;
   });
+}
+
+bool isByteForm(IXMLSerializeData& data) noexcept {
+  BString type;
+  return succeeded(data.get_TypeName(type.out())) &&
+         std::ranges::any_of(kXmlByteTypes, [&](const XmlByteType& each) { return type.view() == each.name; });
+}
+
+HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept {
+  int32_t index = 0;
+  if (data.Find(BString(c_bstr_xml_element_Bytes), &index) != S_OK)
+    return fail<IXMLSerialize>(E_INVALIDARG, u"The bytes of the shape are missing.");
+  Variant array;
+  RETURN_IF_FAILED(data.GetByteArray(index, &array.parray));
+  array.vt = VT_ARRAY | VT_UI1;
+  const auto bytes = elementsOf<uint8_t>(array);
+  return attempt<IXMLSerialize>([&] { readBlob(bytes.data(), bytes.size(), core.shape.type, core.shape); });
+}
+
+bool wantsReference(IXMLSerializeData& data) noexcept {
+  VARIANT_BOOL without = VARIANT_FALSE;
+  return failed(data.GetFlag(BString(c_bstr_xml_serialize_NoSpatialReference), &without)) || !without;
 }
 
 std::u16string coordinatesOf(const Shape& shape) {
@@ -54,9 +78,7 @@ std::u16string coordinatesOf(const Shape& shape) {
 
 void setCoordinates(Shape& shape, std::u16string_view from) {
   const std::string text = toUtf8(from);
-  Shape next(shape.type);
-  next.setZAware(shape.hasZ);
-  next.setMAware(shape.hasM);
+  Shape next = shape.emptyLike();
   const char *at = text.data(), *const end = at + text.size();
   const auto skipBlanks = [&] {
     at = std::find_if_not(at, end, [](char c) { return std::strchr(" \t\r\n", c) && c; });
@@ -72,7 +94,7 @@ void setCoordinates(Shape& shape, std::u16string_view from) {
   skipBlanks();
   while (at != end) {
     const WKSPoint point{number(), number()};
-    if (!isFinite(point)) throw Failure(E_INVALIDARG);
+    if (!next.mayHold(point)) throw Failure(E_INVALIDARG);
     next.points.push_back(point);
     if (next.hasZ) next.z.push_back(number());
     if (next.hasM) next.m.push_back(number());

@@ -1,7 +1,8 @@
 // How geometries are kept in streams and XML documents.
 #pragma once
 
-#include "core/persistence.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "geometry/native.h"
 
 namespace vorn::geometry {
@@ -14,6 +15,11 @@ HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept;
 // has no text. A text that makes no such shape raises a failure and leaves the shape as it was.
 std::u16string coordinatesOf(const Shape& shape);
 void setCoordinates(Shape& shape, std::u16string_view text);
+
+// Whether the element's type says that it holds the stored bytes of a shape, and nothing else.
+bool isByteForm(IXMLSerializeData& data) noexcept;
+HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept;
+bool wantsReference(IXMLSerializeData& data) noexcept;
 
 template <class Self>
 StreamForm<Self> geometryStream() {
@@ -61,7 +67,9 @@ DocumentForm<Self> geometryDocument() {
             self.core().reference = query<ISpatialReference>(object);
             return !object || self.core().reference ? S_OK : E_NOINTERFACE;
           })
-          .when([](const Self& self, const DocumentPlace&) { return self.value().reference != nullptr; }),
+          .when([](const Self& self, const DocumentPlace& place) {
+            return self.value().reference && wantsReference(*place.xml());
+          }),
   };
 }
 

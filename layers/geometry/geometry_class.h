@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "geometry/blob.h"
 #include "geometry/forms.h"
@@ -47,6 +48,15 @@ class GeometryClass
   GeometryCore& core() noexcept override { return core_; }
   const GeometryCore& value() const noexcept { return core_; }
   HRESULT IsDirty() noexcept override { return S_OK; }  // others reach the shape by its core
+  HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
+    if (!data) return E_POINTER;
+    GeometryCore before = std::exchange(core_, GeometryCore(kType));
+    const HRESULT read = isByteForm(*data) ? readByteForm(core_, *data)
+                                           : documentForm.load(static_cast<Self&>(*this), DocumentPlace(data));
+    core_.modified = before.modified || !(core_.shape == before.shape);
+    if (failed(read)) core_ = std::move(before);
+    return read;
+  }
 
   HRESULT get_GeometryType(vornGeometryType* type) noexcept override { return answer(type, kType); }
   HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {

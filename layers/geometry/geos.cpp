@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <functional>
 #include <unordered_map>
 #include <utility>
@@ -18,6 +19,9 @@ thread_local GEOSContextHandle_t context = nullptr;
 struct ContextEnd {
   ~ContextEnd() { GEOS_finish_r(std::exchange(context, nullptr)); }
 };
+
+// Up to here products of coordinates are still numbers.
+constexpr double kFar = 1e150;
 
 GeosGeometry own(GEOSGeometry* geometry) {
   if (!geometry) throw Failure(E_FAIL);
@@ -112,6 +116,25 @@ GeosGeometry build(vornGeometryType type, const Parts& parts, std::span<const ui
   }
 }
 
+// A line whose Zs are the numbers of its vertices, by which they are known again in a result. Next to
+// nothing becomes 0: the library never returns from a segment whose length it can't square.
+GeosGeometry numberedLine(const Shape& shape, Range range) {
+  const auto plain = [](double value) { return std::abs(value) < 1e-100 ? 0 : value; };
+  std::vector<double> values;
+  for (size_t i = range.begin; i < range.end; ++i)
+    values.insert(values.end(), {plain(shape.points[i].X), plain(shape.points[i].Y), static_cast<double>(i)});
+  GEOSCoordSequence* numbered =
+      GEOSCoordSeq_copyFromBuffer_r(geos(), values.data(), static_cast<unsigned>(range.size()), 1, 0);
+  if (!numbered) throw std::bad_alloc();
+  return own(GEOSGeom_createLineString_r(geos(), numbered));
+}
+
+const GEOSCoordSequence* sequenceOf(const GEOSGeometry* line, unsigned& count) {
+  const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos(), line);
+  if (!sequence || !GEOSCoordSeq_getSize_r(geos(), sequence, &count)) throw Failure(E_FAIL);
+  return sequence;
+}
+
 template <class Question>
 bool askOrRepair(const GeosGeometry& a, const GeosGeometry& b, Question&& question) {
   char answer = question(a.get(), b.get());
@@ -130,10 +153,9 @@ GEOSContextHandle_t geos() noexcept {
   return context;
 }
 
-// Bounds without an end come in where products of coordinates are still numbers.
+// Bounds without an end come in to where the library can reckon with them.
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
   if (bounds.IsEmpty()) return own(GEOSGeom_createEmptyPolygon_r(geos()));
-  static constexpr double kFar = 1e150;
   const auto near = [](double x, double y) { return WKSPoint{std::clamp(x, -kFar, kFar), std::clamp(y, -kFar, kFar)}; };
   const WKSPoint low = near(bounds.XMin, bounds.YMin), high = near(bounds.XMax, bounds.YMax);
   if (low == high) return point(low);
@@ -162,9 +184,8 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
     for (size_t i = 0; i < source.points.size(); ++i) known.emplace(source.points[i], i);
 
   const auto addRing = [&](const GEOSGeometry* ring) {
-    const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos(), ring);
     unsigned count = 0;
-    if (!sequence || !GEOSCoordSeq_getSize_r(geos(), sequence, &count)) throw Failure(E_FAIL);
+    const GEOSCoordSequence* sequence = sequenceOf(ring, count);
     Shape part(vornGeometryRing);
     part.points.resize(count);
     if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throw Failure(E_FAIL);
@@ -203,6 +224,37 @@ GeosGeometry repaired(const GEOSGeometry* geometry) {
   GEOSMakeValidParams_setMethod_r(geos(), parameters.get(), GEOS_MAKE_VALID_STRUCTURE);
   GEOSMakeValidParams_setKeepCollapsed_r(geos(), parameters.get(), 0);
   return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
+}
+
+// The library's time grows with the square of a zigzag's length, and its stack with the length: long
+// parts go in as several lines. Three at least, so that a ring keeps an area.
+std::vector<bool> neededVertices(const Shape& shape, double offset) {
+  constexpr size_t kLongest = 1024;
+  const bool tooFar = !WKSEnvelope{-kFar, -kFar, kFar, kFar}.Contains(boundsOf(shape));
+  std::vector<bool> needed(shape.points.size(), tooFar);
+  if (tooFar) return needed;
+  std::vector<GeosGeometry> lines;
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const auto [begin, end] = shape.part(part);
+    needed[begin] = needed[end - 1] = true;
+    const size_t segments = end - begin - 1, runs = segments <= kLongest ? 1 : segments / kLongest + 2;
+    for (size_t run = 0; run < runs && segments; ++run)
+      lines.push_back(numberedLine(shape, {begin + run * segments / runs, begin + (run + 1) * segments / runs + 1}));
+  }
+  if (lines.empty()) return needed;
+  const GeosGeometry all = collection(GEOS_MULTILINESTRING, std::move(lines));
+  const GeosGeometry result = own(GEOSTopologyPreserveSimplify_r(geos(), all.get(), offset));
+  for (int line = 0; line < GEOSGetNumGeometries_r(geos(), result.get()); ++line) {
+    unsigned count = 0;
+    const GEOSCoordSequence* sequence = sequenceOf(GEOSGetGeometryN_r(geos(), result.get(), line), count);
+    for (unsigned i = 0; i < count; ++i) {
+      double number = -1;
+      GEOSCoordSeq_getZ_r(geos(), sequence, i, &number);
+      if (!(number >= 0 && number < static_cast<double>(needed.size()))) throw Failure(E_FAIL);
+      needed[static_cast<size_t>(number)] = true;
+    }
+  }
+  return needed;
 }
 
 bool relates(const Shape& a, Relation relation, const Shape& b) {

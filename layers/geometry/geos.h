@@ -31,6 +31,9 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source);
 // The same area or line without what makes it invalid.
 GeosGeometry repaired(const GEOSGeometry* geometry);
 
+// For each vertex, whether the shape needs it to stay within the offset without crossing itself.
+std::vector<bool> neededVertices(const Shape& shape, double offset);
+
 // Invalid shapes may break a question: then their repaired forms answer. Raises E_FAIL when those
 // can't either.
 using Relation = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);

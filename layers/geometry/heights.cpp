@@ -78,7 +78,7 @@ bool takeZsFromPlane(Shape& shape, const Shape& source) {
   });
   const double determinant = xx * yy - xy * xy;
   constexpr double kFlat = 1e-12;  // the points lie on one line
-  if (!(determinant > kFlat * xx * yy)) return false;
+  if (!(determinant > kFlat * (xx + yy) * (xx + yy))) return false;
   const double a = (xz * yy - yz * xy) / determinant, b = (yz * xx - xz * xy) / determinant;
   shape.setZAware(true);
   for (size_t i = 0; i < shape.points.size(); ++i)

@@ -10,9 +10,7 @@ class Line final
 
   HRESULT PutCoords(IPoint* from, IPoint* to) noexcept override {
     return guard([&] {
-      Shape next(vornGeometryLine);
-      next.setZAware(core_.shape.hasZ);
-      next.setMAware(core_.shape.hasM);
+      Shape next = core_.shape.emptyLike();
       for (IPoint* end : {from, to}) {
         const Shape& point = coreOf(end).shape;
         if (point.type != vornGeometryPoint || point.isEmpty()) throw Failure(E_INVALIDARG);

@@ -2,7 +2,7 @@
 
 namespace vorn::geometry {
 
-class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint> {
+class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint, ISimplify> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Point, .name = u"Point", .xmlType = u"Point"};
 
@@ -26,6 +26,8 @@ class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint> {
   HRESULT put_Z(double z) noexcept override { return put(core_.shape.hasZ, core_.shape.z, z, error::GeometryHasNoZ); }
   HRESULT get_M(double* m) noexcept override { return answer(m, core_.shape.m.empty() ? kNone : core_.shape.m[0]); }
   HRESULT put_M(double m) noexcept override { return put(core_.shape.hasM, core_.shape.m, m, E_INVALIDARG); }
+
+  HRESULT Simplify() noexcept override { return S_OK; }  // a point is always simple
 
  private:
   static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();

@@ -52,11 +52,22 @@ bool Shape::isEmpty() const noexcept {
   return points.empty();
 }
 
+bool Shape::mayHold(WKSPoint point) const noexcept {
+  return type == vornGeometryEnvelope ? !std::isnan(point.X) && !std::isnan(point.Y) : isFinite(point);
+}
+
 void Shape::clear() noexcept {
   points.clear();
   z.clear();
   m.clear();
   breaks.clear();
+}
+
+Shape Shape::emptyLike() const noexcept {
+  Shape result(type);
+  result.hasZ = hasZ;
+  result.hasM = hasM;
+  return result;
 }
 
 void Shape::setZAware(bool aware) { setAware(hasZ, z, points.size(), aware); }

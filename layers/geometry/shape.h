@@ -33,6 +33,7 @@ struct Shape {
 
   bool isEmpty() const noexcept;
   bool hasRings() const noexcept { return type == vornGeometryPolygon || type == vornGeometryRing; }
+  bool mayHold(WKSPoint point) const noexcept;  // only an envelope's bounds may be without an end
   size_t partCount() const noexcept { return points.empty() ? 0 : breaks.size() + 1; }
   Range part(size_t index) const noexcept {
     return {index ? breaks[index - 1] : 0, index < breaks.size() ? breaks[index] : points.size()};
@@ -42,7 +43,8 @@ struct Shape {
     return {points.data() + range.begin, range.size()};
   }
 
-  void clear() noexcept;  // keeps Z and M awareness
+  void clear() noexcept;             // keeps Z and M awareness
+  Shape emptyLike() const noexcept;  // of the same type and awareness
   void setZAware(bool aware);
   void setMAware(bool aware);
   // Adding so many points then can't fail half way.

@@ -11,9 +11,7 @@ namespace {
 // Takes over the points that `keep` wants, and the parts that still have as many as they need.
 template <class Keep>
 bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
-  Shape result(shape.type);
-  result.hasZ = shape.hasZ;
-  result.hasM = shape.hasM;
+  Shape result = shape.emptyLike();
   result.makeRoomFor(shape.points.size());
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const Range range = shape.part(part);
@@ -72,6 +70,11 @@ bool simplify(Shape& shape) {
     default:
       return false;
   }
+}
+
+bool generalize(Shape& shape, double offset) {
+  const std::vector<bool> needed = neededVertices(shape, offset);
+  return filterPoints(shape, 1, [&](Range, size_t i) { return needed[i]; });
 }
 
 HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple) noexcept {

@@ -1,7 +1,9 @@
 // Spatial references of every kind, and the object that makes them.
 #include <cmath>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/utf8.h"
 #include "geometry/reference.h"
 #include "interfaces/errors.h"
@@ -169,12 +171,11 @@ class SpatialReference final
 
   // What streams and documents say is checked.
   HRESULT setDefinition(std::u16string_view text) noexcept {
-    return guard([&] { value_ = Reference(systemOfText(toUtf8(text))); });
+    return attempt<ISpatialReference>([&] { value_ = Reference(systemOfText(toUtf8(text))); });
   }
   HRESULT setMeasure(double Reference::*measure, double value) noexcept {
-    if (!(value >= 0) || std::isinf(value)) return E_INVALIDARG;
-    value_.*measure = value;
-    return S_OK;
+    if (measure == &Reference::xyResolution && value == 0) return SetDefaultResolution();
+    return putTolerance(value_.*measure, value);
   }
   static constexpr double Reference::*kMeasures[] = {&Reference::xyTolerance, &Reference::zTolerance,
                                                      &Reference::mTolerance, &Reference::xyResolution};
@@ -223,6 +224,7 @@ const DocumentForm<SpatialReference> SpatialReference::documentForm = {
        BString text;
        bool found = false;
        RETURN_IF_FAILED(place.get(name, text, found));
+       if (!found) return fail<ISpatialReference>(error::InvalidSpatialReference, u"It has no definition.");
        return self.setDefinition(text.view());
      }},
     element(u"XYTolerance", u"xyTolerance", &Reference::xyTolerance),

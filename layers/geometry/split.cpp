@@ -96,9 +96,7 @@ std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double to
 std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts) {
   const std::vector<Place> places = placesAt(line, std::move(distances));
   std::vector<Cut> cuts;
-  Shape result(line.type);
-  result.setZAware(line.hasZ);
-  result.setMAware(line.hasM);
+  Shape result = line.emptyLike();
   result.makeRoomFor(line.points.size() + 2 * places.size());
   auto next = places.begin();
   for (size_t part = 0; part < line.partCount(); ++part) {
@@ -122,6 +120,28 @@ std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts
   return cuts;
 }
 
+Shape densified(const Shape& shape, double longestSegment) {
+  constexpr double kMostAdded = 1e7;  // a tiny length from outside must not take all memory
+  const auto stepsFrom = [&](size_t i) {
+    return std::max(1.0, std::ceil(distance(shape.points[i], shape.points[i + 1]) / longestSegment));
+  };
+  double added = 0;
+  for (size_t part = 0; part < shape.partCount(); ++part)
+    for (size_t i = shape.part(part).begin; i + 1 < shape.part(part).end; ++i) added += stepsFrom(i) - 1;
+  if (added > kMostAdded) throw Failure(E_INVALIDARG, u"Segments so short would be too many.");
+
+  Shape result = shape.emptyLike();
+  result.makeRoomFor(shape.points.size() + static_cast<size_t>(added));
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const Range range = shape.part(part);
+    if (part) result.breaks.push_back(static_cast<uint32_t>(result.points.size()));
+    for (size_t i = range.begin; i + 1 < range.end; ++i)
+      for (double step = 0, steps = stepsFrom(i); step < steps; ++step) append(result, shape, {i, step / steps});
+    append(result, shape, {range.end - 1, 0});
+  }
+  return result;
+}
+
 // The line is noded with the polygon's border; of the areas between, those within the polygon count.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   const auto own = [](GEOSGeometry* geometry) {
@@ -135,9 +155,7 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   const GeosGeometry faces = own(GEOSPolygonize_r(geos(), input, 1));
 
   std::vector<Shape> pieces;
-  Shape untouched(vornGeometryPolygon);
-  untouched.setZAware(polygon.hasZ);
-  untouched.setMAware(polygon.hasM);
+  Shape untouched = polygon.emptyLike();
   for (int part = 0; part < GEOSGetNumGeometries_r(geos(), whole.get()); ++part) {
     const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
     const GeosPrepared prepared(GEOSPrepare_r(geos(), area));

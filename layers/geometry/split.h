@@ -27,6 +27,9 @@ struct Cut {
 // segments. No part is cut at its ends: those places have no entry.
 std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts);
 
+// With every longer segment cut into equal ones. Raises E_INVALIDARG when they would be too many.
+Shape densified(const Shape& shape, double longestSegment);
+
 // The pieces into which a line cuts a polygon, the largest last; none when it doesn't. Rings that the
 // line leaves whole stay with the largest piece. New vertices have no Z and M.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line);

@@ -4,6 +4,7 @@
 #include "geometry/geometry_class.h"
 #include "geometry/heights.h"
 #include "geometry/simplify.h"
+#include "geometry/split.h"
 
 namespace vorn::geometry {
 
@@ -112,7 +113,7 @@ using CurveClass = CurveOperations<VertexClass<Self, kType, Main, Also<ICurve, M
 // Lines and polygons, which have parts.
 template <class Self, vornGeometryType kType, class Main, class... More>
 class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISegmentFacet, ITopologyFlag,
-                                    ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
+                                    IVertexDensity, ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
  public:
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, this->shape().partCount()); }
   HRESULT get_Geometry(int32_t index, IGeometry** part) noexcept override {
@@ -126,6 +127,10 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
     return guard([&] {
       const Shape& other = coreOf(part).shape;
       if (other.type != (this->shape().hasRings() ? vornGeometryRing : vornGeometryPath)) throw Failure(E_INVALIDARG);
+      if (this->shape().isEmpty()) {  // the pieces of a split are made of nothing but their parts
+        this->shape().setZAware(this->shape().hasZ || other.hasZ);
+        this->shape().setMAware(this->shape().hasM || other.hasM);
+      }
       this->shape().addParts(other);
       this->core_.modified |= !other.isEmpty();
     });
@@ -133,14 +138,25 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
 
   HRESULT SetRectangle(IEnvelope* envelope) noexcept override {
     return guard([&] {
-      Shape next = rectangleOf(boundsOf(coreOf(envelope).shape));
+      const GeometryCore& source = coreOf(envelope);
+      Shape next = rectangleOf(boundsOf(source.shape));
       next.type = kType;
       next.setZAware(this->shape().hasZ);
       next.setMAware(this->shape().hasM);
       this->replace(std::move(next));
+      if (source.reference) this->core_.reference = source.reference;
     });
   }
   HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
+
+  HRESULT Densify(double longestSegment) noexcept override {
+    if (!(longestSegment > 0)) return E_INVALIDARG;
+    return attempt<IVertexDensity>([&] { this->replace(densified(this->shape(), longestSegment)); });
+  }
+  HRESULT Generalize(double offset) noexcept override {
+    if (!(offset > 0)) return E_INVALIDARG;
+    return guard([&] { this->core_.modified |= generalize(this->shape(), offset); });
+  }
 
   HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, topologyFlag_); }
   HRESULT put_TopologyFlag(VARIANT_BOOL flag) noexcept override {

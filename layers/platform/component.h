@@ -125,7 +125,7 @@ struct Part : Face<Self, I> {
   using Interface = I;
   static I* pointer(Face<Self, I>& self) noexcept { return &self; }
 };
-// An entry that brings the interface's operations along; see core/persistence.h.
+// An entry that brings the interface's operations along; see core/stream_form.h.
 template <class Self, class Entry>
 requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {

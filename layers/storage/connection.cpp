@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <memory>
 #include <utility>
 
@@ -50,22 +49,30 @@ bool isSpatialIndex(const char* name) {
 }
 
 // What a client's statement may do.
-int authorize(void* foreign, int action, const char* first, const char*, const char*, const char* trigger) {
+int authorize(void* foreign, int action, const char* first, const char* second, const char* database,
+              const char* trigger) {
   auto& statement = *static_cast<Connection::Foreign*>(foreign);
   if (!statement.isPreparing) return SQLITE_OK;
+  // A temporary table would hide the real one of its name.
+  if (database && std::string_view(database) == "temp" && action != SQLITE_READ) return SQLITE_DENY;
   switch (action) {
     case SQLITE_ATTACH:
     case SQLITE_DETACH:
     case SQLITE_PRAGMA:
     case SQLITE_TRANSACTION:
     case SQLITE_SAVEPOINT:
-    case SQLITE_ALTER_TABLE:  // the description of the table would no longer be true
+    case SQLITE_ALTER_TABLE:     // the description of the table would no longer be true
+    case SQLITE_CREATE_TRIGGER:  // it would run as part of the workspace's own statements
+    case SQLITE_CREATE_TEMP_TRIGGER:
       return SQLITE_DENY;
     case SQLITE_CREATE_TABLE:
     case SQLITE_CREATE_VTABLE:
     case SQLITE_CREATE_VIEW:
     case SQLITE_DROP_VTABLE:
       return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_CREATE_INDEX:
+    case SQLITE_DROP_INDEX:
+      return isOwn(first) || isOwn(second) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_TABLE:
       statement.dropsTable = true;
       return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
@@ -224,11 +231,8 @@ void Connection::forgetStatements() noexcept {
 }
 
 void Connection::raise(int result) const {
-  int code = result & 0xFF;
+  const int code = causeOf(database_, result);
   if (code == SQLITE_NOMEM) throw std::bad_alloc();
-  if (code == SQLITE_IOERR)  // a quota ends a disk as well
-    if (const int system = sqlite3_system_errno(database_); system == ENOSPC || system == EDQUOT || system == EFBIG)
-      code = SQLITE_FULL;
   const std::string_view detail = sqlite3_errmsg(database_);
   for (const Meaning& meaning : kMeanings)
     if (meaning.code == code)
@@ -271,13 +275,22 @@ void Connection::noticeRollback() noexcept {
   ++rollbacks_;
 }
 
-void Connection::rollBack() noexcept {
-  if (!sqlite3_get_autocommit(database_)) sqlite3_exec(database_, "ROLLBACK", nullptr, nullptr, nullptr);
+// Takes back everything but the numbers that rows got.
+void Connection::rollBack(const char* sql) noexcept {
   ++rollbacks_;
+  if (sqlite3_get_autocommit(database_)) return;
+  parkReaders();
+  RowNumbers numbers;
+  static_cast<void>(guard([&] { numbers = rowNumbers(); }));
+  sqlite3_exec(database_, sql, nullptr, nullptr, nullptr);
+  static_cast<void>(guard([&] {
+    if (numbers != rowNumbers()) undoneNumbers_.insert(undoneNumbers_.end(), numbers.begin(), numbers.end());
+  }));
 }
 
 // All or nothing: what could not be written is not left open.
 void Connection::commit() {
+  parkReaders();  // what they found may be undone
   const int result = sqlite3_exec(database_, "COMMIT", nullptr, nullptr, nullptr);
   if (result == SQLITE_OK) return;
   try {
@@ -309,6 +322,11 @@ void Connection::keepUndoneNumbers() {
   }
 }
 
+// Before another process gives them out. What fails here is tried again with the next write.
+void Connection::tryToKeepUndoneNumbers() noexcept {
+  if (!undoneNumbers_.empty()) static_cast<void>(guard([&] { keepUndoneNumbers(); }));
+}
+
 void Connection::requireWritable() {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::Undone)
@@ -328,6 +346,7 @@ bool Connection::startTransaction() {
 
 void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
+  tryToKeepUndoneNumbers();
   if (std::exchange(state_, State::Idle) == State::Undone)
     throw Failure(error::DatabaseError, u"The transaction was undone after an earlier failure.");
   commit();
@@ -336,11 +355,9 @@ void Connection::commitTransaction() {
 void Connection::abortTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
   parkReaders();
-  RowNumbers numbers;
-  const HRESULT known = guard([&] { numbers = rowNumbers(); });
   rollBack();
   state_ = State::Idle;
-  if (succeeded(known) && numbers != rowNumbers()) undoneNumbers_ = std::move(numbers);
+  tryToKeepUndoneNumbers();
 }
 
 void Connection::beforeWrite() {
@@ -394,12 +411,10 @@ Connection::Change::~Change() {
   if (!open_) return;
   --connection_.changes_;
   connection_.parkReaders();
-  if (!nested_) {
+  if (!nested_)
     connection_.rollBack();
-  } else if (!sqlite3_get_autocommit(connection_.database_)) {
-    sqlite3_exec(connection_.database_, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
-    ++connection_.rollbacks_;
-  }
+  else if (!sqlite3_get_autocommit(connection_.database_))
+    connection_.rollBack("ROLLBACK TO change; RELEASE change");
 }
 
 void Connection::Change::commit() {

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "platform/guard.h"
@@ -16,6 +17,7 @@
 namespace vorn::storage {
 
 class Connection;
+class ReusedNumbers;
 
 // A prepared statement, borrowed from its connection.
 class Statement {
@@ -135,6 +137,12 @@ class Connection {
     bool isPreparing = false;
     bool dropsTable = false;
   };
+  // While it lives, all statements see the file as it is now, whatever other processes write.
+  [[nodiscard]] Statement holdStill() {
+    Statement reading = prepare("SELECT 1 FROM sqlite_schema");
+    reading.step();
+    return reading;
+  }
   int64_t changedRows() const noexcept { return sqlite3_changes64(database_); }
 
   // --- Transactions --------------------------------------------------------------------------
@@ -166,6 +174,8 @@ class Connection {
     explicit Change(Connection& connection);
     ~Change();
     void commit();
+    // Inside a transaction that is about to end: it decides.
+    void leaveToTransaction() noexcept { connection_.changes_ -= std::exchange(open_, false); }
 
    private:
     Connection& connection_;
@@ -191,6 +201,7 @@ class Connection {
  private:
   friend class Statement;
   friend class Reader;
+  friend class ReusedNumbers;
   enum class State : uint8_t { Idle, Waiting, User, Undone };
 
   Statement prepareNew(std::string_view sql);
@@ -198,9 +209,10 @@ class Connection {
   using RowNumbers = std::vector<std::pair<std::u16string, int64_t>>;  // the last one of each table
   RowNumbers rowNumbers();
   void keepUndoneNumbers();
+  void tryToKeepUndoneNumbers() noexcept;
   void execute(const char* sql);
   void commit();
-  void rollBack() noexcept;
+  void rollBack(const char* sql = "ROLLBACK") noexcept;
   void noticeRollback() noexcept;
   void giveBack(sqlite3_stmt* statement) noexcept;
   void forgetStatements() noexcept;
@@ -226,6 +238,7 @@ class Connection {
   RowNumbers undoneNumbers_;
   std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // by the text that the statement keeps
   std::vector<Reader*> readers_;
+  std::vector<ReusedNumbers*> reusedNumbers_;
 };
 
 inline bool Statement::step() {

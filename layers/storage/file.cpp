@@ -7,6 +7,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -98,7 +99,19 @@ Header readHeader(const std::string& path) {
 }
 
 void require(int result, const Database& database, const std::string& path) {
-  if (result != SQLITE_OK) refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+  if (result == SQLITE_OK) return;
+  const int cause = causeOf(database.get(), result);
+  if (cause == SQLITE_FULL) refuse(error::DatabaseError, "The disk is full", path);
+  if (cause == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
+  refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+}
+
+void requireKnownFormat(int version, const std::string& path) {
+  if (version > kFormatVersion)
+    refuse(error::DatasetUnknown,
+           fmt::format("The workspace was written by a newer version (format {}, this one knows {})", version,
+                       kFormatVersion),
+           path);
 }
 
 Database connect(const std::string& path, int flags) {
@@ -113,14 +126,23 @@ Database connect(const std::string& path, int flags) {
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
   check(registerSqlFunctions(opened));
+  // Or a row that REPLACE deletes would stay in its spatial index.
+  require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
   registerSpatialFunctions(opened);
   registerSearchFunctions(opened);
   sqlite3_busy_timeout(opened, kWaitMilliseconds);
   return database;
 }
 
-bool readable(const Database& database) {
-  return sqlite3_exec(database.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr) == SQLITE_OK;
+// As the file and its log say together. Raises when they can't be read.
+int readFormat(const Database& database, const std::string& path) {
+  int version = 0;
+  const auto note = [](void* number, int, char** values, char**) {
+    *static_cast<int*>(number) = std::atoi(values[0]);
+    return 0;
+  };
+  require(sqlite3_exec(database.get(), "SELECT * FROM pragma_user_version", note, &version, nullptr), database, path);
+  return version;
 }
 
 // The path as part of a URI.
@@ -143,7 +165,17 @@ Database openDatabase(const std::string& path, bool hasLog) {
   return connect(fmt::format("file:{}?{}=1", escaped(path), way), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
 }
 
+void removeLogs(const std::string& path) {
+  for (const char* suffix : {"-wal", "-shm", "-journal"}) unlink((path + suffix).c_str());
+}
+
 }  // namespace
+
+int causeOf(sqlite3* database, int result) noexcept {
+  const int code = result & 0xFF, system = sqlite3_system_errno(database);
+  const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
+  return isOfFile && (system == ENOSPC || system == EDQUOT || system == EFBIG) ? SQLITE_FULL : code;
+}
 
 bool isWorkspaceFile(const std::string& path) noexcept {
   return succeeded(guard([&] { static_cast<void>(readHeader(path)); }));
@@ -151,11 +183,7 @@ bool isWorkspaceFile(const std::string& path) noexcept {
 
 sqlite3* openFile(const std::string& path) {
   const Header header = readHeader(path);
-  if (header.version() > kFormatVersion)
-    refuse(error::DatasetUnknown,
-           fmt::format("The workspace was written by a newer version (format {}, this one knows {})", header.version(),
-                       kFormatVersion),
-           path);
+  requireKnownFormat(header.version(), path);
   // Pages may still wait in the log beside the file.
   struct stat log {};
   const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
@@ -166,11 +194,10 @@ sqlite3* openFile(const std::string& path) {
            path);
 
   Database database = openDatabase(path, hasLog);
-  if (!readable(database)) {
-    const int code = sqlite3_errcode(database.get());
-    if (code == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
-    require(code, database, path);
-  }
+  // Closing would bring the log into a file that is refused.
+  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog}, nullptr);
+  requireKnownFormat(readFormat(database, path), path);
+  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
   return database.release();
 }
 
@@ -178,7 +205,8 @@ void createFile(const std::string& path) {
   // Built beside its place, so that a half-made file never stands there.
   const std::string draft = fmt::format("{}.new{}", path, getpid());
   const auto remove = [](const std::string* name) {
-    for (const char* suffix : {"", "-wal", "-shm", "-journal"}) unlink((*name + suffix).c_str());
+    unlink(name->c_str());
+    removeLogs(*name);
   };
   const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
   {
@@ -188,6 +216,8 @@ void createFile(const std::string& path) {
         kApplicationId, kFormatVersion, kSchemaTables);
     require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
   }
+  // The log of a file that was deleted here would be taken for this one's.
+  if (access(path.c_str(), F_OK)) removeLogs(path);
   if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike a rename it replaces nothing
   if (errno == EEXIST) refuse(error::DatasetExists, "There is a file of this name", path);
   refuse(error::DatabaseError, std::generic_category().message(errno), path);

@@ -11,6 +11,9 @@ namespace vorn::storage {
 sqlite3* openFile(const std::string& path);
 void createFile(const std::string& path);
 
+// The database's primary code for a failure; SQLITE_FULL in whatever way the disk has ended.
+int causeOf(sqlite3* database, int result) noexcept;
+
 // Only looks at it.
 bool isWorkspaceFile(const std::string& path) noexcept;
 

@@ -14,8 +14,8 @@ namespace {
 
 // The database wants every index to have another name, clients only those of one table.
 std::string prefixOf(const TableSchema& table) { return table.id < 0 ? "" : fmt::format("{}:", table.id); }
-std::string quotedIndex(const TableSchema& table, std::u16string_view name) {
-  return quoted(toUtf16(prefixOf(table)).append(name));
+std::u16string storedName(const TableSchema& table, std::u16string_view name) {
+  return toUtf16(prefixOf(table)).append(name);
 }
 
 std::u16string nameOf(IIndex& index) {
@@ -103,7 +103,7 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
     columns += (columns.empty() ? "" : ", ") + table.fields[position].sqlName + (ascending ? "" : " DESC");
   }
   Connection::Change change(connection);
-  connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "", quotedIndex(table, name),
+  connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "", quoted(storedName(table, name)),
                              table.sqlName, columns));
   change.commit();
 }
@@ -113,7 +113,11 @@ void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index
   if (table.shape >= 0 && FoldCaseEqual()(name, kShapeIndex))
     throw Failure(error::NotSupported, u"Shapes keep their index.");
   Connection::Change change(connection);
-  connection.run("DROP INDEX " + quotedIndex(table, name));
+  const std::u16string stored = storedName(table, name);
+  if (!connection.prepare("SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", table.name, stored)
+           .number())
+    throw Failure(E_INVALIDARG, u"The table has no index " + name + u".");
+  connection.run("DROP INDEX " + quoted(stored));
   change.commit();
 }
 

@@ -52,7 +52,8 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     values_.read(*buffer);
     const BString globalId = chooseGlobalId(keep.globalId);
     const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
-    if (keep.id) table_->ids().onInserted(id);
+    table_->ids().onInserted(id);
+    if (keep.id) table_->ids().onStored(id);
     RETURN_IF_FAILED(tellIds(*buffer, id, globalId, oid));
     if (!options_.untold) table_->tellInserted(id);
     return S_OK;
@@ -60,11 +61,11 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
 }
 
 // 0: the database gives the next one.
-int64_t InsertCursor::chooseId(bool keep) noexcept {
+int64_t InsertCursor::chooseId(bool keep) {
   if (schema_->key < 0) return 0;
   const VARIANT& given = values_.value(schema_->key);
   const int64_t kept = !keep ? 0 : given.vt == VT_I4 ? given.lVal : given.vt == VT_I8 ? given.llVal : 0;
-  return kept ? kept : table_->ids().next();
+  return kept ? kept : table_->ids().next(*schema_);
 }
 
 BString InsertCursor::chooseGlobalId(bool keep) {

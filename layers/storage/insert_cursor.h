@@ -55,7 +55,7 @@ class InsertCursor final
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   void requireNothingLost();
-  int64_t chooseId(bool keep) noexcept;
+  int64_t chooseId(bool keep);
   BString chooseGlobalId(bool keep);
   HRESULT tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 

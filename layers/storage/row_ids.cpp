@@ -9,17 +9,20 @@
 
 namespace vorn::storage {
 
-int64_t RowIds::next() noexcept {
-  // The database forgot that these were taken; others may have them by now.
-  if (connection_.rollbacks() != rollbacks_) next_ = last_ + 1;
-  return next_ <= last_ ? next_++ : 0;
+int64_t RowIds::next(const TableSchema& table) {
+  // The database forgot what was taken. Others may have the reserved ones by now, and it would give the rest again.
+  if (connection_.rollbacks() != rollbacks_ && last_) {
+    count_ = 1;
+    reserve(table);
+  }
+  return given_ < last_ ? ++given_ : 0;
 }
 
 int64_t RowIds::create(const TableSchema& table) {
-  int64_t id = next();
+  int64_t id = next(table);
   if (!id) {
     reserve(table);
-    id = next();
+    id = next(table);
   }
   created_.insert(id);
   return id;
@@ -34,15 +37,15 @@ void RowIds::reserve(const TableSchema& table) {
     while (taking.step()) last = taking.integer(0);
     return last;
   };
-  int64_t last = take("UPDATE sqlite_sequence SET seq = max(seq, ?1) + ?2 WHERE name = ?3 RETURNING seq");
-  if (!last)  // nothing was ever inserted, or another tool made the table
-    last =
-        take(fmt::format("INSERT INTO sqlite_sequence (name, seq) SELECT ?3, max(coalesce(max({}), 0), ?1) + ?2 "
-                         "FROM {} RETURNING seq",
-                         kRowId, table.sqlName));
+  // The database doesn't count along in every table that another tool made.
+  const std::string used = fmt::format("max(?1, (SELECT coalesce(max({}), 0) FROM {}))", kRowId, table.sqlName);
+  int64_t last =
+      take(fmt::format("UPDATE sqlite_sequence SET seq = max(seq, {}) + ?2 WHERE name = ?3 RETURNING seq", used));
+  if (!last)
+    last = take(fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES (?3, {} + ?2) RETURNING seq", used));
   rollbacks_ = connection_.rollbacks();
   last_ = last;
-  next_ = last - count_ + 1;
+  given_ = last - count_;
   count_ = std::min(count_ * 2, kMost);
 }
 

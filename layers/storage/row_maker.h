@@ -4,8 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "interfaces/streams.h"
-#include "interfaces/tables.h"
+#include "core/row_factory.h"
 #include "storage/values.h"
 
 struct sqlite3_stmt;
@@ -21,33 +20,28 @@ class RowMaker {
   // Rows with all fields.
   RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table);
 
-  const Ref<IFields>& fields() const noexcept { return fields_; }
+  const Ref<IFields>& fields() const noexcept { return factory_.fields(); }
 
   // The statement's first columns are the fields.
   Ref<IRow> make(sqlite3_stmt* values);
   // The same row every time.
   const Ref<IRow>& refill(sqlite3_stmt* values);
   // Without values; none of them counts as written.
-  Ref<IRow> makeEmpty();
+  Ref<IRow> makeEmpty() { return factory_.make(RowSlots(readers_.size())); }
 
  private:
-  class Slots;
-  void read(sqlite3_stmt* values, RowValueSlot* slots) const;
-  Ref<IRow> wrap(Slots slots);
-  void setUp(IRowSetup& row, RowValueSlot* slots);
+  void read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const;
 
-  ITable& owner_;
   const std::shared_ptr<const TableSchema> table_;
-  Ref<IFields> fields_;
+  RowFactory factory_;
   std::vector<ValueReader> readers_;  // one for each slot
   int shapeSlot_ = -1;
   const Ref<ISpatialReference> output_;
-  Ref<IByteBufferStream> buffer_;  // hands the slots over
 
   Ref<IRow> recycled_;
   Ref<IRowSetup> recycledSetup_;
   Ref<IFeatureChangesImpl> recycledChanges_;
-  RowValueSlot* recycledSlots_ = nullptr;
+  std::span<RowValueSlot> recycledSlots_;
 };
 
 }  // namespace vorn::storage

@@ -12,7 +12,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
     : Reader(table.connection()),
       table_(table.schema()),
       query_(std::move(query)),
-      source_(query_.isWholeTable() ? Source::Table : Source::Search),
+      source_(query_.isWholeTable() && query_.findsRows() ? Source::Table : Source::Search),
       watch_(connection(), table_, table.schemaMark(), query_.fields()) {
   prepare();  // a clause that is no SQL fails now, not at the first row
 }
@@ -43,7 +43,7 @@ void RowWalk::prepare() {
   statement_ = connection().prepare(sql);
 }
 
-bool RowWalk::next() {
+bool RowWalk::step() {
   if (std::exchange(isAgain_, false)) return true;
   if (failed(failure_)) throw Failure(failure_);
   if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
@@ -54,7 +54,7 @@ bool RowWalk::next() {
     return false;
   }
   isRunning_ = true;
-  if (query_.idColumn() >= 0) id_ = statement_.integer(query_.idColumn());
+  if (query_.findsRows()) id_ = statement_.integer(query_.idColumn());
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // passed over: they are gone
     }
@@ -67,6 +67,8 @@ bool RowWalk::start() {
     throw Failure(failure_);
   }
   if (source_ != Source::Copies) watch_.require();
+  // After a step that failed it goes on behind the last row, too.
+  if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
@@ -106,14 +108,16 @@ void RowWalk::park() noexcept {
 
 void RowWalk::noteRest() {
   // Rows that come in from now on are not walked through: who copies every row would never end.
-  if (source_ == Source::Table && last_ == INT64_MAX)
+  const bool reusesNumbers = query_.findsRows() && (table_->key < 0 || table_->id < 0);
+  if ((source_ == Source::Table || reusesNumbers) && last_ == INT64_MAX)
     last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
+  if (reusesNumbers && !reused_) reused_.emplace(connection(), *table_, last_);
   if (source_ == Source::Table) id_ -= isAgain_;
   if (source_ == Source::List) nextId_ -= isAgain_;
   if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
   for (bool hasRow = isAgain_ || statement_.step(); hasRow; hasRow = statement_.step()) {
-    if (!query_.isDistinct()) {
+    if (query_.findsRows()) {
       ids_.push_back(statement_.integer(query_.idColumn()));
       continue;
     }
@@ -122,7 +126,7 @@ void RowWalk::noteRest() {
       if (!copies_.back()) throw std::bad_alloc();
     }
   }
-  source_ = query_.isDistinct() ? Source::Copies : Source::List;
+  source_ = query_.findsRows() ? Source::List : Source::Copies;
   statement_ = {};
 }
 

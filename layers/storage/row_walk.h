@@ -10,8 +10,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "storage/reused_numbers.h"
 #include "storage/table.h"
 #include "storage/table_query.h"
 #include "storage/table_watch.h"
@@ -28,7 +30,13 @@ class RowWalk final : private Reader {
   const TableQuery& query() const noexcept { return query_; }
 
   // On to the next row; false at the end. Raises CursorInvalidated when the table is another one now.
-  bool next();
+  bool next() {
+    while (step())
+      if (!isReplaced()) return true;
+    return false;
+  }
+  // Whether another row has the number of this one by now.
+  bool isReplaced() const { return reused_ && reused_->contains(id_); }
   // The row could not be used: the next one is this one again.
   void stay() noexcept { isAgain_ = true; }
   // The fields of the search in their order. Until something is written.
@@ -42,6 +50,7 @@ class RowWalk final : private Reader {
   };
 
   void prepare();
+  bool step();
   bool start();  // false: nothing is left
   void park() noexcept override;
   void noteRest();
@@ -60,7 +69,8 @@ class RowWalk final : private Reader {
   int64_t id_ = INT64_MIN;
 
   // What is left when something is written.
-  int64_t last_ = INT64_MAX;  // Table: the last row, behind which others came in
+  int64_t last_ = INT64_MAX;  // the last row, behind which others came in
+  std::optional<ReusedNumbers> reused_;
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;

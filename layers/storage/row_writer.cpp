@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/errors.h"
 #include "interfaces/geometry.h"
 #include "storage/values.h"
@@ -43,7 +43,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
     if (i == table_->key)
       id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
     else if (i == table_->globalId)
-      insert_.bind(i + 1, globalId);
+      bindGuid(insert_, i + 1, globalId, memory_[i]);
     else
       bind(insert_, i + 1, i, values.value(i));
   }
@@ -52,12 +52,12 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
 }
 
 // Null when nothing was written. The parameters of `rows` are still to be bound.
-Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows) {
+Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows, int except) {
   std::vector<int> written;
   std::string columns;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     const RowValueSlot* slot = values[i];
-    if (!slot || i == table_->key || slot->value.vt == VT_EMPTY) continue;
+    if (!slot || i == table_->key || i == except || slot->value.vt == VT_EMPTY) continue;
     if (!slot->changed && !(shapeChanged && i == table_->shape)) continue;
     columns += fmt::format("{}{} = ?{}", written.empty() ? "" : ", ", table_->fields[i].sqlName,
                            TableQuery::kParameters + 1 + written.size());
@@ -81,7 +81,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
-  Statement update = prepareUpdate(values, false, fmt::format("IN ({})", query.selectIds()));
+  Statement update = prepareUpdate(values, false, fmt::format("IN ({})", query.selectIds()), table_->globalId);
   if (!update) return;
   query.bind(update);
   update.run();

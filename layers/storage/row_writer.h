@@ -21,14 +21,14 @@ class RowWriter {
   int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
   // What the buffer says was written, and the shape when it changed in place. False: there is no such row.
   bool update(const RowValues& values, int64_t id, bool shapeChanged = false);
-  // The same in all rows that the query finds.
+  // The same in all rows that the query finds; each keeps its GlobalID.
   void updateAll(const RowValues& values, const TableQuery& query);
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
-  Statement prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows);
+  Statement prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows, int except = -1);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;

@@ -40,6 +40,25 @@ constexpr ColumnType kColumnTypes[] = {
     {vornFieldTypeXML, "XML"},
 };
 
+// For rows that SQL brings in. Other tools can work it out too.
+constexpr char kNewGlobalId[] =
+    "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-A' || "
+    "substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
+
+std::string globalIdTrigger(const TableSchema& table, const FieldSchema& field) {
+  return quoted(toUtf16(fmt::format("{}global_{}_", kSystemPrefix, table.id)) + field.name);
+}
+
+// A column that is added later can't have such a default.
+void giveGlobalIds(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+  const std::string update = fmt::format("UPDATE {} SET {} = {}", table.sqlName, field.sqlName, kNewGlobalId);
+  connection.run(update);
+  if (table.id < 0) return;
+  connection.run(
+      fmt::format("CREATE TRIGGER {0} AFTER INSERT ON {1} WHEN NEW.{2} IS NULL BEGIN {3} WHERE {4} = NEW.{4}; END",
+                  globalIdTrigger(table, field), table.sqlName, field.sqlName, update, kRowId));
+}
+
 std::string columnSql(const FieldSchema& field) {
   const auto* known = std::ranges::find(kColumnTypes, field.type, &ColumnType::type);
   if (known == std::end(kColumnTypes))
@@ -142,12 +161,16 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   return fields;
 }
 
+// A key is an ObjectID only when it is the row's number; any other one has an index.
 std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
   std::vector<FieldSchema> fields;
-  Statement columns = connection.prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?)", name);
+  Statement columns = connection.prepare(
+      "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') "
+      "FROM pragma_table_info(?1)",
+      name);
   while (columns.step()) {
     const std::string_view declared = columns.characters(1);
-    const bool key = columns.integer(3) && (declared == "INTEGER" || declared == "integer");
+    const bool key = columns.integer(3);
     FieldSchema& field = fields.emplace_back();
     field.type = typeOf(declared, key);
     if (const size_t length = declared.find('('); length != std::string_view::npos)
@@ -283,6 +306,8 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   } else {
     table.rowClass = CLSID_Row;
     table.fields = describeColumns(connection, table.name);
+    table.hasRowNumbers =
+        connection.prepare("SELECT type <> 'view' AND NOT wr FROM pragma_table_list(?)", table.name).number();
   }
   table.locateFields();
   return table;
@@ -316,6 +341,7 @@ void createTable(Connection& connection, TableSchema table) {
   for (FieldSchema& field : table.fields) {
     field.sqlName = quoted(field.name);
     columns += (columns.empty() ? "" : ", ") + columnSql(field);
+    if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
 
   Connection::Change change(connection);
@@ -368,16 +394,16 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   change.commit();
 }
 
-void forgetDroppedTables(Connection& connection) {
-  std::vector<int64_t> ids;
+std::vector<DroppedTable> forgetDroppedTables(Connection& connection) {
+  std::vector<DroppedTable> tables;
   Statement dropped = connection.prepare(
-      "SELECT ID FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
+      "SELECT ID, Name FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
       "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
-  while (dropped.step()) ids.push_back(dropped.integer(0));
-  if (ids.empty()) return;
+  while (dropped.step()) tables.push_back({static_cast<int32_t>(dropped.integer(0)), dropped.text(1)});
+  if (tables.empty()) return tables;
   Connection::Change change(connection);
-  for (const int64_t id : ids) {
-    connection.run("DROP TABLE IF EXISTS " + spatialIndexName(static_cast<int32_t>(id)));
+  for (const auto& [id, name] : tables) {
+    connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
     connection.run(
         "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);
@@ -386,6 +412,7 @@ void forgetDroppedTables(Connection& connection) {
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
   }
   change.commit();
+  return tables;
 }
 
 void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
@@ -398,6 +425,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
     throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
   Connection::Change change(connection);
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
+  if (added.type == vornFieldTypeGlobalID) giveGlobalIds(connection, table, added);
   if (table.id >= 0) {
     const int64_t position =
         connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
@@ -421,6 +449,8 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
     while (found.step()) indexes.push_back(quoted(found.text(0)));
   }
   for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
+  if (deleted.type == vornFieldTypeGlobalID)
+    connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
     connection.run(

@@ -51,6 +51,7 @@ struct TableSchema {
   Guid extension{};  // zero: none
   std::vector<FieldSchema> fields;
   std::string sqlName;
+  bool hasRowNumbers = true;  // a view has none
   int64_t version = 0;        // another number after every change
   Ref<IFields> fieldObjects;  // what clients get; see fields.h
 
@@ -101,8 +102,12 @@ std::vector<TableEntry> listTables(Connection& connection);
 void createTable(Connection& connection, TableSchema table);
 void dropTable(Connection& connection, const TableSchema& table);
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name);
+struct DroppedTable {
+  int32_t id;
+  std::u16string name;
+};
 // Clears away what is known of tables that SQL dropped.
-void forgetDroppedTables(Connection& connection);
+std::vector<DroppedTable> forgetDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);
 // Tells everybody that the table's description is another one now.

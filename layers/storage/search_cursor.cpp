@@ -46,24 +46,38 @@ HRESULT SearchCursor::hand(IRow** row) {
   return S_OK;
 }
 
-HRESULT SearchCursor::requireEditable() noexcept {
-  if (edits_ == Edits::None) return fail<ICursor>(error::CursorOperationNotSupported);
+template <class Edit>
+HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
+  if (edits_ == Edits::None || !walk_.query().findsRows()) return fail<ICursor>(error::CursorOperationNotSupported);
   if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
-  return current_ ? S_OK : fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+  if (!current_) return fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+  const HRESULT result = attempt<ICursor>([&] {
+    std::optional<Connection::Change> change;  // until it ends, nobody else gives the row's number away
+    if (!hasKey_) change.emplace(table_->connection());
+    if (walk_.isReplaced()) throw Failure(error::RowNotFound);
+    const HRESULT edited = edit(edits_ == Edits::Told && hasKey_);
+    if (change) change->commit();
+    return edited;
+  });
+  return result == error::TableNotFound ? fail<ICursor>(error::CursorInvalidated) : result;
 }
 
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
-  RETURN_IF_FAILED(requireEditable());
-  if (!sameObject(row, current_.get())) return fail<ICursor>(E_FAIL, u"It isn't the cursor's current row.");
-  if (edits_ == Edits::Told && hasKey_) return row->Store();
-  return attempt<ICursor>([&] { table_->updateRow(*row, walk_.id()); });
+  return editCurrent([&](bool byItself) {
+    if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"It isn't the cursor's current row.");
+    if (byItself) return row->Store();
+    table_->updateRow(*row, walk_.id());
+    return S_OK;
+  });
 }
 
 HRESULT SearchCursor::DeleteRow() noexcept {
-  RETURN_IF_FAILED(requireEditable());
-  if (edits_ == Edits::Told && hasKey_) return current_->Delete();
-  return attempt<ICursor>([&] { table_->deleteRow(*current_, walk_.id()); });
+  return editCurrent([&](bool byItself) {
+    if (byItself) return current_->Delete();
+    table_->deleteRow(*current_, walk_.id());
+    return S_OK;
+  });
 }
 
 }  // namespace vorn::storage

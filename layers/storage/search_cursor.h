@@ -46,7 +46,9 @@ class SearchCursor final
 
  private:
   HRESULT hand(IRow** row);
-  HRESULT requireEditable() noexcept;
+  // `edit` is told whether the row does it by itself.
+  template <class Edit>
+  HRESULT editCurrent(Edit&& edit) noexcept;
 
   const Ref<Table> table_;
   const bool isOfFeatures_;

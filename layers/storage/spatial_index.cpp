@@ -51,8 +51,9 @@ void createSpatialIndex(Connection& connection, const TableSchema& table) {
       fmt::format("CREATE VIRTUAL TABLE {} USING rtree(vorn$id, vorn$x0, vorn$x1, vorn$y0, vorn$y1)", index));
   connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
   connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
-  connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {} ON {} BEGIN {} {} END", index, shape,
-                             table.fields[table.key].sqlName, table.sqlName, removal, entry));
+  // The row's number goes by four names.
+  connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {}, _rowid_, rowid, oid ON {} BEGIN {} {} END",
+                             index, shape, table.fields[table.key].sqlName, table.sqlName, removal, entry));
 }
 
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
@@ -65,6 +66,7 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
     return all.step() && !all.isNull(0) ? WKSEnvelope{all.real(0), all.real(1), all.real(2), all.real(3)}
                                         : WKSEnvelope();
   }
+  const Statement still = connection.holdStill();
   double sides[4];
   for (int side = 0; side < 4; ++side) {
     Statement boxes = connection.prepare(

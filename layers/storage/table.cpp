@@ -41,13 +41,13 @@ bool Table::update() {
 
 void Table::load(std::u16string_view name) {
   invalidateCursors();  // their fields may have moved
-  const bool renamed = name != schema_->name;
   schema_ = workspace_->loadSchema(name);
-  if (renamed) workspace_->onRenamed(*this);
 }
 
+// They may leave the list when they hear of it.
 void Table::invalidateCursors() noexcept {
-  for (ICursorImpl* cursor : openCursors_) static_cast<void>(cursor->SetState(1));
+  for (size_t i = openCursors_.size(); i > 0; i = std::min(i - 1, openCursors_.size()))
+    static_cast<void>(openCursors_[i - 1]->SetState(1));
 }
 
 // --- Schema ----------------------------------------------------------------------------------------
@@ -55,8 +55,7 @@ void Table::invalidateCursors() noexcept {
 void Table::changeSchema(const std::function<void()>& action) {
   Connection::Change change(connection());  // until it ends nobody gets the lock
   refresh();
-  if (schemaLock_.isWithOthers(connection().path(), schema_->id))
-    throw Failure(error::LockRefused, u"Somebody else has locked the schema of " + schema_->name + u".");
+  workspace_->requireUnlocked(schema_->id, schema_->name);
   action();
   change.commit();
 }
@@ -163,12 +162,14 @@ HRESULT Table::get_Subsets(IEnumDataset** subsets) noexcept {
   if (!subsets) return E_POINTER;
   return guard([&] { *subsets = make<EmptyEnum<IEnumDataset>, IEnumDataset>().detach(); });
 }
-HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept { return refuse<IDataset>(properties); }
-HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy); }
+HRESULT Table::get_PropertySet(IPropertySet** properties) noexcept {
+  return refuse<IDataset>(properties, error::NotSupported);
+}
+HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept { return refuse<IDataset>(copy, error::NotSupported); }
 HRESULT Table::Delete() noexcept {
   return attempt<IDataset>([&] {
     changeSchema([&] { dropTable(connection(), *schema_); });
-    workspace_->forget(*this);
+    invalidateCursors();
   });
 }
 HRESULT Table::Rename(BSTR name) noexcept {

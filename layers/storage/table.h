@@ -28,11 +28,12 @@ namespace vorn::storage {
 class TableQuery;
 enum class Edits : uint8_t;
 
-class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>,
-                                      When<IFeatureClass>, IDataset, When<IGeoDataset>, IDatasetEdit, IClassSubtypes,
-                                      ISchemaLock, IClassFieldIndexes, IGlobalIDClass, When<IFeatureClassImpl>,
-                                      IClassRowWrite, Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
-                                      ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
+class Table final
+    : public Implements<Table, Also<IClass, ITable>, ITable, Also<IObjectClass, IFeatureClass>, When<IFeatureClass>,
+                        IDataset, When<IGeoDataset>, IDatasetEdit, IClassSubtypes, ISchemaLock, IClassFieldIndexes,
+                        IGlobalIDClass, IFIDSetFilterCapability, When<IFeatureClassImpl>, IClassRowWrite,
+                        Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
+                        ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
 
@@ -47,6 +48,7 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
   // What works with the table for longer keeps this, and ends when the table has another one.
   const Schema& schema() const noexcept { return schema_; }
   Connection::SchemaMark schemaMark() const noexcept { return schemaMark_; }  // when it was so for the last time
+  const SchemaLock& schemaLock() const noexcept { return schemaLock_; }
   // Reads the schema again where it changed. The first answers whether there still is a table, the
   // second raises TableNotFound.
   bool update();
@@ -111,7 +113,7 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
 
   // IClassRowWrite, ITableWrite
   HRESULT WriteRow(IRow* row) noexcept override;
-  HRESULT WriteRowUnnoticed(IRow* row) noexcept override { return WriteRow(row); }
+  HRESULT WriteRowUnnoticed(IRow* row) noexcept override;
   HRESULT DeleteRow(IRow* row) noexcept override;
   HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
@@ -131,11 +133,11 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
   HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
     return Search(filter, recycling, cursor);
   }
-  HRESULT UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
   HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept override;
   HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
-  HRESULT NotifyOpenCursor() noexcept override { return S_OK; }
+  HRESULT NotifyUpdateCursor() noexcept override { return S_OK; }  // writes need no preparing
 
   // Without telling anybody. Cursors of tables without ObjectID know the row's number.
   void updateRow(IRow& row, int64_t id);
@@ -183,6 +185,9 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
   HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
   HRESULT DeleteSubtype(int32_t code) noexcept override;
 
+  // IFIDSetFilterCapability
+  HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override { return answer(evaluates, true); }
+
   // IDatasetEdit
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return workspace_->IsBeingEdited(edited); }
 
@@ -222,7 +227,9 @@ class Table final : public Implements<Table, Also<IClass, ITable>, ITable, Also<
   const Schema& current();  // as it is now, also when another process changed it
   Ref<IRow> newRow();
   void insertRow(IRow& row, int64_t id);
-  bool storeRow(IRow& row);
+  bool writeRow(IRow& row);
+  void onStored(IRow& row);
+  void tellStored(IRow& row, bool wasNew);
   Ref<IObject> objectToTell(IRow& row);
   std::vector<Ref<IObject>> objectsToTell(const TableQuery& query);
   HRESULT openSearch(IQueryFilter* filter, bool recycling, Edits edits, ICursor** cursor) noexcept;

@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-#include "core/persistence.h"
+#include "core/cursor_base.h"
 #include "core/sql.h"
 #include "framework/utf8.h"
 #include "interfaces/collection_classes.h"
 #include "interfaces/errors.h"
 #include "interfaces/id_sets.h"
+#include "platform/answer.h"
 #include "storage/spatial_index.h"
 #include "storage/xml_condition.h"
 
@@ -33,10 +34,14 @@ bool is(const SqlToken& token, std::u16string_view word) {
   return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
 }
 
-// An order, a grouping, a limit. What brings in the rows of another SELECT is none of them.
+// An order, a grouping, a limit. What goes on with the condition before it, or brings in other rows,
+// is none of them.
 std::string postfixOf(std::u16string_view text) {
   const SqlClause clause(text);
   SqlTokenizer tokenizer(text);
+  if (const SqlToken first = SqlTokenizer(text).next();
+      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+    throw Failure(error::InvalidSql, std::u16string(text));
   int depth = 0;
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
@@ -100,7 +105,8 @@ void TableQuery::addKey(const TableSchema& table) {
 }
 void TableQuery::locateId(const TableSchema& table) {
   const auto key = std::ranges::find(fields_, table.key);
-  idColumn_ = distinct_ && key == fields_.end() ? -1 : static_cast<int>(key - fields_.begin());
+  const bool areRows = table.hasRowNumbers && (!distinct_ || key != fields_.end());
+  idColumn_ = !areRows ? -1 : static_cast<int>(key - fields_.begin());
 }
 
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
@@ -134,28 +140,13 @@ void TableQuery::readIds(IQueryFilter* filter) {
 
 // The boxes of the index find the shapes, unless the clause is to find the rows.
 void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
-  vornSpatialRelEnum relation = vornSpatialRelUndefined;
-  vornSearchOrder order = vornSearchOrderSpatial;
-  Ref<IGeometry> geometry;
-  BString name, pattern;
-  check(filter->get_SpatialRel(&relation));
-  check(filter->get_Geometry(geometry.out()));
-  if (relation == vornSpatialRelUndefined || !geometry) return;
-  check(filter->get_SearchOrder(&order));
-  check(filter->get_GeometryField(name.out()));
-  check(filter->get_SpatialRelDescription(pattern.out()));
+  spatialTest_ = spatialTestOf(filter, table.reference.get());
+  if (!spatialTest_) return;
+  const BString name = ask(*filter, &ISpatialFilter::get_GeometryField);
   if (table.shape < 0 || (!name.empty() && fieldOf(table, name.str()) != table.shape))
     throw Failure(error::ColumnNotFound, name.str());
 
-  Ref<ISpatialReference> reference;
-  check(geometry->get_SpatialReference(reference.out()));
-  if (table.reference && reference && reference != table.reference) {
-    geometry = cloneOf(geometry);
-    if (!geometry) throw Failure(error::InvalidFilterGeometry);
-    check(geometry->Project(table.reference.get()));
-  }
-  check(create(CLSID_SpatialTest, spatialTest_));
-  check(spatialTest_->Init(geometry.get(), relation, pattern));
+  const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
     require(

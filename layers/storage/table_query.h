@@ -23,8 +23,8 @@ class TableQuery {
   void addKey(const TableSchema& table);
   // Every row of the table, so that one can go on behind any of them.
   bool isWholeTable() const noexcept { return rest_.empty(); }
-  // Results that are no rows: equal ones were put together.
-  bool isDistinct() const noexcept { return distinct_; }
+  // Whether the results can be found again. Not those of a view, nor equal ones that were put together.
+  bool findsRows() const noexcept { return idColumn_ >= 0; }
   // The system in which shapes are wanted; null: as they are.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
 

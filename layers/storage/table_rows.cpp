@@ -45,7 +45,8 @@ namespace {
 // The row as the caller asked for it.
 template <class I, class J>
 HRESULT answerAs(I** out, const Ref<J>& object) noexcept {
-  return answer(out, query<I>(object));
+  const auto asked = query<I>(object);
+  return asked ? answer(out, asked) : fail<ITable>(error::FeatureInterfaceMissing);
 }
 
 int64_t requireId(IRow& row) {
@@ -153,10 +154,13 @@ HRESULT Table::CreateFeatureBuffer(IFeatureBuffer** buffer) noexcept {
 void Table::insertRow(IRow& row, int64_t id) {
   RowTools& tools = rowTools();
   tools.values.read(row);
-  const VARIANT* globalId = schema_->globalId < 0 ? nullptr : &tools.values.value(schema_->globalId);
+  std::u16string globalId;
+  if (schema_->globalId >= 0) {
+    const VARIANT& given = tools.values.value(schema_->globalId);
+    globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
+  }
   connection().beforeWrite();
-  tools.writer.insert(tools.values, id, globalId && globalId->vt == VT_BSTR ? view(globalId->bstrVal) : u"");
-  ids_.onInserted(id);
+  tools.writer.insert(tools.values, id, globalId);
 }
 
 void Table::updateRow(IRow& row, int64_t id) {
@@ -171,7 +175,7 @@ void Table::updateRow(IRow& row, int64_t id) {
 
 // A row that this table made and nobody stored yet is inserted with all of its values. Any other one is
 // updated with those that were written: it may hold few of them. Answers whether it was new.
-bool Table::storeRow(IRow& row) {
+bool Table::writeRow(IRow& row) {
   const int64_t id = schema_->key < 0 ? 0 : requireId(row);
   const auto own = query<IRowImpl>(&row);
   VARIANT_BOOL isNew = flag(ids_.isCreated(id));
@@ -180,9 +184,16 @@ bool Table::storeRow(IRow& row) {
     if (!isNew) throw Failure(error::NoOidField, u"Only a cursor can find the row again.");
   }
   isNew ? insertRow(row, id) : updateRow(row, id);
-  if (schema_->key < 0) check(own->put_OwnerFlagA(VARIANT_FALSE));
-  if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
   return isNew != VARIANT_FALSE;
+}
+
+// Only once the write stands: a row whose write was undone still has to know what is to be written.
+void Table::onStored(IRow& row) {
+  if (schema_->key < 0)
+    check(query<IRowImpl>(&row)->put_OwnerFlagA(VARIANT_FALSE));
+  else
+    ids_.onStored(requireId(row));
+  if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
 }
 
 void Table::deleteRow(IRow& row, int64_t id) {
@@ -209,12 +220,25 @@ void Table::tellInserted(int64_t id) noexcept {
     if (const auto object = query<IObject>(row)) fire(&IObjectClassEvents::OnCreate, object.get());
 }
 
+void Table::tellStored(IRow& row, bool wasNew) {
+  if (const auto object = objectToTell(row))
+    fire(wasNew ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
+}
+
 HRESULT Table::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    const bool isNew = storeRow(*row);
-    if (const auto object = objectToTell(*row))
-      fire(isNew ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
+    const bool isNew = writeRow(*row);
+    onStored(*row);
+    tellStored(*row, isNew);
+  });
+}
+
+HRESULT Table::WriteRowUnnoticed(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<ITable>([&] {
+    writeRow(*row);
+    onStored(*row);
   });
 }
 
@@ -246,11 +270,10 @@ HRESULT Table::WriteSet(ISet* set) noexcept {
     const auto rows = rowsOf(*set);
     std::vector<bool> isNew;
     Connection::Change change(connection());
-    for (const auto& row : rows) isNew.push_back(storeRow(*row));
+    for (const auto& row : rows) isNew.push_back(writeRow(*row));
     change.commit();
-    for (size_t i = 0; i < rows.size(); ++i)
-      if (const auto object = objectToTell(*rows[i]))
-        fire(isNew[i] ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
+    for (const auto& row : rows) onStored(*row);
+    for (size_t i = 0; i < rows.size(); ++i) tellStored(*rows[i], isNew[i]);
   });
 }
 
@@ -276,11 +299,15 @@ HRESULT Table::DeleteSet(ISet* set) noexcept {
   });
 }
 
-// The objects that a query finds, for those who listen.
+// The objects that a query finds, for those who listen: with all fields, whichever it asks for.
 std::vector<Ref<IObject>> Table::objectsToTell(const TableQuery& query) {
   std::vector<Ref<IObject>> objects;
-  if (!hasSinks<IObjectClassEvents>()) return objects;
-  RowWalk rows(*this, query);
+  if (!hasSinks<IObjectClassEvents>() || schema_->key < 0) return objects;
+  std::vector<int64_t> ids;
+  Statement found = connection().prepare(query.selectIds());
+  query.bind(found);
+  while (found.step()) ids.push_back(found.integer(0));
+  RowWalk rows(*this, std::move(ids));
   while (rows.next())
     if (auto object = vorn::query<IObject>(rowTools().maker.make(rows.values()))) objects.push_back(std::move(object));
   return objects;
@@ -329,7 +356,7 @@ HRESULT Table::putref_QueryDefinition(IQueryDefinition*) noexcept {
 
 HRESULT Table::CreateStoredRow(IRow** row) noexcept {
   RETURN_IF_FAILED(CreateRow(row));
-  const HRESULT written = WriteRow(*row);
+  const HRESULT written = WriteRowUnnoticed(*row);
   if (succeeded(written)) return query<IRowSetup>(*row)->put_IsNew(VARIANT_FALSE);
   (*row)->Release();
   *row = nullptr;

@@ -1,4 +1,6 @@
 // Searches and their cursors.
+#include "interfaces/cursors.h"
+#include "interfaces/selections.h"
 #include "storage/insert_cursor.h"
 #include "storage/search_cursor.h"
 #include "storage/table.h"
@@ -46,7 +48,7 @@ HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cu
   RETURN_IF_FAILED(IsBeingEdited(&edited));
   return openSearch(filter, recycling && !edited, Edits::Told, cursor);
 }
-HRESULT Table::UpdateRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+HRESULT Table::UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return openSearch(filter, recycling, Edits::Untold, cursor);
 }
 
@@ -60,7 +62,16 @@ HRESULT Table::openInsert(bool buffering, bool keepingIds, bool untold, ICursor*
   });
 }
 HRESULT Table::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
-  return openInsert(buffered, false, false, cursor);
+  const Guid& rows = schema_->rowClass;
+  if (schema_->key < 0 || rows == CLSID_Row || rows == CLSID_Object || rows == CLSID_Feature)
+    return openInsert(buffered, false, false, cursor);
+  // Rows of a host's own class have hooks, so each one is made and stores itself.
+  if (!cursor) return E_POINTER;
+  *cursor = nullptr;
+  Ref<IObjectCursorImpl> objects;
+  RETURN_IF_FAILED(create(CLSID_ObjectCursor, objects));
+  RETURN_IF_FAILED(objects->Setup(this, VARIANT_FALSE, nullptr));
+  return answer(cursor, query<ICursor>(objects));
 }
 HRESULT Table::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
   return openInsert(buffered, false, true, cursor);
@@ -69,10 +80,20 @@ HRESULT Table::CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor
   return openInsert(buffered, true, true, cursor);
 }
 
-HRESULT Table::Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet** selection) noexcept {
+// The ids stand in tables of the workspace, unless they are GlobalIDs or it can't be written.
+HRESULT Table::Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
+                      ISelectionSet** selection) noexcept {
   if (!selection) return E_POINTER;
   *selection = nullptr;
-  return fail<ITable>(E_NOTIMPL);
+  if (schema_->key < 0) return fail<ITable>(error::NoOidField, schema_->name);
+  const bool inMemory = type == vornSelectionTypeGlobalIDs || connection().isReadOnly();
+  Ref<ISelectionSetImpl> made;
+  const HRESULT created = create(inMemory ? CLSID_FIDSetSelection : CLSID_Selection, made);
+  if (created == REGDB_E_CLASSNOTREG)
+    return fail<ITable>(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
+  RETURN_IF_FAILED(created);
+  RETURN_IF_FAILED(made->Init(this, filter, type, option, container));
+  return answer(selection, query<ISelectionSet>(made));
 }
 
 HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept {

@@ -15,6 +15,7 @@
 #include "interfaces/geometry.h"
 #include "interfaces/streams.h"
 #include "interfaces/time_values.h"
+#include "platform/answer.h"
 #include "platform/variant.h"
 
 namespace vorn::storage {
@@ -38,6 +39,18 @@ void put(VARIANT& slot, IUnknown* object) {
   object->AddRef();
   become(slot, VT_UNKNOWN);
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
+}
+
+[[noreturn, gnu::noinline]] void refuseWideNumber() {
+  throw Failure(error::ValueTypeMismatch, u"A stored number is too large for its field.");
+}
+// SQL puts any number into any column.
+template <class T>
+T narrow(sqlite3_value* value) {
+  const int64_t number = sqlite3_value_int64(value);
+  if (!std::in_range<T>(number)) [[unlikely]]
+    refuseWideNumber();
+  return static_cast<T>(number);
 }
 
 std::string_view textOf(sqlite3_value* value) {
@@ -87,11 +100,11 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
   switch (type_) {
     case vornFieldTypeSmallInteger:
       become(slot, VT_I2);
-      slot.iVal = static_cast<int16_t>(sqlite3_value_int(value));
+      slot.iVal = narrow<int16_t>(value);
       return;
     case vornFieldTypeInteger:
       become(slot, VT_I4);
-      slot.lVal = sqlite3_value_int(value);
+      slot.lVal = narrow<int32_t>(value);
       return;
     case vornFieldTypeBigInteger:
       become(slot, VT_I8);
@@ -143,6 +156,14 @@ void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
   put(slot, geometry.get());
 }
 
+void bindGuid(Statement& statement, int index, std::u16string_view id, std::string& memory) {
+  memory.clear();
+  appendUtf8(memory, id);
+  for (char& digit : memory)
+    if (digit >= 'a' && digit <= 'f') digit -= 'a' - 'A';
+  statement.bindText(index, memory);
+}
+
 void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory) {
   memory.clear();
   switch (value.vt) {
@@ -163,6 +184,8 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
       memory = sqlDate(value.date, type);
       return statement.bindText(index, memory);
     case VT_BSTR:
+      if (type == vornFieldTypeGUID || type == vornFieldTypeGlobalID)
+        return bindGuid(statement, index, view(value.bstrVal), memory);
       appendUtf8(memory, view(value.bstrVal));
       return statement.bindText(index, memory);
     case VT_ARRAY | VT_UI1: {

@@ -33,5 +33,7 @@ inline bool isNumber(const VARIANT& value) noexcept {
 
 // Binds a field's value. Texts and bytes are kept in `memory`, which must live until the statement ran.
 void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory);
+// In capitals, as all of them are stored.
+void bindGuid(Statement& statement, int index, std::u16string_view id, std::string& memory);
 
 }  // namespace vorn::storage

@@ -1,5 +1,7 @@
 #include "storage/workspace.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <map>
@@ -21,7 +23,8 @@ namespace vorn::storage {
 namespace {
 
 // What this process has open, uncounted. Each thread has its own: a connection serves one at a time.
-using Key = std::tuple<Guid, std::thread::id, std::string>;
+// A file that stands in the place of another one has another number.
+using Key = std::tuple<Guid, std::thread::id, std::string, ino_t>;
 struct OpenWorkspaces {
   std::mutex mutex;
   std::map<Key, Workspace*> byKey;
@@ -39,7 +42,9 @@ std::string canonical(const std::string& path) {
 }  // namespace
 
 Ref<Workspace> Workspace::open(const Persona& persona, const std::string& path) {
-  const Key key{persona.factory, std::this_thread::get_id(), canonical(path)};
+  struct stat file {};
+  stat(path.c_str(), &file);  // opening says what is wrong
+  const Key key{persona.factory, std::this_thread::get_id(), canonical(path), file.st_ino};
   OpenWorkspaces& open = openWorkspaces();
   {
     const std::scoped_lock lock(open.mutex);
@@ -202,6 +207,8 @@ HRESULT Workspace::Rename(BSTR) noexcept { return fail<IDataset>(error::NotSuppo
 
 namespace {
 
+constexpr int32_t kSimpleFeatures = 1;
+
 Guid idOf(IUID* uid, const Guid& otherwise = {}) {
   if (!uid) return otherwise;
   Guid id;
@@ -220,44 +227,46 @@ HRESULT answerAs(I** out, const Ref<Table>& table, std::u16string_view name) {
 
 }  // namespace
 
+// The object of a dropped table is remembered as long as it lives: a rollback may bring the table back.
 Ref<Table> Workspace::openTable(std::u16string_view name) {
-  if (const auto known = tables_.find(name); known != tables_.end()) {
-    const Ref<Table> table = known->second;
-    const bool isThere = table->update();
-    if (isThere && FoldCaseEqual()(table->schema()->name, name)) return table;
-    if (!isThere) forget(*table);  // and another one may have its name
-  }
+  const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
+  for (const auto& table : heldTables())
+    if (isNamed(*table) && table->update() && isNamed(*table)) return table;
   auto schema = loadSchema(name);
-  for (const auto& [formerName, table] : tables_) {
-    if (schema->id < 0 || table->schema()->id != schema->id) continue;
-    const Ref<Table> renamed = table;
+  if (const Ref<Table> renamed = findOpen(schema->id)) {
     renamed->refresh();
     return renamed;
   }
   const auto table = Ref<Table>::adopt(new Table(*this, schema));
-  tables_.emplace(schema->name, table.get());
+  tables_.push_back(table.get());
   return table;
 }
 
+std::vector<Ref<Table>> Workspace::heldTables() const { return {tables_.begin(), tables_.end()}; }
+
+Table* Workspace::findOpen(int32_t classId) const noexcept {
+  const auto found = std::ranges::find(tables_, classId, [](const Table* table) { return table->schema()->id; });
+  return classId < 0 || found == tables_.end() ? nullptr : *found;
+}
+
+void Workspace::requireUnlocked(int32_t classId, std::u16string_view name) const {
+  const Table* table = findOpen(classId);
+  const SchemaLock none;
+  if ((table ? table->schemaLock() : none).isWithOthers(connection_.path(), classId))
+    throw Failure(error::LockRefused, u"Somebody else has locked the schema of " + std::u16string(name) + u".");
+}
+
 std::shared_ptr<const TableSchema> Workspace::loadSchema(std::u16string_view name) {
+  const Statement still = connection_.holdStill();
   TableSchema schema = loadTable(connection_, name);
   schema.fieldObjects = makeFields(schema, domains_);
   return std::make_shared<const TableSchema>(std::move(schema));
 }
 
-void Workspace::forget(Table& table) noexcept {
-  std::erase_if(tables_, [&](const auto& entry) { return entry.second == &table; });
-}
-
-void Workspace::onRenamed(Table& table) {
-  forget(table);
-  tables_.emplace(table.schema()->name, &table);
-}
+void Workspace::forget(Table& table) noexcept { std::erase(tables_, &table); }
 
 void Workspace::updateTables() {
-  std::vector<Ref<Table>> tables;
-  for (const auto& [name, table] : tables_) tables.emplace_back(table);
-  for (const auto& table : tables) table->update();
+  for (const auto& table : heldTables()) table->update();
 }
 
 HRESULT Workspace::OpenTable(BSTR name, ITable** table) noexcept {
@@ -281,7 +290,9 @@ HRESULT Workspace::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* ex
     TableSchema schema;
     schema.name = view(name);
     describeFields(*fields, schema);
-    schema.rowClass = idOf(clsid, schema.findType(vornFieldTypeOID) >= 0 ? CLSID_Object : CLSID_Row);
+    schema.locateFields();
+    schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
+    if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
     schema.extension = idOf(extensionClsid);
     addTable(schema, *fields);
     return answer(table, openTable(schema.name));

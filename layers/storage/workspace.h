@@ -7,7 +7,7 @@
 
 #include <memory>
 #include <string>
-#include <unordered_map>
+#include <vector>
 
 #include "core/errors.h"
 #include "framework/connection_points.h"
@@ -54,7 +54,8 @@ class Workspace final
   Ref<Table> openTable(std::u16string_view name);
   std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   void forget(Table& table) noexcept;
-  void onRenamed(Table& table);
+  // Raises LockRefused while somebody else has locked the table's schema.
+  void requireUnlocked(int32_t classId, std::u16string_view name) const;
   // After anything may have happened to them.
   void updateTables();
 
@@ -141,6 +142,8 @@ class Workspace final
   HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept override;
 
  private:
+  std::vector<Ref<Table>> heldTables() const;  // while others come and go
+  Table* findOpen(int32_t classId) const noexcept;
   void addTable(const TableSchema& schema, IFields& fields);
   void requireNoSession() const;
   void requireOperation(bool open) const;
@@ -155,7 +158,7 @@ class Workspace final
   // Of the set edit that is open.
   enum class SetEdit : uint8_t { None, OfTransaction, WithTransaction } setEdit_ = SetEdit::None;
   // Uncounted: they hold the workspace.
-  std::unordered_map<std::u16string, Table*, FoldCaseHash, FoldCaseEqual> tables_;
+  std::vector<Table*> tables_;
 };
 
 }  // namespace vorn::storage

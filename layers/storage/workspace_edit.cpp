@@ -13,7 +13,12 @@ HRESULT Workspace::StartTransaction() noexcept {
 HRESULT Workspace::CommitTransaction() noexcept {
   return attempt<ITransactions>([&] {
     requireNoSession();
-    connection_.commitTransaction();
+    try {
+      connection_.commitTransaction();
+    } catch (...) {
+      updateTables();  // it was undone
+      throw;
+    }
   });
 }
 HRESULT Workspace::AbortTransaction() noexcept {
@@ -65,8 +70,8 @@ HRESULT Workspace::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
     if (saveEdits || !inOperation_) requireOperation(false);
     isBeingEdited_ = inOperation_ = false;
+    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->leaveToTransaction();
     const HRESULT ended = guard([&] { saveEdits ? connection_.commitTransaction() : connection_.abortTransaction(); });
-    while (!operations_.empty()) operations_.pop_back();
     updateTables();
     fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
     check(ended);

@@ -41,8 +41,10 @@ class Factory : public Implements<Self, IWorkspaceFactory> {
       const std::filesystem::path folder =
           view(parent).empty() ? std::filesystem::temp_directory_path() : std::filesystem::path(pathOf(parent));
       const std::string path = folder / pathOf(name);
+      Ref<IName> named;  // first: a failure leaves no file behind
+      if (workspaceName) RETURN_IF_FAILED(nameWorkspace(BString(toUtf16(path)), named.out()));
       createFile(path);
-      return workspaceName ? nameWorkspace(BString(toUtf16(path)), workspaceName) : S_OK;
+      return workspaceName ? answer(workspaceName, named) : S_OK;
     });
   }
   HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) noexcept override {

@@ -159,7 +159,7 @@ HRESULT Workspace::ExecuteSQL(BSTR statement) noexcept {
     if (foreign.isReading()) return foreign.run();
     Connection::Change change(connection_);
     foreign.run();
-    forgetDroppedTables(connection_);
+    for (const DroppedTable& table : forgetDroppedTables(connection_)) requireUnlocked(table.id, table.name);
     change.commit();
     updateTables();
   });

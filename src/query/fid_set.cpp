@@ -1,6 +1,8 @@
 // A set of object ids, as filters, selections and cursors hand it around.
+#include "core/cloning.h"
+#include "core/document_form.h"
 #include "core/id_set.h"
-#include "core/persistence.h"
+#include "core/stream_form.h"
 #include "framework/utf8.h"
 #include "framework/value_text.h"
 #include "platform/variant.h"

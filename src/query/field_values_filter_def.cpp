@@ -1,5 +1,6 @@
 // A field and the values that it may have.
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/stream_form.h"
 #include "interfaces/query.h"
 
 namespace vorn {
@@ -13,15 +14,8 @@ class FieldValuesFilterDef final
   static const StreamForm<FieldValuesFilterDef> streamForm;
 
   HRESULT copyTo(FieldValuesFilterDef& target) {
-    Ref<IClone> copy;
-    if (values_) {
-      const auto cloneable = query<IClone>(values_);
-      if (!cloneable) return E_NOINTERFACE;
-      RETURN_IF_FAILED(cloneable->Clone(copy.out()));
-      if (!copy) return E_FAIL;
-    }
-    const auto values = query<IFilterValues>(copy);
-    if (copy && !values) return E_NOINTERFACE;
+    Ref<IFilterValues> values;
+    if (values_) RETURN_IF_FAILED(copyObject(values_.get(), values));
     target.fieldName_ = fieldName_;
     target.values_ = values;
     return S_OK;

@@ -1,7 +1,9 @@
 // A set of global ids.
 #include <set>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/delimited_list.h"
 #include "framework/text.h"
 #include "interfaces/id_sets.h"

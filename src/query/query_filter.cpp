@@ -2,27 +2,18 @@
 
 #include <algorithm>
 
+#include "core/cloning.h"
 #include "framework/delimited_list.h"
 #include "framework/text.h"
 
 namespace vorn {
 namespace {
 
-// Null for null, and for an object that can't be copied.
-template <class I>
-HRESULT copyObject(const Ref<I>& source, Ref<I>& copy) noexcept {
-  Ref<IClone> clone;
-  if (const auto cloneable = query<IClone>(source)) RETURN_IF_FAILED(cloneable->Clone(clone.out()));
-  copy = query<I>(clone);
-  return S_OK;
-}
-
 // Better shared than a search that finds other rows or brings them in another form.
 template <class I>
-HRESULT copyOrShare(const Ref<I>& source, Ref<I>& copy) noexcept {
-  RETURN_IF_FAILED(copyObject(source, copy));
-  if (!copy) copy = source;
-  return S_OK;
+Ref<I> copiedOrShared(const Ref<I>& source) {
+  const Ref<I> copy = cloneOf(source);
+  return copy ? copy : source;
 }
 
 }  // namespace
@@ -92,19 +83,20 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
     if (!subFields_.empty()) target.subFields_ = subFields_;
     if (!whereClause_.empty()) target.whereClause_ = whereClause_;
     if (outputSpatialReference_) {
-      RETURN_IF_FAILED(copyOrShare(outputSpatialReference_, target.outputSpatialReference_));
+      target.outputSpatialReference_ = copiedOrShared(outputSpatialReference_);
       target.spatialReferenceFieldName_ = spatialReferenceFieldName_;
     }
     target.internalFlag_ = internalFlag_;
     target.resolution_ = resolution_;
-    RETURN_IF_FAILED(copyOrShare(fidSet_, target.fidSet_));
+    target.fidSet_ = copiedOrShared(fidSet_);
     target.prefixClause_ = prefixClause_;
     target.postfixClause_ = postfixClause_;
     RETURN_IF_FAILED(copyFilterDefs(target));
     target.offset_ = offset_;
     target.limit_ = limit_;
-    RETURN_IF_FAILED(copyObject(options_, target.options_));
-    return outputTimeOffset_ ? copyOrShare(outputTimeOffset_, target.outputTimeOffset_) : S_OK;
+    target.options_ = cloneOf(options_);
+    if (outputTimeOffset_) target.outputTimeOffset_ = copiedOrShared(outputTimeOffset_);
+    return S_OK;
   });
 }
 
@@ -117,7 +109,7 @@ HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
   for (int32_t i = 0; i < count; ++i) {
     Ref<IFilterDef> definition, copy;
     RETURN_IF_FAILED(filterDefs_->get_Element(i, definition.out()));
-    RETURN_IF_FAILED(copyObject(definition, copy));
+    RETURN_IF_FAILED(guard([&] { copy = cloneOf(definition); }));
     if (!copy) return E_FAIL;
     RETURN_IF_FAILED(copies->Add(copy.get()));
   }

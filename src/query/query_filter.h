@@ -4,7 +4,8 @@
 
 #include <string>
 
-#include "core/persistence.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/collection_classes.h"
 #include "interfaces/collections.h"
 #include "interfaces/id_sets.h"

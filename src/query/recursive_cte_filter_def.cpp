@@ -2,7 +2,7 @@
 // and the workspace; here they are only complete or not.
 #include <array>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/collections.h"
 #include "interfaces/query.h"
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "core/cloning.h"
 #include "core/filter_names.h"
 #include "framework/utf8.h"
 

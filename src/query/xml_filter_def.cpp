@@ -1,5 +1,7 @@
 // A condition on an XML column, given by an XPath expression.
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/query.h"
 
 namespace vorn {

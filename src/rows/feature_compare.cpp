@@ -1,5 +1,5 @@
 // Rows with equal values, field by field.
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/collections.h"
 #include "rows/feature.h"
 

@@ -1,5 +1,6 @@
 // What a new shape has to fulfil, and what the row does for it: type, spatial reference, Z and M values.
 #include "core/errors.h"
+#include "core/workspaces.h"
 #include "interfaces/geometry_editing.h"
 #include "interfaces/row_owner.h"
 #include "interfaces/workspace.h"
@@ -33,12 +34,7 @@ HRESULT takesVerticalSegments(ITable* table, bool& takes) noexcept {
   vornWorkspaceType type = vornFileSystemWorkspace;
   if (!workspace || failed(workspace->get_Type(&type)) || type == vornFileSystemWorkspace) return S_OK;
   if (query<IWorkspaceWithoutRelease>(workspace)) return S_OK;
-  const auto release = query<IWorkspaceRelease>(workspace);
-  if (!release) return S_OK;
-  VARIANT_BOOL isNewEnough = VARIANT_TRUE;
-  RETURN_IF_FAILED(release->IsAtOrAbove(2, 4, -1, &isNewEnough));
-  takes = isNewEnough != VARIANT_FALSE;
-  return S_OK;
+  return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, takes);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // what it was and where it lay is noted before they get it.
 #include <utility>
 
+#include "core/cloning.h"
 #include "core/errors.h"
 #include "interfaces/row_owner.h"
 #include "rows/feature.h"
@@ -12,15 +13,6 @@ namespace {
 
 void resetChangeMark(IGeometry* shape) noexcept {
   if (const auto mark = query<IChangeMark>(shape)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
-}
-
-HRESULT cloneShape(IGeometry* shape, Ref<IGeometry>& copy) noexcept {
-  const auto original = query<IClone>(shape);
-  if (!original) return E_NOINTERFACE;
-  Ref<IClone> clone;
-  RETURN_IF_FAILED(original->Clone(clone.out()));
-  copy = query<IGeometry>(clone);
-  return copy ? S_OK : E_NOINTERFACE;
 }
 
 bool sameSystem(ISpatialReference* a, ISpatialReference* b) noexcept {
@@ -55,7 +47,7 @@ HRESULT Feature::get_ShapeCopy(IGeometry** shape) noexcept {
   Ref<IGeometry> held, copy;
   RETURN_IF_FAILED(get_Shape(held.out()));
   if (!held) return S_OK;
-  RETURN_IF_FAILED(cloneShape(held.get(), copy));
+  RETURN_IF_FAILED(copyObject(held.get(), copy));
   resetChangeMark(copy.get());
   *shape = copy.detach();
   return S_OK;
@@ -69,7 +61,7 @@ HRESULT Feature::keepExtent(IGeometry* shape) noexcept {
   if (const auto dataset = query<IGeoDataset>(owner_)) static_cast<void>(dataset->get_SpatialReference(tables.out()));
   Ref<IGeometry> projected(shape);
   if (own && tables && !sameSystem(own.get(), tables.get())) {
-    RETURN_IF_FAILED(cloneShape(shape, projected));
+    RETURN_IF_FAILED(copyObject(shape, projected));
     if (failed(projected->Project(tables.get()))) return S_OK;  // it lies where that system has no place
   }
   if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent_));

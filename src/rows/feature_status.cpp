@@ -1,5 +1,6 @@
 // Flags and marks that tables, replicas and drawing code keep on a row.
 #include "core/errors.h"
+#include "core/system_tables.h"
 #include "interfaces/query.h"
 #include "interfaces/time_values.h"
 #include "platform/variant.h"
@@ -46,7 +47,7 @@ HRESULT Feature::get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept {
 
 HRESULT Feature::readValidationStatus(int32_t& field, int64_t& status) noexcept {
   field = -1;
-  if (owner_) static_cast<void>(fields_->FindField(BString(u"ValidationStatus"), &field));
+  if (owner_) static_cast<void>(fields_->FindField(BString(c_fnValidationStatus), &field));
   if (field == -1) return error::FieldNotFound;
   Variant value;
   RETURN_IF_FAILED(get_Value(field, &value));

@@ -1,5 +1,6 @@
 // What a row's subtype brings: default values, and the rules that its table's validator knows.
 #include "core/errors.h"
+#include "core/workspaces.h"
 #include "interfaces/validation.h"
 #include "platform/variant.h"
 #include "rows/feature.h"
@@ -39,12 +40,16 @@ HRESULT Feature::put_SubtypeCode(int32_t code) noexcept {
 HRESULT Feature::InitDefaultValues() noexcept {
   if (!fields_) return E_FAIL;
   const auto subtypes = query<IClassSubtypes>(owner_);
-  if (!subtypes) return E_INVALIDARG;
   int32_t code = 0, subtypeField = -1;
   const HRESULT found = get_SubtypeCode(&code);
-  if (found == error::SubtypeCodeNull) return SetErrorInfo(0, nullptr), S_FALSE;
-  RETURN_IF_FAILED(found);
-  RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
+  if (failed(found)) {
+    // The rows of a utility network get their fields' defaults whatever is wrong with their subtype.
+    const bool goesOn = MerivalUtil::IsUtilityNetworkClass(owner_.get());
+    if (!goesOn && found != error::SubtypeCodeNull) return found;
+    SetErrorInfo(0, nullptr);
+    if (!goesOn) return S_FALSE;
+  }
+  if (subtypes) RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
 
   for (int32_t index = 0; index < fieldCount(); ++index) {
     if (index == subtypeField) continue;

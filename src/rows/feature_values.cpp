@@ -1,6 +1,7 @@
 // Reading and writing values by field index.
 #include <utility>
 
+#include "core/cloning.h"
 #include "core/field_types.h"
 #include "framework/display_text.h"
 #include "platform/variant.h"

@@ -1,6 +1,7 @@
 // The defaults of new tables and feature classes.
 #include "interfaces/class_descriptions.h"
 
+#include "core/required_fields.h"
 #include "interfaces/collections.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -8,41 +9,6 @@
 
 namespace vorn {
 namespace {
-
-constexpr char16_t kShapeField[] = u"SHAPE";
-
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
-  Ref<IFieldEdit> field;
-  check(create(CLSID_Field, field));
-  check(field->put_Name(BString(name)));
-  check(field->put_Type(type));
-  return field;
-}
-
-Ref<IFieldEdit> oidField() {
-  const auto field = newField(u"OBJECTID", vornFieldTypeOID);
-  check(field->put_IsNullable(VARIANT_FALSE));
-  check(field->put_Required(VARIANT_TRUE));
-  check(field->put_DomainFixed(VARIANT_TRUE));
-  return field;
-}
-
-Ref<IFieldEdit> shapeField(vornGeometryType type) {
-  Ref<IGeometryDefEdit> definition;
-  check(create(CLSID_GeometryDef, definition));
-  check(definition->put_GeometryType(type));
-  const auto field = newField(kShapeField, vornFieldTypeGeometry);
-  check(field->putref_GeometryDef(definition.get()));
-  check(field->put_Required(VARIANT_TRUE));
-  return field;
-}
-
-HRESULT answerFields(IFields** out, std::initializer_list<Ref<IFieldEdit>> members) {
-  Ref<IFieldsEdit> fields;
-  check(create(CLSID_Fields, fields));
-  for (const auto& field : members) check(fields->AddField(field.get()));
-  return answer(out, fields);
-}
 
 HRESULT answerId(IUID** out, const Guid& clsid) noexcept {
   if (!out) return E_POINTER;
@@ -67,8 +33,7 @@ class ObjectClassDescription
   HRESULT get_InstanceCLSID(IUID** clsid) noexcept override { return answerId(clsid, rowClass()); }
   HRESULT get_ClassExtensionCLSID(IUID** clsid) noexcept override { return answer(clsid, Ref<IUID>()); }
   HRESULT get_RequiredFields(IFields** fields) noexcept override {
-    if (!fields) return E_POINTER;
-    return guard([&] { return answerFields(fields, {oidField()}); });
+    return FdaCoreUtil::GetRequiredFields(vornGeometryNull, fields);
   }
 
  private:
@@ -85,10 +50,9 @@ class FeatureClassDescription final
     constexpr uint32_t kSimple = 1;
     return answer(type, kSimple);
   }
-  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, kShapeField); }
+  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, kDefaultShapeField); }
   HRESULT get_RequiredFields(IFields** fields) noexcept override {
-    if (!fields) return E_POINTER;
-    return guard([&] { return answerFields(fields, {oidField(), shapeField(vornGeometryPolygon)}); });
+    return FdaCoreUtil::GetRequiredFields(vornGeometryPolygon, fields);
   }
 
  private:

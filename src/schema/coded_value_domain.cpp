@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/catalog.h"
 #include "framework/display_text.h"
 #include "interfaces/workspace.h"
 #include "platform/locale.h"
@@ -189,12 +190,8 @@ void CodedValueDomain::renumber(size_t first) noexcept {
 
 template <class Less>
 HRESULT CodedValueDomain::sort(bool descending, Less less) noexcept {
-  if (workspace_) {
-    const auto schema = query<IWorkspaceCatalogSchema>(workspace_);
-    VARIANT_BOOL allowed = VARIANT_FALSE;
-    if (!schema || failed(schema->get_UsesCatalog(&allowed)) || !allowed)
-      return fail<ICodedValueDomain2>(error::NeedsNewerRelease);
-  }
+  if (workspace_ && !GdbCatalogUtil::IsCatalogSchema(workspace_))
+    return fail<ICodedValueDomain2>(error::NeedsNewerRelease);
   if (codes_.size() < 2) return S_OK;
   return guard([&] {
     std::ranges::stable_sort(

@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "schema/domain.h"
 
 namespace vorn {

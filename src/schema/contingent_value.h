@@ -7,7 +7,7 @@
 #include <variant>
 #include <vector>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/contingent_values.h"
 
 namespace vorn {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/errors.h"
 #include "framework/enumerators.h"
 #include "framework/text.h"
 #include "interfaces/collections.h"

@@ -5,8 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "core/cloning.h"
+#include "core/document_form.h"
 #include "core/field_types.h"
-#include "core/persistence.h"
+#include "core/stream_form.h"
 #include "framework/text.h"
 #include "interfaces/schema.h"
 #include "interfaces/tables.h"

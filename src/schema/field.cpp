@@ -202,10 +202,11 @@ HRESULT Field::copyTo(Field& target) noexcept {
   target.isAutoIncrementing_ = isAutoIncrementing_;
   target.isNullable_ = isNullable_;
   target.isNullableSet_ = isNullableSet_;
-  if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
-  if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
   target.dbmsType_ = dbmsType_;
-  return S_OK;
+  return guard([&] {
+    if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
+    if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
+  });
 }
 
 HRESULT Field::IsEqualField(IField* other, VARIANT_BOOL* equal) noexcept {

@@ -1,6 +1,6 @@
 #include "schema/field_checker.h"
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "core/workspaces.h"
 #include "interfaces/errors.h"
 #include "schema/field_errors.h"

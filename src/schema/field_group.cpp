@@ -2,10 +2,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "framework/enumerators.h"
 #include "framework/text.h"
 #include "interfaces/contingent_values.h"
+#include "interfaces/errors.h"
 
 namespace vorn {
 

@@ -6,7 +6,6 @@ namespace vorn {
 struct IFieldType : IUnknown {
   static constexpr Guid iid{"A60642F3-A6CC-472C-AAED-1BD5C0248E1F"};
 };
-inline constexpr Guid CLSID_FieldTypeChoiceList{"3E103003-9A7A-4CEF-9E86-2F76FC3E58FA"};
 
 class FieldType final : public Implements<FieldType, IFieldType, GeoprocessingDataType, ClonedDataType, IGPChoiceList> {
  public:

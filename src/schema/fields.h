@@ -5,7 +5,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/text.h"
 #include "interfaces/schema.h"
 

@@ -5,7 +5,9 @@
 #include <array>
 #include <vector>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/schema.h"
 #include "interfaces/spatial_reference.h"
 

@@ -1,11 +1,10 @@
 // Stands for the geometry server of another library: what it can do, this one can.
 #include "interfaces/class_ids.h"
+#include "interfaces/geometry_editing.h"
 #include "interfaces/ref.h"
 #include "platform/component.h"
 
 namespace vorn {
-
-inline constexpr Guid CLSID_InnerGeometryServer{"0C38B104-A3A8-4BDE-858F-4231430F2101"};
 
 class GeometryServer final : public Implements<GeometryServer> {
  public:

@@ -2,6 +2,7 @@
 // values are called and has them made.
 #pragma once
 
+#include "core/cloning.h"
 #include "interfaces/class_ids.h"
 #include "resources/texts.h"
 #include "schema/gp_value.h"

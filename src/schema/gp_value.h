@@ -4,8 +4,8 @@
 
 #include <span>
 
-#include "core/persistence.h"
 #include "framework/text.h"
+#include "interfaces/errors.h"
 #include "interfaces/geoprocessing.h"
 #include "platform/resources.h"
 

@@ -44,8 +44,8 @@ HRESULT Index::copyTo(Index& target) noexcept {
   BString name;
   if (succeeded(get_Name(name.out())) && !name.empty()) RETURN_IF_FAILED(target.put_Name(name));
   if (fields_) {
-    const auto copy = cloneOf(fields_);
-    if (!copy) return E_FAIL;
+    Ref<IFields> copy;
+    RETURN_IF_FAILED(copyObject(fields_.get(), copy));
     RETURN_IF_FAILED(target.putref_Fields(copy.get()));
   }
   target.isAscending_ = isAscending_;

@@ -3,7 +3,9 @@
 
 #include <string>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/schema.h"
 #include "resources/texts.h"
 #include "schema/gp_value.h"

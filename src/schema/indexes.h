@@ -3,7 +3,9 @@
 
 #include <vector>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "interfaces/schema.h"
 
 namespace vorn {

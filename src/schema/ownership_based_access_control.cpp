@@ -1,5 +1,6 @@
 // Carries a table's access settings between the places that keep them. It decides nothing itself.
-#include "core/persistence.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/text.h"
 #include "interfaces/access_control.h"
 #include "interfaces/class_ids.h"

@@ -1,6 +1,9 @@
 // What the classes around XML indexes share.
 #pragma once
 
+#include "core/cloning.h"
+#include "core/document_form.h"
+#include "core/stream_form.h"
 #include "framework/text.h"
 #include "interfaces/class_ids.h"
 #include "interfaces/xml_index.h"

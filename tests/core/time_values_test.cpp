@@ -81,6 +81,15 @@ TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
   EXPECT_EQ(year.view(), u"2024");
 }
 
+TEST(TimeValueTest, NumbersOfEveryTypeTellTheirDigits) {
+  const std::pair<Variant, const char16_t*> cases[] = {{int16_t{2024}, u"2024"},
+                                                       {202400.f, u"202400"},
+                                                       {20240506000000., u"20240506000000"},
+                                                       {int64_t{20240506070809}, u"20240506070809"},
+                                                       {Variant::null(), u""}};
+  for (const auto& [number, digits] : cases) EXPECT_EQ(MerivalUtil::GetStringFromVariant(number), digits);
+}
+
 TEST(TimeReferenceTest, IsKeptInEveryForm) {
   const auto reference = clocksOf(u"America/New_York", false);
   EXPECT_EQ(reference->put_TimeZoneName(BString(u"Nowhere/Land")), E_INVALIDARG);

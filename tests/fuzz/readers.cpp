@@ -1,12 +1,16 @@
 #include "fuzz/readers.h"
 
+#include <cstdlib>
+
 #include "core/sql_query.h"
 #include "framework/document.h"
 #include "framework/stream.h"
 #include "interfaces/geometry_editing.h"
+#include "interfaces/geometry_exchange.h"
 #include "interfaces/streams.h"
 #include "platform/component.h"
 #include "support/class_samples.h"
+#include "support/geometry_documents.h"
 
 namespace vorn {
 namespace {
@@ -107,13 +111,21 @@ std::vector<std::string> sqlSeeds() {
 
 // --- Stored shapes --------------------------------------------------------------------------------
 
+// What a reader let through must be good enough to store and to work on.
+void useShape(const Ref<IGeometry>& shape) {
+  const auto bytes = query<IGeometryBytes>(shape);
+  std::string stored(ask(*bytes, &IGeometryBytes::get_ByteCount), '\0');
+  check(bytes->ExportBytes(static_cast<int32_t>(stored.size()), stored.data()));
+  if (failed(bytes->ImportBytes(stored.data(), static_cast<uint32_t>(stored.size())))) std::abort();
+  if (const auto vertices = query<IVertexDensity>(shape)) static_cast<void>(vertices->Generalize(1));
+  if (const auto simplify = query<ISimplify>(shape)) static_cast<void>(simplify->Simplify());
+}
+
 void readShape(std::string_view input) {
   for (const auto type : {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon}) {
     const auto shape = made<IGeometry>(geometryClassId(type));
-    if (failed(query<IGeometryBytes>(shape)->ImportBytes(input.data(), static_cast<uint32_t>(input.size())))) continue;
-    SAFEARRAY* bytes = nullptr;
-    if (succeeded(query<IGeometryBytes>(shape)->ExportArray(&bytes))) static_cast<void>(SafeArrayDestroy(bytes));
-    if (const auto simplify = query<ISimplify>(shape)) static_cast<void>(simplify->Simplify());
+    if (succeeded(query<IGeometryBytes>(shape)->ImportBytes(input.data(), static_cast<uint32_t>(input.size()))))
+      useShape(shape);
   }
   const auto test = made<ISpatialTest>(CLSID_SpatialTest);
   check(test->Init(query<IGeometry>(sampleOf(CLSID_Polygon)).get(), vornSpatialRelIntersects, nullptr));
@@ -130,12 +142,39 @@ HRESULT saveShape(IUnknown* object, std::string& seed) {
   return bytes->ExportBytes(size, seed.data());
 }
 
+// --- Shapes in documents --------------------------------------------------------------------------
+
+void readShapeJson(std::string_view input) {
+  for (const auto type :
+       {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon, vornGeometryEnvelope})
+    if (Ref<IGeometry> shape; succeeded(geometryFromJson(toUtf16(input), type, shape))) useShape(shape);
+}
+
+std::vector<std::string> shapeJsonSeeds() {
+  std::vector<std::string> seeds = savedSamples([](IUnknown* object, std::string& seed) {
+    const auto shape = query<IGeometry>(object);
+    return shape ? guard([&] { seed = toUtf8(geometryToJson(shape.get())); }) : E_NOINTERFACE;
+  });
+  seeds.push_back(R"({"hasZ":true,"hasM":true,"coordinates":[[0,0,null,1],[1,1,"INF",2]],)"
+                  R"("spatialReference":{"definition":"EPSG:4326"}})");
+  return seeds;
+}
+
+// The bytes as they are, as those of every type: damage to the text around them is the XML reader's.
+void readShapeXml(std::string_view input) {
+  for (const XmlByteType& each : kXmlByteTypes)
+    if (Ref<IUnknown> shape; succeeded(loadXml(byteFormOf(each.name, input), nullptr, shape)))
+      useShape(query<IGeometry>(shape));
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
     {"json", readJson, jsonSeeds},
     {"sql", readSql, sqlSeeds},
     {"shape", readShape, [] { return savedSamples(saveShape); }},
+    {"shape-json", readShapeJson, shapeJsonSeeds},
+    {"shape-xml", readShapeXml, [] { return savedSamples(saveShape); }},
 };
 
 }  // namespace

@@ -6,41 +6,9 @@
 #include "framework/stream.h"
 #include "geometry/blob.h"
 #include "interfaces/streams.h"
-#include "shapes.h"
+#include "samples.h"
 
 namespace vorn {
-
-static void setZs(const Ref<IGeometry>& geometry) {
-  EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
-  EXPECT_EQ(query<IMAware>(geometry)->put_MAware(VARIANT_TRUE), S_OK);
-}
-
-// One of every kind, empty ones, and with Z and M.
-static std::vector<Ref<IGeometry>> samples() {
-  std::vector<Ref<IGeometry>> all;
-  for (const bool aware : {false, true}) {
-    for (const auto type :
-         {vornGeometryPoint, vornGeometryMultipoint, vornGeometryPolyline, vornGeometryPolygon, vornGeometryEnvelope})
-      all.push_back(newGeometry(type));
-    all.push_back(point(1.5, -2.25));
-    all.push_back(multipoint({{1, 2}, {3, 4}, {1, 2}}));
-    all.push_back(line({{0, 0}, {1e7, 1e-7}}));
-    all.push_back(shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 6}, {7, 5}}}));
-    all.push_back(polygon(square(0, 0, 10)));
-    // A hole, an island in it, and a hole that stands before the ring around it.
-    all.push_back(shape(vornGeometryPolygon, {square(0, 0, 10), square(1, 1, 8), square(2, 2, 2)}));
-    all.push_back(shape(vornGeometryPolygon, {square(21, 21, 2), square(0, 0, 10), square(20, 20, 10)}));
-    all.push_back(envelope(5, 5, -5, -5));
-    if (aware)
-      for (size_t i = all.size() / 2; i < all.size(); ++i) setZs(all[i]);
-  }
-  auto high = point(3, 4);
-  setZs(high);
-  EXPECT_EQ(query<IPoint>(high)->put_Z(8848.86), S_OK);
-  EXPECT_EQ(query<IPoint>(high)->put_M(0.5), S_OK);
-  all.push_back(high);
-  return all;
-}
 
 TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
   for (const auto& original : samples()) {
@@ -63,6 +31,19 @@ TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
       ASSERT_EQ(copy->get_SpatialReference(system.out()), S_OK);
       EXPECT_TRUE(ask(query<IClone>(system), &IClone::IsEqual, query<IClone>(reference(kUtm32)).get()));
     }
+  }
+}
+
+// A row finds by the mark that its shape has to be stored.
+TEST(GeometryFormsTest, LoadingOtherCoordinatesIsAChange) {
+  for (const double x : {1, 2}) {
+    const auto place = point(1, 1);
+    const auto stream = create<IStream>(CLSID_MemoryStream);
+    ASSERT_EQ(query<IPersistStream>(point(x, 1))->Save(stream.get(), false), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    resetMark(place);
+    ASSERT_EQ(query<IPersistStream>(place)->Load(stream.get()), S_OK);
+    EXPECT_EQ(isModified(place), x != 1);
   }
 }
 
@@ -125,7 +106,9 @@ TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
       VARIANT_BOOL passes = VARIANT_FALSE;
       static_cast<void>(test->PassesBytes(flipped.data(), static_cast<uint32_t>(flipped.size()), &passes));
       if (succeeded(target->ImportBytes(flipped.data(), static_cast<uint32_t>(flipped.size())))) {
-        EXPECT_EQ(bytesOf(geometry).size(), flipped.size()) << "whole enough to be used";
+        const bool isEmpty = ask(geometry, &IGeometry::get_IsEmpty);  // as an envelope with a NaN is
+        EXPECT_EQ(bytesOf(geometry).size(), isEmpty ? sizeof(geometry::BlobHeader) : flipped.size())
+            << "whole enough to be used";
       }
     }
   }

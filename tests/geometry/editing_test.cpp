@@ -6,51 +6,10 @@
 
 namespace vorn {
 
-static std::vector<Points> partsOf(const Ref<IGeometry>& geometry) {
-  const auto collection = query<IGeometryCollection>(geometry);
-  std::vector<Points> parts(get(collection, &IGeometryCollection::get_GeometryCount));
-  for (size_t i = 0; i < parts.size(); ++i) {
-    Ref<IGeometry> part;
-    EXPECT_EQ(collection->get_Geometry(static_cast<int32_t>(i), part.out()), S_OK);
-    parts[i] = pointsOf(part);
-  }
-  return parts;
-}
-
 static Ref<ILine> vectorOf(double dx, double dy) {
   const auto line = create<ILine>(CLSID_Line);
   EXPECT_EQ(line->PutCoords(query<IPoint>(point(1, 1)).get(), query<IPoint>(point(1 + dx, 1 + dy)).get()), S_OK);
   return line;
-}
-
-static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-
-struct Vertex {
-  double x, y, z, m = kNone;
-};
-static Ref<IGeometry> withZs(vornGeometryType type, const std::vector<Vertex>& vertices) {
-  const auto geometry = newGeometry(type);
-  EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
-  EXPECT_EQ(query<IMAware>(geometry)->put_MAware(VARIANT_TRUE), S_OK);
-  for (const auto& [x, y, z, m] : vertices) {
-    const auto place = point(x, y);
-    EXPECT_EQ(query<IZAware>(place)->put_ZAware(VARIANT_TRUE), S_OK);
-    EXPECT_EQ(query<IMAware>(place)->put_MAware(VARIANT_TRUE), S_OK);
-    EXPECT_EQ(query<IPoint>(place)->put_Z(z), S_OK);
-    EXPECT_EQ(query<IPoint>(place)->put_M(m), S_OK);
-    EXPECT_EQ(query<IPointCollection>(geometry)->AddPoint(query<IPoint>(place).get(), nullptr, nullptr), S_OK);
-  }
-  return geometry;
-}
-static std::vector<double> zsOf(const Ref<IGeometry>& geometry) {
-  const auto points = query<IPointCollection>(geometry);
-  std::vector<double> zs(get(points, &IPointCollection::get_PointCount));
-  for (size_t i = 0; i < zs.size(); ++i) {
-    Ref<IPoint> point;
-    EXPECT_EQ(points->get_Point(static_cast<int32_t>(i), point.out()), S_OK);
-    zs[i] = get(point, &IPoint::get_Z);
-  }
-  return zs;
 }
 
 TEST(GeometryEditingTest, LinesAreSplitAtDistances) {
@@ -182,6 +141,36 @@ TEST(GeometryEditingTest, MissingZsAreFilledIn) {
   EXPECT_TRUE(ask(query<IZSurface>(middle), &IZSurface::TakeZsFromPlane, dented.get()));
   EXPECT_NEAR(zsOf(middle)[0], 1, 1e-9) << "each corner counts once";
   EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, path.get()));  // all on one line
+  // The same from south to north, where the middle of the Xs misses them by its last digit.
+  const auto wall = withZs(vornGeometryPolyline, {{0.1, 0, 0.1}, {0.1, 1, 0.7}, {0.1, 2, 0.3}});
+  EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, wall.get())) << zsOf(piece)[0];
+}
+
+TEST(GeometryEditingTest, APieceMadeOfPartsKeepsTheirHeightsAndMeasures) {
+  Ref<IGeometry> part;
+  const auto road = withZs(vornGeometryPolyline, {{0, 0, 1, 10}, {5, 0, 2, 20}});
+  ASSERT_EQ(query<IGeometryCollection>(road)->get_Geometry(0, part.out()), S_OK);
+  const auto piece = newGeometry(vornGeometryPolyline), flat = line({{7, 7}, {8, 8}});
+  for (const auto& each : {piece, flat})
+    ASSERT_EQ(query<IGeometryCollection>(each)->AddGeometry(part.get(), nullptr, nullptr), S_OK);
+  EXPECT_TRUE(isEqual(piece, road));
+  EXPECT_FALSE(get(flat, &IZAware::get_ZAware)) << "its first part has none";
+}
+
+TEST(GeometryEditingTest, ARectangleLiesWhereItsEnvelopeLies) {
+  const auto extent = envelope(500000, 0, 500100, 100), area = newGeometry(vornGeometryPolygon);
+  ASSERT_EQ(extent->putref_SpatialReference(reference(kUtm32).get()), S_OK);
+  ASSERT_EQ(query<ISegmentFacet>(area)->SetRectangle(query<IEnvelope>(extent).get()), S_OK);
+  EXPECT_EQ(get(area, &IArea::get_Area), 10000);
+  ASSERT_EQ(area->Project(reference(kWgs84).get()), S_OK);
+  EXPECT_NEAR(boundsOf(area).XMin, 9, 1e-9);
+}
+
+TEST(GeometryEditingTest, APointIsSimpleAsItIs) {
+  const auto place = point(1, 2);
+  ASSERT_TRUE(query<ISimplify>(place));
+  EXPECT_EQ(query<ISimplify>(place)->Simplify(), S_OK);
+  EXPECT_EQ(pointsOf(place), (Points{{1, 2}}));
 }
 
 TEST(GeometryEditingTest, SimplifyingLosesNoHeightAndNoMeasure) {

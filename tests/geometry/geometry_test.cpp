@@ -6,8 +6,6 @@
 
 namespace vorn {
 
-static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-
 static std::vector<Ref<IGeometry>> oneOfEach() {
   return {point(9, 50), multipoint({{9, 50}, {9.5, 50.5}}), line({{9, 50}, {9.5, 50.5}, {10, 50}}),
           polygon(square(9, 50, 0.5)), envelope(9, 50, 9.5, 50.5)};

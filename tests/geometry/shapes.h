@@ -96,6 +96,49 @@ T get(const Object& object, HRESULT (I::*getter)(T*) noexcept) {
   return value;
 }
 
+inline std::vector<Points> partsOf(const Ref<IGeometry>& geometry) {
+  const auto collection = query<IGeometryCollection>(geometry);
+  std::vector<Points> parts(get(collection, &IGeometryCollection::get_GeometryCount));
+  for (size_t i = 0; i < parts.size(); ++i) {
+    Ref<IGeometry> part;
+    EXPECT_EQ(collection->get_Geometry(static_cast<int32_t>(i), part.out()), S_OK);
+    parts[i] = pointsOf(part);
+  }
+  return parts;
+}
+
+inline constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+
+struct Vertex {
+  double x, y, z, m = kNone;
+};
+inline Ref<IGeometry> withZs(vornGeometryType type, const std::vector<Vertex>& vertices) {
+  const auto geometry = newGeometry(type);
+  EXPECT_EQ(query<IZAware>(geometry)->put_ZAware(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(query<IMAware>(geometry)->put_MAware(VARIANT_TRUE), S_OK);
+  for (const auto& [x, y, z, m] : vertices) {
+    const auto place = point(x, y);
+    EXPECT_EQ(query<IZAware>(place)->put_ZAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IMAware>(place)->put_MAware(VARIANT_TRUE), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_Z(z), S_OK);
+    EXPECT_EQ(query<IPoint>(place)->put_M(m), S_OK);
+    EXPECT_EQ(query<IPointCollection>(geometry)->AddPoint(query<IPoint>(place).get(), nullptr, nullptr), S_OK);
+  }
+  return geometry;
+}
+inline std::vector<double> valuesOf(const Ref<IGeometry>& geometry, HRESULT (IPoint::*getter)(double*) noexcept) {
+  const auto points = query<IPointCollection>(geometry);
+  std::vector<double> values(get(points, &IPointCollection::get_PointCount));
+  for (size_t i = 0; i < values.size(); ++i) {
+    Ref<IPoint> point;
+    EXPECT_EQ(points->get_Point(static_cast<int32_t>(i), point.out()), S_OK);
+    values[i] = get(point, getter);
+  }
+  return values;
+}
+inline std::vector<double> zsOf(const Ref<IGeometry>& geometry) { return valuesOf(geometry, &IPoint::get_Z); }
+inline std::vector<double> msOf(const Ref<IGeometry>& geometry) { return valuesOf(geometry, &IPoint::get_M); }
+
 inline Ref<ISpatialReference> reference(int32_t code) {
   Ref<ISpatialReference> result;
   EXPECT_EQ(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, result.out()), S_OK);

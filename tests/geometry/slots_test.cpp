@@ -1,7 +1,9 @@
 // Operations that others reach by their slot alone.
 #include <gtest/gtest.h>
 
+#include "interfaces/external_serializer.h"
 #include "interfaces/geometry_editing.h"
+#include "interfaces/geometry_exchange.h"
 #include "support/slots.h"
 
 namespace vorn {
@@ -98,6 +100,13 @@ TEST(GeometrySlotsTest, OperationsStandInTheirSlots) {
       {slotOf(&ISpatialReferenceFactory::CreateGeographicCoordinateSystem), 14},
       {slotOf(&ISpatialReferenceFactory2::CreateGeographicCoordinateSystemEx), 23},
       {slotOf(&ISpatialReferenceFactory3::CreateHighPrecision), 35},
+      {slotOf(&IJSONSerializer::Init), 5},
+      {slotOf(&IJSONConverterGeometry::ReadPoint), 13},
+      {slotOf(&IJSONConverterGeometry::ReadMultipoint), 14},
+      {slotOf(&IJSONConverterGeometry::ReadPolygon), 15},
+      {slotOf(&IJSONConverterGeometry::ReadPolyline), 16},
+      {slotOf(&IJSONConverterGeometry::ReadEnvelope), 17},
+      {slotOf(&IGeometryResultOptions::put_MaximumAllowableOffset), 12},
   };
   for (size_t i = 0; i < std::size(slots); ++i) EXPECT_EQ(slots[i].first, slots[i].second) << "row " << i;
 }

@@ -1,6 +1,7 @@
 // Coordinate systems by code and by text, their tolerances, and when two count as one.
 #include "interfaces/errors.h"
 #include "shapes.h"
+#include "support/persisted.h"
 
 namespace vorn {
 
@@ -52,6 +53,21 @@ TEST(SpatialReferenceTest, UnknownSystemsAreRefused) {
   const auto geographic = query<ISpatialReferenceFactory>(factory);
   EXPECT_EQ(geographic->CreateGeographicCoordinateSystem(kUtm32, none.out()), error::InvalidSpatialReference);
   EXPECT_EQ(geographic->CreateGeographicCoordinateSystem(kWgs84, none.out()), S_OK);
+}
+
+TEST(SpatialReferenceTest, DocumentsMustSayWhichSystemTheyMean) {
+  const struct {
+    const char16_t* json;
+    HRESULT result;
+  } cases[] = {{uR"({"definition":""})", S_OK},  // known to be undefined
+               {uR"({"code":4326})", error::InvalidSpatialReference},
+               {uR"({"definition":"EPSG:1"})", error::InvalidSpatialReference},
+               {uR"({"definition":"EPSG:4326","xyTolerance":0})", E_INVALIDARG},
+               {uR"({"definition":"EPSG:4326","xyResolution":0})", S_OK},
+               {uR"({"definition":"EPSG:4326","xyResolution":-1})", E_INVALIDARG}};
+  for (const auto& [json, result] : cases)
+    EXPECT_EQ(loadJson(json, nullptr, create<IUnknown>(CLSID_SpatialReference).get()), result)
+        << testing::PrintToString(std::u16string(json));
 }
 
 TEST(SpatialReferenceTest, TextsMakeTheSameSystemAgain) {

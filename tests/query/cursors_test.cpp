@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/rows.h"

@@ -1,5 +1,6 @@
 // The conditions that a filter carries beside its where clause.
-#include "core/persistence.h"
+#include "core/cloning.h"
+#include "core/stream_form.h"
 #include "query/filters.h"
 
 namespace vorn {

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "interfaces/back_end.h"
 #include "interfaces/row_owner.h"
 #include "interfaces/streams.h"
 #include "interfaces/validation.h"
@@ -19,7 +20,8 @@ using Calls = std::vector<std::string>;
 // of their fields.
 class ListeningTable final
     : public Implements<ListeningTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
-                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl> {
+                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl,
+                        When<IUtilityNetworkClass>> {
  public:
   static constexpr ClassInfo about{.name = u"ListeningTable"};
   explicit ListeningTable(Ref<ITable> table) : table_(std::move(table)) {}
@@ -30,7 +32,8 @@ class ListeningTable final
 
   Calls calls;
   std::string failing;
-  bool bracketIsOpen = false, isEdited = false, wantsNoChanges = false;
+  bool bracketIsOpen = false, isEdited = false, wantsNoChanges = false, isOfUtilityNetwork = false;
+  bool offers(const IUtilityNetworkClass*) const noexcept { return isOfUtilityNetwork; }
 
   HRESULT OpenBracket(IRow*) noexcept override { return bracketIsOpen ? S_FALSE : note("open"); }
   HRESULT OnCreating(IRow*) noexcept override { return note("creating"); }

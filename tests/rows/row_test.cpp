@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "interfaces/streams.h"
 #include "rows/streets.h"
 

@@ -64,6 +64,20 @@ TEST_F(RowSubtypesTest, CodesThatAreNoneAreTold) {
   EXPECT_EQ(messages(), Messages{"General function failure [The class has no such subtype.]"});
 }
 
+TEST_F(RowSubtypesTest, InAUtilityNetworkFieldsGiveTheirDefaultsWithoutASubtype) {
+  addSubtypes();
+  const auto row = heard(newStoredRow());
+  const Variant unnamed(u"Unnamed");
+  ASSERT_EQ(query<IFieldEdit>(fieldOf(table, u"Name"))->put_DefaultValue(&unnamed), S_OK);
+  put(row, kKind, Variant::null());
+  EXPECT_EQ(query<IRowSubtypes>(row)->InitDefaultValues(), S_FALSE);
+  EXPECT_EQ(nameOf(row), u"Harbour Road");
+  listener->isOfUtilityNetwork = true;
+  EXPECT_EQ(query<IRowSubtypes>(row)->InitDefaultValues(), S_OK);
+  EXPECT_EQ(nameOf(row), u"Unnamed");
+  EXPECT_EQ(messages(), Messages{});
+}
+
 TEST_F(RowSubtypesTest, AreJudgedByTheDomainsOfTheirFields) {
   addSubtypes();
   const auto few = create<IRangeDomain>(CLSID_RangeDomain);

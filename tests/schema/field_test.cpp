@@ -1,11 +1,12 @@
 // Fields by class id: their rules, their copies and their three persisted forms.
 #include <gtest/gtest.h>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "framework/utf8.h"
 #include "interfaces/errors.h"
 #include "interfaces/geoprocessing.h"
 #include "schema/samples.h"
+#include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -240,6 +241,26 @@ TEST(FieldTest, ADefaultThatIsNoDateIsLeftOut) {
     EXPECT_EQ(query<IField>(copy)->get_Domain(held.out()), S_OK);
     EXPECT_TRUE(equal(domain.get(), held.get()));
   }
+}
+
+TEST(FieldTest, ACopyIsWholeOrThereIsNone) {
+  const auto field = query<IClone>(stored::newShapeField(u"Shape", vornGeometryPolygon));
+  EXPECT_EQ(withFailingMemory([&] {
+              Ref<IClone> copy;
+              Ref<IGeometryDef> definition;
+              RETURN_IF_FAILED(field->Clone(copy.out()));
+              RETURN_IF_FAILED(query<IField>(copy)->get_GeometryDef(definition.out()));
+              return definition ? S_OK : E_UNEXPECTED;
+            }),
+            S_OK);
+}
+
+TEST(FieldTest, ItsDataTypeOffersTheTypesToChooseFrom) {
+  Ref<IUnknown> choices;
+  ASSERT_EQ(create<IGPChoiceList>(CLSID_FieldType)->ListChoices(nullptr, nullptr, choices.out()), S_OK);
+  BString name;
+  EXPECT_EQ(query<IStringArray>(choices)->get_Element(vornFieldTypeTimestampOffset, name.out()), S_OK);
+  EXPECT_EQ(name.view(), u"vornFieldTypeTimestampOffset");
 }
 
 // A list of codes with a hole must not become a range that lets nothing in.

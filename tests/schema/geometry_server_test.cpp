@@ -16,8 +16,16 @@ class Inner final : public Implements<Inner, IGeometryDefImpl> {
   HRESULT put_InternalFlag(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
 };
 
+TEST(GeometryServerTest, TheOneBehindItBecomesAPartOfAnother) {
+  const auto outer = create<IUnknown>(CLSID_GeometryServer);
+  Ref<IUnknown> inner;
+  EXPECT_EQ(QxCreateInstance(Inner::about.clsid, outer.get(), kAnyContext, IUnknown::iid,
+                             reinterpret_cast<void**>(inner.out())),
+            S_OK);
+}
+
 TEST(GeometryServerTest, AnswersWithTheInterfacesOfTheOneBehindIt) {
-  EXPECT_FALSE(create<IGeometryDefImpl>(CLSID_GeometryServer)) << "nobody behind it";
+  EXPECT_FALSE(create<IGeometryDefImpl>(CLSID_GeometryServer)) << "ours has no interfaces";
 
   static constexpr ClassRow kRows[] = {{u"Inner", Inner::about.clsid, classMaker<Inner>}};
   const ObjectMap map(kRows);

@@ -8,6 +8,8 @@
 
 #include "geometry/shapes.h"
 #include "interfaces/collection_classes.h"
+#include "interfaces/cursors.h"
+#include "platform/answer.h"
 #include "platform/variant.h"
 #include "storage/rows.h"
 #include "support/failing_memory.h"
@@ -126,12 +128,14 @@ TEST_F(CursorTest, ClausesCannotReachOutOfTheirPlace) {
                                      where(u"1 = 1) OR (1 = 1"),
                                      where(u"1 = 1 -- "),
                                      where(u"Name = 'b"),
-                                     where(u"Nothing = 1"),
+                                     where(u"Missing = 1"),
                                      where(u"", u"Nothing"),
                                      where(u"", u"Other.Name"),
                                      where(u"", u"1 FROM Squares; --"),
                                      ordered(u"", u"UNION SELECT * FROM sqlite_schema"),
                                      ordered(u"", u"ORDER BY 1; DELETE FROM Squares"),
+                                     ordered(u"Size = 10", u"OR 1 = 1"),
+                                     ordered(u"", u", sqlite_schema"),
                                      prefixed(u"*,"),
                                      prefixed(u"DISTINCT 1,")};
   for (size_t i = 0; i < std::size(cases); ++i) {
@@ -140,6 +144,9 @@ TEST_F(CursorTest, ClausesCannotReachOutOfTheirPlace) {
     EXPECT_FALSE(cursor);
     EXPECT_TRUE(failed(squares->DeleteSearchedRows(cases[i].get()))) << i;
   }
+  // Functions of the database that take a value for code.
+  for (const char16_t* call : {u"fts3_tokenizer('own', x'4141414141414141')", u"load_extension('libm.so.6', 'cos')"})
+    EXPECT_TRUE(failed(squares->DeleteSearchedRows(where(std::u16string(call) + u" IS NOT 1").get())));
   EXPECT_EQ(count(squares), 10);
 }
 
@@ -203,26 +210,100 @@ TEST_F(CursorTest, CursorsGoOnAfterARollback) {
 // Who still has a row that was undone must not find another one in its place.
 TEST_F(CursorTest, NumbersOfUndoneRowsAreNotGivenAgain) {
   const auto transactions = query<ITransactions>(workspace);
-  ASSERT_EQ(transactions->StartTransaction(), S_OK);
-  const int64_t undone = insert(squares, {{}, {}, u"undone"});
-  ASSERT_EQ(execute(u"INSERT INTO Squares (Name) VALUES ('undone too')"), S_OK);
-  const auto rows = update(squares, where(u"Name LIKE 'undone%'"));
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Squares");
+  const auto start = [&] { return transactions->StartTransaction(); };
+  const auto abort = [&] { return transactions->AbortTransaction(); };
+  const auto operate = [&] { return edit->StartEditing() | edit->StartEditOperation(); };
+  const struct {
+    std::function<HRESULT()> start, undo;
+    Ref<ITable> next;  // who inserts then
+  } cases[] = {
+      {start, abort, squares},
+      {start, abort, elsewhere},
+      {operate, [&] { return edit->AbortEditOperation() | edit->StopEditing(VARIANT_TRUE); }, elsewhere},
+      {operate, [&] { return edit->StopEditOperation() | edit->UndoEditOperation(); }, squares},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    ASSERT_EQ(each.start(), S_OK);
+    const int64_t undone = insert(squares, {{}, {}, u"undone"});
+    ASSERT_EQ(execute(u"INSERT INTO Squares (Name) VALUES ('undone too')"), S_OK);
+    const auto rows = update(squares, where(u"Name LIKE 'undone%'"));
+    next(rows);
+    ASSERT_EQ(each.undo(), S_OK);
+    EXPECT_GT(insert(each.next, {{}, {}, u"other"}), undone + 1);
+    EXPECT_TRUE(failed(rows->DeleteRow()));
+    EXPECT_FALSE(next(rows));
+  }
+  EXPECT_EQ(count(squares), 10 + std::ssize(cases));
+}
+
+// Without an ObjectID, the number of a deleted row goes to the next one that comes in.
+TEST_F(CursorTest, ARowInThePlaceOfAnotherIsNotTakenForIt) {
+  const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
+  for (const int32_t list : {1, 1, 1}) insert(lists, {list});
+  const auto rows = update(lists, where(u"List = 1"));
   next(rows);
-  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
-  EXPECT_EQ(insert(squares, {{}, {}, u"other"}), undone + 2);
-  EXPECT_TRUE(failed(rows->DeleteRow()));
+  ASSERT_EQ(execute(u"DELETE FROM Lists"), S_OK);
+  for (const int32_t list : {2, 2, 2}) insert(lists, {list});
+  EXPECT_EQ(rows->DeleteRow(), error::RowNotFound);
   EXPECT_FALSE(next(rows));
-  EXPECT_EQ(count(squares), 11);
+  EXPECT_EQ(count(lists), 3);
+}
+
+// Their rows have no numbers by which to go on.
+TEST_F(CursorTest, ViewsAndTablesOfOtherKeysAreReadWhole) {
+  ASSERT_EQ(execute(u"CREATE VIEW Large AS SELECT Size FROM Squares WHERE Size >= 70"), S_OK);
+  ASSERT_EQ(execute(u"CREATE TABLE Keyed (Size INTEGER PRIMARY KEY) WITHOUT ROWID"), S_OK);
+  ASSERT_EQ(execute(u"CREATE TABLE Pairs (Size INTEGER, Other INTEGER, PRIMARY KEY (Size, Other))"), S_OK);
+  ASSERT_EQ(execute(u"INSERT INTO Keyed SELECT Size FROM Large"), S_OK);
+  ASSERT_EQ(execute(u"INSERT INTO Pairs SELECT Size, 1 FROM Large"), S_OK);
+  for (const char16_t* name : {u"Large", u"Keyed", u"Pairs"}) {
+    SCOPED_TRACE(toUtf8(name));
+    const auto table = openTable(workspace, name);
+    EXPECT_FALSE(ask(*table, &ITable::get_HasOID));
+    for (const auto& filter : {Ref<IQueryFilter>(), where(u"Size > 0")}) {
+      const auto rows = search(table, filter);
+      ASSERT_TRUE(rows);
+      std::vector<int32_t> sizes;
+      while (const auto row = next(rows)) {
+        sizes.push_back(valueOf(row, 0).lVal);
+        insert(squares, {});
+      }
+      EXPECT_EQ(sizes, (std::vector{70, 80, 90}));
+    }
+  }
+}
+
+TEST_F(CursorTest, CursorsThatWriteEndWithTheirTable) {
+  const auto objects = create<IObjectCursorImpl>(CLSID_ObjectCursor);
+  ASSERT_EQ(objects->Setup(squares.get(), VARIANT_TRUE, nullptr), S_OK);
+  const Ref<ICursor> updating[] = {update(squares), query<ICursor>(objects)};
+  for (const auto& rows : updating) next(rows);
+  const auto inserting = openInsert(squares);
+  const auto buffer = newBuffer(squares, {});
+  ASSERT_EQ(query<IDataset>(squares)->Delete(), S_OK);
+  const auto other = newTable(workspace, u"Squares", fieldsOf(squares));
+  insert(other, {});
+  for (const auto& rows : updating) EXPECT_EQ(rows->DeleteRow(), error::CursorInvalidated);
+  EXPECT_EQ(inserting->InsertRow(buffer.get(), nullptr), error::CursorInvalidated);
+  EXPECT_EQ(count(other), 1);
 }
 
 TEST_F(CursorTest, ResultsThatAreNoRowsAreKept) {
-  const auto names = where(u"Name IS NOT NULL", u"Name");
-  ASSERT_EQ(query<IQueryFilterDefinition2>(names)->put_PrefixClause(BString(u"DISTINCT")), S_OK);
-  const auto rows = search(squares, names);
-  std::u16string found(view(valueOf(next(rows), 2).bstrVal));
+  ASSERT_EQ(execute(u"DELETE FROM Squares WHERE Name IS NULL"), S_OK);
+  std::vector<Ref<ICursor>> cursors;
+  for (const auto& names : {where(u"", u"Name"), where(u"Size >= 0", u"Name")}) {
+    ASSERT_EQ(query<IQueryFilterDefinition2>(names)->put_PrefixClause(BString(u"DISTINCT")), S_OK);
+    EXPECT_EQ(view(valueOf(next(cursors.emplace_back(search(squares, names))), 2).bstrVal), u"a");
+  }
   ASSERT_EQ(squares->DeleteSearchedRows(nullptr), S_OK);
-  while (const auto row = next(rows)) found += view(valueOf(row, 2).bstrVal);
-  EXPECT_EQ(found, u"abcde");
+  for (const auto& rows : cursors) {
+    std::u16string found;
+    while (const auto row = next(rows)) found += view(valueOf(row, 2).bstrVal);
+    EXPECT_EQ(found, u"bcde");
+  }
 }
 
 TEST_F(CursorTest, OthersMayChangeTheTable) {
@@ -351,9 +432,10 @@ TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
   const auto buffer = newBuffer(squares, {{}, {}, std::u16string(1000, u'x')});
   ASSERT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
   ASSERT_EQ(rows->Flush(), S_OK);
+  Variant lost;
   {
     const FullDisk full(folder.file());
-    HRESULT inserted = S_OK;
+    HRESULT inserted = rows->InsertRow(buffer.get(), lost.out());
     for (int i = 0; i < 10000 && succeeded(inserted); ++i) inserted = rows->InsertRow(buffer.get(), nullptr);
     const HRESULT flushed = rows->Flush();
     EXPECT_TRUE(failed(inserted) || failed(flushed));
@@ -363,6 +445,7 @@ TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
   EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
   EXPECT_EQ(rows->Flush(), S_OK) << lastError();
   EXPECT_EQ(count(squares), 12);
+  EXPECT_EQ(count(squares, among({lost.lVal})), 0) << "no number is given twice";
 }
 
 TEST_F(CursorTest, ARowThatWasNotStoredIsNotThere) {

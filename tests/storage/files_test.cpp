@@ -1,5 +1,6 @@
 // Files that can't be opened, or not be written: the error says why, and the file stays as it is.
 #include <sched.h>
+#include <sqlite3.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 
@@ -80,6 +81,56 @@ TEST(FilesTest, WhatCannotBeOpenedSaysWhy) {
   EXPECT_EQ(listFolder(folder), "test.db ");
 }
 
+// What a killed writer had committed is only in the log beside the file.
+void killAfter(const std::string& path, const char* sql) {
+  const OtherProcess writer([&](int) {
+    sqlite3* database = nullptr;
+    return sqlite3_open(path.c_str(), &database) | sqlite3_exec(database, sql, nullptr, nullptr, nullptr);
+  });
+  EXPECT_EQ(writer.ask(0), SQLITE_OK);
+  writer.kill();
+}
+
+TEST(FilesTest, ANewerVersionIsSeenInTheLogToo) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  killAfter(folder.file(), "PRAGMA user_version = 99");
+  const std::string before = readFile(folder.file()), log = readFile(folder.file("test.db-wal"));
+  Ref<IWorkspace> workspace;
+  EXPECT_EQ(
+      create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(wide(folder.file()), 0, workspace.out()),
+      error::DatasetUnknown);
+  EXPECT_TRUE(readFile(folder.file()) == before);
+  EXPECT_TRUE(readFile(folder.file("test.db-wal")) == log);
+}
+
+TEST(FilesTest, ANewFileHasNothingOfTheOneInWhosePlaceItStands) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  killAfter(folder.file(), "CREATE TABLE Old (A)");
+  Ref<IWorkspace> former;
+  for (const char* left : {"its log", "an open workspace"}) {
+    SCOPED_TRACE(left);
+    std::filesystem::remove(folder.file());
+    const auto workspace = newWorkspace(folder.file());
+    ASSERT_TRUE(workspace) << lastError();
+    EXPECT_TRUE(newTable(workspace, u"Old", newFields({newField(u"A", vornFieldTypeInteger)})));
+    former = workspace;
+  }
+}
+
+TEST(FilesTest, ASearchEndsWhereTheFileIsDamaged) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  std::string bytes = readFile(folder.file());
+  writeFile(folder.file(), bytes.replace(bytes.size() - 4096, 4096, 4096, '\0'));
+  const auto rows = search(openTable(openWorkspace(folder.file()), u"Notes"));
+  Ref<IRow> row;
+  for (int64_t oid = 1; rows->NextRow(row.out()) == S_OK; ++oid) EXPECT_EQ(oidOf(row), oid);
+  EXPECT_NE(lastError().find("damaged"), std::string::npos);
+  EXPECT_EQ(rows->NextRow(row.out()), error::DatabaseError) << "and doesn't begin anew";
+}
+
 // Root may write everywhere.
 void giveUpRights() {
   if (geteuid()) return;
@@ -103,6 +154,8 @@ TEST(FilesTest, AReadOnlyFileIsOnlyRead) {
         [&] { return openInsert(notes, false)->InsertRow(buffer.get(), oid.out()); },
         [&] { return openInsert(notes)->InsertRow(buffer.get(), oid.out()); },
         [&] { return next(update(notes))->Delete(); },
+        [&] { return notes->UpdateSearchedRows(nullptr, buffer.get()); },
+        [&] { return notes->CreateRow(Ref<IRow>().out()); },
         [&] { return notes->DeleteSearchedRows(nullptr); },
         [&] { return notes->AddField(newField(u"More", vornFieldTypeInteger).get()); },
         [&] { return query<IDataset>(notes)->Delete(); },
@@ -176,6 +229,8 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
   const OtherProcess process([&](int) {
     if (!makeSmallDisk(folder.file(""), "size=1m")) return false;
     makeWorkspace(folder.file());
+    const std::string before = readFile(folder.file()), closed = folder.file("closed.db");
+    writeFile(closed, before);
     const auto workspace = openWorkspace(folder.file());
     const auto notes = openTable(workspace, u"Notes");
     const std::string ballast = folder.file("ballast");
@@ -187,6 +242,11 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
     Ref<ITable> table;
     const std::function<HRESULT()> writes[] = {
         [&] { return add(false); },
+        [&] {
+          const auto row = getRow(notes, 1);
+          setValue(row, 1, u"changed");
+          return row->Store();
+        },
         [&] {
           const auto rows = openInsert(notes);
           EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
@@ -202,6 +262,7 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
         [&] {
           EXPECT_EQ(transactions->StartTransaction(), S_OK);
           EXPECT_EQ(notes->DeleteSearchedRows(nullptr), S_OK);
+          EXPECT_EQ(notes->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK);
           return transactions->CommitTransaction();
         },
     };
@@ -210,10 +271,19 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
       EXPECT_EQ(write(), error::DatabaseError);
       const std::string said = lastError();
       EXPECT_NE(said.find("The disk is full. The change was undone."), std::string::npos) << said;
+      EXPECT_FALSE(fieldOf(notes, u"More"));
       EXPECT_EQ(count(notes, where(u"Text = '" + std::u16string(100, u'x') + u"'")), 500);
       EXPECT_EQ(count(notes), 500);
-      EXPECT_FALSE(fieldOf(notes, u"More"));
     }
+    const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+    EXPECT_EQ(factory->Create(wide(folder.file("")), BString(u"new.db"), nullptr, 0, nullptr), error::DatabaseError);
+    EXPECT_NE(lastError().find("The disk is full"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(folder.file("new.db")));
+    EXPECT_EQ(factory->OpenFromFile(wide(closed), 0, Ref<IWorkspace>().out()), error::DatabaseError);
+    EXPECT_NE(lastError().find("The disk is full"), std::string::npos);
+    EXPECT_TRUE(readFile(closed) == before);
+    EXPECT_TRUE(readFile(folder.file()) == before);
+
     std::filesystem::remove(ballast);
     EXPECT_EQ(add(false), S_OK) << lastError();
     EXPECT_TRUE(newTable(workspace, u"Letters", newFields({newField(u"ID", vornFieldTypeOID)})));

@@ -1,6 +1,8 @@
 // Texts that would change what SQL does, if anybody ever took them for SQL.
 #include <functional>
 
+#include "geometry/shapes.h"
+#include "platform/answer.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -28,6 +30,13 @@ std::u16string literal(std::u16string text) {
   return u"'" + text + u"'";
 }
 std::string utf8(const std::u16string& text) { return std::filesystem::path(text).string(); }
+
+Ref<IIndex> newIndex(const BString& name, const Ref<IFieldEdit>& field) {
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  EXPECT_EQ(index->put_Name(name), S_OK);
+  EXPECT_EQ(index->putref_Fields(newFields({field}).get()), S_OK);
+  return index;
+}
 
 class HostileTextsTest : public testing::Test {
  protected:
@@ -66,12 +75,7 @@ TEST_F(HostileTextsTest, AsValuesTheyAreValues) {
         insert(things, {{}, text, 3});
       },
       [&](const Variant& text) {
-        Ref<IRow> row;
-        const Variant number(3);
-        EXPECT_EQ(things->CreateRow(row.out()), S_OK);
-        EXPECT_EQ(row->put_Value(1, &text), S_OK);
-        EXPECT_EQ(row->put_Value(2, &number), S_OK);
-        EXPECT_EQ(row->Store(), S_OK) << lastError();
+        EXPECT_EQ(createRow(things, {{}, text, 3})->Store(), S_OK) << lastError();
       },
       [&](const Variant& text) {
         insert(things, {{}, u"", 3});
@@ -103,12 +107,54 @@ TEST_F(HostileTextsTest, AsValuesTheyAreValues) {
     }
 }
 
+// What describes a table may hold any text: aliases, defaults, names of domains, subtypes and indexes.
+TEST_F(HostileTextsTest, AsDescriptionsTheyAreKept) {
+  const auto subtypes = query<IClassSubtypes>(things);
+  ASSERT_EQ(subtypes->put_SubtypeFieldName(BString(u"Number")), S_OK);
+  const std::string before = everything();
+  for (const std::u16string& text : kTexts) {
+    SCOPED_TRACE(utf8(text));
+    const BString name(text);
+    const Variant value(text);
+    const auto field = newField(u"More", vornFieldTypeString);
+    const auto domain = newCodes(u"", {value});
+    EXPECT_EQ(domain->put_Name(name) | domain->put_Description(name) | domain->put_Owner(name), S_OK);
+    EXPECT_EQ(field->put_AliasName(name) | field->putref_Domain(domain.get()) | field->put_DefaultValue(&value), S_OK);
+    ASSERT_EQ(things->AddField(field.get()), S_OK) << lastError();
+    EXPECT_EQ(subtypes->AddSubtype(1, name), S_OK);
+    EXPECT_EQ(subtypes->put_DefaultValue(1, BString(u"Text"), &value), S_OK);
+    EXPECT_EQ(subtypes->putref_Domain(1, BString(u"Text"), domain.get()), S_OK) << lastError();
+    const auto index = newIndex(name, field);
+    const HRESULT indexed = text.find(u'\0') == text.npos ? S_OK : error::InvalidName;
+    EXPECT_EQ(things->AddIndex(index.get()), indexed);
+    EXPECT_EQ(things->DeleteIndex(index.get()), indexed);
+
+    const auto stored = fieldOf(things, u"More");
+    EXPECT_EQ(ask(*stored, &IField::get_AliasName).view(), text);
+    EXPECT_EQ(view(ask(*stored, &IField::get_DefaultValue).bstrVal), text);
+    BString subtype;
+    Variant fallback;
+    Ref<IDomain> used;
+    EXPECT_EQ(subtypes->get_SubtypeName(1, subtype.out()), S_OK);
+    EXPECT_EQ(subtypes->get_DefaultValue(1, BString(u"Text"), fallback.out()), S_OK);
+    ASSERT_EQ(subtypes->get_Domain(1, BString(u"Text"), used.out()), S_OK);
+    EXPECT_EQ(subtype.view(), text);
+    EXPECT_EQ(view(fallback.bstrVal), text);
+    EXPECT_EQ(ask(*used, &IDomain::get_Name).view(), text);
+
+    EXPECT_EQ(subtypes->DeleteSubtype(1), S_OK);
+    EXPECT_EQ(things->DeleteField(stored.get()), S_OK) << lastError();
+    EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(name), S_OK) << lastError();
+    EXPECT_EQ(everything(), before);
+  }
+}
+
 TEST_F(HostileTextsTest, AsNamesTheyAreRefused) {
   const auto id = newField(u"ID", vornFieldTypeOID);
   const auto number = newField(u"N", vornFieldTypeInteger);
   const auto called = [&](const BString& name) {
     EXPECT_EQ(number->put_Name(name), S_OK);
-    return number.get();
+    return number;
   };
   const auto open = query<IWorkspaceOpen>(workspace);
   const auto clause = [&](HRESULT (IQueryFilterDefinition2::*put)(BSTR) noexcept, const BString& text) {
@@ -116,6 +162,8 @@ TEST_F(HostileTextsTest, AsNamesTheyAreRefused) {
     EXPECT_EQ((query<IQueryFilterDefinition2>(filter).get()->*put)(text), S_OK);
     return filter;
   };
+  const auto places =
+      query<ITable>(newFeatureClass(workspace, u"Places", newFields({id, newShapeField(u"Shape", vornGeometryPoint)})));
   Ref<ITable> table;
   Ref<IFeatureClass> featureClass;
   Ref<ICursor> rows;
@@ -130,12 +178,27 @@ TEST_F(HostileTextsTest, AsNamesTheyAreRefused) {
                                         nullptr, nullptr, 1, nullptr, nullptr, featureClass.out());
       },
       [&](const BString& name) { return query<IDataset>(things)->Rename(name); },
-      [&](const BString& name) { return things->AddField(called(name)); },
-      [&](const BString& name) { return things->DeleteField(called(name)); },
+      [&](const BString& name) {
+        return open->CreateTable(BString(u"T"), newFields({called(name)}).get(), nullptr, nullptr, nullptr,
+                                 table.out());
+      },
+      [&](const BString& name) { return open->OpenFeatureClass(name, featureClass.out()); },
+      [&](const BString& name) { return things->AddField(called(name).get()); },
+      [&](const BString& name) { return things->DeleteField(called(name).get()); },
+      [&](const BString& name) { return things->AddIndex(newIndex(BString(u"I"), called(name)).get()); },
+      [&](const BString& name) { return things->DeleteIndex(newIndex(name, id).get()); },
+      [&](const BString& name) { return query<IClassSubtypes>(things)->putref_Domain(0, name, nullptr); },
+      [&](const BString& name) {
+        const auto filter = lying(vornSpatialRelIntersects, point(0, 0));
+        EXPECT_EQ(query<ISpatialFilter>(filter)->put_GeometryField(name), S_OK);
+        return places->RowCount(filter.get(), &count);
+      },
       [&](const BString& name) { return query<IClassSubtypes>(things)->put_SubtypeFieldName(name); },
       [&](const BString& name) { return query<IWorkspaceDomains>(workspace)->DeleteDomain(name); },
       [&](const BString& name) {
-        return things->Search(where(u"", view(name).data()).get(), VARIANT_TRUE, rows.out());
+        const auto filter = where(u"");
+        const HRESULT taken = filter->put_SubFields(name);
+        return failed(taken) ? taken : things->Search(filter.get(), VARIANT_TRUE, rows.out());
       },
       [&](const BString& name) { return things->RowCount(where(name.str()).get(), &count); },
       [&](const BString& name) { return things->DeleteSearchedRows(where(name.str()).get()); },
@@ -176,6 +239,8 @@ TEST_F(HostileTextsTest, TablesWithSuchNamesAreServed) {
   const auto index = create<IIndexEdit>(CLSID_Index);
   EXPECT_EQ(index->putref_Fields(newFields({newField(u"a \"b\"'); --", vornFieldTypeString)}).get()), S_OK);
   EXPECT_EQ(odd->AddIndex(index.get()), S_OK) << lastError();
+  EXPECT_LT(odd->DeleteIndex(newIndex(BString(u"vorn_RulesOfClass"), newField(u"More", vornFieldTypeInteger)).get()), 0)
+      << "it is another table's";
   EXPECT_EQ(odd->DeleteField(fieldOf(odd, u"a \"b\"'); --").get()), S_OK) << lastError();
   EXPECT_EQ(odd->DeleteSearchedRows(nullptr), S_OK);
   EXPECT_EQ(query<IDataset>(odd)->Rename(BString(u"Even")), S_OK) << lastError();

@@ -35,31 +35,41 @@ class SharedNumber {
   std::atomic<int32_t>* number_;
 };
 
-void insertBatch(const Ref<ITable>& places, int32_t batch, bool buffered) {
-  const auto rows = openInsert(places, buffered);
-  for (int32_t i = 0; i < kRows; ++i) {
-    const auto row = newBuffer(places, {{}, point(batch, i), batch, i, kText});
-    ASSERT_EQ(rows->InsertRow(row.get(), nullptr), S_OK) << lastError();
-  }
-  ASSERT_EQ(rows->Flush(), buffered ? S_OK : S_FALSE) << lastError();
-}
+// How a batch is written. Those in a transaction also give up the old batches.
+enum Way { kCollected, kInserted, kStored, kWays };
+constexpr int32_t kKept = 4;
 
-// In turns: by a cursor that collects rows, and in a transaction that also gives up an old batch.
-void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& committed) {
+// Only from `committing` on may a batch be in the file, and from `committed` on it must.
+void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& committing,
+                  std::atomic<int32_t>& committed) {
   const auto workspace = openWorkspace(file);
   const auto places = openTable(workspace, u"Places");
   const auto transactions = query<ITransactions>(workspace);
   for (;; ++batch) {
-    const bool inTransaction = batch % 2;
-    if (inTransaction) {
+    const int way = batch % kWays;
+    if (way != kCollected) {
       ASSERT_EQ(transactions->StartTransaction(), S_OK) << lastError();
-      const auto old = where(toUtf16(fmt::format("Batch < {}", batch - 4)));
+      const auto old = where(toUtf16(fmt::format("Batch < {}", batch - kKept)));
       ASSERT_EQ(places->DeleteSearchedRows(old.get()), S_OK) << lastError();
     }
-    insertBatch(places, batch, !inTransaction);
-    ASSERT_EQ(inTransaction ? transactions->CommitTransaction() : S_OK, S_OK) << lastError();
+    const auto rows = openInsert(places, way == kCollected);
+    for (int32_t i = 0; i < kRows; ++i) {
+      const std::vector<Variant> values{{}, point(batch, i), batch, i, kText};
+      ASSERT_EQ(way == kStored ? createRow(places, values)->Store()
+                               : rows->InsertRow(newBuffer(places, values).get(), nullptr),
+                S_OK)
+          << lastError();
+    }
+    committing = batch;
+    ASSERT_EQ(way == kCollected ? rows->Flush() : transactions->CommitTransaction(), S_OK) << lastError();
     committed = batch;
   }
+}
+
+using Batches = std::map<int32_t, int32_t>;  // with the number of their rows
+void add(Batches& batches, int32_t batch) {
+  if (batch % kWays != kCollected) batches.erase(batches.begin(), batches.lower_bound(batch - kKept));
+  batches[batch] = kRows;
 }
 
 std::string ask(sqlite3* database, const std::string& sql) {
@@ -94,18 +104,19 @@ TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
   constexpr int kTimes = 200;
 #endif
   const Folder folder;
-  const SharedNumber committed;
+  const SharedNumber committing, committed;
   newFeatureClass(newWorkspace(folder.file()), u"Places",
                   newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                              newField(u"Batch", vornFieldTypeInteger), newField(u"Number", vornFieldTypeInteger),
                              newField(u"Text", vornFieldTypeString, 300)}));
   std::mt19937 random(1);
+  Batches expected;
   for (int time = 0; time < kTimes && !testing::Test::HasFailure(); ++time) {
     SCOPED_TRACE(time);
     const int32_t first = *committed + 2;  // the last one may have been under way
     {
       const OtherProcess writer([&](int batch) {
-        writeForever(folder.file(), batch, *committed);
+        writeForever(folder.file(), batch, *committing, *committed);
         return 0;
       });
       writer.start(first);
@@ -115,7 +126,7 @@ TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
     }
     const int32_t last = *committed;
     ASSERT_GE(last, first);
-    std::map<int32_t, int32_t> batches;
+    Batches batches;
     const auto rows = search(openTable(openWorkspace(folder.file()), u"Places"));
     while (const auto row = next(rows)) {
       const int32_t batch = valueOf(row, 2).lVal;
@@ -123,9 +134,9 @@ TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
       EXPECT_EQ(view(valueOf(row, 4).bstrVal), kText);
       EXPECT_EQ(pointsOf(query<IGeometry>(valueOf(row, 1).punkVal)), Points({WKSPoint(batch, batches[batch] - 1)}));
     }
-    for (int32_t batch = std::max(first, last - 3); batch <= last; ++batch) EXPECT_EQ(batches[batch], kRows) << batch;
-    for (const auto& [batch, count] : batches) EXPECT_EQ(count, kRows) << batch;
-    EXPECT_LE(batches.rbegin()->first, last + 1);
+    for (int32_t batch = first; batch <= last; ++batch) add(expected, batch);
+    if (*committing > last && batches.contains(last + 1)) add(expected, last + 1);
+    EXPECT_EQ(batches, expected);
     expectSound(folder.file());
   }
 }

@@ -3,6 +3,8 @@
 
 #include <functional>
 
+#include "geometry/shapes.h"
+#include "platform/answer.h"
 #include "storage/rows.h"
 #include "support/other_process.h"
 
@@ -77,6 +79,59 @@ TEST_F(SharedTest, WhoReadsNeverSeesHalfAChange) {
   EXPECT_EQ(reader.finish(), 0);
 }
 
+TEST_F(SharedTest, ASearchSeesTheTableAsItWasAtItsFirstRow) {
+  const OtherProcess writer(
+      [&](int) { return openWorkspace(folder.file())->ExecuteSQL(BString(u"UPDATE Accounts SET Sum = Sum + 1")); });
+  const auto accounts = openTable(openWorkspace(folder.file()), u"Accounts");
+  const auto rows = search(accounts), stale = search(accounts);
+  next(stale);
+  while (const auto row = next(rows)) {
+    EXPECT_EQ(valueOf(row, 1).lVal, 100);
+    EXPECT_EQ(writer.ask(0), S_OK);
+  }
+  EXPECT_EQ(insert(accounts, {{}, 0}), 11) << "who still reads in the past may write";
+  EXPECT_EQ(count(accounts, where(u"Sum = 110")), 10);
+}
+
+TEST_F(SharedTest, ACursorNeverDeletesTheRowThatGotTheNumberOfItsOwn) {
+  const OtherProcess writer([&](int) {
+    const auto own = openWorkspace(folder.file());
+    EXPECT_EQ(own->ExecuteSQL(BString(u"DELETE FROM Marks")), S_OK);
+    return own->ExecuteSQL(BString(u"INSERT INTO Marks (N) VALUES (2)"));
+  });
+  const auto marks =
+      newTable(openWorkspace(folder.file()), u"Marks", newFields({newField(u"N", vornFieldTypeInteger)}));
+  insert(marks, {1});
+  const auto ones = update(marks, where(u"N = 1"));
+  ASSERT_TRUE(next(ones));
+  EXPECT_EQ(writer.ask(0), S_OK);
+  EXPECT_EQ(ones->DeleteRow(), error::CursorInvalidated);
+  EXPECT_EQ(count(marks, where(u"N = 2")), 1);
+}
+
+TEST(ProcessesTest, AnExtentIsThatOfOneMoment) {
+  const Folder folder;
+  const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});
+  insert(query<ITable>(newFeatureClass(newWorkspace(folder.file()), u"Ships", fields)), {{}, point(0, 0)});
+  constexpr int kMoves = 200;
+  const OtherProcess writer([&](int) {
+    const auto ship = getRow(openTable(openWorkspace(folder.file()), u"Ships"), 1);
+    for (int i = 1; i <= kMoves; ++i) {
+      setValue(ship, 1, point(i, i));
+      EXPECT_EQ(ship->Store(), S_OK) << lastError();
+    }
+    return 0;
+  });
+  const auto ships = query<IGeoDataset>(openTable(openWorkspace(folder.file()), u"Ships"));
+  writer.start(0);
+  WKSEnvelope box{0, 0, 0, 0};
+  for (int looks = 0; box.XMin < kMoves && looks < 100'000; ++looks) {
+    ASSERT_EQ(ask(*ships, &IGeoDataset::get_Extent)->QueryWKSCoords(&box), S_OK);
+    ASSERT_EQ(box.XMin, box.YMax);
+  }
+  writer.finish();
+}
+
 // Waits of the database take no time in this process, and are added up.
 int64_t waitedMilliseconds = 0;
 void waitInNoTime() {
@@ -95,6 +150,13 @@ TEST_F(SharedTest, ASecondWriterWaitsForAWhile) {
         [&] {
           return openInsert(table, false)->InsertRow(newBuffer(table, {{}, 7}).get(), nullptr);
         },
+        [&] { return openInsert(table)->InsertRow(newBuffer(table, {}).get(), nullptr); },
+        [&] { return table->CreateRow(Ref<IRow>().out()); },
+        [&] { return table->DeleteSearchedRows(nullptr); },
+        [&] {
+          return table->UpdateSearchedRows(nullptr, newBuffer(table, {{}, 7}).get());
+        },
+        [&] { return own->ExecuteSQL(BString(u"DELETE FROM Accounts")); },
         [&] { return table->AddField(newField(u"More", vornFieldTypeInteger).get()); },
         [&] { return query<ITransactions>(own)->StartTransaction(); },
     };

@@ -100,6 +100,23 @@ inline std::vector<int64_t> oidsOf(const Ref<ICursor>& cursor) {
   while (const auto row = next(cursor)) oids.push_back(oidOf(row));
   return oids;
 }
+template <class Row>
+void setValue(const Ref<Row>& row, int32_t index, const Variant& value) {
+  EXPECT_EQ(row->put_Value(index, &value), S_OK) << lastError();
+}
+inline Ref<IRow> getRow(const Ref<ITable>& table, int64_t oid) {
+  Ref<IRow> row;
+  EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
+  return row;
+}
+// Has its ids and values, and is still to be stored.
+inline Ref<IRow> createRow(const Ref<ITable>& table, const std::vector<Variant>& values = {}) {
+  Ref<IRow> row;
+  EXPECT_EQ(table->CreateRow(row.out()), S_OK) << lastError();
+  for (size_t i = 0; i < values.size(); ++i)
+    if (values[i].vt != VT_EMPTY) setValue(row, static_cast<int32_t>(i), values[i]);
+  return row;
+}
 inline int64_t count(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}) {
   int64_t number = -1;
   EXPECT_EQ(table->RowCount(filter.get(), &number), S_OK) << lastError();

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "core/persistence.h"
+#include "core/cloning.h"
 #include "geometry/shapes.h"
 #include "interfaces/streams.h"
 #include "interfaces/time_values.h"
@@ -82,13 +82,10 @@ bool isSame(const Variant& a, const Variant& b) {
 }
 
 void store(const Ref<ITable>& table, const Variant& value) {
-  Ref<IRow> row;
-  EXPECT_EQ(table->CreateRow(row.out()), S_OK);
-  EXPECT_EQ(row->put_Value(1, &value), S_OK) << lastError();
-  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(createRow(table, {{}, value})->Store(), S_OK) << lastError();
 }
 
-// Inserted by a cursor, and stored by themselves.
+// Inserted by a cursor, stored by themselves, and written over another value.
 TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
@@ -98,8 +95,13 @@ TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
                                  newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"V", example.type)}));
     for (const Variant& value : example.values) insert(things, {{}, value});
     for (const Variant& value : example.values) store(things, value);
+    for (const Variant& value : example.values) {
+      const auto row = getRow(things, insert(things, {{}, example.values[&value == &example.values[0]]}));
+      setValue(row, 1, value);
+      EXPECT_EQ(row->Store(), S_OK) << lastError();
+    }
     const auto recycled = search(things), kept = search(things, {}, false);
-    for (size_t i = 0; i < 2 * example.values.size(); ++i) {
+    for (size_t i = 0; i < 3 * example.values.size(); ++i) {
       SCOPED_TRACE(testing::Message() << "type " << example.type << " value " << i);
       const Variant& value = example.values[i % example.values.size()];
       const auto row = next(recycled);
@@ -110,6 +112,32 @@ TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
     EXPECT_FALSE(next(recycled));
     EXPECT_FALSE(next(recycled));
   }
+}
+
+TEST(StoredRowsTest, DatesOfAllYearsAreInOrder) {
+  const Folder folder;
+  const auto days = newTable(newWorkspace(folder.file()), u"Days",
+                             newFields({newField(u"ID", vornFieldTypeOID), newField(u"D", vornFieldTypeDate)}));
+  for (const double day : {3000000.5, 2958465.0, 0.0, -36522.75, -36522.25, -657434.0})
+    insert(days, {{}, Variant::ofDate(day)});
+  EXPECT_EQ(oidsOf(search(days, ordered(u"", u"ORDER BY D"))), (std::vector<int64_t>{6, 5, 4, 3, 2, 1}));
+  EXPECT_EQ(count(days, where(u"D < '1899-01-01'")), 3);
+}
+
+// SQL and other tools can put any number into any column.
+TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotCut) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto things = newTable(workspace, u"Things",
+                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"S", vornFieldTypeSmallInteger),
+                                          newField(u"I", vornFieldTypeInteger)}));
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Things (S, I) VALUES (65537, 1), (1, 4294967297), (1, 1)")),
+            S_OK);
+  const auto rows = search(things);
+  Ref<IRow> row;
+  EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch);
+  EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch);
+  EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{3});
 }
 
 TEST(StoredRowsTest, BlobsAreKeptWithTheirRow) {
@@ -129,10 +157,17 @@ TEST(StoredRowsTest, ShapesComeBackAsTheyWentIn) {
   const auto workspace = newWorkspace(folder.file());
   const auto hole = shape(vornGeometryPolygon, {square(0, 0, 10), square(2, 2, 3), square(20, 0, 5)});
   const std::vector<Ref<IGeometry>> polygons = {hole, newGeometry(vornGeometryPolygon), polygon(square(1, 1, 1)), {}};
-  const std::vector<Ref<IGeometry>> lines = {shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 7}, {8, 8}}})};
+  const std::vector<Ref<IGeometry>> lines = {shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 7}, {8, 8}}}),
+                                             newGeometry(vornGeometryPolyline)};
   const std::vector<Ref<IGeometry>> points = {point(-1e300, 1e300), newGeometry(vornGeometryPoint)};
-  for (const auto& [type, shapes] :
-       {std::pair{vornGeometryPolygon, polygons}, {vornGeometryPolyline, lines}, {vornGeometryPoint, points}}) {
+  const auto flock = newGeometry(vornGeometryMultipoint);
+  for (const auto& each : {point(1, 2), point(-3, 4)})
+    EXPECT_EQ(query<IPointCollection>(flock)->AddPoint(query<IPoint>(each).get(), nullptr, nullptr), S_OK);
+  const std::vector<Ref<IGeometry>> flocks = {flock, newGeometry(vornGeometryMultipoint)};
+  for (const auto& [type, shapes] : {std::pair{vornGeometryPolygon, polygons},
+                                     {vornGeometryPolyline, lines},
+                                     {vornGeometryPoint, points},
+                                     {vornGeometryMultipoint, flocks}}) {
     const std::u16string name = u"Shapes" + std::u16string(1, u'a' + type);
     const auto table = query<ITable>(newFeatureClass(
         workspace, name.c_str(), newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", type)})));

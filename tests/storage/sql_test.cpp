@@ -1,5 +1,6 @@
 // The SQL that a workspace speaks, and runs for its clients.
-#include "storage/workspaces.h"
+#include "geometry/shapes.h"
+#include "storage/rows.h"
 
 namespace vorn {
 namespace {
@@ -95,6 +96,10 @@ TEST_F(StatementTest, StatementsStayWithinTheTables) {
       {u"DELETE FROM vorn_shapes_2", error::NotSupported},
       {u"DELETE FROM vorn_shapes_2_node", error::InvalidSql},
       {u"DROP TRIGGER vorn_shapes_2_in", error::NotSupported},
+      {u"DROP INDEX vorn_RulesOfClass", error::NotSupported},
+      {u"CREATE TEMP TABLE A (X)", error::NotSupported},
+      {u"CREATE VIEW temp.A AS SELECT 1 AS X", error::NotSupported},
+      {u"CREATE TRIGGER Mine AFTER INSERT ON A BEGIN DELETE FROM vorn_shapes_2; END", error::NotSupported},
       {u"ALTER TABLE A ADD COLUMN Y", error::NotSupported},
       {u"DELETE FROM A; DROP TABLE A", error::InvalidSql},
       {std::u16string(u"DELETE FROM A\0 WHERE 0", 22), error::InvalidSql},
@@ -105,6 +110,23 @@ TEST_F(StatementTest, StatementsStayWithinTheTables) {
   for (const auto& [sql, result] : cases) EXPECT_EQ(run(sql), result) << std::filesystem::path(sql) << lastError();
   EXPECT_FALSE(std::filesystem::exists(other));
   EXPECT_EQ(count(u"1 = 1"), 1);
+}
+
+TEST_F(StatementTest, ShapesAreFoundWhateverMovesOrReplacesTheirRow) {
+  const auto places = openTable(workspace, u"Places");
+  for (const double x : {1, 2, 3}) insert(places, {{}, point(x, x)});
+  ASSERT_EQ(run(u"UPDATE Places SET rowid = 7 WHERE ID = 2"), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(places, lying(vornSpatialRelIntersects, point(2, 2)))), std::vector<int64_t>{7});
+  ASSERT_EQ(run(u"REPLACE INTO Places (ID) VALUES (1)"), S_OK) << lastError();
+  EXPECT_EQ(stored::count(openTable(workspace, u"vorn_shapes_2")), 2);
+}
+
+TEST_F(StatementTest, ALockedTableIsNotDropped) {
+  const auto lock = query<ISchemaLock>(openTable(workspace, u"A"));
+  ASSERT_EQ(lock->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK);
+  EXPECT_EQ(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory)->ExecuteSQL(BString(u"DROP TABLE A")),
+            error::LockRefused);
+  EXPECT_EQ(run(u"DROP TABLE A"), S_OK) << "who has the lock may";
 }
 
 TEST_F(StatementTest, ATableDroppedBySqlIsForgotten) {

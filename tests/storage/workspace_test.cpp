@@ -1,4 +1,5 @@
 // Workspaces by class id: their files, their tables, and what a table says of itself.
+#include "platform/answer.h"
 #include "storage/workspaces.h"
 
 namespace vorn {
@@ -30,6 +31,14 @@ TEST(WorkspaceTest, TablesAreThereWhenTheFileIsOpenedAgain) {
   EXPECT_FALSE(query<IFeatureClass>(openTable(workspace, u"Notes")));
 }
 
+TEST(WorkspaceTest, ATableWithShapesHoldsFeatures) {
+  const Folder folder;
+  const auto roads = query<IFeatureClass>(newTable(newWorkspace(folder.file()), u"Roads", roadFields()));
+  ASSERT_TRUE(roads);
+  EXPECT_EQ(ask(*roads, &IFeatureClass::get_FeatureType), 1);
+  EXPECT_TRUE(ask(*roads, &IFeatureClass::CreateFeature));
+}
+
 TEST(WorkspaceTest, WhoOpensTwiceGetsOneObject) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
@@ -37,6 +46,34 @@ TEST(WorkspaceTest, WhoOpensTwiceGetsOneObject) {
   EXPECT_NE(openWorkspace(folder.file(), CLSID_ScratchWorkspaceFactory), workspace);
   const auto table = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
   EXPECT_EQ(openTable(workspace, u"notes"), table);
+}
+
+TEST(WorkspaceTest, EachKindTellsWhatItIs) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  for (const auto& [kind, type] : {std::pair{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace},
+                                   {CLSID_ScratchWorkspaceFactory, vornLocalDatabaseWorkspace},
+                                   {CLSID_FolderWorkspaceFactory, vornFileSystemWorkspace},
+                                   {CLSID_ServerWorkspaceFactory, vornRemoteDatabaseWorkspace}}) {
+    const auto workspace = openWorkspace(folder.file(), kind);
+    EXPECT_EQ(ask(*workspace, &IWorkspace::get_Type), type);
+    const auto factory = ask(*workspace, &IWorkspace::get_WorkspaceFactory);
+    Guid id;
+    EXPECT_EQ(query<IUIDGuid>(ask(*factory, &IWorkspaceFactory::GetClassID))->GetGuid(&id, nullptr), S_OK);
+    EXPECT_EQ(id, kind);
+    Ref<IWorkspace> again;
+    EXPECT_EQ(factory->Open(ask(*workspace, &IWorkspace::get_ConnectionProperties).get(), 0, again.out()), S_OK);
+    EXPECT_EQ(again, workspace);
+
+    // Supported and without a value, this one would be a limit of no ids at all.
+    Ref<IWorkspaceProperty> longestList;
+    ASSERT_EQ(query<IWorkspaceProperties>(workspace)->GetProperty(1, 8, longestList.out()), S_OK);
+    EXPECT_FALSE(ask(*longestList, &IWorkspaceProperty::get_IsSupported));
+    Ref<IWorkspaceProperty> keepsIds;
+    ASSERT_EQ(query<IWorkspaceProperties>(workspace)->GetProperty(1, 7, keepsIds.out()), S_OK);
+    EXPECT_TRUE(ask(*keepsIds, &IWorkspaceProperty::get_IsSupported));
+    EXPECT_EQ(ask(*keepsIds, &IWorkspaceProperty::get_PropertyValue).boolVal, VARIANT_TRUE);
+  }
 }
 
 // The names of the workspace's datasets, one behind the other.
@@ -94,6 +131,8 @@ TEST(WorkspaceTest, AnAbortedTransactionTakesItsTablesAlong) {
   const auto roads = newFeatureClass(workspace, u"Roads", roadFields());
   EXPECT_EQ(notes->AddField(newField(u"Number", vornFieldTypeInteger).get()), S_OK);
   EXPECT_EQ(query<IDataset>(notes)->Rename(BString(u"Records")), S_OK);
+  EXPECT_EQ(query<IDataset>(notes)->Delete(), S_OK);
+  EXPECT_NE(newTable(workspace, u"Notes", newFields({newField(u"Other", vornFieldTypeString)})), notes);
   ASSERT_EQ(transactions->AbortTransaction(), S_OK);
 
   EXPECT_EQ(list(workspace, vornDTAny), u"Notes ");

@@ -4,8 +4,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/cloning.h"
 #include "core/cursors.h"
-#include "core/persistence.h"
 #include "core/sql.h"
 #include "core/sql_values.h"
 #include "framework/display_text.h"
@@ -85,9 +85,9 @@ class BatchedInQueryCursorImpl final
     table_ = table;
     isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
     recycling_ = recycling;
-    filter_ = cloneOf(Ref<IQueryFilter>(filter));
-    if (!filter_) return E_POINTER;
     return guard([&] {
+      filter_ = cloneOf(Ref<IQueryFilter>(filter));
+      if (!filter_) throw Failure(E_POINTER);
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
       searchNext();

@@ -1,8 +1,9 @@
 // Stands in for a search that has nothing to look for.
 #include <algorithm>
 
+#include "core/cloning.h"
 #include "core/cursors.h"
-#include "core/persistence.h"
+#include "core/errors.h"
 #include "core/sql.h"
 #include "interfaces/cursors.h"
 #include "interfaces/workspace.h"

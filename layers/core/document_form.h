@@ -1,11 +1,10 @@
-// The persisted forms of a class, written as tables.
+// How a class stands in XML and JSON documents, as one table of its elements.
 //
-//   class GeometryDef final : public Implements<GeometryDef, ..., Streamed, Documented, ...> {
-//     static const StreamForm<GeometryDef> streamForm;      // members in the order of the stream
-//     static const DocumentForm<GeometryDef> documentForm;  // elements of the XML and JSON documents
+//   class GeometryDef final : public Implements<GeometryDef, ..., XmlDocumented, JsonDocumented, ...> {
+//     static const DocumentForm<GeometryDef> documentForm;
 //
 // The entries of the interface list bring the operations along; a class with an odd form overrides
-// them. Reading a stream sets the members as they stand; documents go through the class's setters.
+// them. Reading goes through the class's setters.
 #pragma once
 
 #include <concepts>
@@ -14,155 +13,14 @@
 #include <vector>
 
 #include "core/errors.h"
+#include "core/named_values.h"
 #include "framework/document.h"
 #include "framework/stream.h"
-#include "interfaces/errors.h"
 #include "interfaces/serialize.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
-
-// --- Streams -------------------------------------------------------------------------------------
-
-// Where a class can't be written for a document version: nothing is written, or a mark that every
-// reader refuses.
-inline constexpr int16_t kNothing = -1, kRefused = -2;
-
-template <class Self>
-class StreamForm {
- public:
-  class Item {
-   public:
-    template <class T, class Holder>
-    Item(T Holder::*member)  // of the class itself or of a base
-        : write_([member](const Self& self, IStream* stream, [[maybe_unused]] int32_t clearDirty) {
-            if constexpr (requires { write(stream, self.*member, clearDirty); })
-              return write(stream, self.*member, clearDirty);
-            else
-              return write(stream, self.*member);
-          }),
-          read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
-    // For a member that has a way of its own.
-    Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
-        : write_(
-              [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
-          read_(std::move(read)) {}
-    // For one that is only read in a way of its own.
-    Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
-      read_ = std::move(read);
-      return std::move(*this);
-    }
-    Item since(int16_t version) && {
-      since_ = version;
-      return std::move(*this);
-    }
-    // For a member that only some versions have.
-    Item in(bool (*versions)(int16_t version)) && {
-      in_ = versions;
-      return std::move(*this);
-    }
-    Item when(bool (*condition)(const Self&)) && {
-      when_ = condition;
-      return std::move(*this);
-    }
-
-   private:
-    friend class StreamForm;
-    bool present(const Self& self, int16_t version) const {
-      return version >= since_ && (!in_ || in_(version)) && (!when_ || when_(self));
-    }
-    std::function<HRESULT(const Self&, IStream*, int32_t clearDirty)> write_;
-    std::function<HRESULT(Self&, IStream*)> read_;
-    int16_t since_ = INT16_MIN;
-    bool (*in_)(int16_t version) = nullptr;
-    bool (*when_)(const Self&) = nullptr;
-  };
-
-  // `versions`: what is written for each document version; the largest is the newest that can be read,
-  // `oldest` the oldest.
-  StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items, int16_t oldest = 0)
-      : versions_(std::move(versions)), items_(items), oldest_(oldest) {
-    for (int16_t version : versions_) newest_ = std::max(newest_, version);
-  }
-
-  HRESULT save(const Self& self, IStream* stream, int32_t clearDirty = false) const noexcept {
-    const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
-    if (version == kNothing) return S_OK;
-    if (version == kRefused) return write(stream, int16_t{-1});
-    RETURN_IF_FAILED(write(stream, version));
-    for (const Item& item : items_)
-      if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream, clearDirty));
-    return S_OK;
-  }
-  HRESULT load(Self& self, IStream* stream) const noexcept {
-    int16_t version = 0;
-    RETURN_IF_FAILED(read(stream, version));
-    if (version < oldest_ || version > newest_) return refuseVersion();
-    for (const Item& item : items_)
-      if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
-    return S_OK;
-  }
-
- private:
-  std::vector<int16_t> versions_;
-  std::vector<Item> items_;
-  int16_t oldest_;
-  int16_t newest_ = 0;
-};
-
-// IPersistStream by Self::streamForm. Setters set `dirty_`.
-struct Streamed {
-  using Interface = IPersistStream;
-  template <class Self>
-  class Body : public Face<Self, IPersistStream> {
-   public:
-    HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, Self::about.clsid); }
-    HRESULT IsDirty() noexcept override { return dirty_ ? S_OK : S_FALSE; }
-    HRESULT Load(IStream* stream) noexcept override {
-      if (!stream) return E_POINTER;
-      RETURN_IF_FAILED(Self::streamForm.load(static_cast<Self&>(*this), stream));
-      dirty_ = false;
-      return S_OK;
-    }
-    HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
-      if (!stream) return E_POINTER;
-      RETURN_IF_FAILED(Self::streamForm.save(static_cast<const Self&>(*this), stream, clearDirty));
-      if (clearDirty) dirty_ = false;
-      return S_OK;
-    }
-    HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
-
-   protected:
-    // What setters do: the member changes, and there is something to save.
-    template <class T, class U>
-    HRESULT set(T& member, const U& value) noexcept {
-      member = value;
-      dirty_ = true;
-      return S_OK;
-    }
-    HRESULT set(std::u16string& member, BSTR text) noexcept {
-      RETURN_IF_FAILED(keep(member, text));
-      dirty_ = true;
-      return S_OK;
-    }
-    bool dirty_ = false;
-  };
-};
-
-// --- XML and JSON ----------------------------------------------------------------------------------
-
-// An enumeration's values and the texts by which documents name them.
-struct NamedValue {
-  int32_t value;
-  const char16_t* name;
-};
-using NamedValues = std::span<const NamedValue>;
-// Null for a value without a name.
-const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
-enum class LetterCase { Matters, Ignored };
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value,
-             LetterCase letterCase = LetterCase::Matters) noexcept;
 
 // A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
 struct ElementName {
@@ -446,112 +304,5 @@ struct SinceXmlNamespace {
     }
   };
 };
-
-// --- Copying and comparing -------------------------------------------------------------------------
-
-// What IClone answers about no object and about one of another class.
-struct CloneResults {
-  HRESULT assignNull = E_POINTER, assignForeign = E_FAIL;
-  HRESULT compareNull = S_FALSE, compareForeign = S_FALSE;
-};
-
-// IClone by the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`, and its `cloneResults` when
-// they aren't the usual ones.
-struct Cloned {
-  using Interface = IClone;
-  template <class Self>
-  struct Body : Face<Self, IClone> {
-    HRESULT Clone(IClone** clone) noexcept override {
-      if (!clone) return E_POINTER;
-      *clone = nullptr;
-      return guard([&]() -> HRESULT {
-        const auto copy = make<Self, IClone>();
-        RETURN_IF_FAILED(self().copyTo(*implementationOf<Self>(copy.get())));
-        return answer(clone, copy);
-      });
-    }
-    HRESULT Assign(IClone* source) noexcept override {
-      if (!source) return results().assignNull;
-      Self* other = implementationOf<Self>(source);
-      return other ? guard([&] { return other->copyTo(self()); }) : results().assignForeign;
-    }
-    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-      if (!equal) return E_POINTER;
-      *equal = VARIANT_FALSE;
-      if (!other) return results().compareNull;
-      Self* same = implementationOf<Self>(other);
-      if (!same) return results().compareForeign;
-      RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
-      return *equal ? S_OK : S_FALSE;
-    }
-    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-      if (!identical) return E_POINTER;
-      *identical = flag(other == this);
-      if (!other) return results().compareNull;
-      return *identical ? S_OK : S_FALSE;
-    }
-
-   private:
-    static constexpr CloneResults results() {
-      if constexpr (requires { Self::cloneResults; })
-        return Self::cloneResults;
-      else
-        return {};
-    }
-    Self& self() { return static_cast<Self&>(*this); }
-  };
-};
-
-// IClone for classes that take any object with interface I as one of theirs, by their
-// `HRESULT assign(I&)` and `bool isEqual(I&)`.
-template <class I>
-struct ClonedAs {
-  using Interface = IClone;
-  template <class Self>
-  struct Body : Face<Self, IClone> {
-    HRESULT Clone(IClone** clone) noexcept override {
-      if (!clone) return E_POINTER;
-      *clone = nullptr;
-      return guard([&]() -> HRESULT {
-        const auto copy = make<Self, IClone>();
-        RETURN_IF_FAILED(copy->Assign(this));
-        return answer(clone, copy);
-      });
-    }
-    HRESULT Assign(IClone* source) noexcept override {
-      const auto other = query<I>(source);
-      return other ? guard([&] { return self().assign(*other); }) : E_POINTER;
-    }
-    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-      if (!equal) return E_POINTER;
-      *equal = VARIANT_FALSE;
-      const auto same = query<I>(other);
-      if (same) RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
-      return *equal ? S_OK : S_FALSE;
-    }
-    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-      if (!identical) return E_POINTER;
-      *identical = flag(other == this);
-      return *identical ? S_OK : S_FALSE;
-    }
-
-   private:
-    Self& self() { return static_cast<Self&>(*this); }
-  };
-};
-
-// Whether two held objects are equal by their own judgement, streams of bytes by their content; both
-// absent is equal.
-[[nodiscard]] HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept;
-[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
-// Whether two values have the same type and the same content; objects judge for themselves.
-[[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
-// A copy of an object that it makes itself; null for null and for one that can't.
-template <class I>
-[[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) noexcept {
-  Ref<IClone> clone;
-  if (const auto cloneable = query<IClone>(object)) static_cast<void>(cloneable->Clone(clone.out()));
-  return query<I>(clone);
-}
 
 }  // namespace vorn

@@ -1,68 +1,12 @@
-#include "core/persistence.h"
+#include "core/document_form.h"
 
-#include <algorithm>
 #include <cmath>
-#include <cstring>
 
-#include "framework/text.h"
 #include "framework/value_text.h"
 #include "interfaces/collections.h"
-#include "interfaces/streams.h"
 #include "platform/date.h"
 
 namespace vorn {
-
-const char16_t* nameOf(NamedValues values, int32_t value) noexcept {
-  const auto found = std::ranges::find(values, value, &NamedValue::value);
-  return found != values.end() ? found->name : nullptr;
-}
-
-bool valueOf(NamedValues values, std::u16string_view name, int32_t& value, LetterCase letterCase) noexcept {
-  const auto found = std::ranges::find_if(values, [&](const NamedValue& each) {
-    return name == each.name ||
-           (letterCase == LetterCase::Ignored && MerivalUtil::CompareFoldCase(name, each.name) == 0);
-  });
-  if (found == values.end()) return false;
-  value = found->value;
-  return true;
-}
-
-static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
-  const auto first = query<IByteBufferStream>(a), second = query<IByteBufferStream>(b);
-  void *data = nullptr, *otherData = nullptr;
-  uint32_t size = 0, otherSize = 0;
-  return first && second && succeeded(first->GetBuffer(&data, &size)) &&
-         succeeded(second->GetBuffer(&otherData, &otherSize)) && size == otherSize &&
-         (size == 0 || std::memcmp(data, otherData, size) == 0);
-}
-
-HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
-  equal = a == b;
-  if (!a || !b) return S_OK;
-  const auto first = query<IClone>(a), second = query<IClone>(b);
-  VARIANT_BOOL same = VARIANT_FALSE;
-  if (first && second) RETURN_IF_FAILED(first->IsEqual(second.get(), &same));
-  equal = first ? same == VARIANT_TRUE : equalBytes(a, b);
-  return S_OK;
-}
-
-bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
-  bool equal = false;
-  return succeeded(compareObjects(a, b, equal)) && equal;
-}
-
-bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
-  if (a.vt != b.vt) return false;
-  if (a.vt == VT_EMPTY || a.vt == VT_NULL) return true;
-  if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
-  if (a.vt == VT_UNKNOWN || a.vt == VT_DISPATCH) return a.punkVal == b.punkVal || equalObjects(a.punkVal, b.punkVal);
-  if (a.vt == (VT_ARRAY | VT_UI1)) {
-    const uint32_t sizes[] = {a.parray ? a.parray->count : 0, b.parray ? b.parray->count : 0};
-    return sizes[0] == sizes[1] && (sizes[0] == 0 || std::memcmp(a.parray->data, b.parray->data, sizes[0]) == 0);
-  }
-  constexpr HRESULT kEqual = 1;
-  return VarCmp(&a, &b, 0x400, 0) == kEqual;
-}
 
 int32_t DocumentPlace::documentVersion() const noexcept {
   int32_t version = kNewestDocumentVersion;

@@ -1,0 +1,20 @@
+// Values on their way from one row into another.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "interfaces/rows.h"
+
+namespace vorn::FdaCoreUtil {
+
+// A field map has, for each field of a source, the index of the target's field that takes its value;
+// -1: none does. This one is for rows with the same fields.
+HRESULT SetupIdentityFieldMap(IFields* fields, std::vector<int32_t>& map) noexcept;
+
+// Also what no client may write: ids, and fields that aren't editable. Afterwards the rows share no
+// shape and no blob, and a target that is used again holds nothing of the row before in the mapped
+// fields. The first value that the target refuses ends the copy.
+HRESULT CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept;
+
+}  // namespace vorn::FdaCoreUtil

@@ -1,0 +1,13 @@
+// Shapes as JSON objects, in the form that interfaces/geometry_exchange.h shows.
+#pragma once
+
+#include "geometry/shape.h"
+#include "interfaces/serialize.h"
+
+namespace vorn::geometry {
+
+// Both raise a failure whose text says what is wrong.
+void writeJson(const Shape& shape, IJSONObject& json);
+Shape readJson(IJSONObject& json, vornGeometryType type);
+
+}  // namespace vorn::geometry

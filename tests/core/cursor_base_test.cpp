@@ -1,0 +1,106 @@
+// Rows in memory pass a filter when a search of their table finds them.
+#include "core/cursor_base.h"
+
+#include "geometry/shapes.h"
+#include "platform/answer.h"
+#include "storage/rows.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using Oids = std::vector<int64_t>;
+
+class CursorBaseTest : public testing::Test {
+ protected:
+  // In degrees: a small square, a large one around it, one across the large one's edge, one far away, none.
+  CursorBaseTest() {
+    const auto field = newShapeField(u"Shape", vornGeometryPolygon);
+    const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
+    EXPECT_EQ(definition->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    plots = newFeatureClass(workspace, u"Plots", newFields({newField(u"OBJECTID", vornFieldTypeOID), field}));
+    table = query<ITable>(plots);
+    for (const Points& ring : {square(9.4, 48.4, .2), square(8, 47, 3), square(9.8, 48.2, .5), square(20, 20, 1)})
+      insert(table, {Variant(), polygon(ring)});
+    insert(table, {});
+  }
+
+  Oids passing(const Ref<IQueryFilter>& filter, bool projectsFirst) {
+    CursorBase cursor;
+    EXPECT_EQ(cursor.SetupSpatialReference(filter.get(), plots.get()), S_OK);
+    EXPECT_EQ(cursor.SetupSpatialFilter(filter.get()), S_OK);
+    Oids oids;
+    for (const auto all = search(table, {}, false); const auto row = next(all);) {
+      if (projectsFirst) {
+        EXPECT_EQ(query<IFeatureProject>(row)->Project(cursor.outputSpatialReference()), S_OK);
+      }
+      bool passes = false;
+      EXPECT_EQ(cursor.RowPassesFilter(query<IFeature>(row).get(), passes), S_OK);
+      if (passes) oids.push_back(oidOf(row));
+    }
+    return oids;
+  }
+
+  // The square of one degree around the small one.
+  static Ref<IGeometry> area(int32_t system, bool tellsSystem) {
+    const auto shape = polygon(square(9, 48, 1));
+    EXPECT_EQ(shape->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    EXPECT_EQ(shape->Project(reference(system).get()), S_OK);
+    EXPECT_EQ(tellsSystem ? S_OK : shape->putref_SpatialReference(nullptr), S_OK);
+    return shape;
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  Ref<IFeatureClass> plots;
+  Ref<ITable> table;
+};
+
+TEST_F(CursorBaseTest, FindsWhatTheTableFindsInWhateverSystems) {
+  const std::pair<vornSpatialRelEnum, Oids> relations[] = {{vornSpatialRelUndefined, {1, 2, 3, 4, 5}},
+                                                           {vornSpatialRelIntersects, {1, 2, 3}},
+                                                           {vornSpatialRelOverlaps, {3}},
+                                                           {vornSpatialRelWithin, {1}},
+                                                           {vornSpatialRelContains, {2}}};
+  const struct {
+    int32_t output, area;  // 0: none is asked for
+    bool areaTellsSystem;
+  } systems[] = {{0, kWgs84, true},
+                 {0, kWgs84, false},
+                 {0, kUtm32, true},
+                 {kWebMercator, kWgs84, true},
+                 {kWebMercator, kUtm32, true},
+                 {kWebMercator, kWebMercator, false}};
+  for (const auto& [relation, expected] : relations) {
+    for (const auto& system : systems) {
+      SCOPED_TRACE(testing::Message() << "relation " << relation << ", systems " << &system - systems);
+      const auto shape = area(system.area, system.areaTellsSystem);
+      const auto filter = lying(relation, shape);
+      if (system.output) {
+        EXPECT_EQ(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(system.output).get()), S_OK);
+      }
+      Oids found = oidsOf(search(table, filter));
+      std::ranges::sort(found);
+      EXPECT_EQ(found, expected);
+      EXPECT_EQ(passing(filter, true), expected);
+      EXPECT_EQ(passing(filter, false), expected);
+      EXPECT_TRUE(isEqual(shape, area(system.area, true))) << "the caller's geometry stays where it is";
+    }
+  }
+}
+
+TEST_F(CursorBaseTest, WithoutAConditionEverythingPasses) {
+  for (const auto& filter : {Ref<IQueryFilter>(), where(u""), lying(vornSpatialRelIntersects, nullptr)})
+    EXPECT_EQ(passing(filter, true), Oids({1, 2, 3, 4, 5}));
+}
+
+TEST_F(CursorBaseTest, APatternThatIsNoneIsRefused) {
+  const auto filter = lying(vornSpatialRelRelation, area(kWgs84, true));
+  ASSERT_EQ(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(u"inside")), S_OK);
+  CursorBase cursor;
+  EXPECT_EQ(cursor.SetupSpatialReference(filter.get(), nullptr), S_OK);
+  EXPECT_EQ(cursor.SetupSpatialFilter(filter.get()), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vorn

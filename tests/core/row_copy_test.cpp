@@ -1,0 +1,110 @@
+// Row buffers that are made and filled for a table.
+#include "core/row_copy.h"
+
+#include "core/cloning.h"
+#include "core/field_types.h"
+#include "core/row_factory.h"
+#include "geometry/shapes.h"
+#include "rows/streets.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using FdaCoreUtil::CopyRowBuffer;
+
+std::vector<int32_t> identityMap(const Ref<ITable>& table) {
+  std::vector<int32_t> map;
+  EXPECT_EQ(FdaCoreUtil::SetupIdentityFieldMap(fieldsOf(table).get(), map), S_OK);
+  return map;
+}
+
+using RowCopyTest = StreetsTest;
+
+TEST_F(RowCopyTest, TakesIdsAndWhatNobodyMayEditAlong) {
+  const auto row = newRow();
+  const Variant registered(u"1902");
+  put(row, kName, u"Quay");
+  put(row, kLanes, int16_t{2});
+  ASSERT_EQ(query<IRowBufferImpl>(row)->WriteValue(kRegistered, &registered), S_OK);
+  ASSERT_EQ(row->Store(), S_OK) << lastError();
+  const auto source = read(oidOf(row));
+
+  Ref<IRowBuffer> copy;
+  ASSERT_EQ(FdaCoreUtil::CreateRowBuffer(*table, {CLSID_Row, fieldsOf(table), kOid}, copy.out()), S_OK);
+  ASSERT_EQ(CopyRowBuffer(source.get(), copy.get(), identityMap(table)), S_OK) << lastError();
+  for (int32_t i = 0; i < kFieldCount; ++i) EXPECT_TRUE(equalValues(valueOf(copy, i), valueOf(source, i))) << i;
+
+  auto map = identityMap(table);
+  map[kOid] = map[kGlobalId] = -1;
+  std::swap(map[kName], map[kRegistered]);
+  const auto twin = newRow();
+  ASSERT_EQ(CopyRowBuffer(source.get(), twin.get(), map), S_OK) << lastError();
+  ASSERT_EQ(twin->Store(), S_OK) << lastError();
+  EXPECT_EQ(count(table, where(u"Name = '1902' AND Registered = 'Quay' AND Lanes = 2")), 1);
+  EXPECT_EQ(count(table), 2);
+  EXPECT_NE(text(valueOf(twin, kGlobalId)), text(valueOf(source, kGlobalId)));
+}
+
+TEST_F(RowCopyTest, ABufferThatIsUsedAgainKeepsNothingOfTheRowBefore) {
+  const auto buffer = newBuffer(table, {});
+  const auto map = identityMap(table);
+  ASSERT_EQ(CopyRowBuffer(newBuffer(table, {{}, 1, u"Quay"}).get(), buffer.get(), map), S_OK) << lastError();
+  ASSERT_EQ(CopyRowBuffer(newBuffer(table, {{}, 2}).get(), buffer.get(), map), S_OK) << lastError();
+  EXPECT_EQ(valueOf(buffer, kKind).lVal, 2);
+  EXPECT_EQ(valueOf(buffer, kName).vt, VT_NULL);
+  EXPECT_EQ(valueOf(buffer, kLanes).vt, VT_EMPTY) << "what neither has stays unset";
+}
+
+TEST_F(RowCopyTest, WhatTheTargetCannotHoldIsRefused) {
+  const auto source = newBuffer(table, {{}, Variant::null(), u"Quay"});
+  const struct {
+    std::vector<int32_t> map;
+    HRESULT result;
+  } cases[] = {{{-1, kLanes}, error::FieldNotNullable},
+               {{-1, -1, kLength}, error::ValueTypeMismatch},
+               {{-1, -1, kOid}, error::ValueTypeMismatch},
+               {{-1, -1, kGlobalId}, error::FieldError},
+               {{-1, -1, kFieldCount}, E_INVALIDARG}};
+  for (const auto& [map, result] : cases)
+    EXPECT_EQ(CopyRowBuffer(source.get(), newBuffer(table, {}).get(), map), result) << map.back();
+}
+
+TEST_F(RowCopyTest, TheRowsShareNoShapeAndNoBlob) {
+  enum : int32_t { kShape = 1, kPicture };
+  const auto signs = query<ITable>(
+      newFeatureClass(workspace, u"Signs",
+                      newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
+                                 newField(u"Picture", vornFieldTypeBlob)})));
+  const auto picture = create<IByteBufferStream>(CLSID_MemoryStream);
+  ASSERT_EQ(picture->ImportFromMemory("stop", 4), S_OK);
+  const auto place = point(1, 2);
+  const auto source = newBuffer(signs, {{}, place, picture});
+
+  Ref<IRowBuffer> copy;
+  ASSERT_EQ(FdaCoreUtil::CreateRowBuffer(*signs, {CLSID_Feature, fieldsOf(signs), kOid, kShape}, copy.out()), S_OK);
+  ASSERT_EQ(CopyRowBuffer(source.get(), copy.get(), identityMap(signs)), S_OK) << lastError();
+  ASSERT_EQ(query<IPoint>(place)->PutCoords(7, 7), S_OK);
+  ASSERT_EQ(picture->ImportFromMemory("yield", 5), S_OK);
+
+  Variant oid;
+  ASSERT_EQ(openInsert(signs, false)->InsertRow(copy.get(), oid.out()), S_OK) << lastError();
+  EXPECT_EQ(count(signs, lying(vornSpatialRelIntersects, point(1, 2), u"CAST(Picture AS TEXT) = 'stop'")), 1);
+}
+
+TEST_F(RowCopyTest, AFieldThatTakesNoNullTakesTheValueThatStandsInForIt) {
+  int32_t number = 0;
+  for (const auto& [type, name] : kFieldTypeNames) {
+    Variant value = Variant::null();
+    if (failed(MerivalUtil::AssignDefaultValueBasic(vornFieldType{type}, value))) continue;
+    const auto field = newField(u"Needed", vornFieldType{type});
+    ASSERT_EQ(field->put_IsNullable(VARIANT_FALSE), S_OK);
+    const auto needs = newTable(workspace, name, newFields({newField(u"OBJECTID", vornFieldTypeOID), field}));
+    insert(needs, {{}, value});
+    number += static_cast<int32_t>(count(needs, where(u"Needed IS NOT NULL")));
+  }
+  EXPECT_EQ(number, 10) << "five kinds of numbers, three of dates, texts and GUIDs";
+}
+
+}  // namespace
+}  // namespace vorn

@@ -1,0 +1,193 @@
+// The ways of writing rows: which ids they get, what counts together, and who hears of it.
+#include <fmt/format.h>
+
+#include <functional>
+#include <set>
+
+#include "core/values.h"
+#include "interfaces/events.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "storage/rows.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+enum Field { kId, kName, kGlobalId };
+
+std::string textOf(const Variant& value) { return value.vt == VT_BSTR ? toUtf8(view(value.bstrVal)) : "-"; }
+
+class WritesTest : public testing::Test {
+ protected:
+  WritesTest() {
+    for (const char16_t* name : {u"a", u"b", u"c"}) insert(things, {{}, name});
+  }
+  static Ref<IFields> fields() {
+    return newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
+                      newField(u"GlobalID", vornFieldTypeGlobalID)});
+  }
+  static Ref<ISet> setOf(std::initializer_list<Ref<IRow>> rows) {
+    const auto set = create<ISet>(CLSID_Set);
+    for (const auto& row : rows) EXPECT_EQ(set->Add(row.get()), S_OK);
+    return set;
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  const Ref<ITable> things = newTable(workspace, u"Things", fields());
+};
+
+class RowListener final : public Implements<RowListener, IObjectClassEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"RowListener"};
+  HRESULT OnCreate(IObject* object) noexcept override { return note('+', object); }
+  HRESULT OnDelete(IObject* object) noexcept override { return note('-', object); }
+  HRESULT OnChange(IObject* object) noexcept override { return note('*', object); }
+  std::string heard;
+
+ private:
+  HRESULT note(char what, IObject* object) noexcept {
+    const auto row = query<IRow>(object);
+    EXPECT_FALSE(ask(*query<IRowSetup>(row), &IRowSetup::get_Recycled)) << "it may be kept";
+    heard += fmt::format("{}{}{} ", what, oidOf(row), textOf(valueOf(row, kName)));
+    return S_OK;
+  }
+};
+
+TEST_F(WritesTest, ListenersHearOfEveryRowButThoseWrittenPastThem) {
+  const auto listener = Ref<RowListener>::adopt(new RowListener);
+  Ref<IConnectionPoint> events;
+  uint32_t cookie = 0;
+  ASSERT_EQ(query<IConnectionPointContainer>(things)->FindConnectionPoint(IObjectClassEvents::iid, events.out()), S_OK);
+  ASSERT_EQ(events->Advise(static_cast<IObjectClassEvents*>(listener.get()), &cookie), S_OK);
+  const auto past = query<IStoredClassImpl>(things);
+  const auto buffer = [&](const char16_t* name) { return newBuffer(things, {{}, name}); };
+  const auto rename = [](const Ref<ICursor>& rows) {
+    const auto row = next(rows);
+    setValue(row, kName, u"x");
+    return rows->UpdateRow(row.get());
+  };
+  const auto remove = [](const Ref<ICursor>& rows) { return next(rows) ? rows->DeleteRow() : E_FAIL; };
+  Ref<ICursor> rows;
+  const struct {
+    std::function<HRESULT()> write;
+    const char* heard;
+  } cases[] = {
+      {[&] { return openInsert(things)->InsertRow(buffer(u"d").get(), nullptr); }, "+4d "},
+      {[&] {
+         return createRow(things, {{}, u"e"})->Store();
+       },
+       "+5e "},
+      {[&] { return rename(update(things)); }, "*1x "},
+      {[&] { return remove(update(things)); }, "-1x "},
+      {[&] { return things->UpdateSearchedRows(where(u"ID < 4", u"Name").get(), buffer(u"y").get()); }, "*2y *3y "},
+      {[&] { return things->DeleteSearchedRows(where(u"ID < 4", u"GlobalID").get()); }, "-2y -3y "},
+      {[&] { return past->CreateStoredRow(Ref<IRow>().out()); }, ""},
+      {[&] {
+         return past->CreateInsertCursor(VARIANT_FALSE, rows.out()) | rows->InsertRow(buffer(u"f").get(), nullptr);
+       },
+       ""},
+      {[&] { return past->UpdateSearch(nullptr, VARIANT_TRUE, rows.out()) ? E_FAIL : rename(rows) | remove(rows); },
+       ""},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(each.write(), S_OK) << &each - cases << lastError();
+    EXPECT_EQ(std::exchange(listener->heard, ""), each.heard) << &each - cases;
+  }
+  EXPECT_EQ(count(things), 3);
+  EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+// A row of a host's own class, which names itself when it is new.
+class Foundling final : public Implements<Foundling, IRowEvents> {
+ public:
+  static constexpr ClassInfo about{.clsid = Guid{"5B0E3F6A-71C2-4D89-A4E7-2C96D8B1F035"}, .name = u"Foundling"};
+  Foundling() {
+    check(QxCreateInstance(CLSID_Object, controlling(), kAnyContext, IUnknown::iid,
+                           reinterpret_cast<void**>(row_.out())));
+  }
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    const HRESULT own = Implements::InternalQueryInterface(iid, out);
+    return own == E_NOINTERFACE ? row_->QueryInterface(iid, out) : own;
+  }
+  HRESULT OnNew() noexcept override {
+    setValue(query<IRow>(controlling()), kName, u"found");
+    return S_OK;
+  }
+  HRESULT OnChanged() noexcept override { return S_OK; }
+  HRESULT OnDelete() noexcept override { return S_OK; }
+  HRESULT OnInitialize() noexcept override { return S_OK; }
+  HRESULT OnValidate() noexcept override { return S_OK; }
+
+ private:
+  Ref<IUnknown> row_;
+};
+
+TEST_F(WritesTest, RowsOfAHostsClassHearOfBeingInserted) {
+  static constexpr ClassRow kRows[] = {{u"Foundling", Foundling::about.clsid, classMaker<Foundling>}};
+  const ObjectMap map(kRows);
+  const auto rowClass = create<IUID>(CLSID_UID);
+  ASSERT_EQ(query<IUIDGuid>(rowClass)->SetGuid(Foundling::about.clsid, 0), S_OK);
+  Ref<ITable> table;
+  ASSERT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"Foundlings"), fields().get(), rowClass.get(),
+                                                          nullptr, nullptr, table.out()),
+            S_OK);
+  EXPECT_EQ(textOf(valueOf(getRow(table, insert(table, {})), kName)), "found");
+}
+
+TEST_F(WritesTest, ASetThatFailedCanBeWrittenAgain) {
+  const auto changed = getRow(things, 1), gone = getRow(things, 2), added = createRow(things, {{}, u"new"});
+  setValue(changed, kName, u"new");
+  ASSERT_EQ(things->DeleteSearchedRows(among({2}).get()), S_OK);
+  const auto write = query<ITableWrite>(things);
+  EXPECT_EQ(write->WriteSet(setOf({changed, added, gone}).get()), error::RowNotFound);
+  EXPECT_EQ(count(things, where(u"Name = 'new'")), 0);
+  EXPECT_EQ(write->WriteSet(setOf({changed, added}).get()), S_OK) << lastError();
+  EXPECT_EQ(count(things, where(u"Name = 'new'")), 2);
+}
+
+// Ids are taken from the file several at a time.
+TEST_F(WritesTest, AnIdThatARowBroughtAlongIsNotGivenToAnother) {
+  int64_t last = 0;
+  for (int i = 0; i < 4; ++i) last = oidOf(createRow(things));
+  const auto buffer = newBuffer(things, {});
+  ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(last + 1), S_OK);
+  ASSERT_EQ(query<ICursorImpl>(openInsert(things))->InsertRowWithIDs(buffer.get()), S_OK);
+  EXPECT_EQ(createRow(things)->Store(), S_OK) << lastError();
+}
+
+TEST_F(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
+  const auto expectOwn = [](const Ref<ITable>& table, size_t rows) {
+    std::set<std::string> ids;
+    const auto all = search(table);
+    while (const auto row = next(all)) {
+      const std::string id = textOf(valueOf(row, kGlobalId));
+      EXPECT_TRUE(FdaCoreUtil::ValidateGuidFormat(toUtf16(id)) && id.find_first_of("abcdef") == id.npos) << id;
+      ids.insert(id);
+    }
+    EXPECT_EQ(ids.size(), rows);
+  };
+  const auto buffer = newBuffer(things, {{}, u"d"});
+  ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutDesignatedGuid(BString(u"{0c7a4e52-9b1d-4f6a-8e33-5d2b7c90a1f4}")), S_OK);
+  ASSERT_EQ(query<ICursorImpl>(openInsert(things))->InsertRowWithGlobalID(buffer.get(), nullptr), S_OK);
+  EXPECT_EQ(count(things, where(u"GlobalID = '{0c7a4e52-9b1d-4f6a-8e33-5d2b7c90a1f4}'")), 1);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Things (Name) SELECT Name FROM Things")), S_OK);
+  expectOwn(things, 8);
+  ASSERT_EQ(things->UpdateSearchedRows(nullptr, buffer.get()), S_OK) << "which knows the last row's id";
+  expectOwn(things, 8);
+
+  // Rows and cursors from the time before the field.
+  ASSERT_EQ(things->DeleteField(fieldOf(things, u"GlobalID").get()), S_OK) << lastError();
+  const auto early = createRow(things);
+  const auto earlyRows = openInsert(things);
+  ASSERT_EQ(things->AddField(newField(u"GlobalID", vornFieldTypeGlobalID).get()), S_OK) << lastError();
+  EXPECT_EQ(early->Store(), S_OK) << lastError();
+  EXPECT_EQ(earlyRows->InsertRow(newBuffer(things, {}).get(), nullptr), S_OK) << lastError();
+  expectOwn(things, 10);
+  EXPECT_EQ(things->DeleteField(fieldOf(things, u"GlobalID").get()), S_OK) << lastError();
+}
+
+}  // namespace
+}  // namespace vorn
