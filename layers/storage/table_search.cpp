@@ -89,7 +89,7 @@ HRESULT Table::Select(IQueryFilter* filter, int32_t type, int32_t option, IWorks
   const bool inMemory = type == vornSelectionTypeGlobalIDs || connection().isReadOnly();
   Ref<ISelectionSetImpl> made;
   const HRESULT created = create(inMemory ? CLSID_FIDSetSelection : CLSID_Selection, made);
-  if (created == REGDB_E_CLASSNOTREG)
+  if (created == CLASS_E_CLASSNOTAVAILABLE || created == REGDB_E_CLASSNOTREG)
     return fail<ITable>(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
   RETURN_IF_FAILED(created);
   RETURN_IF_FAILED(made->Init(this, filter, type, option, container));
