@@ -10,14 +10,13 @@
 #include "geometry/measure.h"
 #include "interfaces/errors.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn::geometry {
 namespace {
 
-// Plain, so that geometries which outlive their thread's other objects still find one.
-thread_local GEOSContextHandle_t context = nullptr;
 struct ContextEnd {
-  ~ContextEnd() { GEOS_finish_r(std::exchange(context, nullptr)); }
+  void operator()(GEOSContextHandle_t context) const noexcept { GEOS_finish_r(context); }
 };
 
 // Up to here products of coordinates are still numbers.
@@ -146,11 +145,9 @@ bool askOrRepair(const GeosGeometry& a, const GeosGeometry& b, Question&& questi
 }  // namespace
 
 GEOSContextHandle_t geos() noexcept {
-  if (!context) {
-    context = GEOS_init_r();
-    static thread_local ContextEnd end;
-  }
-  return context;
+  auto& context = ofThisThread<std::unique_ptr<GEOSContextHandle_HS, ContextEnd>>();
+  if (!context) context.reset(GEOS_init_r());
+  return context.get();
 }
 
 // Bounds without an end come in to where the library can reckon with them.

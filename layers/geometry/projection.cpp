@@ -12,6 +12,7 @@
 
 #include "interfaces/errors.h"
 #include "platform/guard.h"
+#include "platform/this_thread.h"
 
 namespace vorn::geometry {
 namespace {
@@ -31,8 +32,9 @@ bool isListed(const std::string& definition) {
 class Projector {
  public:
   static Projector& ofThread() {
-    static thread_local Projector projector;
-    return projector;
+    auto& projector = ofThisThread<std::unique_ptr<Projector>>();
+    if (!projector) projector.reset(new Projector);
+    return *projector;
   }
   PJ_CONTEXT* context() const noexcept { return context_.get(); }
 

@@ -4,7 +4,9 @@
 #include <thread>
 
 #include "core/errors.h"
+#include "geometry/shapes.h"
 #include "interfaces/class_ids.h"
+#include "interfaces/geometry_editing.h"
 #include "platform/locale.h"
 #include "support/persisted.h"
 
@@ -15,6 +17,10 @@ namespace {
 void useWhatAThreadKeeps() {
   EXPECT_EQ(Locale::of(LOCALE_ENGLISH_US).formatDate(2), u"1/1/1900");
   EXPECT_TRUE(throughXml(create<IUnknown>(CLSID_FieldArray).get()));
+  const auto place = point(9, 48);
+  EXPECT_EQ(place->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+  EXPECT_EQ(place->Project(reference(kUtm32).get()), S_OK);
+  EXPECT_EQ(query<ISimplify>(polygon(square(0, 0, 1)))->Simplify(), S_OK);
   EXPECT_EQ(fail<IClone>(E_ABORT), E_ABORT);
 }
 
