@@ -14,6 +14,26 @@
 
 namespace vorn {
 
+// Of attributes in a tag, and of namespaces at a place. The parser holds each against all others.
+static constexpr size_t kMostNames = 256;
+// For the different names of a document. The parser's table of them stops growing, and then gets slow.
+static constexpr size_t kRoomForNames = 64 * 1024;
+
+// Known before the parser meets it: it tells of a tag only when it is through with it.
+static bool hasCrowdedTag(std::string_view xml) noexcept {
+  for (size_t at = xml.find('<'), next; at != xml.npos; at = next) {
+    next = xml.find('<', at + 1);  // not even a value in quotes holds one
+    const std::string_view tag = xml.substr(at, next - at);
+    if (tag.size() <= kMostNames || tag[1] == '!' || tag[1] == '?') continue;
+    size_t values = 0;
+    for (size_t end = 0; (end = tag.find_first_of("\"'>", end)) != tag.npos && tag[end] != '>'; ++end) {
+      if (++values > kMostNames) return true;
+      if ((end = tag.find(tag[end], end + 1)) == tag.npos) break;
+    }
+  }
+  return false;
+}
+
 // Receives the parser's events. The parser is C: no exception may pass through it.
 class XmlParser {
  public:
@@ -23,6 +43,7 @@ class XmlParser {
     static const bool ready = (xmlInitParser(), true);
     static_cast<void>(ready);
     if (xml.size() > INT32_MAX) return refuse("the document is larger than two gigabytes");
+    if (hasCrowdedTag(xml)) return refuse("an element has too many attributes");
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(
         xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size())), xmlFreeParserCtxt);
     if (!context) return xml.empty() ? refuse("the document is empty") : E_OUTOFMEMORY;
@@ -30,8 +51,12 @@ class XmlParser {
     context->userData = this;
     *context->sax = handler();
     // "Huge" lifts limits on the length of one text; without entities the size of all is the input's.
-    xmlCtxtUseOptions(context.get(), XML_PARSE_NONET | XML_PARSE_HUGE);
+    // After an error the parser reads on anyway; told to recover, it lets us stop it at the next tag.
+    xmlCtxtUseOptions(context.get(), XML_PARSE_NONET | XML_PARSE_HUGE | XML_PARSE_RECOVER);
+    xmlDictSetLimit(context->dict, kRoomForNames);
     xmlParseDocument(context.get());
+    if ((failed(failure_) || !reason_.empty()) && xmlDictGetUsage(context->dict) > kRoomForNames)
+      return refuse("there are too many different names");
     if (failed(failure_)) return failure_;
     if (!reason_.empty()) return refuse(reason_);
     if (!open_.empty() || pending_.size() != 1) return refuse("there is no element");
@@ -51,6 +76,11 @@ class XmlParser {
   static xmlSAXHandler handler() {
     xmlSAXHandler handler{};
     handler.initialized = XML_SAX2_MAGIC;
+    handler.startDocument = [](void* self) {
+      auto& parser = *static_cast<XmlParser*>(self);
+      if (const auto* input = parser.context_->input->buf; input && input->encoder)
+        parser.stop("the document is not in UTF-8");
+    };
     handler.startElementNs = [](void* self, const xmlChar* name, const xmlChar*, const xmlChar*, int namespaces,
                                 const xmlChar** declared, int attributes, int, const xmlChar** values) {
       static_cast<XmlParser*>(self)->safely([&](XmlParser& parser) {
@@ -99,6 +129,8 @@ class XmlParser {
 
   // Elements wait here until their parent ends; then its children move to the result in one piece.
   void start(const xmlChar* name, std::span<const xmlChar*> declared, std::span<const xmlChar*> attributes) {
+    if (!reason_.empty()) return xmlStopParser(context_);
+    if (namespaces_.size() > kMostNames) return stop("there are too many namespaces");
     if (open_.size() > kDeepestNesting) return stop("the elements are nested too deeply");
     auto& text = result_.text_;
     if (!open_.empty()) {
@@ -124,6 +156,7 @@ class XmlParser {
     pending_.push_back(element);
   }
   void end() {
+    if (!reason_.empty()) return;
     const auto children = pending_.begin() + open_.back() + 1;
     XmlElement& element = children[-1];
     if (element.hasChildren) {

@@ -29,7 +29,15 @@ Ref<IPropertySet> propertiesOf(const Variant& value) {
   return properties;
 }
 
+std::string tagWith(int count, const std::string& attribute) {
+  std::string tag = "<a b='>'";
+  for (int i = 0; i < count; ++i) tag += ' ' + attribute + std::to_string(i) + "='urn:a'";
+  return tag + '>';
+}
+
 TEST(DocumentTest, BadXmlIsRefusedWithItsPlaceAndReason) {
+  std::string names = "<a>";
+  for (int i = 0; i < 20000; ++i) names += "<name" + std::to_string(i) + "/>";
   const struct {
     std::string xml;
     HRESULT result;
@@ -41,6 +49,11 @@ TEST(DocumentTest, BadXmlIsRefusedWithItsPlaceAndReason) {
       {"<a/><b/>", error::XmlNotParsed, "line 1, position 5:", ""},
       {"<a>\xFF</a>", error::XmlNotParsed, "line 1, position 4:", "UTF-8"},
       {"<!DOCTYPE a [<!ENTITY e 'x'>]><a>&e;</a>", error::XmlNotParsed, "line 1,", "document type"},
+      {"<?xml version='1.0' encoding='UTF-7'?><a/>", error::XmlNotParsed, "line 1,", "UTF-8"},
+      {names + "</a>", error::XmlNotParsed, "line 1,", "different names"},
+      {tagWith(300, "n") + "</a>", error::XmlNotParsed, "line 1,", "attributes"},
+      {tagWith(150, "xmlns:n") + tagWith(150, "xmlns:m") + "<a/></a></a>", error::XmlNotParsed, "line 1,",
+       "namespaces"},
       {document("Index", "\n<IsUnique>maybe</IsUnique>"), DISP_E_TYPEMISMATCH, "line 2, position 10:", "IsUnique"},
       {document("Field", "\n<Length>9999999999</Length>"), DISP_E_OVERFLOW, "line 2, position 8:", "Length"},
       {document("Nothing", "<A/>"), REGDB_E_CLASSNOTREG, "line 1,", "\"Nothing\""},
