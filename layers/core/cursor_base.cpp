@@ -14,13 +14,13 @@ Ref<ISpatialReference> wantedSystem(IQueryFilter* filter) {
   return system;
 }
 
-// The geometry itself when it needn't move, otherwise a copy. `assumed`: its system when it tells none.
-Ref<IGeometry> inSystem(const Ref<IGeometry>& geometry, ISpatialReference* system, ISpatialReference* assumed) {
-  Ref<ISpatialReference> own = ask(*geometry, &IGeometry::get_SpatialReference);
+// A copy of the geometry in the system; null when it needn't move. `assumed`: its own when it tells none.
+Ref<IGeometry> movedTo(ISpatialReference* system, IGeometry& geometry, ISpatialReference* assumed = nullptr) {
+  Ref<ISpatialReference> own = ask(geometry, &IGeometry::get_SpatialReference);
   if (!own) own = assumed;
-  if (!own || !system || own.get() == system) return geometry;
+  if (!own || !system || own.get() == system) return nullptr;
   Ref<IGeometry> copy;
-  check(copyObject(geometry.get(), copy));
+  check(copyObject(&geometry, copy));
   check(copy->putref_SpatialReference(own.get()));
   check(copy->Project(system));
   return copy;
@@ -34,31 +34,36 @@ Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system)
   const vornSpatialRelEnum relation = ask(*spatial, &ISpatialFilter::get_SpatialRel);
   const Ref<IGeometry> geometry = ask(*spatial, &ISpatialFilter::get_Geometry);
   if (relation == vornSpatialRelUndefined || !geometry) return nullptr;
+  const Ref<IGeometry> moved = movedTo(system, *geometry, wantedSystem(filter).get());
   Ref<ISpatialTest> test;
   check(create(CLSID_SpatialTest, test));
-  check(test->Init(inSystem(geometry, system, wantedSystem(filter).get()).get(), relation,
+  check(test->Init((moved ? moved : geometry).get(), relation,
                    ask(*spatial, &ISpatialFilter::get_SpatialRelDescription)));
   return test;
 }
 
 HRESULT CursorBase::SetupSpatialReference(IQueryFilter* filter, IFeatureClass* featureClass) noexcept {
   return guard([&] {
-    output_ = wantedSystem(filter);
     const auto dataset = query<IGeoDataset>(featureClass);
-    if (!output_ && dataset) output_ = ask(*dataset, &IGeoDataset::get_SpatialReference);
+    stored_ = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
+    output_ = wantedSystem(filter);
+    if (!output_) output_ = stored_;
+    if (!stored_) stored_ = output_;
   });
 }
 
 HRESULT CursorBase::SetupSpatialFilter(IQueryFilter* filter) noexcept {
-  return attempt<ISpatialFilter>([&] { test_ = spatialTestOf(filter, output_.get()); });
+  return attempt<ISpatialFilter>([&] { test_ = spatialTestOf(filter, stored_.get()); });
 }
 
 HRESULT CursorBase::ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept {
   passes = !test_;
   if (!test_ || !shape) return S_OK;
   return guard([&] {
+    const Ref<IGeometry> moved = movedTo(stored_.get(), *shape);
+    if (moved) check(moved->SnapToSpatialReference());  // as it was stored, or it would no longer touch anything
     VARIANT_BOOL verdict = VARIANT_FALSE;
-    check(test_->Passes(inSystem(shape, output_.get(), nullptr).get(), &verdict));
+    check(test_->Passes(moved ? moved.get() : shape, &verdict));
     passes = verdict;
   });
 }

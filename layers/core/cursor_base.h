@@ -24,13 +24,13 @@ class CursorBase {
   ISpatialReference* outputSpatialReference() const noexcept { return output_.get(); }
   bool hasSpatialTest() const noexcept { return test_ != nullptr; }
 
-  // Fastest with shapes in the output system; others are judged by a copy. Where there is a
-  // condition, no shape doesn't pass.
+  // Judged in the class's system, by a copy where the shape is in another: lines that are straight in
+  // one bend in the next. Where there is a condition, a missing shape doesn't pass.
   HRESULT ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept;
   HRESULT RowPassesFilter(IFeature* feature, bool& passes) const noexcept;
 
  private:
-  Ref<ISpatialReference> output_;
+  Ref<ISpatialReference> stored_, output_;
   Ref<ISpatialTest> test_;
 };
 

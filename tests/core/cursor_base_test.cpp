@@ -89,6 +89,21 @@ TEST_F(CursorBaseTest, FindsWhatTheTableFindsInWhateverSystems) {
   }
 }
 
+TEST_F(CursorBaseTest, BordersLieWhereTheyDoInTheTable) {
+  const std::tuple<vornSpatialRelEnum, Points, Oids> cases[] = {
+      {vornSpatialRelWithin, square(3, 48.38, 12), {1}},  // projected, its lower side would pass north of the plot
+      {vornSpatialRelTouches, square(21, 20.25, .5), {4}}};
+  for (const auto& [relation, ring, expected] : cases) {
+    const auto shape = polygon(ring);
+    ASSERT_EQ(shape->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    ASSERT_EQ(shape->SnapToSpatialReference(), S_OK);
+    const auto filter = lying(relation, shape);
+    ASSERT_EQ(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(kUtm32).get()), S_OK);
+    EXPECT_EQ(oidsOf(search(table, filter)), expected);
+    EXPECT_EQ(passing(filter, true), expected);
+  }
+}
+
 TEST_F(CursorBaseTest, WithoutAConditionEverythingPasses) {
   for (const auto& filter : {Ref<IQueryFilter>(), where(u""), lying(vornSpatialRelIntersects, nullptr)})
     EXPECT_EQ(passing(filter, true), Oids({1, 2, 3, 4, 5}));
