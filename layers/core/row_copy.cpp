@@ -4,6 +4,8 @@
 
 #include "core/cloning.h"
 #include "core/errors.h"
+#include "interfaces/geometry.h"
+#include "interfaces/streams.h"
 #include "platform/answer.h"
 #include "platform/variant.h"
 
@@ -35,21 +37,39 @@ class CopyTarget {
     return found;
   }
 
-  HRESULT write(int32_t index, IField& field, vornFieldType type, Variant value) const {
+  HRESULT write(int32_t index, IField& field, vornFieldType type, const Variant& value) const {
     const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
-    if (value.vt == VT_EMPTY || (isId && value.isNull())) {
-      if (valueAt(row_, index).isNull()) return S_OK;
-      value = Variant::null();
-    }
+    if (value.vt == VT_EMPTY || (isId && value.isNull())) return unset(index);
     if (!inside_ || (!isId && ask(field, &IField::get_Editable))) return row_.put_Value(index, &value);
+    if (const auto feature = type == vornFieldTypeGeometry ? query<IFeatureBufferImpl>(&row_) : nullptr)
+      if (const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr)
+        return feature->SetShape(shape.get());
     if (!isId) return inside_->WriteValue(index, &value);
     if (type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return inside_->PutGuidValue(index, value.bstrVal);
     if (const auto oid = wholeNumberOf(value); oid && type == vornFieldTypeOID) return inside_->PutOID64(*oid);
-    return fail<IRowBuffer>(value.isNull() ? error::FieldNotNullable : error::ValueTypeMismatch,
-                            ask(field, &IField::get_Name).view());
+    return fail<IRowBuffer>(error::ValueTypeMismatch, ask(field, &IField::get_Name).view());
   }
 
  private:
+  // No operation takes a value back, so it goes out of its slot. A host's own row can only be told null.
+  HRESULT unset(int32_t index) const {
+    if (valueAt(row_, index).vt == VT_EMPTY) return S_OK;
+    const auto own = query<IRowSetup>(&row_);
+    const auto places = query<IFieldsInfo>(fields_);
+    if (const Variant null = Variant::null(); !own || !places) return row_.put_Value(index, &null);
+    int32_t* slotOfField = nullptr;
+    void* slots = nullptr;
+    uint32_t size = 0;
+    Ref<IByteBufferStream> carrier;
+    check(places->get_FieldMap(&slotOfField));
+    check(create(CLSID_MemoryStream, carrier));
+    check(own->CopyValuesTo(carrier.get()));
+    check(carrier->GetBuffer(&slots, &size));
+    const auto slot = static_cast<size_t>(slotOfField[index]);
+    if (slot >= size / sizeof(RowValueSlot)) return fail<IRowBuffer>(error::IndexOutOfRange);
+    return VariantClear(&static_cast<RowValueSlot*>(slots)[slot].value);
+  }
+
   IRowBuffer& row_;
   const Ref<IRowBufferImpl> inside_;
   const Ref<IFields> fields_;

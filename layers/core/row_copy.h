@@ -12,9 +12,10 @@ namespace vorn::FdaCoreUtil {
 // -1: none does. This one is for rows with the same fields.
 HRESULT SetupIdentityFieldMap(IFields* fields, std::vector<int32_t>& map) noexcept;
 
-// Also what no client may write: ids, and fields that aren't editable. Afterwards the rows share no
-// shape and no blob, and a target that is used again holds nothing of the row before in the mapped
-// fields. The first value that the target refuses ends the copy.
+// Also what no client may write: fields that aren't editable, and ids. A target that is to stay the
+// record that it is needs -1 for those. What the source doesn't hold is unset in the target too, so one
+// buffer serves many rows. The rows share no shape and no blob afterwards. The first value that the
+// target refuses ends the copy.
 HRESULT CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept;
 
 }  // namespace vorn::FdaCoreUtil

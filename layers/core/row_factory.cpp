@@ -20,6 +20,7 @@ RowSlots::~RowSlots() {
 }
 
 RowFactory::RowFactory(ITable& table, RowKind kind) : table_(table), kind_(std::move(kind)) {
+  if (!kind_.fields) throw Failure(E_INVALIDARG);
   check(create(CLSID_MemoryStream, carrier_));
 }
 
@@ -40,10 +41,9 @@ void RowFactory::setUp(IRowSetup& row, std::span<RowValueSlot> slots) {
 HRESULT FdaCoreUtil::CreateRowBuffer(ITable& table, const RowKind& kind, IRowBuffer** buffer) noexcept {
   if (!buffer) return E_POINTER;
   *buffer = nullptr;
-  if (!kind.fields) return E_INVALIDARG;
   return guard([&] {
-    RowSlots slots(ask(*kind.fields, &IFields::get_FieldCount));
-    *buffer = RowFactory(table, kind).make(std::move(slots)).detach();
+    RowFactory factory(table, kind);
+    *buffer = factory.make(RowSlots(ask(*kind.fields, &IFields::get_FieldCount))).detach();
   });
 }
 

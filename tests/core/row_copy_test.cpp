@@ -49,11 +49,21 @@ TEST_F(RowCopyTest, TakesIdsAndWhatNobodyMayEditAlong) {
 TEST_F(RowCopyTest, ABufferThatIsUsedAgainKeepsNothingOfTheRowBefore) {
   const auto buffer = newBuffer(table, {});
   const auto map = identityMap(table);
-  ASSERT_EQ(CopyRowBuffer(newBuffer(table, {{}, 1, u"Quay"}).get(), buffer.get(), map), S_OK) << lastError();
+  const auto stored = read(insert(table, {{}, 1, u"Quay", int16_t{2}}));
+  ASSERT_EQ(CopyRowBuffer(stored.get(), buffer.get(), map), S_OK) << lastError();
   ASSERT_EQ(CopyRowBuffer(newBuffer(table, {{}, 2}).get(), buffer.get(), map), S_OK) << lastError();
-  EXPECT_EQ(valueOf(buffer, kKind).lVal, 2);
-  EXPECT_EQ(valueOf(buffer, kName).vt, VT_NULL);
-  EXPECT_EQ(valueOf(buffer, kLanes).vt, VT_EMPTY) << "what neither has stays unset";
+  for (int32_t i = 0; i < kFieldCount; ++i) EXPECT_EQ(valueOf(buffer, i).vt, i == kKind ? VT_I4 : VT_EMPTY) << i;
+}
+
+TEST_F(RowCopyTest, FieldsThatWereNotReadEraseNothingThatIsStored) {
+  insert(table, {{}, 1, u"Quay"});
+  const auto target = read(insert(table, {{}, 2, u"Mole"}));
+  auto map = identityMap(table);
+  map[kOid] = map[kGlobalId] = -1;
+  const auto kindOnly = next(search(table, where(u"Kind = 1", u"Kind"), false));
+  ASSERT_EQ(CopyRowBuffer(kindOnly.get(), target.get(), map), S_OK) << lastError();
+  ASSERT_EQ(target->Store(), S_OK) << lastError();
+  EXPECT_EQ(count(table, where(u"Kind = 1 AND Name = 'Mole'")), 1);
 }
 
 TEST_F(RowCopyTest, WhatTheTargetCannotHoldIsRefused) {
