@@ -9,6 +9,12 @@
 namespace vorn {
 namespace {
 
+// A list that breaks off has not ended.
+bool gotNext(HRESULT result) {
+  check(result);
+  return result == S_OK;
+}
+
 bool isNamed(IDomain* domain, std::u16string_view name) {
   BString own;
   return domain && succeeded(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
@@ -20,7 +26,7 @@ std::vector<int32_t> subtypeCodes(IClassSubtypes* subtypes) {
   check(subtypes->get_Subtypes(list.out()));
   const auto each = query<IEnumSubtype>(list);
   int32_t code = 0;
-  for (BString name; each && each->Next(&code, name.out()) == S_OK;) codes.push_back(code);
+  for (BString name; each && gotNext(each->Next(&code, name.out()));) codes.push_back(code);
   return codes;
 }
 
@@ -49,7 +55,7 @@ bool usesDomain(IClass* table, std::u16string_view domain) {
 
 void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& classes) {
   Ref<IDataset> dataset;
-  while (datasets && datasets->Next(dataset.out()) == S_OK) {
+  while (datasets && gotNext(datasets->Next(dataset.out()))) {
     const auto table = query<IObjectClass>(dataset);
     if (table && usesDomain(table.get(), domain)) check(classes.Add(table.get()));
     if (table) continue;
