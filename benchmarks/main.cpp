@@ -8,6 +8,10 @@ namespace {
 
 // The table of times as always, and behind it one line a pair: ours divided by the bare way.
 class RatioReporter : public benchmark::ConsoleReporter {
+ public:
+  RatioReporter() : ConsoleReporter(OO_None) {}  // the code that ends a colour would stand before the first ratio
+
+ private:
   void ReportRuns(const std::vector<Run>& runs) override {
     ConsoleReporter::ReportRuns(runs);
     for (const Run& run : runs)
