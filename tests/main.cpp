@@ -24,13 +24,12 @@ class NothingLeaks : public testing::EmptyTestEventListener {
     const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);
     return whenUnused && vorn::DllCanUnloadNow() == vorn::S_FALSE;
   }
-  void OnTestStart(const testing::TestInfo&) override {
-    before_ = liveObjects();
-    wasSound_ = unloadsExactlyWhenUnused();
-  }
+  void OnTestStart(const testing::TestInfo&) override { before_ = liveObjects(); }
   void OnTestEnd(const testing::TestInfo&) override {
     EXPECT_EQ(liveObjects(), before_) << "objects left behind";
-    EXPECT_TRUE(unloadsExactlyWhenUnused() || !wasSound_) << "the library's own count has moved";
+    const bool isSound = unloadsExactlyWhenUnused();
+    EXPECT_TRUE(isSound || !wasSound_) << "the library's own count has moved";
+    wasSound_ = isSound;
   }
   bool wasSound_ = true;  // only the test that is to blame fails
   int32_t before_ = 0;

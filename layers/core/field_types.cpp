@@ -1,10 +1,11 @@
 #include "core/field_types.h"
+
+#include <iterator>
+
 #include "interfaces/errors.h"
 #include "platform/guard.h"
 #include "platform/locale.h"
 #include "platform/variant.h"
-
-#include <iterator>
 
 namespace vorn {
 

@@ -1,4 +1,5 @@
-// The names of the tables and fields in which a workspace keeps what it knows about its data.
+// The names by which the library asks for the tables and fields in which a workspace keeps what it knows
+// about its data. In SQL a workspace may call the tables otherwise: see storage/schema_tables.h.
 #pragma once
 
 namespace vorn {

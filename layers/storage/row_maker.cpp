@@ -42,16 +42,16 @@ RowKind kindOfRows(const TableSchema& table, const std::vector<int>& fields) {
 
 }  // namespace
 
-RowMaker::RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table)
+RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table)
     : RowMaker(owner, table, allFields(*table)) {}
 
-RowMaker::RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table, const std::vector<int>& fields,
+RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
                    Ref<ISpatialReference> output)
-    : table_(std::move(table)), factory_(owner, kindOfRows(*table_, fields)), output_(std::move(output)) {
+    : factory_(owner, kindOfRows(*table, fields)), output_(std::move(output)) {
   readers_.reserve(fields.size());
   for (const int field : fields) {
-    if (field == table_->shape) shapeSlot_ = static_cast<int>(readers_.size());
-    readers_.emplace_back(table_->fields[field].type, table_->reference);
+    if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
+    readers_.emplace_back(table->fields[field].type, table->reference);
   }
 }
 

@@ -15,10 +15,10 @@ class RowMaker {
  public:
   // Rows that carry these of the table's fields, and shapes in the system `output` when there is one.
   // Whoever holds this holds the owner.
-  RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table, const std::vector<int>& fields,
+  RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
            Ref<ISpatialReference> output = {});
   // Rows with all fields.
-  RowMaker(ITable& owner, std::shared_ptr<const TableSchema> table);
+  RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table);
 
   const Ref<IFields>& fields() const noexcept { return factory_.fields(); }
 
@@ -32,7 +32,6 @@ class RowMaker {
  private:
   void read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const;
 
-  const std::shared_ptr<const TableSchema> table_;
   RowFactory factory_;
   std::vector<ValueReader> readers_;  // one for each slot
   int shapeSlot_ = -1;

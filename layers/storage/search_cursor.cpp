@@ -55,7 +55,7 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
     std::optional<Connection::Change> change;  // until it ends, nobody else gives the row's number away
     if (!hasKey_) change.emplace(table_->connection());
     if (walk_.isReplaced()) throw Failure(error::RowNotFound);
-    const HRESULT edited = edit(edits_ == Edits::Told && hasKey_);
+    const HRESULT edited = edit();
     if (change) change->commit();
     return edited;
   });
@@ -64,17 +64,17 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
 
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
-  return editCurrent([&](bool byItself) {
+  return editCurrent([&] {
     if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"It isn't the cursor's current row.");
-    if (byItself) return row->Store();
+    if (rowsEditThemselves()) return row->Store();
     table_->updateRow(*row, walk_.id());
     return S_OK;
   });
 }
 
 HRESULT SearchCursor::DeleteRow() noexcept {
-  return editCurrent([&](bool byItself) {
-    if (byItself) return current_->Delete();
+  return editCurrent([&] {
+    if (rowsEditThemselves()) return current_->Delete();
     table_->deleteRow(*current_, walk_.id());
     return S_OK;
   });

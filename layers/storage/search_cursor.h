@@ -46,7 +46,7 @@ class SearchCursor final
 
  private:
   HRESULT hand(IRow** row);
-  // `edit` is told whether the row does it by itself.
+  bool rowsEditThemselves() const noexcept { return edits_ == Edits::Told && hasKey_; }
   template <class Edit>
   HRESULT editCurrent(Edit&& edit) noexcept;
 

@@ -22,28 +22,20 @@ class StreetsTest : public testing::Test {
                       registered});
   }
 
-  Ref<IRow> newRow() {
-    Ref<IRow> row;
-    EXPECT_EQ(table->CreateRow(row.out()), S_OK) << lastError();
-    return row;
-  }
+  Ref<IRow> newRow() { return createRow(table); }
   Ref<IRow> newStoredRow(const char16_t* name = u"Harbour Road") {
     const auto row = newRow();
     put(row, kName, name);
     EXPECT_EQ(row->Store(), S_OK) << lastError();
     return row;
   }
-  Ref<IRow> read(int64_t oid) {
-    Ref<IRow> row;
-    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
-    return row;
-  }
+  Ref<IRow> read(int64_t oid) { return getRow(table, oid); }
   // Another program that has the file open.
   Ref<ITable> openElsewhere() { return openTable(openWorkspace(folder.file()), u"Streets"); }
 
   template <class Row>
   static void put(const Ref<Row>& row, int32_t field, const Variant& value) {
-    EXPECT_EQ(row->put_Value(field, &value), S_OK) << lastError();
+    setValue(row, field, value);
   }
   static std::u16string text(const Variant& value) {
     return value.vt == VT_BSTR ? std::u16string(view(value.bstrVal)) : u"<no text>";
