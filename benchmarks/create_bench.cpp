@@ -1,5 +1,6 @@
 // Creating and releasing an object by class id beside new and delete of the same object.
-#include "interfaces/schema.h"
+#include <vorn/schema.h>
+
 #include "pairs.h"
 #include "platform/component.h"
 

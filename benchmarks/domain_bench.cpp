@@ -2,8 +2,9 @@
 #include <string>
 #include <unordered_set>
 
-#include "interfaces/ref.h"
-#include "interfaces/schema.h"
+#include <vorn/ref.h>
+#include <vorn/schema.h>
+
 #include "pairs.h"
 
 namespace vorn {

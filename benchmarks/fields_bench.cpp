@@ -2,16 +2,17 @@
 // the bare hash map and the bare XML and JSON libraries filling plain structures.
 #include <libxml/parser.h>
 #include <libxml/xmlwriter.h>
+#include <nlohmann/json.hpp>
 
 #include <charconv>
 #include <cstdlib>
-#include <nlohmann/json.hpp>
 #include <unordered_map>
 #include <vector>
 
-#include "framework/document.h"
-#include "framework/text.h"
-#include "interfaces/schema.h"
+#include <vorn/schema.h>
+
+#include "framework/documents/document.h"
+#include "framework/text/text.h"
 #include "pairs.h"
 
 namespace vorn {

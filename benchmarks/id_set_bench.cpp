@@ -4,8 +4,9 @@
 #include <random>
 #include <vector>
 
-#include "interfaces/id_sets.h"
-#include "interfaces/ref.h"
+#include <vorn/id_sets.h>
+#include <vorn/ref.h>
+
 #include "pairs.h"
 
 namespace vorn {

@@ -7,8 +7,9 @@
 #include <random>
 #include <vector>
 
-#include "interfaces/geometry.h"
-#include "interfaces/ref.h"
+#include <vorn/geometry.h>
+#include <vorn/ref.h>
+
 #include "pairs.h"
 
 namespace vorn {

@@ -10,9 +10,10 @@
 #include <string>
 #include <vector>
 
-#include "interfaces/geometry.h"
-#include "interfaces/ref.h"
-#include "interfaces/workspace.h"
+#include <vorn/geometry.h>
+#include <vorn/ref.h>
+#include <vorn/workspace.h>
+
 #include "pairs.h"
 
 namespace vorn {

@@ -1,7 +1,8 @@
 // Reading and writing a row's value beside copying the same VARIANT.
-#include "interfaces/ref.h"
-#include "interfaces/rows.h"
-#include "interfaces/streams.h"
+#include <vorn/ref.h>
+#include <vorn/rows.h>
+#include <vorn/streams.h>
+
 #include "pairs.h"
 
 namespace vorn {

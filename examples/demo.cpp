@@ -3,11 +3,12 @@
 #include <cmath>
 #include <random>
 
+#include <vorn/geometry.h>
+#include <vorn/validation.h>
+#include <vorn/workspace.h>
+
 #include "console.h"
 #include "host.h"
-#include "interfaces/geometry.h"
-#include "interfaces/validation.h"
-#include "interfaces/workspace.h"
 
 using namespace vorn;
 using console::say, console::title;

@@ -1,7 +1,8 @@
 // The smallest useful host: opens the tour's database, asks a question and prints the answers.
 // Turn it into a query of your own, then: ./dev build && build/release/first_query
+#include <vorn/workspace.h>
+
 #include "host.h"
-#include "interfaces/workspace.h"
 
 using namespace vorn;
 using host::check, host::make;

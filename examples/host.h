@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <string>
 
-#include "interfaces/ref.h"
+#include <vorn/ref.h>
 
 namespace host {
 

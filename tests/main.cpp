@@ -6,8 +6,9 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "interfaces/class_ids.h"
-#include "interfaces/exports.h"
+#include <vorn/class_ids.h>
+#include <vorn/exports.h>
+
 #include "platform/class_table.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // What fields hold and how it is told: values that are objects of their own, times, type names.
 #include "platform/class_table.h"
 
-#include "interfaces/geoprocessing.h"
-#include "interfaces/schema.h"
-#include "interfaces/time_values.h"
+#include <vorn/geoprocessing.h>
+#include <vorn/schema.h>
+#include <vorn/time_values.h>
 
 namespace vorn {
 

@@ -2,9 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "core/values.h"
-#include "framework/utf8.h"
-#include "interfaces/error_manager.h"
+#include <vorn/error_manager.h>
+
+#include "core/schema/values.h"
+#include "framework/text/utf8.h"
 
 namespace vorn {
 

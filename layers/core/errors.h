@@ -5,8 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "interfaces/errors.h"
-#include "interfaces/ref.h"
+#include <vorn/errors.h>
+#include <vorn/ref.h>
+
 #include "platform/guard.h"
 
 namespace vorn {

@@ -1,14 +1,14 @@
 // The small classes that everybody uses, by class id.
 #include "platform/class_table.h"
 
-#include "interfaces/collections.h"
-#include "interfaces/contingent_values.h"
-#include "interfaces/data_elements.h"
-#include "interfaces/geoprocessing.h"
-#include "interfaces/names.h"
-#include "interfaces/serialize.h"
-#include "interfaces/statistics.h"
-#include "interfaces/streams.h"
+#include <vorn/collections.h>
+#include <vorn/contingent_values.h>
+#include <vorn/data_elements.h>
+#include <vorn/geoprocessing.h>
+#include <vorn/names.h>
+#include <vorn/serialize.h>
+#include <vorn/statistics.h>
+#include <vorn/streams.h>
 
 namespace vorn {
 

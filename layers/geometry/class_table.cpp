@@ -1,7 +1,8 @@
 // The classes of this layer.
 #include "platform/class_table.h"
-#include "interfaces/geometry_editing.h"
-#include "interfaces/geometry_exchange.h"
+
+#include <vorn/geometry_editing.h>
+#include <vorn/geometry_exchange.h>
 
 namespace vorn::geometry {
 

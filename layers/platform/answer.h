@@ -6,7 +6,8 @@
 #include <string_view>
 #include <type_traits>
 
-#include "interfaces/ref.h"
+#include <vorn/ref.h>
+
 #include "platform/guard.h"
 
 namespace vorn {

@@ -7,7 +7,7 @@
 
 #include "platform/component.h"
 #include "platform/guard.h"
-#include "platform/this_thread.h"
+#include "platform/system/this_thread.h"
 
 namespace vorn {
 namespace {

@@ -1,7 +1,7 @@
 // The classes that this layer offers by class id.
 #include "platform/class_table.h"
 
-#include "interfaces/error_records.h"
+#include <vorn/error_records.h>
 
 namespace vorn {
 

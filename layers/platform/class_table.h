@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include "interfaces/ref.h"
+#include <vorn/ref.h>
 
 // Every library counts its own objects: what touches the count must not be shared between them.
 #define VORN_OF_THIS_LIBRARY [[gnu::visibility("hidden")]]

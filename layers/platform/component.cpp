@@ -1,8 +1,8 @@
 #include "platform/component.h"
 
 #include "platform/guard.h"
-#include "platform/registry.h"
-#include "platform/resources.h"
+#include "platform/system/registry.h"
+#include "platform/system/resources.h"
 
 namespace vorn {
 namespace {

@@ -16,8 +16,9 @@
 #include <new>
 #include <type_traits>
 
-#include "interfaces/ref.h"
-#include "interfaces/unknown.h"
+#include <vorn/ref.h>
+#include <vorn/unknown.h>
+
 #include "platform/class_table.h"
 
 namespace vorn {
@@ -125,7 +126,7 @@ struct Part : Face<Self, I> {
   using Interface = I;
   static I* pointer(Face<Self, I>& self) noexcept { return &self; }
 };
-// An entry that brings the interface's operations along; see core/stream_form.h.
+// An entry that brings the interface's operations along; see core/persistence/stream_form.h.
 template <class Self, class Entry>
 requires requires { typename Entry::template Body<Self>; }
 struct Part<Self, Entry> : Entry::template Body<Self> {

@@ -1,10 +1,10 @@
 // The records of a chain of failures, in the order in which they were added.
-#include "interfaces/error_records.h"
-
 #include <vector>
 
-#include "interfaces/class_ids.h"
-#include "interfaces/errors.h"
+#include <vorn/class_ids.h>
+#include <vorn/error_records.h>
+#include <vorn/errors.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <type_traits>
 
-#include "interfaces/results.h"
+#include <vorn/results.h>
 
 // Leaves the function with the result when it is a failure.
 #define RETURN_IF_FAILED(expression)                                               \

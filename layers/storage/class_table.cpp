@@ -1,7 +1,7 @@
 // The workspace factories, by class id.
 #include "platform/class_table.h"
 
-#include "interfaces/workspace.h"
+#include <vorn/workspace.h>
 
 namespace vorn::storage {
 

@@ -2,7 +2,7 @@
 // file isn't written yet keeps its row and answers "class not available".
 #include "module/class_table.h"
 
-#include "interfaces/class_ids.h"
+#include <vorn/class_ids.h>
 
 namespace vorn {
 

@@ -1,7 +1,8 @@
 // The collection classes. All that sets them apart stands in their rows.
-#include "core/field_types.h"
-#include "framework/xml_array.h"
-#include "interfaces/class_ids.h"
+#include <vorn/class_ids.h>
+
+#include "core/schema/field_types.h"
+#include "framework/collections/xml_array.h"
 
 namespace vorn {
 

@@ -1,6 +1,7 @@
 // Tells the texts of a chain's records: they carry them as arguments, description and source.
-#include "interfaces/class_ids.h"
-#include "interfaces/error_records.h"
+#include <vorn/class_ids.h>
+#include <vorn/error_records.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

@@ -1,7 +1,8 @@
 // A chain of failures as one error information: the first failure speaks for it, all are in its records.
-#include "interfaces/error_manager.h"
-#include "interfaces/error_records.h"
-#include "interfaces/errors.h"
+#include <vorn/error_manager.h>
+#include <vorn/error_records.h>
+#include <vorn/errors.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

@@ -1,7 +1,8 @@
-// The helpers through which listeners connect to sources; see interfaces/events.h.
+// The helpers through which listeners connect to sources; see vorn/events.h.
 #include <optional>
 
-#include "interfaces/events.h"
+#include <vorn/events.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

@@ -1,5 +1,5 @@
 // The library's six exports.
-#include "interfaces/exports.h"
+#include <vorn/exports.h>
 
 #include "module/class_table.h"
 #include "module/registration.h"

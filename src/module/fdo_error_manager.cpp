@@ -2,15 +2,16 @@
 #include <ctime>
 #include <fstream>
 
-#include "framework/event_log.h"
-#include "framework/files.h"
-#include "framework/utf8.h"
-#include "interfaces/error_manager.h"
-#include "interfaces/error_records.h"
-#include "interfaces/errors.h"
+#include <vorn/error_manager.h>
+#include <vorn/error_records.h>
+#include <vorn/errors.h>
+
+#include "framework/events/event_log.h"
+#include "framework/files/files.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 #include "resources/texts.h"
 
 namespace vorn {

@@ -9,12 +9,13 @@
 
 #include <filesystem>
 
-#include "framework/text.h"
-#include "interfaces/class_ids.h"
-#include "interfaces/errors.h"
+#include <vorn/class_ids.h>
+#include <vorn/errors.h>
+
+#include "framework/text/text.h"
 #include "module/class_table.h"
 #include "platform/guard.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 
 namespace vorn {
 namespace {

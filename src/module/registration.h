@@ -1,7 +1,7 @@
 // Writes the class table into the registry and removes it again.
 #pragma once
 
-#include "interfaces/results.h"
+#include <vorn/results.h>
 
 namespace vorn {
 

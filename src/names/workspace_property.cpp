@@ -1,5 +1,6 @@
 // One value that a workspace tells of itself. The workspace fills it and hands it out.
-#include "interfaces/workspace.h"
+#include <vorn/workspace.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

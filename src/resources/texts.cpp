@@ -18,7 +18,8 @@ constexpr auto kTexts = sorted(std::to_array<StringResource>({
 #define GENERAL(name, id, text) {id, u"" text},
 #define ERROR(name, code, id, text) {id, u"" text},
 #define TEXT(name, id, text) {id, u"" text},
-#include "interfaces/errors.inc"
+#include <vorn/errors.inc>
+
 #include "resources/texts.inc"
 #undef TEXT
 #undef ERROR
@@ -33,7 +34,7 @@ struct Message {
 constexpr auto kMessages = sorted(std::to_array<Message>({
 #define GENERAL(name, id, text) {name, id},
 #define ERROR(name, code, id, text) {static_cast<HRESULT>(code), id},
-#include "interfaces/errors.inc"
+#include <vorn/errors.inc>
 #undef ERROR
 #undef GENERAL
                                   }),

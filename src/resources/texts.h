@@ -6,8 +6,9 @@
 #include <string>
 #include <string_view>
 
-#include "interfaces/results.h"
-#include "platform/resources.h"
+#include <vorn/results.h>
+
+#include "platform/system/resources.h"
 
 namespace vorn {
 namespace text {

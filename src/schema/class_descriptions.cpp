@@ -1,8 +1,8 @@
 // The defaults of new tables and feature classes.
-#include "interfaces/class_descriptions.h"
+#include <vorn/class_descriptions.h>
+#include <vorn/collections.h>
 
-#include "core/required_fields.h"
-#include "interfaces/collections.h"
+#include "core/schema/required_fields.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "resources/texts.h"

@@ -2,8 +2,9 @@
 // values are called and has them made.
 #pragma once
 
-#include "core/cloning.h"
-#include "interfaces/class_ids.h"
+#include <vorn/class_ids.h>
+
+#include "framework/cloning/cloning.h"
 #include "resources/texts.h"
 #include "schema/gp_value.h"
 

@@ -4,10 +4,11 @@
 
 #include <span>
 
-#include "framework/text.h"
-#include "interfaces/errors.h"
-#include "interfaces/geoprocessing.h"
-#include "platform/resources.h"
+#include <vorn/errors.h>
+#include <vorn/geoprocessing.h>
+
+#include "framework/text/text.h"
+#include "platform/system/resources.h"
 
 namespace vorn {
 

@@ -1,10 +1,11 @@
 // Carries a table's access settings between the places that keep them. It decides nothing itself.
-#include "core/document_form.h"
-#include "core/stream_form.h"
-#include "framework/text.h"
-#include "interfaces/access_control.h"
-#include "interfaces/class_ids.h"
-#include "platform/text_literal.h"
+#include <vorn/access_control.h>
+#include <vorn/class_ids.h>
+
+#include "core/persistence/document_form.h"
+#include "core/persistence/stream_form.h"
+#include "framework/text/text.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 

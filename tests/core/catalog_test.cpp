@@ -1,5 +1,5 @@
 // What is asked about the descriptions of classes.
-#include "core/catalog.h"
+#include "core/workspace/catalog.h"
 
 #include "platform/answer.h"
 #include "platform/component.h"

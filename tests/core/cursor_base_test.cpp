@@ -1,5 +1,5 @@
 // Rows in memory pass a filter when a search of their table finds them.
-#include "core/cursor_base.h"
+#include "core/tables/cursor_base.h"
 
 #include "geometry/shapes.h"
 #include "platform/answer.h"

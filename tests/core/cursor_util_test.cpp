@@ -1,7 +1,8 @@
 // Narrowing searches down to known ids.
-#include "core/cursor_util.h"
+#include "core/tables/cursor_util.h"
 
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "query/filters.h"
 #include "storage/rows.h"
 

@@ -1,9 +1,9 @@
 // Row buffers that are made and filled for a table.
-#include "core/row_copy.h"
+#include "core/tables/row_copy.h"
 
-#include "core/cloning.h"
-#include "core/field_types.h"
-#include "core/row_factory.h"
+#include "core/schema/field_types.h"
+#include "core/tables/row_factory.h"
+#include "framework/cloning/cloning.h"
 #include "geometry/shapes.h"
 #include "rows/streets.h"
 

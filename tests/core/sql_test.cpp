@@ -1,13 +1,14 @@
 // Reading, writing and judging SQL: what clients hand in must mean here what it means in the database.
-#include "core/sql.h"
+#include "core/sql/sql.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
-#include "core/sql_query.h"
-#include "core/sql_values.h"
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
+#include "core/sql/sql_query.h"
+#include "core/sql/sql_values.h"
 #include "platform/guard.h"
 
 namespace vorn {

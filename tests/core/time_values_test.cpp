@@ -1,7 +1,7 @@
 // Times in the texts of fields, and what clocks elsewhere show then.
 #include <gtest/gtest.h>
 
-#include "core/time_formats.h"
+#include "core/time/time_formats.h"
 #include "support/persisted.h"
 
 namespace vorn {

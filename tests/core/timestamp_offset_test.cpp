@@ -1,8 +1,9 @@
 // Moments with the offset of the clocks that told them, alone and as the default value of a field.
 #include <gtest/gtest.h>
 
-#include "interfaces/schema.h"
-#include "interfaces/time_values.h"
+#include <vorn/schema.h>
+#include <vorn/time_values.h>
+
 #include "support/persisted.h"
 
 namespace vorn {

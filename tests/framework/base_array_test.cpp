@@ -1,10 +1,11 @@
-#include "framework/base_array.h"
+#include "framework/collections/base_array.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "interfaces/types.h"
+#include <vorn/types.h>
+
 #include "support/failing_memory.h"
 
 namespace vorn {

@@ -1,4 +1,4 @@
-#include "framework/bit_set.h"
+#include "framework/collections/bit_set.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
 // The small objects that carry others.
-#include "interfaces/collections.h"
-
 #include <gtest/gtest.h>
 
-#include "interfaces/errors.h"
-#include "interfaces/ref.h"
-#include "platform/variant.h"
+#include <vorn/collections.h>
+#include <vorn/errors.h>
+#include <vorn/ref.h>
+
+#include "platform/values/variant.h"
 #include "support/persisted.h"
 
 namespace vorn {

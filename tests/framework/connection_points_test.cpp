@@ -1,4 +1,4 @@
-#include "framework/connection_points.h"
+#include "framework/events/connection_points.h"
 
 #include <gtest/gtest.h>
 

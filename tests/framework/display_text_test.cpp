@@ -1,11 +1,12 @@
-#include "framework/display_text.h"
+#include "framework/text/display_text.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "interfaces/ref.h"
-#include "platform/locale.h"
+#include <vorn/ref.h>
+
+#include "platform/system/locale.h"
 
 namespace vorn {
 

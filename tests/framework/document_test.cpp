@@ -1,13 +1,14 @@
 // XML and JSON documents: what they carry, and what they say of text that they can't read.
-#include "framework/document.h"
+#include "framework/documents/document.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "framework/utf8.h"
-#include "interfaces/errors.h"
-#include "interfaces/schema.h"
-#include "platform/variant.h"
+#include <vorn/errors.h>
+#include <vorn/schema.h>
+
+#include "framework/text/utf8.h"
+#include "platform/values/variant.h"
 #include "support/persisted.h"
 
 namespace vorn {

@@ -1,8 +1,8 @@
-#include "framework/enumerators.h"
+#include "framework/collections/enumerators.h"
 
 #include <gtest/gtest.h>
 
-#include "framework/hash_containers.h"
+#include "framework/collections/hash_containers.h"
 
 namespace vorn {
 

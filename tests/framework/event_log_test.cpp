@@ -1,4 +1,4 @@
-#include "framework/event_log.h"
+#include "framework/events/event_log.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "framework/external_sort.h"
+#include "framework/collections/external_sort.h"
 
 #include <gtest/gtest.h>
 

@@ -4,9 +4,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "interfaces/ref.h"
-#include "interfaces/streams.h"
-#include "platform/variant.h"
+#include <vorn/ref.h>
+#include <vorn/streams.h>
+
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {

@@ -1,6 +1,6 @@
-#include "framework/text.h"
-
 #include <gtest/gtest.h>
+
+#include "framework/text/text.h"
 
 namespace vorn {
 

@@ -1,10 +1,9 @@
-#include "interfaces/statistics.h"
-
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "interfaces/ref.h"
+#include <vorn/ref.h>
+#include <vorn/statistics.h>
 
 namespace vorn {
 namespace {

@@ -1,16 +1,17 @@
 // Values and objects written to a stream and read back, from damaged streams too.
-#include "framework/stream.h"
+#include "framework/streams/stream.h"
 
 #include <gtest/gtest.h>
 #include <malloc.h>
 
 #include <algorithm>
 
-#include "framework/document.h"
-#include "interfaces/collections.h"
-#include "interfaces/streams.h"
+#include <vorn/collections.h>
+#include <vorn/streams.h>
+
+#include "framework/documents/document.h"
 #include "platform/component.h"
-#include "platform/variant.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {

@@ -1,5 +1,5 @@
 // Names without regard to case, and ids as texts.
-#include "framework/text.h"
+#include "framework/text/text.h"
 
 #include <gtest/gtest.h>
 

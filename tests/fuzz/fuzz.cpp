@@ -14,8 +14,9 @@
 #include <fstream>
 #include <iostream>
 
+#include <vorn/exports.h>
+
 #include "fuzz/readers.h"
-#include "interfaces/exports.h"
 #include "platform/class_table.h"
 #include "platform/guard.h"
 

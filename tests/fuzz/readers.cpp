@@ -2,12 +2,13 @@
 
 #include <cstdlib>
 
-#include "core/sql_query.h"
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "interfaces/geometry_editing.h"
-#include "interfaces/geometry_exchange.h"
-#include "interfaces/streams.h"
+#include <vorn/geometry_editing.h>
+#include <vorn/geometry_exchange.h>
+#include <vorn/streams.h>
+
+#include "core/sql/sql_query.h"
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
 #include "platform/component.h"
 #include "support/class_samples.h"
 #include "support/geometry_documents.h"

@@ -2,10 +2,11 @@
 #include <cstring>
 #include <ctime>
 
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "geometry/blob.h"
-#include "interfaces/streams.h"
+#include <vorn/streams.h>
+
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
+#include "geometry/formats/blob.h"
 #include "samples.h"
 
 namespace vorn {

@@ -1,7 +1,8 @@
 // Splitting, cutting, moving, and Z values that are filled in.
 #include <numbers>
 
-#include "interfaces/geometry_editing.h"
+#include <vorn/geometry_editing.h>
+
 #include "shapes.h"
 
 namespace vorn {

@@ -1,7 +1,8 @@
 // What callers rely on with any geometry: in place, marked when changed, equal by coordinates.
 #include <cmath>
 
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "shapes.h"
 
 namespace vorn {

@@ -1,8 +1,9 @@
 // Geometries and spatial references through the JSON converter.
 #include <gmock/gmock.h>
 
-#include "interfaces/errors.h"
-#include "interfaces/external_serializer.h"
+#include <vorn/errors.h>
+#include <vorn/external_serializer.h>
+
 #include "samples.h"
 #include "support/geometry_documents.h"
 #include "support/persisted.h"

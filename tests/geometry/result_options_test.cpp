@@ -3,8 +3,9 @@
 #include <ctime>
 #include <numbers>
 
-#include "core/geometry_options.h"
-#include "interfaces/geometry_editing.h"
+#include <vorn/geometry_editing.h>
+
+#include "core/tables/geometry_options.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "shapes.h"

@@ -6,8 +6,8 @@
 #include <initializer_list>
 #include <vector>
 
-#include "interfaces/geometry.h"
-#include "interfaces/ref.h"
+#include <vorn/geometry.h>
+#include <vorn/ref.h>
 
 namespace vorn {
 

@@ -1,10 +1,11 @@
 // Operations that others reach by their slot alone.
+#include "support/slots.h"
+
 #include <gtest/gtest.h>
 
-#include "interfaces/external_serializer.h"
-#include "interfaces/geometry_editing.h"
-#include "interfaces/geometry_exchange.h"
-#include "support/slots.h"
+#include <vorn/external_serializer.h>
+#include <vorn/geometry_editing.h>
+#include <vorn/geometry_exchange.h>
 
 namespace vorn {
 

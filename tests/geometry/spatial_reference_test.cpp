@@ -1,5 +1,6 @@
 // Coordinate systems by code and by text, their tolerances, and when two count as one.
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "shapes.h"
 #include "support/persisted.h"
 

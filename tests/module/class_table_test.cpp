@@ -1,9 +1,11 @@
+#include "platform/class_table.h"
+
 #include <gtest/gtest.h>
 
-#include "interfaces/class_ids.h"
-#include "interfaces/exports.h"
-#include "interfaces/ref.h"
-#include "platform/class_table.h"
+#include <vorn/class_ids.h>
+#include <vorn/exports.h>
+#include <vorn/ref.h>
+
 #include "support/failing_memory.h"
 
 namespace vorn {

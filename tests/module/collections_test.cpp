@@ -1,15 +1,15 @@
 // The collection classes: one set of operations and of written forms for all of them.
-#include "interfaces/collection_classes.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "interfaces/class_ids.h"
+#include <vorn/class_ids.h>
+#include <vorn/collection_classes.h>
+
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/text_literal.h"
+#include "platform/values/text_literal.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"
 

@@ -6,13 +6,14 @@
 #include <fstream>
 #include <thread>
 
-#include "framework/event_log.h"
-#include "framework/utf8.h"
-#include "interfaces/error_manager.h"
-#include "interfaces/error_records.h"
+#include <vorn/error_manager.h>
+#include <vorn/error_records.h>
+
+#include "framework/events/event_log.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 
 namespace vorn {
 namespace {

@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "framework/connection_points.h"
-#include "interfaces/events.h"
+#include <vorn/events.h>
+
+#include "framework/events/connection_points.h"
 
 namespace vorn {
 

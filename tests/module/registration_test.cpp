@@ -3,12 +3,13 @@
 #include <fstream>
 #include <sstream>
 
-#include "interfaces/class_ids.h"
-#include "interfaces/exports.h"
-#include "interfaces/ref.h"
+#include <vorn/class_ids.h>
+#include <vorn/exports.h>
+#include <vorn/ref.h>
+
 #include "platform/guard.h"
-#include "platform/guid_text.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 

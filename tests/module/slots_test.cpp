@@ -4,14 +4,15 @@
 
 #include <gtest/gtest.h>
 
-#include "framework/enumerators.h"
-#include "interfaces/collection_classes.h"
-#include "interfaces/contingent_values.h"
-#include "interfaces/error_manager.h"
-#include "interfaces/error_records.h"
-#include "interfaces/events.h"
-#include "interfaces/progress.h"
-#include "interfaces/serialize.h"
+#include <vorn/collection_classes.h>
+#include <vorn/contingent_values.h>
+#include <vorn/error_manager.h>
+#include <vorn/error_records.h>
+#include <vorn/events.h>
+#include <vorn/progress.h>
+#include <vorn/serialize.h>
+
+#include "framework/collections/enumerators.h"
 
 namespace vorn {
 

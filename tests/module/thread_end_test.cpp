@@ -3,11 +3,12 @@
 
 #include <thread>
 
+#include <vorn/class_ids.h>
+#include <vorn/geometry_editing.h>
+
 #include "core/errors.h"
 #include "geometry/shapes.h"
-#include "interfaces/class_ids.h"
-#include "interfaces/geometry_editing.h"
-#include "platform/locale.h"
+#include "platform/system/locale.h"
 #include "support/persisted.h"
 
 namespace vorn {

@@ -1,4 +1,4 @@
-#include "platform/escape_key.h"
+#include "platform/system/escape_key.h"
 
 #include <gtest/gtest.h>
 

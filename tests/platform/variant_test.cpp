@@ -4,8 +4,9 @@
 #include <cmath>
 #include <limits>
 
-#include "interfaces/ref.h"
-#include "platform/locale.h"
+#include <vorn/ref.h>
+
+#include "platform/system/locale.h"
 
 namespace vorn {
 namespace {

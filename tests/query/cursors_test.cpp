@@ -1,12 +1,12 @@
 // The cursors that are set up by hand, over stored tables.
-#include "interfaces/cursors.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <numeric>
 
-#include "core/cloning.h"
+#include <vorn/cursors.h>
+
+#include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/rows.h"

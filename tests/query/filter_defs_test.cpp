@@ -1,6 +1,6 @@
 // The conditions that a filter carries beside its where clause.
-#include "core/cloning.h"
-#include "core/stream_form.h"
+#include "core/persistence/stream_form.h"
+#include "framework/cloning/cloning.h"
 #include "query/filters.h"
 
 namespace vorn {

@@ -3,9 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <vorn/collection_classes.h>
+#include <vorn/query.h>
+
 #include "geometry/shapes.h"
-#include "interfaces/collection_classes.h"
-#include "interfaces/query.h"
 #include "support/persisted.h"
 
 namespace vorn {

@@ -4,8 +4,9 @@
 #include <random>
 #include <set>
 
-#include "interfaces/id_sets.h"
-#include "platform/variant.h"
+#include <vorn/id_sets.h>
+
+#include "platform/values/variant.h"
 #include "query/filters.h"
 #include "storage/rows.h"
 

@@ -1,5 +1,6 @@
 // Query filters: their settings, copies and persisted forms.
-#include "interfaces/id_sets.h"
+#include <vorn/id_sets.h>
+
 #include "query/filters.h"
 
 namespace vorn {

@@ -2,8 +2,9 @@
 #include <cmath>
 #include <numeric>
 
-#include "core/cursor_util.h"
-#include "interfaces/id_sets.h"
+#include <vorn/id_sets.h>
+
+#include "core/tables/cursor_util.h"
 #include "query/filters.h"
 #include "storage/rows.h"
 

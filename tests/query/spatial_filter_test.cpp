@@ -1,5 +1,6 @@
 // Spatial filters: what they add to a query filter, by class id.
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "platform/component.h"
 #include "query/filters.h"
 

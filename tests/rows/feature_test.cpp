@@ -3,8 +3,9 @@
 
 #include <cmath>
 
+#include <vorn/rows.h>
+
 #include "geometry/shapes.h"
-#include "interfaces/rows.h"
 #include "storage/workspaces.h"
 
 namespace vorn {

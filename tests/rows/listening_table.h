@@ -4,10 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "interfaces/back_end.h"
-#include "interfaces/row_owner.h"
-#include "interfaces/streams.h"
-#include "interfaces/validation.h"
+#include <vorn/back_end.h>
+#include <vorn/row_owner.h>
+#include <vorn/streams.h>
+#include <vorn/validation.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "rows/streets.h"

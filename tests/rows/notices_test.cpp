@@ -1,5 +1,6 @@
 // Who hears of a row that is stored, and in which order: the object around the row and its table.
-#include "interfaces/relationships.h"
+#include <vorn/relationships.h>
+
 #include "rows/listening_table.h"
 
 namespace vorn {

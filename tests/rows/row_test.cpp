@@ -1,10 +1,10 @@
 // Rows of a stored table, as clients use them: values, changes, storing and deleting.
-#include "interfaces/rows.h"
-
 #include <array>
 
-#include "core/cloning.h"
-#include "interfaces/streams.h"
+#include <vorn/rows.h>
+#include <vorn/streams.h>
+
+#include "framework/cloning/cloning.h"
 #include "rows/streets.h"
 
 namespace vorn {

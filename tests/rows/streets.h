@@ -1,7 +1,8 @@
 // A stored table of streets, for the tests of its rows.
 #pragma once
 
-#include "interfaces/error_manager.h"
+#include <vorn/error_manager.h>
+
 #include "storage/rows.h"
 
 namespace vorn::stored {

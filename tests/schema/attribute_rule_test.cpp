@@ -1,8 +1,9 @@
 // Attribute rules by class id: what they hold, and how they judge the rows of a table.
 #include <gtest/gtest.h>
 
-#include "framework/utf8.h"
-#include "interfaces/validation.h"
+#include <vorn/validation.h>
+
+#include "framework/text/utf8.h"
 #include "storage/rows.h"
 
 namespace vorn {

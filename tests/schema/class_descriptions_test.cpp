@@ -1,9 +1,9 @@
 // What new tables and feature classes start with.
-#include "interfaces/class_descriptions.h"
-
 #include <gtest/gtest.h>
 
-#include "interfaces/collections.h"
+#include <vorn/class_descriptions.h>
+#include <vorn/collections.h>
+
 #include "platform/answer.h"
 
 namespace vorn {

@@ -3,13 +3,14 @@
 
 #include <limits>
 
-#include "framework/enumerators.h"
-#include "interfaces/collections.h"
-#include "interfaces/contingent_values.h"
-#include "interfaces/errors.h"
-#include "interfaces/streams.h"
+#include <vorn/collections.h>
+#include <vorn/contingent_values.h>
+#include <vorn/errors.h>
+#include <vorn/streams.h>
+
+#include "framework/collections/enumerators.h"
 #include "messages/contingent_value_buffer.pb.h"
-#include "platform/variant.h"
+#include "platform/values/variant.h"
 #include "support/persisted.h"
 
 namespace vorn {

@@ -3,13 +3,14 @@
 
 #include <limits>
 
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "interfaces/collections.h"
-#include "interfaces/errors.h"
-#include "interfaces/schema.h"
-#include "interfaces/tables.h"
-#include "interfaces/workspace.h"
+#include <vorn/collections.h>
+#include <vorn/errors.h>
+#include <vorn/schema.h>
+#include <vorn/tables.h>
+#include <vorn/workspace.h>
+
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
 #include "schema/foreign_workspace.h"
 #include "support/persisted.h"
 

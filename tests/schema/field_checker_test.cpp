@@ -1,13 +1,13 @@
 // The field checker by class id: which names it refuses, and what it makes of them.
-#include "interfaces/field_checker.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "interfaces/errors.h"
-#include "interfaces/schema.h"
-#include "interfaces/sql_dictionary.h"
+#include <vorn/errors.h>
+#include <vorn/field_checker.h>
+#include <vorn/schema.h>
+#include <vorn/sql_dictionary.h>
+
 #include "schema/foreign_workspace.h"
 #include "storage/workspaces.h"
 

@@ -1,9 +1,10 @@
 // Groups of fields and their sets.
 #include <gtest/gtest.h>
 
-#include "interfaces/collections.h"
-#include "interfaces/contingent_values.h"
-#include "interfaces/errors.h"
+#include <vorn/collections.h>
+#include <vorn/contingent_values.h>
+#include <vorn/errors.h>
+
 #include "support/persisted.h"
 
 namespace vorn {

@@ -1,10 +1,11 @@
 // Fields by class id: their rules, their copies and their three persisted forms.
 #include <gtest/gtest.h>
 
-#include "core/cloning.h"
-#include "framework/utf8.h"
-#include "interfaces/errors.h"
-#include "interfaces/geoprocessing.h"
+#include <vorn/errors.h>
+#include <vorn/geoprocessing.h>
+
+#include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "schema/samples.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"

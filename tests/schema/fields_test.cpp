@@ -1,7 +1,8 @@
 // Collections of fields: their order, their names, the places of their values, their persisted forms.
 #include <gtest/gtest.h>
 
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "platform/answer.h"
 #include "schema/samples.h"
 #include "support/persisted.h"

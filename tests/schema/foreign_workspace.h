@@ -2,9 +2,10 @@
 // keeps ten characters of a name and knows its user.
 #pragma once
 
-#include "interfaces/names.h"
-#include "interfaces/workspace.h"
-#include "interfaces/workspace_name.h"
+#include <vorn/names.h>
+#include <vorn/workspace.h>
+#include <vorn/workspace_name.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

@@ -1,7 +1,8 @@
 // The definition of a geometry column: its grids, its copies and its persisted forms.
 #include <gtest/gtest.h>
 
-#include "interfaces/errors.h"
+#include <vorn/errors.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "schema/samples.h"

@@ -1,8 +1,9 @@
 // The geometry server is whatever another library puts behind it.
 #include <gtest/gtest.h>
 
-#include "interfaces/class_ids.h"
-#include "interfaces/schema.h"
+#include <vorn/class_ids.h>
+#include <vorn/schema.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
 

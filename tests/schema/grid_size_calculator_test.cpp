@@ -1,9 +1,9 @@
 // Proposed spatial index grids, for feature classes of a real workspace.
-#include "interfaces/grid_size.h"
+#include <vorn/grid_size.h>
+#include <vorn/progress.h>
 
-#include "framework/utf8.h"
+#include "framework/text/utf8.h"
 #include "geometry/shapes.h"
-#include "interfaces/progress.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/rows.h"

@@ -1,8 +1,9 @@
 // Indexes and their collection by class id.
 #include <gtest/gtest.h>
 
-#include "interfaces/errors.h"
-#include "interfaces/geoprocessing.h"
+#include <vorn/errors.h>
+#include <vorn/geoprocessing.h>
+
 #include "schema/samples.h"
 #include "support/persisted.h"
 

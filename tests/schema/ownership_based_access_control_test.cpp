@@ -1,8 +1,9 @@
 // Access settings on their way through streams, XML and JSON.
 #include <gtest/gtest.h>
 
-#include "interfaces/access_control.h"
-#include "interfaces/class_ids.h"
+#include <vorn/access_control.h>
+#include <vorn/class_ids.h>
+
 #include "platform/answer.h"
 #include "support/persisted.h"
 

@@ -2,7 +2,8 @@
 // give back what they were given.
 #include <gtest/gtest.h>
 
-#include "interfaces/class_ids.h"
+#include <vorn/class_ids.h>
+
 #include "support/class_samples.h"
 #include "support/persisted.h"
 

@@ -1,6 +1,7 @@
 #include "schema/samples.h"
 
-#include "interfaces/spatial_reference.h"
+#include <vorn/spatial_reference.h>
+
 #include "platform/guard.h"
 
 namespace vorn {

@@ -3,8 +3,9 @@
 
 #include <initializer_list>
 
-#include "interfaces/schema.h"
-#include "interfaces/xml_index.h"
+#include <vorn/schema.h>
+#include <vorn/xml_index.h>
+
 #include "storage/workspaces.h"
 
 namespace vorn::sample {

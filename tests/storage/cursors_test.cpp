@@ -6,11 +6,12 @@
 #include <algorithm>
 #include <functional>
 
+#include <vorn/collection_classes.h>
+#include <vorn/cursors.h>
+
 #include "geometry/shapes.h"
-#include "interfaces/collection_classes.h"
-#include "interfaces/cursors.h"
 #include "platform/answer.h"
-#include "platform/variant.h"
+#include "platform/values/variant.h"
 #include "storage/rows.h"
 #include "support/failing_memory.h"
 

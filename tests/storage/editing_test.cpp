@@ -1,5 +1,6 @@
 // Edit sessions: what they keep and give up, and who hears of it.
-#include "interfaces/events.h"
+#include <vorn/events.h>
+
 #include "platform/component.h"
 #include "storage/rows.h"
 

@@ -7,7 +7,7 @@
 #include <map>
 #include <random>
 
-#include "framework/utf8.h"
+#include "framework/text/utf8.h"
 #include "geometry/shapes.h"
 #include "storage/rows.h"
 #include "support/other_process.h"

@@ -3,8 +3,9 @@
 
 #include <vector>
 
-#include "interfaces/id_sets.h"
-#include "interfaces/query.h"
+#include <vorn/id_sets.h>
+#include <vorn/query.h>
+
 #include "storage/workspaces.h"
 
 namespace vorn::stored {

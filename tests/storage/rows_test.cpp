@@ -5,11 +5,12 @@
 #include <cmath>
 #include <limits>
 
-#include "core/cloning.h"
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
+
+#include "framework/cloning/cloning.h"
 #include "geometry/shapes.h"
-#include "interfaces/streams.h"
-#include "interfaces/time_values.h"
-#include "platform/variant.h"
+#include "platform/values/variant.h"
 #include "support/persisted.h"
 
 namespace vorn {

@@ -1,6 +1,7 @@
 // What a table says of itself: the same as what it was made from, now and when it is opened again.
+#include <vorn/events.h>
+
 #include "geometry/shapes.h"
-#include "interfaces/events.h"
 #include "platform/component.h"
 #include "platform/guard.h"
 #include "storage/workspaces.h"

@@ -1,9 +1,9 @@
 // What tables and workspaces do for selection sets.
-#include "interfaces/selections.h"
-
 #include <fmt/format.h>
 
 #include <numeric>
+
+#include <vorn/selections.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"

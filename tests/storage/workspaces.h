@@ -7,12 +7,13 @@
 #include <initializer_list>
 #include <string>
 
-#include "framework/utf8.h"
-#include "interfaces/collections.h"
-#include "interfaces/errors.h"
-#include "interfaces/geometry.h"
-#include "interfaces/ref.h"
-#include "interfaces/workspace.h"
+#include <vorn/collections.h>
+#include <vorn/errors.h>
+#include <vorn/geometry.h>
+#include <vorn/ref.h>
+#include <vorn/workspace.h>
+
+#include "framework/text/utf8.h"
 #include "support/persisted.h"
 
 namespace vorn::stored {

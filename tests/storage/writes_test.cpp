@@ -4,8 +4,9 @@
 #include <functional>
 #include <set>
 
-#include "core/values.h"
-#include "interfaces/events.h"
+#include <vorn/events.h>
+
+#include "core/schema/values.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/rows.h"

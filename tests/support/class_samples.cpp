@@ -1,13 +1,14 @@
 #include "support/class_samples.h"
 
-#include "framework/utf8.h"
-#include "interfaces/access_control.h"
-#include "interfaces/class_ids.h"
-#include "interfaces/collection_classes.h"
-#include "interfaces/collections.h"
-#include "interfaces/geometry_editing.h"
-#include "interfaces/id_sets.h"
-#include "interfaces/serialize.h"
+#include <vorn/access_control.h>
+#include <vorn/class_ids.h>
+#include <vorn/collection_classes.h>
+#include <vorn/collections.h>
+#include <vorn/geometry_editing.h>
+#include <vorn/id_sets.h>
+#include <vorn/serialize.h>
+
+#include "framework/text/utf8.h"
 #include "platform/class_table.h"
 #include "schema/samples.h"
 

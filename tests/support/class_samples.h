@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "interfaces/ref.h"
+#include <vorn/ref.h>
+
 #include "platform/guard.h"
 
 namespace vorn {

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "interfaces/results.h"
+#include <vorn/results.h>
 
 namespace vorn {
 

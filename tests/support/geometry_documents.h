@@ -4,12 +4,13 @@
 #include <algorithm>
 #include <string>
 
-#include "framework/document.h"
-#include "framework/utf8.h"
-#include "framework/value_text.h"
-#include "interfaces/geometry_exchange.h"
+#include <vorn/geometry_exchange.h>
+
+#include "framework/documents/document.h"
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
 #include "platform/answer.h"
-#include "platform/variant.h"
+#include "platform/values/variant.h"
 #include "support/class_samples.h"
 
 namespace vorn {

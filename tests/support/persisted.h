@@ -3,9 +3,10 @@
 
 #include <string>
 
-#include "framework/document.h"
-#include "framework/stream.h"
-#include "interfaces/collections.h"
+#include <vorn/collections.h>
+
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
 
 namespace vorn {
 

@@ -4,14 +4,15 @@
 #include <unordered_set>
 #include <vector>
 
-#include "core/cloning.h"
-#include "core/cursors.h"
-#include "core/sql.h"
-#include "core/sql_values.h"
-#include "framework/display_text.h"
-#include "framework/value_text.h"
-#include "interfaces/collections.h"
-#include "interfaces/cursors.h"
+#include <vorn/collections.h>
+#include <vorn/cursors.h>
+
+#include "core/sql/sql.h"
+#include "core/sql/sql_values.h"
+#include "core/tables/cursors.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/display_text.h"
+#include "framework/text/value_text.h"
 
 namespace vorn {
 namespace {

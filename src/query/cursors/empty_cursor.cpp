@@ -1,12 +1,13 @@
 // Stands in for a search that has nothing to look for.
 #include <algorithm>
 
-#include "core/cloning.h"
-#include "core/cursors.h"
+#include <vorn/cursors.h>
+#include <vorn/workspace.h>
+
 #include "core/errors.h"
-#include "core/sql.h"
-#include "interfaces/cursors.h"
-#include "interfaces/workspace.h"
+#include "core/sql/sql.h"
+#include "core/tables/cursors.h"
+#include "framework/cloning/cloning.h"
 
 namespace vorn {
 namespace {

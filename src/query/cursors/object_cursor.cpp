@@ -3,12 +3,13 @@
 //
 // To keep ids that the caller brings along, the record goes into the table first and the row, now an
 // existing one, is stored over it.
-#include "core/cursors.h"
+#include <vorn/cursors.h>
+#include <vorn/errors.h>
+#include <vorn/geometry.h>
+#include <vorn/row_owner.h>
+
 #include "core/errors.h"
-#include "interfaces/cursors.h"
-#include "interfaces/errors.h"
-#include "interfaces/geometry.h"
-#include "interfaces/row_owner.h"
+#include "core/tables/cursors.h"
 #include "platform/answer.h"
 
 namespace vorn {

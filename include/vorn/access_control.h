@@ -1,0 +1,23 @@
+// What others may do with the rows that somebody owns.
+#pragma once
+
+#include <vorn/serialize.h>
+
+namespace vorn {
+
+struct IOwnershipBasedAccessControl : IUnknown {
+  static constexpr Guid iid{"406812AD-189B-439D-A186-323E2B6E3CF5"};
+  virtual HRESULT get_AllowOthersToDelete(VARIANT_BOOL* allow) noexcept = 0;
+  virtual HRESULT get_AllowOthersToUpdate(VARIANT_BOOL* allow) noexcept = 0;
+  virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) noexcept = 0;
+};
+struct IOwnershipBasedAccessControlImpl : IUnknown {
+  static constexpr Guid iid{"048354C8-3277-4B86-999B-42E467C3F36D"};
+  virtual HRESULT Init(VARIANT_BOOL enabled, VARIANT_BOOL othersDelete, VARIANT_BOOL othersUpdate) noexcept = 0;
+  // As a member "ownershipBasedAccessControl" and the suffix; null while it isn't enabled.
+  virtual HRESULT ToJSON(BSTR suffix, IJSONObject* parent) noexcept = 0;
+  virtual HRESULT get_AllowOthersToQuery(VARIANT_BOOL* allow) noexcept = 0;
+  virtual HRESULT put_AllowOthersToQuery(VARIANT_BOOL allow) noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,122 @@
+// The ordered collections of the database's own objects. All have the same six operations and can
+// be copied, compared and written to streams, XML and JSON; those of the catalog not to streams.
+#pragma once
+
+#include <vorn/query.h>
+#include <vorn/schema.h>
+
+namespace vorn {
+
+template <class T>
+struct ICollection : IUnknown {
+  using Element = T;
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Element(int32_t index, T* element) noexcept = 0;
+  virtual HRESULT Remove(int32_t index) noexcept = 0;
+  virtual HRESULT RemoveAll() noexcept = 0;
+  virtual HRESULT Add(T element) noexcept = 0;
+  virtual HRESULT Insert(int32_t index, T element) noexcept = 0;  // -1: at the end
+};
+
+// Elements whose operations aren't declared yet; each moves with them to the header of its subject.
+struct IRecord : IUnknown {
+  static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
+};
+struct IWorkspaceFieldInfo : IUnknown {
+  static constexpr Guid iid{"CC70F91A-BEAD-40F5-89AC-E7BE5CDF46A7"};
+};
+struct IAttachmentInfo : IUnknown {
+  static constexpr Guid iid{"74060067-8955-44DA-8653-C18F388893CE"};
+};
+struct IAttachmentData : IUnknown {
+  static constexpr Guid iid{"289E0BC8-26F4-4391-8A4B-87D6E133DFF4"};
+};
+struct IItemInfo : IUnknown {
+  static constexpr Guid iid{"506A8D89-C3AF-4C4B-8F03-8F83B36B5329"};
+};
+struct ICatalogItem : IUnknown {
+  static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
+};
+struct ICatalogItemType : IUnknown {
+  static constexpr Guid iid{"E4F4A0CE-3ECA-4A44-B979-07E0C28011CA"};
+};
+struct ICatalogRelationshipType : IUnknown {
+  static constexpr Guid iid{"97F363CA-84EB-458F-B589-DD63F372445D"};
+};
+struct ICatalogRelationship : IUnknown {
+  static constexpr Guid iid{"55FE2D4B-8D18-43C9-B8C1-A6AB41313722"};
+};
+struct IDocMap : IUnknown {
+  static constexpr Guid iid{"A845D2B2-DE0A-46C9-A6F6-23A5798E3B58"};
+};
+struct IDocType : IUnknown {
+  static constexpr Guid iid{"C61534F8-C2ED-4D38-BCE1-82FB0B6C1738"};
+};
+struct IDocProp : IUnknown {
+  static constexpr Guid iid{"840403E5-0F1C-404F-B59D-6479DD693D9B"};
+};
+struct INode : IUnknown {
+  static constexpr Guid iid{"4B4E2932-CAAF-4A00-BC0D-19E9E3CFB3A6"};
+};
+
+struct IFieldArray : ICollection<IField*> {
+  static constexpr Guid iid{"114BCBB1-071F-48D6-A3CB-B8B8F8C43F6C"};
+};
+struct ICodedValues : ICollection<ICodedValue*> {
+  static constexpr Guid iid{"5F7DEAA7-5FAA-47D9-A312-5F1A7457158A"};
+};
+struct IRecordArray : ICollection<IRecord*> {
+  static constexpr Guid iid{"5CC3BC63-D6D3-4D98-A05B-30EEA9D23139"};
+};
+struct IFilterDefs : ICollection<IFilterDef*> {
+  static constexpr Guid iid{"0FA04C6D-25BD-4FEE-B9E7-1146219B102D"};
+};
+struct IWorkspaceFieldInfos : ICollection<IWorkspaceFieldInfo*> {
+  static constexpr Guid iid{"B1F7BEC6-D34B-45E3-B605-D6CB1EC937FF"};
+};
+struct IAttachmentInfoArray : ICollection<IAttachmentInfo*> {
+  static constexpr Guid iid{"FC8174E2-F15E-4ABA-8C47-78CA3EBCB0B4"};
+};
+struct IAttachmentDataArray : ICollection<IAttachmentData*> {
+  static constexpr Guid iid{"7D02063D-57A2-4607-9D78-753526030802"};
+};
+struct IItemInfos : ICollection<IItemInfo*> {
+  static constexpr Guid iid{"2D9150AE-DDED-4D71-B672-26757CD882AF"};
+};
+struct ICatalogItems : ICollection<ICatalogItem*> {
+  static constexpr Guid iid{"04B87065-2F68-4FFB-9DAF-932CFEF211ED"};
+};
+struct ICatalogItemTypes : ICollection<ICatalogItemType*> {
+  static constexpr Guid iid{"D3C79373-E928-4E15-A2B5-22D6336B2973"};
+};
+struct ICatalogRelationshipTypes : ICollection<ICatalogRelationshipType*> {
+  static constexpr Guid iid{"54EE9297-9068-4C8D-9C1C-EB273131BC54"};
+};
+struct ICatalogRelationships : ICollection<ICatalogRelationship*> {
+  static constexpr Guid iid{"017C8D52-F4AA-4ABB-A57C-229DEE540294"};
+};
+struct IDocMaps : ICollection<IDocMap*> {
+  static constexpr Guid iid{"25BBBAFC-8BC5-4008-A213-427B63EBBDDB"};
+};
+struct IDocTypes : ICollection<IDocType*> {
+  static constexpr Guid iid{"38F3B03B-72C1-4A94-B5FB-3E6BABAC99F8"};
+};
+struct IDocProps : ICollection<IDocProp*> {
+  static constexpr Guid iid{"6EE05CEF-50FF-4922-9D49-D8D16DC80E93"};
+};
+struct INodes : ICollection<INode*> {
+  static constexpr Guid iid{"F9681A68-02DA-438B-A431-407913A82E97"};
+};
+struct IArrayOfFieldType : ICollection<vornFieldType> {
+  static constexpr Guid iid{"F810B436-080B-4F41-A3D7-6237CB0BAA71"};
+};
+
+// The elements of any collection of objects, for code that doesn't know which one it has.
+struct IXMLObjectArrayImpl : IUnknown {
+  static constexpr Guid iid{"87EDD101-3431-4518-823D-F62D10CCABF6"};
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Object(int32_t index, IUnknown** object) noexcept = 0;
+  virtual HRESULT RemoveObject(IUnknown* object) noexcept = 0;  // S_FALSE: it isn't there
+};
+
+}  // namespace vorn

@@ -1,0 +1,19 @@
+// Proposes the grid of a feature class's spatial index.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+struct IFeatureClass;
+struct ITrackCancel;
+
+struct IGridSizeCalculator : IUnknown {
+  static constexpr Guid iid{"954FD652-F4DD-4781-B41E-73F760224BDA"};
+  virtual HRESULT Calculate(IFeatureClass* featureClass, ITrackCancel* tracker) noexcept = 0;
+  virtual HRESULT get_GridSize(int32_t level, double* size) noexcept = 0;  // levels 0 to 2; 0: not needed
+  // Leaves out the few features that are much larger than the others.
+  virtual HRESULT CalculateRemovingOutlier(IFeatureClass* featureClass, ITrackCancel* tracker) noexcept = 0;
+};
+
+}  // namespace vorn

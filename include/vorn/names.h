@@ -1,0 +1,34 @@
+// Names: small objects that stand for a workspace or a dataset without holding it open.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+struct IPropertySet;
+struct IWorkspaceFactory;
+
+struct IName : IUnknown {
+  static constexpr Guid iid{"4BA33331-D55F-11D1-8882-0000F877762D"};
+  virtual HRESULT put_NameString(BSTR name) noexcept = 0;
+  virtual HRESULT get_NameString(BSTR* name) noexcept = 0;
+  virtual HRESULT Open(IUnknown** object) noexcept = 0;
+};
+
+struct IWorkspaceNameImpl : IUnknown {
+  static constexpr Guid iid{"5A35000F-E371-11D1-AA82-00C04FA33A15"};
+  virtual HRESULT Init(BSTR path, IPropertySet* properties, IWorkspaceFactory* factory) noexcept = 0;
+  virtual HRESULT put_DontPersistCredentials(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_DontPersistVersion(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_DontPersistHistoricalMarker(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_Type(int32_t type) noexcept = 0;
+};
+
+// How names are told to programs that know other ones. The default rules change none.
+struct INamingRules : IUnknown {
+  static constexpr Guid iid{"43D4528B-764A-422B-B893-37590DFF6CF7"};
+  virtual HRESULT MapName(BSTR name, BSTR* mapped) noexcept = 0;
+};
+inline constexpr Guid CLSID_NamingRules{"14D31324-EF5A-49CD-BB18-8F679E4829B1"};
+
+}  // namespace vorn

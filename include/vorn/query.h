@@ -1,0 +1,191 @@
+// What describes a search: which rows, which columns, in which form.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include <vorn/class_ids.h>
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+struct ICursor;
+struct IFIDSet;
+struct IFilterDefs;
+struct IGeometry;
+struct IPropertySet;
+struct ISpatialReference;
+struct IStringArray;
+struct ITimeOffset;
+
+// A where clause is a condition in SQL: Species = 'QURO' AND Planted < '1970-01-01'. Stored dates
+// carry their time, so that day itself is Planted = '1970-01-01 00:00:00'.
+struct IQueryFilter : IUnknown {
+  static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
+  virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
+  virtual HRESULT put_SubFields(BSTR fields) noexcept = 0;
+  virtual HRESULT AddField(BSTR name) noexcept = 0;
+  virtual HRESULT get_WhereClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
+  virtual HRESULT get_OutputSpatialReference(BSTR fieldName, ISpatialReference** reference) noexcept = 0;
+  virtual HRESULT putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept = 0;
+};
+struct IQueryFilter2 : IQueryFilter {
+  static constexpr Guid iid{"E5B21410-17A6-11D4-9F4B-00C04F79927C"};
+  virtual HRESULT get_Resolution(double* resolution) noexcept = 0;
+  virtual HRESULT put_Resolution(double resolution) noexcept = 0;
+};
+struct IQueryFilter3 : IQueryFilter2 {
+  static constexpr Guid iid{"F0326ED2-17D1-4D04-A4C2-FD7B22C2836F"};
+  virtual HRESULT get_OutputTimeOffset(ITimeOffset** offset) noexcept = 0;
+  virtual HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept = 0;
+};
+
+// Only rows whose object id is in the set.
+struct IQueryFilterFIDSet : IUnknown {
+  static constexpr Guid iid{"4430BBBE-47B7-11D4-9F52-00C04F79927C"};
+  virtual HRESULT get_FIDSet(IFIDSet** ids) noexcept = 0;
+  virtual HRESULT putref_FIDSet(IFIDSet* ids) noexcept = 0;
+};
+
+// More of a filter, which the same object answers. A postfix goes behind the where clause, such as
+// ORDER BY Height DESC; a prefix before the fields: DISTINCT.
+struct IQueryFilterDefinition : IUnknown {
+  static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
+  virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_PostfixClause(BSTR clause) noexcept = 0;
+  virtual HRESULT get_FilterDefs(IFilterDefs** definitions) noexcept = 0;
+  virtual HRESULT putref_FilterDefs(IFilterDefs* definitions) noexcept = 0;
+};
+struct IQueryFilterDefinition2 : IQueryFilterDefinition {
+  static constexpr Guid iid{"45096447-06FF-4E5E-A260-9213E009AF29"};
+  virtual HRESULT get_PrefixClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_PrefixClause(BSTR clause) noexcept = 0;
+};
+struct IQueryFilterDefinition3 : IQueryFilterDefinition2 {
+  static constexpr Guid iid{"ADFE656B-A187-4CD2-ADD3-4F067F61D986"};
+  // The offset is a number of rows that are skipped; -1 means unset for both.
+  virtual HRESULT GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept = 0;
+  virtual HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept = 0;
+};
+
+struct IQueryFilterOptions : IUnknown {
+  static constexpr Guid iid{"4A04EFE3-7383-48C4-AF08-E0A359A327CD"};
+  virtual HRESULT get_Options(IPropertySet** options) noexcept = 0;
+  virtual HRESULT putref_Options(IPropertySet* options) noexcept = 0;
+};
+
+struct IQueryFilterImpl : IUnknown {
+  static constexpr Guid iid{"04D0FBBB-C064-4982-8DFE-CB52FA777CA4"};
+  virtual HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept = 0;
+  virtual HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept = 0;
+};
+
+// A condition that no where clause can hold; the workspace turns it into SQL.
+struct IFilterDef : IUnknown {
+  static constexpr Guid iid{"8B67E76A-B7F8-4CDB-ACA2-B647581BD9EA"};
+};
+
+// An XPath expression on an XML column.
+struct IXMLFilterDef : IUnknown {
+  static constexpr Guid iid{"0B308561-D65C-4256-9BF9-4363F7997F3B"};
+  virtual HRESULT get_FieldName(BSTR* name) noexcept = 0;
+  virtual HRESULT put_FieldName(BSTR name) noexcept = 0;
+  virtual HRESULT get_Expression(BSTR* expression) noexcept = 0;
+  virtual HRESULT put_Expression(BSTR expression) noexcept = 0;
+};
+
+// A field with the values that it may have. The list is the caller's own kind of object.
+struct IFilterValues : IUnknown {
+  static constexpr Guid iid{"03130222-5E58-4155-A618-C40B62A7B195"};
+};
+struct IFieldValuesFilterDef : IUnknown {
+  static constexpr Guid iid{"F2DD7058-F32E-4592-990A-D3616071470D"};
+  virtual HRESULT get_FieldName(BSTR* name) noexcept = 0;
+  virtual HRESULT put_FieldName(BSTR name) noexcept = 0;
+  virtual HRESULT get_Values(IFilterValues** values) noexcept = 0;
+  virtual HRESULT putref_Values(IFilterValues* values) noexcept = 0;
+};
+
+// A search that starts from its own results: a recursive common table expression. The workspace
+// knows what the texts, the number and the list say.
+struct IRecursiveCTEFilterDef : IUnknown {
+  static constexpr Guid iid{"189365FC-5E7A-11EA-BC55-0242AC130003"};
+  virtual HRESULT SetList(int32_t count, IStringArray* list) noexcept = 0;
+  virtual HRESULT GetList(int32_t* count, IStringArray** list) noexcept = 0;
+  virtual HRESULT put_Text1(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text1(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Text2(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text2(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Text3(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text3(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Text4(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text4(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Text5(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text5(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Text6(BSTR text) noexcept = 0;
+  virtual HRESULT get_Text6(BSTR* text) noexcept = 0;
+  virtual HRESULT put_Number(int32_t number) noexcept = 0;
+  virtual HRESULT get_Number(int32_t* number) noexcept = 0;
+};
+
+// A query of its own: tables, columns and a where clause, joined by the workspace.
+struct IQueryDefinition : IUnknown {
+  static constexpr Guid iid{"97103D51-3A9E-11D1-8816-0000F877762D"};
+  virtual HRESULT get_Tables(BSTR* tables) noexcept = 0;
+  virtual HRESULT put_Tables(BSTR tables) noexcept = 0;
+  virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
+  virtual HRESULT put_SubFields(BSTR fields) noexcept = 0;
+  virtual HRESULT get_WhereClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
+  virtual HRESULT Evaluate(ICursor** cursor) noexcept = 0;
+};
+struct IQueryDefinition2 : IQueryDefinition {
+  static constexpr Guid iid{"D825C680-72A9-4870-B71C-E3DA72A00EEE"};
+  virtual HRESULT get_PrefixClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_PrefixClause(BSTR clause) noexcept = 0;
+  virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;
+  virtual HRESULT put_PostfixClause(BSTR clause) noexcept = 0;
+};
+
+// The search as a line of SQL for logs and people, not for a database.
+struct IQueryFilterText : IUnknown {
+  static constexpr Guid iid{"0EF1A662-05B4-43C4-B081-1C5214ACBFD7"};
+  // Columns and where clause are those of the query that the filter is applied to. Without tables
+  // only the conditions that are no SQL are shown.
+  virtual std::u16string GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
+                                        std::u16string_view whereClause) noexcept = 0;
+  virtual std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept = 0;
+};
+
+enum vornSpatialRelEnum : int32_t {
+  vornSpatialRelUndefined = 0,  // no spatial condition
+  vornSpatialRelIntersects = 1,
+  vornSpatialRelEnvelopeIntersects = 2,
+  vornSpatialRelIndexIntersects = 3,
+  vornSpatialRelTouches = 4,
+  vornSpatialRelOverlaps = 5,
+  vornSpatialRelCrosses = 6,
+  vornSpatialRelWithin = 7,    // the shape lies within the filter's geometry
+  vornSpatialRelContains = 8,  // the shape contains the filter's geometry
+  vornSpatialRelRelation = 9,  // the description's pattern holds
+};
+enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttribute = 1 };
+
+struct ISpatialFilter : IQueryFilter {
+  static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
+  virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;
+  virtual HRESULT put_SearchOrder(vornSearchOrder order) noexcept = 0;
+  virtual HRESULT get_SpatialRel(vornSpatialRelEnum* relation) noexcept = 0;
+  virtual HRESULT put_SpatialRel(vornSpatialRelEnum relation) noexcept = 0;
+  virtual HRESULT get_Geometry(IGeometry** geometry) noexcept = 0;
+  virtual HRESULT putref_Geometry(IGeometry* geometry) noexcept = 0;
+  virtual HRESULT SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept = 0;
+  virtual HRESULT get_FilterOwnsGeometry(VARIANT_BOOL* owns) noexcept = 0;
+  virtual HRESULT get_GeometryField(BSTR* name) noexcept = 0;
+  virtual HRESULT put_GeometryField(BSTR name) noexcept = 0;
+  virtual HRESULT get_SpatialRelDescription(BSTR* description) noexcept = 0;
+  virtual HRESULT put_SpatialRelDescription(BSTR description) noexcept = 0;
+};
+
+}  // namespace vorn

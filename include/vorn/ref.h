@@ -1,0 +1,188 @@
+// Owners of what components hand out: Ref for interfaces, BString for texts, Variant for values.
+// They add no cost and no state; a host may use them or count for itself.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+// A counted reference to an interface.
+template <class I>
+class Ref {
+ public:
+  Ref() noexcept = default;
+  Ref(std::nullptr_t) noexcept {}
+  Ref(I* pointer) noexcept : pointer_(pointer) {
+    if (pointer_) pointer_->AddRef();
+  }
+  Ref(const Ref& other) noexcept : Ref(other.pointer_) {}
+  Ref(Ref&& other) noexcept : pointer_(std::exchange(other.pointer_, nullptr)) {}
+  template <class J>
+  requires std::is_convertible_v<J*, I*> Ref(const Ref<J>& other)
+  noexcept : Ref(static_cast<I*>(other.get())) {}
+  ~Ref() {
+    if (pointer_) pointer_->Release();
+  }
+  Ref& operator=(Ref other) noexcept {
+    std::swap(pointer_, other.pointer_);
+    return *this;
+  }
+
+  // Takes over a reference that the caller already holds.
+  [[nodiscard]] static Ref adopt(I* pointer) noexcept {
+    Ref result;
+    result.pointer_ = pointer;
+    return result;
+  }
+
+  I* get() const noexcept { return pointer_; }
+  I* operator->() const noexcept { return pointer_; }
+  I& operator*() const noexcept { return *pointer_; }
+  explicit operator bool() const noexcept { return pointer_ != nullptr; }
+
+  // For out parameters: lets go of what is held first.
+  I** out() noexcept {
+    *this = nullptr;
+    return &pointer_;
+  }
+  [[nodiscard]] I* detach() noexcept { return std::exchange(pointer_, nullptr); }
+
+  friend bool operator==(const Ref& a, const Ref& b) noexcept { return a.pointer_ == b.pointer_; }
+  friend bool operator==(const Ref& a, std::nullptr_t) noexcept { return a.pointer_ == nullptr; }
+
+ private:
+  I* pointer_ = nullptr;
+};
+
+// The only way to ask for an interface: no call passes an id and a pointer that could disagree.
+// Null when the object is null or does not offer it.
+template <class I, class J>
+[[nodiscard]] Ref<I> query(J* object) noexcept {
+  Ref<I> result;
+  if (object) {
+    void* out = nullptr;
+    if (succeeded(object->QueryInterface(I::iid, &out))) result = Ref<I>::adopt(static_cast<I*>(out));
+  }
+  return result;
+}
+template <class I, class J>
+[[nodiscard]] Ref<I> query(const Ref<J>& object) noexcept {
+  return query<I>(object.get());
+}
+
+// Creates an object by class id.
+template <class I>
+[[nodiscard]] HRESULT create(const Guid& clsid, Ref<I>& object) noexcept {
+  void* out = nullptr;
+  const HRESULT result = QxCreateInstance(clsid, nullptr, kAnyContext, I::iid, &out);
+  object = Ref<I>::adopt(succeeded(result) ? static_cast<I*>(out) : nullptr);
+  return result;
+}
+template <class I>
+[[nodiscard]] Ref<I> create(const Guid& clsid) noexcept {
+  Ref<I> object;
+  static_cast<void>(create(clsid, object));
+  return object;
+}
+
+// Whether two interface pointers belong to one object.
+template <class I, class J>
+[[nodiscard]] bool sameObject(I* a, J* b) noexcept {
+  return query<IUnknown>(a) == query<IUnknown>(b);
+}
+
+// The characters of a BSTR, none for null.
+[[nodiscard]] inline std::u16string_view view(const char16_t* text) noexcept {
+  return {text ? text : u"", SysStringLen(text)};
+}
+
+// An owned BSTR.
+class BString {
+ public:
+  BString() noexcept = default;
+  BString(std::u16string_view text) noexcept
+      : text_(SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))) {}
+  BString(const char16_t* text) noexcept : text_(SysAllocString(text)) {}
+  BString(const std::u16string& text) noexcept : BString(std::u16string_view(text)) {}
+  BString(const BString& other) noexcept : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}
+  BString(BString&& other) noexcept : text_(other.detach()) {}
+  ~BString() { SysFreeString(text_); }
+  BString& operator=(BString other) noexcept {
+    std::swap(text_, other.text_);
+    return *this;
+  }
+  [[nodiscard]] static BString adopt(BSTR text) noexcept {
+    BString result;
+    result.text_ = text;
+    return result;
+  }
+
+  // Components take a BSTR and leave it with the caller.
+  operator BSTR() const noexcept { return text_; }
+  [[nodiscard]] std::u16string_view view() const noexcept { return vorn::view(text_); }
+  [[nodiscard]] std::u16string str() const { return std::u16string(view()); }
+  [[nodiscard]] bool empty() const noexcept { return SysStringLen(text_) == 0; }
+  BSTR* out() noexcept {
+    SysFreeString(std::exchange(text_, nullptr));
+    return &text_;
+  }
+  [[nodiscard]] BSTR detach() noexcept { return std::exchange(text_, nullptr); }
+
+ private:
+  BSTR text_ = nullptr;
+};
+
+// An owned VARIANT. A new one is VT_EMPTY.
+class Variant : public VARIANT {
+ public:
+  Variant() noexcept { VariantInit(this); }
+  Variant(int16_t value) noexcept : Variant(VT_I2) { iVal = value; }
+  Variant(int32_t value) noexcept : Variant(VT_I4) { lVal = value; }
+  Variant(int64_t value) noexcept : Variant(VT_I8) { llVal = value; }
+  Variant(float value) noexcept : Variant(VT_R4) { fltVal = value; }
+  Variant(double value) noexcept : Variant(VT_R8) { dblVal = value; }
+  Variant(std::same_as<bool> auto value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }  // no pointer
+  Variant(std::u16string_view text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
+  Variant(const char16_t* text) noexcept : Variant(VT_BSTR) { bstrVal = SysAllocString(text); }
+  Variant(const BString& text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
+  Variant(const std::u16string& text) noexcept : Variant(std::u16string_view(text)) {}
+  template <class I>
+  requires std::is_base_of_v<IUnknown, I> Variant(const Ref<I>& object)
+  noexcept : Variant(VT_UNKNOWN) { punkVal = Ref<IUnknown>(object).detach(); }
+  explicit Variant(const VARIANT& other) noexcept : Variant() { static_cast<void>(VariantCopy(this, &other)); }
+  Variant(const Variant& other) noexcept : Variant(static_cast<const VARIANT&>(other)) {}
+  Variant(Variant&& other) noexcept : VARIANT(other) { VariantInit(&other); }
+  ~Variant() { static_cast<void>(VariantClear(this)); }
+  Variant& operator=(Variant other) noexcept {
+    std::swap(static_cast<VARIANT&>(*this), static_cast<VARIANT&>(other));
+    return *this;
+  }
+  [[nodiscard]] static Variant null() noexcept { return Variant(VT_NULL); }
+  [[nodiscard]] static Variant ofDate(double days) noexcept {
+    Variant result(VT_DATE);
+    result.date = days;
+    return result;
+  }
+
+  VARIANT* out() noexcept {
+    static_cast<void>(VariantClear(this));
+    return this;
+  }
+  [[nodiscard]] VARIANT detach() noexcept {
+    const VARIANT value = *this;
+    VariantInit(this);
+    return value;
+  }
+  [[nodiscard]] bool isNull() const noexcept { return vt == VT_NULL || vt == VT_EMPTY; }
+
+ private:
+  explicit Variant(VARTYPE type) noexcept : Variant() { vt = type; }
+};
+static_assert(sizeof(Variant) == sizeof(VARIANT));
+
+}  // namespace vorn

@@ -1,0 +1,323 @@
+// Rows and features: values by field index, a shape, and the way back into their table.
+#pragma once
+
+#include <vorn/class_ids.h>
+#include <vorn/schema.h>
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+struct IByteBufferStream;
+struct IEnumRule;
+struct IEnvelope;
+struct IGeometry;
+struct ILongArray;
+struct IObjectCache;
+struct IObjectClass;
+struct IRelationshipClass;
+struct ISet;
+struct ISpatialReference;
+struct ITable;
+struct ITimeOffset;
+struct WKSEnvelope;
+
+// One chain: a feature is an object, an object a row, a row a buffer of values.
+struct IRowBuffer : IUnknown {
+  static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
+  virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
+  virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
+  virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
+};
+struct IRow : IRowBuffer {
+  static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
+  virtual HRESULT get_HasOID(VARIANT_BOOL* has) noexcept = 0;
+  virtual HRESULT get_OID(int64_t* oid) noexcept = 0;
+  virtual HRESULT get_Table(ITable** table) noexcept = 0;
+  virtual HRESULT Store() noexcept = 0;
+  virtual HRESULT Delete() noexcept = 0;
+};
+struct IObject : IRow {
+  static constexpr Guid iid{"1AFCDB34-AC09-11D2-8A1E-006097AFF44E"};
+  virtual HRESULT get_Class(IObjectClass** objectClass) noexcept = 0;
+};
+struct IFeature : IObject {
+  static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
+  virtual HRESULT get_ShapeCopy(IGeometry** shape) noexcept = 0;
+  virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
+  virtual HRESULT putref_Shape(IGeometry* shape) noexcept = 0;
+  virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;
+  virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;
+};
+
+struct IRow64 : IRowBuffer {
+  static constexpr Guid iid{"48007814-923C-4BD3-ABAD-4C2D38A6D562"};
+  virtual HRESULT get_OID64(int64_t* oid) noexcept = 0;
+};
+struct IFeatureBuffer : IRowBuffer {
+  static constexpr Guid iid{"956A4E53-2482-11D1-89D8-006097AFF44E"};
+  virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
+  virtual HRESULT putref_Shape(IGeometry* shape) noexcept = 0;
+};
+
+// --- How tables hand rows out ------------------------------------------------------------------
+
+// One value of a row. A table allocates an array of them with CoTaskMemAlloc, one for each fetched
+// field, and gives it to the row inside a byte buffer; the row frees it.
+struct RowValueSlot {
+  VARIANT value;
+  uint32_t reserved;
+  uint32_t changed;  // 1 once the row wrote it
+};
+static_assert(sizeof(RowValueSlot) == 32);
+
+struct IRowSetup : IUnknown {
+  static constexpr Guid iid{"49643E31-2423-11D1-8805-0000F877762D"};
+  virtual HRESULT Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept = 0;
+  virtual HRESULT ClearValues() noexcept = 0;
+  virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
+  virtual HRESULT CopyValuesTo(IByteBufferStream* values) noexcept = 0;
+  virtual HRESULT get_IsDeleted(VARIANT_BOOL* deleted) noexcept = 0;
+  virtual HRESULT put_IsNew(VARIANT_BOOL isNew) noexcept = 0;
+  virtual HRESULT put_Recycled(VARIANT_BOOL recycled) noexcept = 0;
+  virtual HRESULT get_Recycled(VARIANT_BOOL* recycled) noexcept = 0;
+  virtual HRESULT ClearDeleted() noexcept = 0;
+};
+struct IFeatureSetup : IUnknown {
+  static constexpr Guid iid{"956A4E52-2482-11D1-89D8-006097AFF44E"};
+  virtual HRESULT SetShapeFieldIndex(int32_t index) noexcept = 0;
+};
+
+// Writes values past the editable test; object ids and GUIDs are written only here.
+struct IRowBufferImpl : IUnknown {
+  static constexpr Guid iid{"A1EC2E2B-33D9-11D3-9F6A-00C04F6BDF0C"};
+  virtual HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept = 0;
+  virtual HRESULT PutOID(int64_t oid) noexcept = 0;
+  virtual HRESULT PutDesignatedGuid(BSTR text) noexcept = 0;
+  virtual HRESULT PutGuidValue(int32_t index, BSTR text) noexcept = 0;
+  virtual HRESULT PutOID64(int64_t oid) noexcept = 0;
+};
+
+struct IFeatureBufferImpl : IUnknown {
+  static constexpr Guid iid{"B551D586-362D-11D3-9FA1-00C04F6BDD84"};
+  virtual HRESULT SetShape(IGeometry* shape) noexcept = 0;
+  virtual HRESULT get_ShapeFieldIndex(int32_t* index) noexcept = 0;  // -1: none
+};
+
+// Tells caches that a row is gone; they don't count it.
+struct IRowObjectPool : IUnknown {
+  static constexpr Guid iid{"C36D2C59-9F18-44C0-A9D2-4150141730A8"};
+  virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
+  virtual HRESULT RemovePool(IObjectCache* pool) noexcept = 0;
+};
+
+// --- Storing and deleting ------------------------------------------------------------------------
+
+// For tables and edit code. What Store and Delete of IRow do, in their variants.
+struct IRowImpl : IUnknown {
+  static constexpr Guid iid{"710D797E-3C47-11D2-992B-0000F80372B4"};
+  virtual HRESULT get_IsNew(VARIANT_BOOL* isNew) noexcept = 0;
+  virtual HRESULT OnStored() noexcept = 0;
+  virtual HRESULT StoreNew() noexcept = 0;
+  virtual HRESULT StoreExisting() noexcept = 0;
+  // The argument goes to the table's IClassObjectStore.
+  virtual HRESULT StoreWithClassCallA(void* argument) noexcept = 0;
+  virtual HRESULT StoreWithClassCallB(void* argument) noexcept = 0;
+  virtual HRESULT DeleteRow() noexcept = 0;
+  virtual HRESULT WriteToTable() noexcept = 0;
+  virtual HRESULT DeleteFromTable() noexcept = 0;
+  // `started` false: a set edit was open already, and whoever opened it ends it.
+  virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;
+  virtual HRESULT EndSetEdit() noexcept = 0;
+  virtual HRESULT MarkDeleted() noexcept = 0;
+  virtual HRESULT StoreRow(VARIANT_BOOL skipChangeNotices) noexcept = 0;
+  virtual HRESULT Reserved16() noexcept = 0;
+  virtual HRESULT ValuesEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept = 0;
+  virtual HRESULT Reserved18() noexcept = 0;
+  // `same`: not even an ignored field differs.
+  virtual HRESULT ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields, int32_t unused, VARIANT_BOOL* same,
+                                    VARIANT_BOOL* equal) noexcept = 0;
+  virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
+  virtual HRESULT RemovePool(IObjectCache* pool) noexcept = 0;
+  // Two values that a table keeps on its rows.
+  virtual HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT get_OwnerFlagA(VARIANT_BOOL* value) noexcept = 0;
+  virtual HRESULT get_OwnerFlagB(VARIANT_BOOL* value) noexcept = 0;
+  // The bits of the field "ValidationStatus".
+  virtual HRESULT put_ValidationStatusFlag4(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT get_ValidationStatusFlag4(VARIANT_BOOL* value) noexcept = 0;
+  virtual HRESULT put_ValidationStatusFlag2(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT get_ValidationStatusFlag2(VARIANT_BOOL* value) noexcept = 0;
+  virtual HRESULT put_ValidationStatusFlag1(VARIANT_BOOL value) noexcept = 0;
+  virtual HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept = 0;
+};
+
+// Hooks for an object that aggregates the row; a failure stops what is going on.
+struct IRowEvents : IUnknown {
+  static constexpr Guid iid{"8C387320-12C6-11D2-AAD1-00C04FA37B81"};
+  virtual HRESULT OnChanged() noexcept = 0;
+  virtual HRESULT OnDelete() noexcept = 0;
+  virtual HRESULT OnInitialize() noexcept = 0;
+  virtual HRESULT OnNew() noexcept = 0;
+  virtual HRESULT OnValidate() noexcept = 0;
+};
+struct IFeatureEvents : IUnknown {
+  static constexpr Guid iid{"46097234-1224-11D2-AACF-00C04FA37B81"};
+  virtual HRESULT OnMerge() noexcept = 0;
+  virtual HRESULT OnSplit() noexcept = 0;
+  virtual HRESULT OnInitShape() noexcept = 0;
+};
+
+// --- What changed --------------------------------------------------------------------------------
+
+struct IRowChanges : IUnknown {
+  static constexpr Guid iid{"022F7462-69FA-11D3-9FD0-00C04F6BDD84"};
+  virtual HRESULT get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept = 0;  // since the last store
+  virtual HRESULT get_OriginalValue(int32_t index, VARIANT* value) noexcept = 0;
+};
+struct IRowChangesImpl : IUnknown {
+  static constexpr Guid iid{"648165E0-A400-47E8-97AC-639066752904"};
+  virtual HRESULT put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept = 0;
+  virtual HRESULT put_AllChanged(VARIANT_BOOL changed) noexcept = 0;
+  virtual HRESULT get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept = 0;  // as the row was read
+  virtual HRESULT get_OriginalShape(IGeometry** shape) noexcept = 0;                  // S_FALSE: there was none
+};
+struct IFeatureChanges : IUnknown {
+  static constexpr Guid iid{"022F7463-69FA-11D3-9FD0-00C04F6BDD84"};
+  virtual HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept = 0;  // also when changed in place
+  virtual HRESULT get_ShapeBeforeChange(IGeometry** shape) noexcept = 0;
+};
+struct IFeatureChangesImpl : IUnknown {
+  static constexpr Guid iid{"1E777465-32A6-4695-9685-85673E68EC4C"};
+  virtual HRESULT TrackShapeChange(VARIANT_BOOL on) noexcept = 0;
+  virtual HRESULT get_CachedExtent(WKSEnvelope* extent) noexcept = 0;  // of the shape as the row was read
+  virtual HRESULT put_CachedExtent(WKSEnvelope* extent) noexcept = 0;
+};
+
+// The slots' `changed` words, by field.
+struct IRowStatusImpl : IUnknown {
+  static constexpr Guid iid{"E5EEBC87-C462-11D3-9F6B-00C04F6BDDD9"};
+  virtual HRESULT put_FieldChangeState(int32_t index, uint32_t state) noexcept = 0;
+  virtual HRESULT get_FieldChangeState(int32_t index, uint32_t* state) noexcept = 0;
+  virtual HRESULT ResetFieldChangeStates() noexcept = 0;
+  virtual HRESULT get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept = 0;
+};
+
+// A row marked unchanged stays so until a value really changes.
+struct IRowReplicaTracking : IUnknown {
+  static constexpr Guid iid{"84C9DE12-01A9-423F-B626-6C6BDF5C2E77"};
+  virtual HRESULT MarkUnchanged() noexcept = 0;
+  virtual HRESULT get_IsUnchanged(VARIANT_BOOL* unchanged) noexcept = 0;
+  virtual HRESULT ClearUnchanged() noexcept = 0;
+};
+struct IRestoredRowImpl : IUnknown {
+  static constexpr Guid iid{"43C5E5EA-36C6-4194-A735-04E33B8BBFE5"};
+  virtual HRESULT put_IsRestored(VARIANT_BOOL restored) noexcept = 0;
+  virtual HRESULT get_IsRestored(VARIANT_BOOL* restored) noexcept = 0;
+};
+
+struct IRowCompare : IUnknown {
+  static constexpr Guid iid{"7D3E2831-6C5A-11D3-8A98-000000000000"};
+  virtual HRESULT IsEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept = 0;
+};
+
+// --- Subtypes and rules --------------------------------------------------------------------------
+
+struct IRowSubtypes : IUnknown {
+  static constexpr Guid iid{"D3F18540-BF77-11D2-AAF2-00C04FA37B82"};
+  virtual HRESULT get_SubtypeCode(int32_t* code) noexcept = 0;  // S_FALSE and 0: the table has no subtypes
+  virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;
+  virtual HRESULT InitDefaultValues() noexcept = 0;
+};
+struct IValidate : IUnknown {
+  static constexpr Guid iid{"80E4FF2C-475D-11D2-9932-0000F80372B4"};
+  virtual HRESULT Validate(IFields** invalidFields) noexcept = 0;
+  virtual HRESULT GetBrokenRules(IEnumRule** rules) noexcept = 0;
+  virtual HRESULT GetBrokenRulesForField(BSTR fieldName, IEnumRule** rules) noexcept = 0;
+  virtual HRESULT ValidateWithMessage(BSTR* message, VARIANT_BOOL* valid) noexcept = 0;
+};
+
+// --- Related rows ----------------------------------------------------------------------------------
+
+// Parts of a composite object move and turn with the whole.
+struct IRelatedObjectEvents : IUnknown {
+  static constexpr Guid iid{"22B0069A-8895-11D2-8A0D-006097AFF44E"};
+  virtual HRESULT OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept = 0;
+  virtual HRESULT OnRelatedMoved(IRelationshipClass* relationshipClass, IObject* moved, IUnknown* vector) noexcept = 0;
+  virtual HRESULT OnRelatedSetMoved(IRelationshipClass* relationshipClass, ISet* toChange, ISet* moved,
+                                    IUnknown* vector) noexcept = 0;
+  virtual HRESULT OnRelatedRotated(IRelationshipClass* relationshipClass, IObject* rotated, IUnknown* origin,
+                                   double angle) noexcept = 0;
+  virtual HRESULT OnRelatedSetRotated(IRelationshipClass* relationshipClass, ISet* toChange, ISet* rotated,
+                                      IUnknown* origin, double angle) noexcept = 0;
+};
+struct IRelatedObjectEventsExImpl : IUnknown {
+  static constexpr Guid iid{"4CD64C06-02D5-4A86-9C4C-7B14DA2E8F7F"};
+  virtual HRESULT OnRelatedMoved(IRelationshipClass* relationshipClass, IObject* moved, IUnknown* vector) noexcept = 0;
+  virtual HRESULT OnRelatedSetMoved(IRelationshipClass* relationshipClass, ISet* toChange, ISet* moved,
+                                    IUnknown* vector) noexcept = 0;
+};
+
+// --- Editing sets of rows --------------------------------------------------------------------------
+
+// Answers a question about a row that the row itself can't.
+struct IRowQueryDelegate : IUnknown {
+  virtual HRESULT Reserved3() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Query(IRow* row, double value, IUnknown** result) noexcept = 0;
+};
+struct IRowEdit : IUnknown {
+  static constexpr Guid iid{"192ADA11-33F1-11D3-9F6A-00C04F6BDF0C"};
+  // Deletes the rows of this row's table, and takes them out of the set.
+  virtual HRESULT DeleteRowSet(ISet* rows) noexcept = 0;
+  virtual HRESULT DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept = 0;
+};
+struct IFeatureEdit : IRowEdit {
+  static constexpr Guid iid{"33848E00-983B-11D1-8463-0000F875B9C6"};
+  virtual HRESULT MoveRowSet(ISet* rows, IUnknown* vector) noexcept = 0;
+  virtual HRESULT RotateRowSet(ISet* rows, IUnknown* origin, double angle) noexcept = 0;
+  virtual HRESULT Split(IGeometry* splitter, ISet** newFeatures) noexcept = 0;
+};
+
+// What the edits above are made of; for tables and other edit code.
+struct IFeatureEditImpl : IUnknown {
+  static constexpr Guid iid{"C87BCA81-D848-11D2-8A52-000000000000"};
+  virtual HRESULT PrepareShape() noexcept = 0;
+  virtual HRESULT PrepareGeometry(IGeometry* geometry) noexcept = 0;
+  virtual HRESULT ProjectAndSnap(IGeometry* geometry, ISpatialReference* reference) noexcept = 0;
+  virtual HRESULT PrepareRowSet(ISet* features) noexcept = 0;
+  virtual HRESULT get_ShapeMatchesClass(VARIANT_BOOL* matches) noexcept = 0;
+  virtual HRESULT RowSetMatchesClass(ISet* features, VARIANT_BOOL* match) noexcept = 0;
+  virtual HRESULT SpatialReferenceMatches(IGeometry* geometry, VARIANT_BOOL* matches) noexcept = 0;
+  virtual HRESULT BeginCheckedSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;
+  virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;
+  virtual HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept = 0;
+  virtual HRESULT MoveRemainingRows(ISet* rows, IUnknown* vector, VARIANT_BOOL end) noexcept = 0;
+  virtual HRESULT RotateRemainingRows(ISet* rows, IUnknown* origin, double angle, VARIANT_BOOL end) noexcept = 0;
+  virtual HRESULT SplitAttributesToRow(IGeometry* piece, IRowBuffer* target) noexcept = 0;
+  virtual HRESULT SplitAttributeValues(IGeometry* piece, double measureBefore, IRowBuffer* target) noexcept = 0;
+  virtual HRESULT CollectRelationships(ISet** records) noexcept = 0;
+  virtual HRESULT RestoreRelationships(ISet* features, ISet* records) noexcept = 0;
+  virtual HRESULT TransformRemainingRows(ISet* rows, IUnknown* transformation, VARIANT_BOOL end) noexcept = 0;
+};
+
+// Brings the feature's own shape into another system, in place.
+struct IFeatureProject : IUnknown {
+  static constexpr Guid iid{"0AD74A92-B396-4819-AC73-BB6CCC5CA326"};
+  virtual HRESULT Project(ISpatialReference* reference) noexcept = 0;
+};
+
+// --- Small services --------------------------------------------------------------------------------
+
+// In this process only: the operations give pointers into the feature.
+struct IFeatureTileSupportNative : IUnknown {
+  static constexpr Guid iid{"5E4FCA58-0EC1-4F91-95F9-B11F5C454434"};
+  virtual WKSEnvelope* TileEnvelope() noexcept = 0;
+  virtual WKSEnvelope* SetTileEnvelope(const WKSEnvelope& envelope) noexcept = 0;
+};
+// Turns the row's timestamps to another offset, in place.
+struct ITimeOffsetProject : IUnknown {
+  static constexpr Guid iid{"24E728D7-806C-4F5D-AA36-1DF858538F50"};
+  virtual HRESULT ProjectTimeOffsets(ITimeOffset* offset) noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,30 @@
+// The words and characters that names have to avoid.
+#pragma once
+
+#include <vorn/class_ids.h>
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+// Reserved words, without regard to case.
+struct ISqlKeywordDictionary : IUnknown {
+  static constexpr Guid iid{"764F1A3D-3E8B-11D2-AAE0-00C04FA33C20"};
+  virtual HRESULT put_Text(BSTR text) noexcept = 0;
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;
+  virtual HRESULT AddKeyword(BSTR word) noexcept = 0;
+  virtual HRESULT RemoveKeyword(BSTR word) noexcept = 0;
+  virtual HRESULT ResetKeywords() noexcept = 0;
+  virtual HRESULT ClearAll() noexcept = 0;  // the characters too
+  virtual HRESULT IsKeyword(BSTR word, VARIANT_BOOL* is) noexcept = 0;
+};
+
+// Each a text of all the characters. The blank always belongs to them.
+struct ISqlInvalidCharacterDictionary : IUnknown {
+  static constexpr Guid iid{"B9F1CFD7-2C2F-11D3-BBAC-000000000000"};
+  virtual HRESULT put_InvalidCharacters(BSTR characters) noexcept = 0;
+  virtual HRESULT get_InvalidCharacters(BSTR* characters) noexcept = 0;
+  virtual HRESULT put_InvalidStartingCharacters(BSTR characters) noexcept = 0;
+  virtual HRESULT get_InvalidStartingCharacters(BSTR* characters) noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,34 @@
+// Streams that hold their bytes in memory: blobs, and what moves values between rows.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+struct IFileByteStream : IStream {
+  static constexpr Guid iid{"BC92995E-E736-11D0-9A93-080009EC734B"};
+  virtual HRESULT get_Size(uint32_t* size) noexcept = 0;
+  virtual HRESULT Reserved15() noexcept = 0;
+  virtual HRESULT SaveToFile(BSTR path) noexcept = 0;
+  virtual HRESULT LoadFromFile(BSTR path) noexcept = 0;
+};
+// After new bytes came in as a whole, the position is at their start.
+struct IByteBufferStream : IFileByteStream {
+  static constexpr Guid iid{"BC92995F-E736-11D0-9A93-080009EC734B"};
+  // Refers to the caller's memory, or takes it over when it was allocated with CoTaskMemAlloc.
+  virtual HRESULT PutBuffer(void* data, uint32_t size, int32_t takeOver) noexcept = 0;
+  virtual HRESULT ImportFromMemory(const void* data, uint32_t size) noexcept = 0;  // copies
+  // The stream's own memory, until its size changes.
+  virtual HRESULT GetBuffer(void** data, uint32_t* size) noexcept = 0;
+};
+
+// The bytes as an array, VT_ARRAY | VT_UI1.
+struct IByteArrayStream : IUnknown {
+  static constexpr Guid iid{"68F0AB65-E2B7-40D8-AA3B-3B7764607DD3"};
+  virtual HRESULT ExportToVariant(VARIANT* bytes) noexcept = 0;
+  virtual HRESULT ImportFromVariant(const VARIANT* bytes) noexcept = 0;
+};
+
+inline constexpr Guid CLSID_MemoryStream{"BC929960-E736-11D0-9A93-080009EC734B"};
+
+}  // namespace vorn

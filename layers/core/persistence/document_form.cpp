@@ -1,0 +1,120 @@
+#include "core/persistence/document_form.h"
+
+#include <cmath>
+
+#include <vorn/collections.h>
+
+#include "framework/text/value_text.h"
+#include "platform/values/date.h"
+
+namespace vorn {
+
+int32_t DocumentPlace::documentVersion() const noexcept {
+  int32_t version = kNewestDocumentVersion;
+  if (xml_ && !newest_)
+    static_cast<void>(guard(
+        [&] { version = XmlNamespaceUtil::MapNamespaceToVersion(XmlNamespaceUtil::GetDocumentNamespace(xml_)); }));
+  return version;
+}
+
+bool DocumentPlace::hasProperty(const char16_t* name) const noexcept {
+  Ref<IPropertySet> properties = options_;
+  if (xml_) static_cast<void>(xml_->get_Properties(properties.out()));
+  Variant value;
+  return properties && succeeded(properties->GetProperty(BString(name), value.out()));
+}
+
+HRESULT DocumentPlace::put(const ElementName& name, std::u16string_view value) const noexcept {
+  if (json_ && !value.data()) return json_->PutNull(name.json);
+  const BString text(value);
+  return xml_ ? xml_->AddString(name.xml, text) : json_->PutString(name.json, text);
+}
+HRESULT DocumentPlace::put(const ElementName& name, bool value) const noexcept {
+  return xml_ ? xml_->AddBoolean(name.xml, flag(value)) : json_->PutBoolean(name.json, flag(value));
+}
+HRESULT DocumentPlace::put(const ElementName& name, int32_t value) const noexcept {
+  return xml_ ? xml_->AddInteger(name.xml, value) : json_->PutLong(name.json, value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, double value) const noexcept {
+  return xml_ ? xml_->AddDouble(name.xml, value) : json_->PutDouble(name.json, value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, const VARIANT& value) const noexcept {
+  return xml_ ? xml_->AddVariant(name.xml, &value) : json_->PutVariant(name.json, &value);
+}
+HRESULT DocumentPlace::put(const ElementName& name, IUnknown* object) const noexcept {
+  if (xml_) return xml_->AddObject(name.xml, object);
+  if (!object) return json_->PutNull(name.json);
+  if (const auto members = query<IJSONObjectSerialize>(object))
+    return json_->PutSerializable(name.json, options_, members.get());
+  if (const auto elements = query<IJSONArraySerialize>(object))
+    return json_->PutSerializableArray(name.json, options_, elements.get());
+  return E_NOINTERFACE;
+}
+
+HRESULT DocumentPlace::find(const ElementName& name, int32_t& index, bool& found) const noexcept {
+  const HRESULT result = xml_->Find(name.xml, &index);
+  found = result == S_OK;
+  return S_OK;
+}
+
+// An absent child leaves the value of a document in XML as it was.
+template <class Value, class FromXml, class FromJson>
+HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, FromXml fromXml,
+                            FromJson fromJson) const noexcept {
+  const auto out = [&] {
+    if constexpr (requires { value.out(); })
+      return value.out();
+    else
+      return &value;
+  };
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? (xml_->*fromXml)(index, out()) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED((json_->*fromJson)(name.json, out(), &there));
+  found = there;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, BString& value, bool& found) const noexcept {
+  return read(name, value, found, &IXMLSerializeData::GetString, &IJSONObject::TryGetAsString);
+}
+HRESULT DocumentPlace::get(const ElementName& name, bool& value, bool& found) const noexcept {
+  VARIANT_BOOL isSet = VARIANT_FALSE;
+  RETURN_IF_FAILED(read(name, isSet, found, &IXMLSerializeData::GetBoolean, &IJSONObject::TryGetAsBoolean));
+  if (found) value = isSet;
+  return S_OK;
+}
+HRESULT DocumentPlace::get(const ElementName& name, int32_t& value, bool& found) const noexcept {
+  return read(name, value, found, &IXMLSerializeData::GetInteger, &IJSONObject::TryGetAsLong);
+}
+HRESULT DocumentPlace::get(const ElementName& name, double& value, bool& found) const noexcept {
+  return read(name, value, found, &IXMLSerializeData::GetDouble, &IJSONObject::TryGetAsDouble);
+}
+HRESULT DocumentPlace::get(const ElementName& name, Variant& value, bool& found) const noexcept {
+  return read(name, value, found, &IXMLSerializeData::GetVariant, &IJSONObject::TryGetAsVariant);
+}
+HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object,
+                           bool& found) const noexcept {
+  const BString type(typeName);
+  if (xml_) {
+    int32_t index = 0;
+    RETURN_IF_FAILED(find(name, index, found));
+    return found ? xml_->GetObject(index, BString(c_xml_ns_vorn), type, object.out()) : S_OK;
+  }
+  VARIANT_BOOL there = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &there));
+  found = there && object;  // a JSON null stands for "none"
+  return S_OK;
+}
+
+void dateFromJson(Variant& value) noexcept {
+  withNumber(value, [&](auto number) {
+    constexpr double kBeyondAnyDate = 1e15;
+    if (std::abs(static_cast<double>(number)) < kBeyondAnyDate)
+      value = Variant::ofDate(fromUnixTime(static_cast<int64_t>(number)));
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,28 @@
+// The names that documents and display texts use for what a spatial filter asks for.
+#pragma once
+
+#include <vorn/query.h>
+
+#include "core/persistence/named_values.h"
+
+namespace vorn {
+
+inline constexpr NamedValue kSearchOrderNames[] = {
+    {vornSearchOrderSpatial, u"vornSearchOrderSpatial"},
+    {vornSearchOrderAttribute, u"vornSearchOrderAttribute"},
+};
+
+inline constexpr NamedValue kSpatialRelNames[] = {
+    {vornSpatialRelUndefined, u"vornSpatialRelUndefined"},
+    {vornSpatialRelIntersects, u"vornSpatialRelIntersects"},
+    {vornSpatialRelEnvelopeIntersects, u"vornSpatialRelEnvelopeIntersects"},
+    {vornSpatialRelIndexIntersects, u"vornSpatialRelIndexIntersects"},
+    {vornSpatialRelTouches, u"vornSpatialRelTouches"},
+    {vornSpatialRelOverlaps, u"vornSpatialRelOverlaps"},
+    {vornSpatialRelCrosses, u"vornSpatialRelCrosses"},
+    {vornSpatialRelWithin, u"vornSpatialRelWithin"},
+    {vornSpatialRelContains, u"vornSpatialRelContains"},
+    {vornSpatialRelRelation, u"vornSpatialRelRelation"},
+};
+
+}  // namespace vorn

@@ -1,0 +1,48 @@
+#include "core/schema/field_types.h"
+
+#include <iterator>
+
+#include <vorn/errors.h>
+
+#include "platform/guard.h"
+#include "platform/system/locale.h"
+#include "platform/values/variant.h"
+
+namespace vorn {
+
+HRESULT FdaCoreUtil::FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept {
+  static constexpr VARTYPE kTypes[] = {VT_I2,      VT_I4,      VT_R4,      VT_R8,   VT_BSTR, VT_DATE,           VT_I4,
+                                       VT_UNKNOWN, VT_UNKNOWN, VT_UNKNOWN, VT_BSTR, VT_BSTR, VT_ARRAY | VT_UI1, VT_I8,
+                                       VT_DATE,    VT_DATE,    VT_UNKNOWN};
+  static_assert(std::size(kTypes) == vornFieldTypeTimestampOffset + 1);
+  if (type < 0 || type > vornFieldTypeTimestampOffset) return E_INVALIDARG;
+  varType = kTypes[type];
+  return S_OK;
+}
+
+std::u16string_view MerivalUtil::FieldTypeToString(vornFieldType type) noexcept {
+  const char16_t* name = nameOf(kFieldTypeNames, type);
+  return name ? name : u"";
+}
+
+HRESULT MerivalUtil::StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept {
+  int32_t value = 0;
+  if (!valueOf(kFieldTypeNames, name, value)) return E_FAIL;
+  type = static_cast<vornFieldType>(value);
+  return S_OK;
+}
+
+HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept {
+  VARTYPE varType = VT_EMPTY;
+  RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, varType));
+  if (type == vornFieldTypeGUID) {
+    value = u"{00000000-0000-0000-0000-000000000000}";  // rows take an empty text for null
+    return value.bstrVal ? S_OK : E_OUTOFMEMORY;
+  }
+  const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
+  if (isId || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
+  const Variant nothing;
+  return VariantChangeTypeEx(&value, &nothing, LOCALE_USER_DEFAULT, 0, varType);
+}
+
+}  // namespace vorn

@@ -1,0 +1,48 @@
+#include "core/schema/required_fields.h"
+
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
+  Ref<IFieldEdit> field;
+  check(create(CLSID_Field, field));
+  check(field->put_Name(BString(name)));
+  check(field->put_Type(type));
+  return field;
+}
+
+Ref<IFieldEdit> oidField() {
+  const auto field = newField(u"OBJECTID", vornFieldTypeOID);
+  check(field->put_IsNullable(VARIANT_FALSE));
+  check(field->put_Required(VARIANT_TRUE));
+  check(field->put_DomainFixed(VARIANT_TRUE));
+  return field;
+}
+
+Ref<IFieldEdit> shapeField(vornGeometryType type) {
+  Ref<IGeometryDefEdit> definition;
+  check(create(CLSID_GeometryDef, definition));
+  check(definition->put_GeometryType(type));
+  const auto field = newField(kDefaultShapeField, vornFieldTypeGeometry);
+  check(field->putref_GeometryDef(definition.get()));
+  check(field->put_Required(VARIANT_TRUE));
+  return field;
+}
+
+}  // namespace
+
+HRESULT FdaCoreUtil::GetRequiredFields(vornGeometryType type, IFields** fields) noexcept {
+  if (!fields) return E_POINTER;
+  *fields = nullptr;
+  return guard([&] {
+    Ref<IFieldsEdit> required;
+    check(create(CLSID_Fields, required));
+    check(required->AddField(oidField().get()));
+    if (type != vornGeometryNull) check(required->AddField(shapeField(type).get()));
+    return answer(fields, required);
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,340 @@
+// Reading SQL: tokens, and the columns that a clause names.
+#include <algorithm>
+#include <optional>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "platform/guard.h"
+
+namespace vorn {
+namespace {
+
+// The database passes over a byte order mark before a token, too.
+constexpr bool isBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c == u'\uFEFF'; }
+constexpr bool isDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+// Everything above ASCII is a letter to the database.
+constexpr bool isNameCharacter(char16_t c) {
+  return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || isDigit(c) || c == u'_' || c == u'$' || c >= 0x80;
+}
+
+// The length of a quoted piece at the start of the text; a doubled quote stands for one. 0: no end.
+size_t quotedLength(std::u16string_view text, char16_t close) {
+  for (size_t end = 1; (end = text.find(close, end)) != text.npos; end += 2)
+    if (close == u']' || end + 1 == text.size() || text[end + 1] != close) return end + 1;
+  return 0;
+}
+
+size_t numberLength(std::u16string_view text) {
+  const bool hexadecimal = text.size() > 1 && (text[1] | 0x20) == u'x';
+  size_t end = 1;
+  for (; end < text.size(); ++end) {
+    const bool exponentSign = !hexadecimal && (text[end - 1] | 0x20) == u'e' &&
+                              (text[end] == u'+' || text[end] == u'-') && end + 1 < text.size() &&
+                              isDigit(text[end + 1]);
+    if (!isNameCharacter(text[end]) && text[end] != u'.' && !exponentSign) break;
+  }
+  return end;
+}
+
+bool is(const SqlToken& token, std::u16string_view upperCase) {
+  return token.kind == SqlToken::Word && std::ranges::equal(token.text, upperCase, [](char16_t c, char16_t upper) {
+           return c == upper || (c >= u'a' && c <= u'z' && c - 32 == upper);
+         });
+}
+bool isSymbol(const SqlToken& token, char16_t symbol) {
+  return token.kind == SqlToken::Symbol && token.text[0] == symbol;
+}
+bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
+
+// Words that are never a column, by what they leave to come: a value, or an operator upon one.
+constexpr std::u16string_view kBeforeValue[] = {
+    u"ALL",  u"AND",  u"BETWEEN", u"BY",     u"CASE",   u"DISTINCT", u"ELSE", u"ESCAPE", u"EXISTS",
+    u"FROM", u"GLOB", u"GROUP",   u"HAVING", u"IN",     u"IS",       u"LIKE", u"LIMIT",  u"MATCH",
+    u"NOT",  u"ON",   u"OR",      u"ORDER",  u"REGEXP", u"THEN",     u"WHEN", u"WHERE"};
+constexpr std::u16string_view kValues[] = {
+    u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"FALSE", u"ISNULL", u"NOTNULL", u"NULL", u"TRUE"};
+
+// A name with its qualifiers; `at` moves to its last token.
+std::u16string readName(std::span<const SqlToken> tokens, size_t& at) {
+  std::u16string name(tokens[at].text);
+  while (at + 2 < tokens.size() && (isSymbol(tokens[at + 1], u'.') || isSymbol(tokens[at + 1], u':')) &&
+         isName(tokens[at + 2])) {
+    name.append(tokens[at + 1].text).append(tokens[at + 2].text);
+    at += 2;
+  }
+  return name;
+}
+
+template <size_t N>
+bool isOneOf(const SqlToken& token, const std::u16string_view (&words)[N]) {
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return is(token, word); });
+}
+
+// Adds a piece so that it doesn't run into the word before it.
+void append(std::u16string& sql, std::u16string_view piece) {
+  if (!sql.empty() && !piece.empty() && isNameCharacter(sql.back()) && isNameCharacter(piece.front())) sql += u' ';
+  sql += piece;
+}
+
+}  // namespace
+
+SqlToken SqlTokenizer::take(SqlToken::Kind kind, size_t length) noexcept {
+  const SqlToken token{kind, rest_.substr(0, length)};
+  rest_.remove_prefix(token.text.size());
+  return token;
+}
+
+SqlToken SqlTokenizer::next() noexcept {
+  while (!rest_.empty() && isBlank(rest_[0])) rest_.remove_prefix(1);
+  if (rest_.empty()) return {};
+  const char16_t second = rest_.size() > 1 ? rest_[1] : u'\0';
+  switch (const char16_t first = rest_[0]) {
+    case u'\'':
+    case u'"':
+    case u'`':
+    case u'[': {
+      const size_t length = quotedLength(rest_, first == u'[' ? u']' : first);
+      if (!length) return take(SqlToken::Unreadable, rest_.size());
+      if (first == u'\'') return take(SqlToken::Text, length);
+      // The database would see the end of the statement in a zero character.
+      const bool cut = rest_.substr(0, length).find(u'\0') != rest_.npos;
+      return take(cut ? SqlToken::Unreadable : SqlToken::QuotedName, length);
+    }
+    case u';':
+      return take(SqlToken::Separator, 1);
+    case u'-':
+      if (second == u'-') return take(SqlToken::Comment, rest_.find(u'\n'));
+      return take(SqlToken::Symbol, 1);
+    case u'/':
+      if (second == u'*') {
+        const size_t end = rest_.find(u"*/", 2);
+        return take(SqlToken::Comment, end == rest_.npos ? end : end + 2);
+      }
+      return take(SqlToken::Symbol, 1);
+    case u'.':
+      if (isDigit(second)) return take(SqlToken::Number, numberLength(rest_));
+      return take(SqlToken::Symbol, 1);
+    case u'(':
+    case u')':
+    case u',':
+    case u'*':
+    case u'+':
+    case u'%':
+    case u'=':
+    case u'<':
+    case u'>':
+    case u'!':
+    case u'|':
+    case u'&':
+    case u'~':
+    case u':':
+      return take(SqlToken::Symbol, 1);
+    default: {
+      if (isDigit(first)) return take(SqlToken::Number, numberLength(rest_));
+      if (!isNameCharacter(first) || first == u'$') return take(SqlToken::Unreadable, 1);  // parameters too
+      if ((first | 0x20) == u'x' && second == u'\'') {                                     // bytes
+        const size_t length = quotedLength(rest_.substr(1), u'\'');
+        return take(length ? SqlToken::Number : SqlToken::Unreadable, length ? length + 1 : rest_.size());
+      }
+      return take(SqlToken::Word, std::ranges::find_if_not(rest_, isNameCharacter) - rest_.begin());
+    }
+  }
+}
+
+// Finds the columns among a clause's words. Where a value is expected a word names one, unless it
+// belongs to the language or calls a function; behind a value it is an operator or another name.
+class SqlClauseReader {
+ public:
+  explicit SqlClauseReader(SqlClause& clause) : clause_(clause) {
+    SqlTokenizer tokenizer(clause.text_);
+    while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) refuseBad(tokens_.back());
+    if (depth_ != 0) throw Failure(error::SqlWithComments);
+    for (at_ = 0; token().kind != SqlToken::End; ++at_) read();
+  }
+
+ private:
+  const SqlToken& token(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
+
+  void refuseBad(const SqlToken& token) {
+    if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
+    if (token.kind == SqlToken::Separator || token.kind == SqlToken::Comment) throw Failure(error::SqlWithComments);
+    if (isSymbol(token, u'(')) ++depth_;
+    if (isSymbol(token, u')') && --depth_ < 0) throw Failure(error::SqlWithComments);
+  }
+
+  void read() {
+    switch (token().kind) {
+      case SqlToken::Symbol:
+        return readSymbol();
+      case SqlToken::Text:
+        if (const auto text = token().text; text.find(u'\0') != text.npos) place(text, sqlLiteral(text));
+        [[fallthrough]];
+      case SqlToken::Number:
+        valueExpected_ = false;
+        return;
+      default:
+        return readWord();
+    }
+  }
+
+  void readSymbol() {
+    const char16_t symbol = token().text[0];
+    if (symbol == u':') throw Failure(error::InvalidSql);  // a parameter, unless it stood inside a name
+    if (symbol == u'(') ++depth_;
+    if (symbol == u')' && depth_-- == subquery_) subquery_.reset();
+    // A star is an operator behind a value and stands for all columns elsewhere.
+    valueExpected_ = symbol == u')' ? false : symbol == u'*' ? !valueExpected_ : true;
+  }
+
+  void readWord() {
+    if (at_ > 0 && is(tokens_[at_ - 1], u"COLLATE")) {
+      // A chain of collations would use up the database's stack.
+      if (is(token(1), u"COLLATE")) throw Failure(error::InvalidSql);
+      // CASE is a collation's name and a word of the language.
+      if (is(token(), u"CASE")) place(token().text, u"\"CASE\"");
+      valueExpected_ = false;
+    } else if (at_ > 0 && is(tokens_[at_ - 1], u"AS")) {
+      valueExpected_ = false;
+    } else if (is(token(), u"SELECT")) {
+      clause_.hasSubquery_ = true;
+      if (!subquery_) subquery_ = depth_;
+      valueExpected_ = true;
+    } else if (isOneOf(token(), kBeforeValue)) {
+      valueExpected_ = true;
+    } else if (isOneOf(token(), kValues)) {
+      valueExpected_ = false;
+    } else if (valueExpected_) {
+      readColumn();
+      valueExpected_ = false;
+    }
+  }
+
+  void readColumn() {
+    const size_t start = token().text.data() - clause_.text_.data();
+    std::u16string name = readName(tokens_, at_);
+    const bool isFunction = isSymbol(token(1), u'(');
+    const bool isAllOfTable = isSymbol(token(1), u'.') && isSymbol(token(2), u'*');
+    if (isAllOfTable) at_ += 2;
+    if (isFunction || isAllOfTable || subquery_) return;
+    const auto [known, isNew] = columns_.try_emplace(withoutSqlQuotes(name), clause_.columns_.size());
+    if (isNew) clause_.columns_.push_back(std::move(name));
+    if (isNullTested()) clause_.nullTested_.insert(known->first);
+    const size_t end = token().text.data() + token().text.size() - clause_.text_.data();
+    clause_.places_.push_back({start, end - start, {}, known->second});
+  }
+
+  bool isNullTested() const {
+    size_t next = 1;
+    while (isSymbol(token(next), u')')) ++next;
+    if (is(token(next), u"ISNULL") || is(token(next), u"NOTNULL")) return true;
+    if (is(token(next), u"IS"))
+      ++next;
+    else if (!is(token(next), u"NOT"))
+      return false;
+    if (is(token(next), u"NOT")) ++next;
+    return is(token(next), u"NULL");
+  }
+
+  void place(std::u16string_view written, std::u16string text) {
+    clause_.places_.push_back({size_t(written.data() - clause_.text_.data()), written.size(), std::move(text)});
+  }
+
+  SqlClause& clause_;
+  std::vector<SqlToken> tokens_;
+  std::map<std::u16string, size_t, FoldCaseLess> columns_;
+  size_t at_ = 0;
+  int32_t depth_ = 0;
+  std::optional<int32_t> subquery_;  // the depth at which the outermost one ends
+  bool valueExpected_ = true;
+};
+
+SqlClause::SqlClause(std::u16string_view text) : text_(text) { SqlClauseReader{*this}; }
+
+bool SqlClause::isNullTested(std::u16string_view column) const {
+  return nullTested_.contains(withoutSqlQuotes(column));
+}
+
+std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& rename) const {
+  std::u16string sql;
+  size_t from = 0;
+  for (const Place& place : places_) {
+    const std::u16string other = !place.text.empty() ? place.text : rename ? rename(place.column) : u"";
+    if (other.empty()) continue;
+    append(sql, std::u16string_view(text_).substr(from, place.start - from));
+    append(sql, other);
+    from = place.start + place.length;
+  }
+  append(sql, std::u16string_view(text_).substr(from));
+  return sql;
+}
+
+std::u16string withoutSqlQuotes(std::u16string_view name) {
+  std::u16string bare;
+  while (!name.empty()) {
+    const char16_t end = name[0] == u'[' ? u']' : name[0];
+    const size_t length = end == u'"' || end == u'`' || end == u']' ? quotedLength(name, end) : 0;
+    if (!length) bare += name[0];
+    for (size_t i = 1; i + 1 < length; ++i) {
+      bare += name[i];
+      if (name[i] == end) ++i;  // it stands twice
+    }
+    name.remove_prefix(std::max<size_t>(length, 1));
+  }
+  return bare;
+}
+
+std::vector<std::u16string> splitSqlList(std::u16string_view list) {
+  std::vector<std::u16string> items;
+  SqlTokenizer tokenizer(list);
+  const char16_t* start = nullptr;  // of the item; null before its first token
+  const char16_t* end = nullptr;
+  int32_t depth = 0;
+  const auto finish = [&] {
+    items.emplace_back(start, end);
+    start = nullptr;
+  };
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
+    if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
+    if (isSymbol(token, u'(')) ++depth;
+    if (isSymbol(token, u')')) --depth;
+    if (isSymbol(token, u',') && depth == 0) {
+      if (!start) start = end = token.text.data();
+      finish();
+      continue;
+    }
+    if (!start) start = token.text.data();
+    end = token.text.data() + token.text.size();
+  }
+  if (start) finish();
+  return items;
+}
+
+std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables) {
+  std::vector<SqlToken> tokens;
+  SqlTokenizer tokenizer(tables);
+  while (tokens.emplace_back(tokenizer.next()).kind != SqlToken::End)
+    if (tokens.back().kind >= SqlToken::Separator) return {};
+
+  std::vector<std::u16string> names;
+  bool tableExpected = true;
+  int32_t depth = 0;  // inside parentheses that hold no tables: a condition or a subquery
+  for (size_t at = 0; at < tokens.size(); ++at) {
+    if (isSymbol(tokens[at], u'(')) {
+      if (depth > 0 || !tableExpected) ++depth;
+    } else if (depth > 0) {
+      if (isSymbol(tokens[at], u')')) --depth;
+    } else if (isSymbol(tokens[at], u',') || is(tokens[at], u"JOIN")) {
+      tableExpected = true;
+    } else if (tableExpected && isName(tokens[at])) {
+      if (is(tokens[at], u"SELECT"))
+        depth = 1;
+      else
+        names.push_back(withoutSqlQuotes(readName(tokens, at)));
+      tableExpected = false;
+    }
+  }
+  return names;
+}
+
+}  // namespace vorn

@@ -1,0 +1,84 @@
+// What this system adds to the database's own SQL, so that texts of all scripts have their case.
+#include <sqlite3.h>
+#include <unicode/locid.h>
+#include <unicode/stringoptions.h>
+#include <unicode/unistr.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "platform/guard.h"
+
+namespace vorn {
+namespace {
+
+constexpr char upperAscii(char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
+constexpr char lowerAscii(char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
+constexpr bool isAscii(char c) { return static_cast<unsigned char>(c) < 0x80; }
+
+icu::UnicodeString wide(std::string_view text) {
+  return icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())});
+}
+
+template <char (*Ascii)(char), icu::UnicodeString& (icu::UnicodeString::*Full)(const icu::Locale&)>
+void changeCase(sqlite3_context* context, int, sqlite3_value** values) {
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(values[0]));
+  if (!characters) return;  // null stays null
+  const std::string_view text(characters, sqlite3_value_bytes(values[0]));
+  const HRESULT result = guard([&] {
+    std::string changed;
+    if (std::ranges::all_of(text, isAscii)) {
+      changed.resize(text.size());
+      std::ranges::transform(text, changed.begin(), Ascii);
+    } else {
+      icu::UnicodeString full = wide(text);
+      (full.*Full)(icu::Locale::getRoot()).toUTF8String(changed);
+    }
+    sqlite3_result_text64(context, changed.data(), changed.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+  });
+  if (failed(result)) sqlite3_result_error_nomem(context);
+}
+
+int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
+  return std::string_view(static_cast<const char*>(a), sizeA)
+      .compare(std::string_view(static_cast<const char*>(b), sizeB));
+}
+
+// As MerivalUtil::CompareFoldCase.
+int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* dataB) {
+  const std::string_view a(static_cast<const char*>(dataA), sizeA);
+  const std::string_view b(static_cast<const char*>(dataB), sizeB);
+  const size_t shared = std::min(a.size(), b.size());
+  size_t i = 0;
+  for (; i < shared && isAscii(a[i]) && isAscii(b[i]); ++i)
+    if (const int difference = lowerAscii(a[i]) - lowerAscii(b[i])) return difference;
+  if (i == shared) return static_cast<int>(a.size() > b.size()) - static_cast<int>(a.size() < b.size());
+  return wide(a.substr(i)).caseCompare(wide(b.substr(i)), U_COMPARE_CODE_POINT_ORDER);
+}
+
+}  // namespace
+
+HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
+  constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+  const bool done =
+      sqlite3_create_function_v2(connection, "upper", 1, kText, nullptr,
+                                 changeCase<upperAscii, &icu::UnicodeString::toUpper>, nullptr, nullptr,
+                                 nullptr) == SQLITE_OK &&
+      sqlite3_create_function_v2(connection, "lower", 1, kText, nullptr,
+                                 changeCase<lowerAscii, &icu::UnicodeString::toLower>, nullptr, nullptr,
+                                 nullptr) == SQLITE_OK &&
+      sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
+      sqlite3_create_collation(connection, "NOCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
+      sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
+      // Where the database is built with it, a clause could hand in the address of code to run.
+      sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
+      sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
+      sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK &&
+      sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;
+  return done ? S_OK : error::DatabaseError;
+}
+
+}  // namespace vorn

@@ -1,0 +1,114 @@
+#include "core/sql/sql_query.h"
+
+#include <fmt/format.h>
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql_values.h"
+#include "platform/guard.h"
+
+namespace vorn {
+
+void SqlQuery::Close::operator()(sqlite3* connection) const noexcept { sqlite3_close(connection); }
+void SqlQuery::Close::operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
+
+SqlQuery::SqlQuery(std::u16string_view whereClause) {
+  try {
+    clause_ = SqlClause(whereClause);
+  } catch (const Failure&) {
+    return;
+  }
+  if (clause_.hasSubquery())
+    code_ = HasSubquery;
+  else
+    SetColumnTypes(std::vector(clause_.columns().size(), vornFieldTypeString));
+}
+
+void SqlQuery::SetColumnTypes(std::span<const vornFieldType> types) {
+  if (types.size() != clause_.columns().size()) throw Failure(E_INVALIDARG);
+  if (code_ == HasSubquery) return;
+  types_.assign(types.begin(), types.end());
+  prepare();
+}
+
+// One statement serves all rows: its parameters are their values. They get the types of a stored
+// table's columns, since these decide how the database compares.
+void SqlQuery::prepare() {
+  if (!connection_) {
+    sqlite3* connection = nullptr;
+    const int opened = sqlite3_open_v2(":memory:", &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    connection_.reset(connection);
+    if (opened != SQLITE_OK) throw Failure(error::DatabaseError);
+    // PRINTF, REPLACE and others make long texts out of short clauses.
+    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, 16 << 20);
+    check(registerSqlFunctions(connection));
+  }
+
+  std::string row = "SELECT 1 FROM (SELECT 0";
+  for (size_t i = 0; i < types_.size(); ++i) {
+    const std::string_view type = sqlColumnType(types_[i]);
+    const size_t affinity = std::min(type.find(' '), type.size());  // a collation may follow
+    row += fmt::format(", CAST(?{0} AS {1}){2} AS c{0}", i + 1, type.substr(0, affinity), type.substr(affinity));
+  }
+  row += ") WHERE (";
+  std::u16string sql(row.begin(), row.end());
+  sql += clause_.print([](size_t column) {
+    const std::string name = fmt::format("c{}", column + 1);
+    return std::u16string(name.begin(), name.end());
+  });
+  sql += u')';
+  sqlite3_stmt* statement = nullptr;
+  const int prepared = sqlite3_prepare16_v2(connection_.get(), sql.data(),
+                                            static_cast<int>(sql.size() * sizeof(char16_t)), &statement, nullptr);
+  statement_.reset(statement);
+  code_ = prepared == SQLITE_OK ? Valid : Invalid;
+}
+
+bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
+  if (!statement_ || values.size() != types_.size()) throw Failure(E_UNEXPECTED);
+  for (size_t i = 0; i < values.size(); ++i) {
+    const int parameter = static_cast<int>(i + 1);
+    // Of an object a clause can only ask whether it is there.
+    if (values[i].vt == VT_UNKNOWN && values[i].punkVal)
+      sqlite3_bind_zeroblob(statement_.get(), parameter, 0);
+    else
+      bindSqlValue(statement_.get(), parameter, values[i], types_[i]);
+  }
+  const int result = sqlite3_step(statement_.get());
+  sqlite3_reset(statement_.get());
+  if (result != SQLITE_ROW && result != SQLITE_DONE) throw Failure(error::InvalidSql);
+  return result == SQLITE_ROW;
+}
+
+std::u16string_view SqlQuery::GetSpecialCharacter(int32_t code) noexcept {
+  switch (code) {
+    case 1:
+      return u"%";  // any characters in a LIKE pattern
+    case 2:
+      return u"_";  // any one
+    case 3:
+    case 4:
+      return u"\"";  // around a name
+    default:
+      return {};
+  }
+}
+
+std::u16string_view SqlQuery::GetFunctionName(int32_t code) noexcept {
+  switch (code) {
+    case 10:
+    case 14:
+      return u"UPPER";
+    case 12:
+      return u"SUBSTR";
+    case 43:
+      return u"LENGTH";
+    default:
+      return {};
+  }
+}
+
+}  // namespace vorn

@@ -1,0 +1,56 @@
+#include "core/tables/cursor_util.h"
+
+#include <fmt/format.h>
+
+#include "core/errors.h"
+#include "core/sql/sql.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+
+namespace vorn {
+
+// "OBJECTID IN (", by the name that the table gives its ids.
+static std::u16string startOfIdClause(ITable* table) {
+  BString field;
+  check(table->get_OIDFieldName(field.out()));
+  if (field.empty()) throw Failure(fail<ITable>(error::NoOidField));
+  return sqlName(field.view()) + u" IN (";
+}
+
+HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
+  clone = nullptr;
+  return filter ? copyObject(filter, clone) : E_POINTER;
+}
+
+HRESULT CursorUtil::CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept {
+  if (!table) return E_POINTER;
+  return guard([&] { clause = startOfIdClause(table) + toUtf16(fmt::format("{})", fmt::join(ids, ","))); });
+}
+
+HRESULT CursorUtil::CreateIDWhereClause(ITable* table, ITable* idTable, std::u16string_view idField,
+                                        std::u16string_view numberField, int32_t number,
+                                        std::u16string& clause) noexcept {
+  if (!table || !idTable) return E_POINTER;
+  return guard([&]() -> HRESULT {
+    const auto dataset = query<IDataset>(idTable);
+    if (!dataset) return E_NOINTERFACE;
+    BString name;
+    RETURN_IF_FAILED(dataset->get_Name(name.out()));
+    clause = startOfIdClause(table);
+    clause.append(u"SELECT ").append(sqlName(idField)).append(u" FROM ").append(sqlName(name.view()));
+    clause.append(u" WHERE ").append(sqlName(numberField)).append(toUtf16(fmt::format(" = {})", number)));
+    return S_OK;
+  });
+}
+
+HRESULT CursorUtil::AddIDWhereClause(IQueryFilter* filter, std::u16string_view clause) noexcept {
+  if (!filter) return E_POINTER;
+  BString own;
+  RETURN_IF_FAILED(filter->get_WhereClause(own.out()));
+  BString both;
+  RETURN_IF_FAILED(guard([&] { return answer(both.out(), bothClauses(own.view(), clause)); }));
+  return filter->put_WhereClause(both);
+}
+
+}  // namespace vorn

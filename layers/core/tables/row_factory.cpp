@@ -1,0 +1,50 @@
+#include "core/tables/row_factory.h"
+
+#include <algorithm>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+RowSlots::RowSlots(size_t count)
+    : data_(static_cast<RowValueSlot*>(CoTaskMemAlloc(std::max<size_t>(count, 1) * sizeof(RowValueSlot)))),
+      count_(count) {
+  if (!data_) throw std::bad_alloc();
+  std::fill_n(data_, count, RowValueSlot{});
+}
+
+RowSlots::~RowSlots() {
+  if (!data_) return;
+  for (RowValueSlot& slot : get()) static_cast<void>(VariantClear(&slot.value));
+  CoTaskMemFree(data_);
+}
+
+RowFactory::RowFactory(ITable& table, RowLayout layout) : table_(table), layout_(std::move(layout)) {
+  if (!layout_.fields) throw Failure(E_INVALIDARG);
+  check(create(CLSID_MemoryStream, carrier_));
+}
+
+Ref<IRow> RowFactory::make(RowSlots slots) {
+  Ref<IRowSetup> row;
+  check(create(layout_.rowClass, row));
+  setUp(*row, slots.handOver());  // the row frees them from here on, whatever happens
+  return query<IRow>(row);
+}
+
+void RowFactory::setUp(IRowSetup& row, std::span<RowValueSlot> slots) {
+  check(carrier_->PutBuffer(slots.data(), static_cast<uint32_t>(slots.size_bytes()), 0));
+  check(row.Setup(&table_, layout_.oidField, carrier_.get(), layout_.fields.get()));
+  if (layout_.shapeField < 0) return;
+  if (const auto feature = query<IFeatureSetup>(&row)) check(feature->SetShapeFieldIndex(layout_.shapeField));
+}
+
+HRESULT FdaCoreUtil::CreateRowBuffer(ITable& table, const RowLayout& layout, IRowBuffer** buffer) noexcept {
+  if (!buffer) return E_POINTER;
+  *buffer = nullptr;
+  return guard([&] {
+    RowFactory factory(table, layout);
+    *buffer = factory.make(RowSlots(ask(*layout.fields, &IFields::get_FieldCount))).detach();
+  });
+}
+
+}  // namespace vorn

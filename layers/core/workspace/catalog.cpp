@@ -1,0 +1,47 @@
+#include "core/workspace/catalog.h"
+
+#include <vector>
+
+#include <vorn/back_end.h>
+
+#include "core/errors.h"
+#include "framework/text/text.h"
+#include "platform/answer.h"
+
+namespace vorn {
+
+// Those that answer the interface.
+template <class I>
+static std::vector<Ref<I>> membersOf(const Ref<IArray>& array) {
+  std::vector<Ref<I>> members;
+  for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
+    Ref<IUnknown> element;
+    check(array->get_Element(i, element.out()));
+    if (auto member = query<I>(element)) members.push_back(std::move(member));
+  }
+  return members;
+}
+
+bool GdbCatalogUtil::IsCatalogSchema(IWorkspace* workspace) noexcept {
+  const auto schema = query<IWorkspaceCatalogSchema>(workspace);
+  VARIANT_BOOL uses = VARIANT_FALSE;
+  return schema && succeeded(schema->get_UsesCatalog(&uses)) && uses;
+}
+
+HRESULT GdbCatalogUtil::GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept {
+  const auto items = query<IWorkspaceDomainItems>(workspace);
+  return items ? items->GetItemID(domain, &id) : fail<IWorkspace>(error::NeedsNewerRelease, view(domain));
+}
+
+HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain,
+                                              bool& uses) noexcept {
+  uses = false;
+  if (domain.empty()) return S_OK;  // that is how fields without a domain stand there
+  return guard([&] {
+    for (const auto& subtype : membersOf<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes)))
+      for (const auto& field : membersOf<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos)))
+        uses |= FoldCaseEqual()(ask(*field, &ISubtypeFieldInfo::get_DomainName).view(), domain);
+  });
+}
+
+}  // namespace vorn

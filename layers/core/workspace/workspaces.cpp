@@ -1,0 +1,132 @@
+#include "core/workspace/workspaces.h"
+
+#include <vector>
+
+#include <vorn/back_end.h>
+
+#include "framework/text/text.h"
+#include "platform/guard.h"
+
+namespace vorn {
+namespace {
+
+// A list that breaks off has not ended.
+bool gotNext(HRESULT result) {
+  check(result);
+  return result == S_OK;
+}
+
+bool isNamed(IDomain* domain, std::u16string_view name) {
+  BString own;
+  return domain && succeeded(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
+}
+
+std::vector<int32_t> subtypeCodes(IClassSubtypes* subtypes) {
+  std::vector<int32_t> codes;
+  Ref<IUnknown> list;
+  check(subtypes->get_Subtypes(list.out()));
+  const auto each = query<IEnumSubtype>(list);
+  int32_t code = 0;
+  for (BString name; each && gotNext(each->Next(&code, name.out()));) codes.push_back(code);
+  return codes;
+}
+
+bool usesDomain(IClass* table, std::u16string_view domain) {
+  Ref<IFields> fields;
+  check(table->get_Fields(fields.out()));
+  int32_t count = 0;
+  check(fields->get_FieldCount(&count));
+  const auto subtypes = query<IClassSubtypes>(table);
+  const std::vector<int32_t> codes = subtypes ? subtypeCodes(subtypes.get()) : std::vector<int32_t>();
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    Ref<IDomain> used;
+    BString name;
+    check(fields->get_Field(i, field.out()));
+    check(field->get_Domain(used.out()));
+    if (isNamed(used.get(), domain)) return true;
+    check(field->get_Name(name.out()));
+    for (const int32_t code : codes) {
+      check(subtypes->get_Domain(code, name, used.out()));
+      if (isNamed(used.get(), domain)) return true;
+    }
+  }
+  return false;
+}
+
+void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& classes) {
+  Ref<IDataset> dataset;
+  while (datasets && gotNext(datasets->Next(dataset.out()))) {
+    const auto table = query<IObjectClass>(dataset);
+    if (table && usesDomain(table.get(), domain)) check(classes.Add(table.get()));
+    if (table) continue;
+    Ref<IEnumDataset> members;
+    check(dataset->get_Subsets(members.out()));
+    collectUsers(members.get(), domain, classes);
+  }
+}
+
+}  // namespace
+
+HRESULT MerivalUtil::GetUserProperty(IWorkspace* workspace, BString& user) noexcept {
+  Ref<IPropertySet> properties;
+  RETURN_IF_FAILED(workspace->get_ConnectionProperties(properties.out()));
+  Variant value;
+  if (!properties) return E_FAIL;
+  RETURN_IF_FAILED(properties->GetProperty(BString(u"USER"), value.out()));
+  if (value.vt != VT_BSTR) return E_FAIL;
+  user = BString::adopt(value.detach().bstrVal);
+  return S_OK;
+}
+
+HRESULT MerivalUtil::GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view domain,
+                                                 Ref<ISet>& classes) noexcept {
+  RETURN_IF_FAILED(create(CLSID_Set, classes));
+  return guard([&] {
+    for (const auto type : {vornDTTable, vornDTFeatureClass, vornDTFeatureDataset}) {
+      Ref<IEnumDataset> datasets;
+      check(workspace->get_Datasets(type, datasets.out()));
+      collectUsers(datasets.get(), domain, *classes);
+    }
+    int32_t count = 0;
+    check(classes->get_Count(&count));
+    return count ? S_OK : S_FALSE;
+  });
+}
+
+bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
+  Ref<IWorkspaceFactory> factory;
+  Ref<IUID> clsid;
+  Guid id;
+  int32_t subtype = 0;
+  if (!workspace || failed(workspace->get_WorkspaceFactory(factory.out())) || !factory ||
+      failed(factory->GetClassID(clsid.out())))
+    return false;
+  const auto guid = query<IUIDGuid>(clsid);
+  return guid && succeeded(guid->GetGuid(&id, &subtype)) && id == CLSID_FolderWorkspaceFactory;
+}
+
+HRESULT MerivalUtil::IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix,
+                                        bool& is) noexcept {
+  VARIANT_BOOL told = VARIANT_TRUE;
+  if (const auto release = query<IWorkspaceRelease>(workspace))
+    RETURN_IF_FAILED(release->IsAtOrAbove(major, minor, bugfix, &told));
+  is = told;
+  return S_OK;
+}
+
+bool MerivalUtil::IsUtilityNetworkClass(IUnknown* table) noexcept {
+  return query<IUtilityNetworkClass>(table) != nullptr;
+}
+
+HRESULT MerivalUtil::GetEditorTrackingFieldNames(IDataset* table, EditorTrackingFields& fields) noexcept {
+  fields = {};
+  const auto tracked = query<IEditorTrackedClass>(table);
+  if (!tracked) return S_OK;
+  RETURN_IF_FAILED(tracked->GetFieldNames(fields.creator.out(), fields.creationDate.out(), fields.editor.out(),
+                                          fields.editDate.out()));
+  fields.isOn = true;
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,23 @@
+// A field with the domain that a subtype gives it, as a plain record.
+#include <vorn/data_elements.h>
+
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+
+class SubtypeFieldInfo final : public Implements<SubtypeFieldInfo, ISubtypeFieldInfo> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SubtypeFieldInfo, .name = u"SubtypeFieldInfo"};
+
+  HRESULT get_FieldName(BSTR* name) noexcept override { return answer(name, fieldName_); }
+  HRESULT put_FieldName(BSTR name) noexcept override { return keep(fieldName_, name); }
+  HRESULT get_DomainName(BSTR* name) noexcept override { return answer(name, domainName_); }
+  HRESULT put_DomainName(BSTR name) noexcept override { return keep(domainName_, name); }
+
+ private:
+  std::u16string fieldName_;
+  std::u16string domainName_;
+};
+
+}  // namespace vorn

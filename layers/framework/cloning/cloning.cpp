@@ -1,0 +1,59 @@
+#include "framework/cloning/cloning.h"
+
+#include <cstring>
+
+#include <vorn/streams.h>
+
+namespace vorn {
+
+static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
+  const auto first = query<IByteBufferStream>(a), second = query<IByteBufferStream>(b);
+  void *data = nullptr, *otherData = nullptr;
+  uint32_t size = 0, otherSize = 0;
+  return first && second && succeeded(first->GetBuffer(&data, &size)) &&
+         succeeded(second->GetBuffer(&otherData, &otherSize)) && size == otherSize &&
+         (size == 0 || std::memcmp(data, otherData, size) == 0);
+}
+
+Ref<IUnknown> cloneObject(IUnknown* object) {
+  if (const auto cloneable = query<IClone>(object)) return ask(*cloneable, &IClone::Clone);
+  const auto bytes = query<IByteBufferStream>(object);
+  if (!bytes) return nullptr;
+  void* data = nullptr;
+  uint32_t size = 0;
+  Ref<IByteBufferStream> stream;
+  check(bytes->GetBuffer(&data, &size));
+  check(create(CLSID_MemoryStream, stream));
+  check(stream->ImportFromMemory(data, size));
+  return stream;
+}
+
+HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
+  equal = a == b;
+  if (!a || !b) return S_OK;
+  const auto first = query<IClone>(a), second = query<IClone>(b);
+  VARIANT_BOOL same = VARIANT_FALSE;
+  if (first && second) RETURN_IF_FAILED(first->IsEqual(second.get(), &same));
+  equal = first ? same == VARIANT_TRUE : equal || equalBytes(a, b);
+  return S_OK;
+}
+
+bool equalObjects(IUnknown* a, IUnknown* b) noexcept {
+  bool equal = false;
+  return succeeded(compareObjects(a, b, equal)) && equal;
+}
+
+bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
+  if (a.vt != b.vt) return false;
+  if (a.vt == VT_EMPTY || a.vt == VT_NULL) return true;
+  if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
+  if (a.vt == VT_UNKNOWN || a.vt == VT_DISPATCH) return a.punkVal == b.punkVal || equalObjects(a.punkVal, b.punkVal);
+  if (a.vt == (VT_ARRAY | VT_UI1)) {
+    const uint32_t sizes[] = {a.parray ? a.parray->count : 0, b.parray ? b.parray->count : 0};
+    return sizes[0] == sizes[1] && (sizes[0] == 0 || std::memcmp(a.parray->data, b.parray->data, sizes[0]) == 0);
+  }
+  constexpr HRESULT kEqual = 1;
+  return VarCmp(&a, &b, 0x400, 0) == kEqual;
+}
+
+}  // namespace vorn

@@ -1,0 +1,251 @@
+// The ordered collections: one template for all of them.
+//
+//   class FieldArray final : public XMLObjectArray<FieldArray, IFieldArray> {
+//    public:
+//     static constexpr ClassInfo about{.clsid = CLSID_FieldArray, .xmlType = u"ArrayOfField"};
+//     static constexpr int32_t minimumVersion = 1;  // the oldest document that may hold it
+//     static constexpr BSTR elementName = u"Field"_bstr, arrayType = u"ArrayOfField"_bstr;
+//   };
+//
+// What depends on the kind of element is a hook: a static function of the class, or of a base in
+// between, which the operations find through Self.
+#pragma once
+
+#include <vorn/collection_classes.h>
+
+#include "framework/cloning/stream_clone.h"
+#include "framework/collections/base_array.h"
+#include "framework/documents/document.h"
+#include "framework/streams/stream.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "platform/values/text_literal.h"
+
+namespace vorn {
+
+template <class Self, class IColl, class... More>
+class XMLArray
+    : public Implements<Self, IColl, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport, IXMLVersionSupport,
+                        More..., IPersistStream, Also<IPersist, IPersistStream>, QXClone> {
+ public:
+  using Element = typename IColl::Element;
+
+  ~XMLArray() override { releaseAll(); }
+
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, elements_.count()); }
+  HRESULT get_Element(int32_t index, Element* element) noexcept override {
+    if (!element) return E_POINTER;
+    return has(index) ? Self::CopyElement(elements_[index], *element) : E_INVALIDARG;
+  }
+  HRESULT Remove(int32_t index) noexcept override {
+    if (!has(index)) return E_INVALIDARG;
+    drop(index);
+    dirty_ = true;
+    return S_OK;
+  }
+  HRESULT RemoveAll() noexcept override {
+    releaseAll();
+    dirty_ = true;
+    return S_OK;
+  }
+  HRESULT Add(Element element) noexcept { return Insert(-1, element); }
+  HRESULT Insert(int32_t index, Element element) noexcept {
+    if (index < -1 || index > elements_.count()) return E_INVALIDARG;
+    RETURN_IF_FAILED(insert(index, [&](Element& copy) { return Self::CopyElement(element, copy); }));
+    dirty_ = true;
+    return S_OK;
+  }
+  HRESULT Replace(int32_t index, Element element) noexcept {
+    if (!has(index)) return E_INVALIDARG;
+    Element copy{};
+    RETURN_IF_FAILED(Self::CopyElement(element, copy));
+    std::swap(elements_[index], copy);
+    Self::ReleaseElement(copy);
+    dirty_ = true;
+    return S_OK;
+  }
+
+  HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, Self::about.clsid); }
+  HRESULT IsDirty() noexcept override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
+    if (!stream) return E_POINTER;
+    RETURN_IF_FAILED(write(stream, kStreamVersion));
+    RETURN_IF_FAILED(write(stream, elements_.count()));
+    for (int32_t i = 0; i < elements_.count(); ++i)
+      RETURN_IF_FAILED(Self::SaveElement(stream, clearDirty, elements_[i]));
+    if (clearDirty) dirty_ = false;
+    return S_OK;
+  }
+  // What was read before a failure stays. Room grows with the elements that are really there: the
+  // count alone may say anything.
+  HRESULT Load(IStream* stream) noexcept override {
+    if (!stream) return E_POINTER;
+    int16_t version = 0;
+    RETURN_IF_FAILED(read(stream, version));
+    if (version > kStreamVersion) return refuseVersion();
+    int32_t count = 0;
+    RETURN_IF_FAILED(read(stream, count));
+    releaseAll();
+    for (; count > 0; --count)
+      RETURN_IF_FAILED(insert(-1, [&](Element& element) { return Self::LoadElement(stream, element); }));
+    dirty_ = false;
+    return S_OK;
+  }
+
+  HRESULT Serialize(IXMLSerializeData* data) noexcept override {
+    if (!data) return E_POINTER;
+    RETURN_IF_FAILED(data->put_TypeName(Self::arrayType));
+    RETURN_IF_FAILED(data->put_TypeNamespaceURI(kNamespace));
+    for (int32_t i = 0; i < elements_.count(); ++i) RETURN_IF_FAILED(Self::WriteElementXML(data, elements_[i]));
+    return S_OK;
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
+    if (!data) return E_POINTER;
+    return readAll(data, [&](int32_t i, Element& element) { return Self::ReadElementXML(data, i, element); });
+  }
+
+  HRESULT ToJSON(IPropertySet* options, IJSONArray* json) noexcept override {
+    if (!json) return E_POINTER;
+    for (int32_t i = 0; i < elements_.count(); ++i)
+      RETURN_IF_FAILED(Self::WriteElementJSON(options, json, elements_[i]));
+    return S_OK;
+  }
+  HRESULT FromJSON(IPropertySet* options, IJSONArray* json) noexcept override {
+    if (!json) return E_POINTER;
+    return readAll(json, [&](int32_t i, Element& element) { return Self::ReadElementJSON(options, json, i, element); });
+  }
+
+  HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
+    return answer(supported, documentVersion >= Self::minimumVersion);
+  }
+  HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
+    return answer(object, Ref<IUnknown>());
+  }
+  HRESULT get_MinNamespaceSupported(BSTR* uri) noexcept override {
+    return answer(uri, XmlNamespaceUtil::MapVersionToNamespace(Self::minimumVersion));
+  }
+
+  // Hooks for plain values; a class adds those for the forms that it has.
+  static HRESULT CopyElement(const Element& source, Element& copy) noexcept {
+    copy = source;
+    return S_OK;
+  }
+  static void ReleaseElement(Element&) noexcept {}
+
+ protected:
+  static constexpr BSTR kNamespace = operator""_bstr<c_xml_ns_vorn>();
+
+  bool has(int32_t index) const noexcept { return index >= 0 && index < elements_.count(); }
+  void drop(int32_t index) noexcept {
+    Element element = elements_[index];
+    elements_.RemoveAt(index);
+    Self::ReleaseElement(element);
+  }
+
+  BaseArray<Element> elements_;
+
+ private:
+  static constexpr int16_t kStreamVersion = 1;
+
+  void releaseAll() noexcept {
+    for (int32_t i = 0; i < elements_.count(); ++i) Self::ReleaseElement(elements_[i]);
+    elements_.Clear();
+  }
+
+  // Stores what `fill` gives; S_FALSE: there is nothing to store.
+  template <class Fill>
+  HRESULT insert(int32_t index, Fill&& fill) noexcept {
+    Element element{};
+    if (const HRESULT result = fill(element); result != S_OK) return result;
+    if (elements_.InsertAt(element, index)) return S_OK;
+    Self::ReleaseElement(element);
+    return E_OUTOFMEMORY;
+  }
+
+  // The elements of a document, XML or JSON, in place of those that were here.
+  template <class Document, class Read>
+  HRESULT readAll(Document* document, Read&& read) noexcept {
+    static_cast<void>(RemoveAll());
+    int32_t count = 0;
+    static_cast<void>(document->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i)
+      RETURN_IF_FAILED(insert(-1, [&](Element& element) { return read(i, element); }));
+    return S_OK;
+  }
+
+  bool dirty_ = false;
+};
+
+// A collection of objects. It holds a reference to each, and each is written as an object of its own.
+template <class Self, class IColl, class... More>
+class XMLObjectArray : public XMLArray<Self, IColl, IXMLObjectArrayImpl, More...> {
+  using I = std::remove_pointer_t<typename IColl::Element>;
+
+ public:
+  HRESULT get_Object(int32_t index, IUnknown** object) noexcept override {
+    if (!object) return E_POINTER;
+    return this->has(index) ? answer(object, this->elements_[index]) : E_INVALIDARG;
+  }
+  HRESULT RemoveObject(IUnknown* object) noexcept override {
+    if (!object) return E_POINTER;
+    for (int32_t i = 0; i < this->elements_.count(); ++i) {
+      if (!sameObject(this->elements_[i], object)) continue;
+      this->drop(i);
+      return S_OK;
+    }
+    return S_FALSE;
+  }
+
+  static HRESULT CopyElement(I* source, I*& copy) noexcept { return answer(&copy, source); }
+  static void ReleaseElement(I* element) noexcept {
+    if (element) element->Release();
+  }
+
+  static HRESULT SaveElement(IStream* stream, int32_t clearDirty, I* element) noexcept {
+    return SaveObject(element, stream, clearDirty);
+  }
+  static HRESULT LoadElement(IStream* stream, I*& element) noexcept {
+    Ref<IUnknown> object;
+    RETURN_IF_FAILED(read(stream, object));
+    return object ? take(object, element) : E_UNEXPECTED;
+  }
+
+  static HRESULT WriteElementXML(IXMLSerializeData* data, I* element) noexcept {
+    return data->AddObject(Self::elementName, element);
+  }
+  static HRESULT ReadElementXML(IXMLSerializeData* data, int32_t index, I*& element) noexcept {
+    Ref<IUnknown> object;
+    RETURN_IF_FAILED(data->GetObject(index, Self::kNamespace, Self::elementName, object.out()));
+    return object ? take(object, element) : S_FALSE;
+  }
+
+  // An element that has no JSON form is left out.
+  static HRESULT WriteElementJSON(IPropertySet* options, IJSONArray* json, I* element) noexcept {
+    if (const auto object = query<IJSONObjectSerialize>(element)) return json->AddSerializable(options, object.get());
+    if (const auto array = query<IJSONArraySerialize>(element)) return json->AddSerializableArray(options, array.get());
+    return S_OK;
+  }
+  static HRESULT ReadElementJSON(IPropertySet* options, IJSONArray* json, int32_t index, I*& element) noexcept {
+    Ref<IUnknown> object;
+    VARIANT_BOOL found = VARIANT_TRUE;
+    const auto made = [&](HRESULT result) { return succeeded(result) && object; };
+    if (!made(json->GetSerializable(options, index, object.out(), &found)) &&
+        !made(json->GetSerializableOfType(options, index, Self::elementName, object.out(), &found)) &&
+        !made(json->GetSerializableArray(options, index, Self::elementName, object.out(), &found)))
+      return E_FAIL;
+    return take(object, element);
+  }
+
+ private:
+  static HRESULT take(const Ref<IUnknown>& object, I*& element) noexcept {
+    element = query<I>(object).detach();
+    return element ? S_OK : E_NOINTERFACE;
+  }
+};
+
+// The catalog's objects live in its tables: their collections have no stream form.
+template <class Self, class IColl>
+using CatalogXMLObjectArray = XMLObjectArray<Self, IColl, Refuse<IPersistStream>, Refuse<IPersist>>;
+
+}  // namespace vorn

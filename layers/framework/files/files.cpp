@@ -1,0 +1,19 @@
+#include "framework/files/files.h"
+
+#include <algorithm>
+
+#include "framework/text/utf8.h"
+
+namespace vorn {
+
+std::filesystem::path nativePath(std::u16string_view name) {
+  std::string path = toUtf8(name);
+  std::ranges::replace(path, '\\', '/');
+  const auto doubled = [](char a, char b) { return a == '/' && b == '/'; };
+  path.erase(std::unique(path.begin(), path.end(), doubled), path.end());
+  return path;
+}
+
+std::u16string VornOSDir::GetTempPathW() { return toUtf16((std::filesystem::temp_directory_path() / "").native()); }
+
+}  // namespace vorn

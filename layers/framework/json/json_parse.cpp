@@ -1,0 +1,83 @@
+#include <nlohmann/json.hpp>
+
+#include "framework/documents/document.h"
+#include "framework/documents/document_error.h"
+#include "framework/json/json_tree.h"
+#include "framework/text/utf8.h"
+#include "platform/guard.h"
+
+namespace vorn {
+namespace {
+
+// Receives the parser's events, each of which answers whether to go on.
+class TreeBuilder {
+ public:
+  explicit TreeBuilder(JsonValue& root) : root_(root) {}
+
+  bool null() { return add({}); }
+  bool boolean(bool value) { return add(value); }
+  bool number_integer(int64_t value) { return add(value); }
+  bool number_unsigned(uint64_t value) {
+    return std::in_range<int64_t>(value) ? add(static_cast<int64_t>(value)) : add(static_cast<double>(value));
+  }
+  bool number_float(double value, const std::string&) { return add(value); }
+  bool string(std::string& value) { return add(std::move(value)); }
+  bool binary(std::vector<uint8_t>&) { return false; }  // not in texts
+  bool key(std::string& name) {
+    open_.back().name = std::move(name);
+    return true;
+  }
+  bool start_object(size_t) { return open({newJsonObject(), nullptr, {}}); }
+  bool start_array(size_t) { return open({nullptr, newJsonArray(), {}}); }
+  bool end_object() { return close(); }
+  bool end_array() { return close(); }
+  bool parse_error(size_t, const std::string&, const nlohmann::json::exception& error) {
+    const std::string_view reason = error.what();  // "[json.exception.parse_error.101] parse error at line 1, ..."
+    return refuse(reason.substr(std::min(reason.find("] ") + 2, reason.size())));
+  }
+
+ private:
+  struct Container {
+    Ref<IJSONTreeObject> object;
+    Ref<IJSONTreeArray> array;
+    std::string name;  // of the member that comes next
+  };
+
+  bool add(JsonValue value) {
+    if (open_.empty())
+      root_ = std::move(value);
+    else if (Container& parent = open_.back(); parent.object)
+      parent.object->put(std::move(parent.name), std::move(value));
+    else
+      parent.array->add(std::move(value));
+    return true;
+  }
+  bool open(Container container) {
+    if (open_.size() == kDeepestNesting) return refuse("the values are nested too deeply");
+    open_.push_back(std::move(container));
+    return true;
+  }
+  bool close() {
+    const Container done = std::move(open_.back());
+    open_.pop_back();
+    return done.object ? add(done.object) : add(done.array);
+  }
+  static bool refuse(std::string_view reason) {
+    throw Failure(explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + std::string(reason)));
+  }
+
+  JsonValue& root_;
+  std::vector<Container> open_;
+};
+
+}  // namespace
+
+HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept {
+  return guard([&] {
+    const std::string utf8 = toUtf8(text);
+    TreeBuilder builder(value);
+    return nlohmann::json::sax_parse(utf8.data(), utf8.data() + utf8.size(), &builder) ? S_OK : E_INVALIDARG;
+  });
+}
+
+}  // namespace vorn

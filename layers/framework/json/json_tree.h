@@ -1,0 +1,79 @@
+// JSON documents in memory: values, and the objects and arrays that hold them in order.
+//
+// Texts are kept in UTF-8, as they are read and written.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include <vorn/ref.h>
+#include <vorn/serialize.h>
+
+#include "framework/json/json_text.h"
+
+namespace vorn {
+
+struct IJSONTreeObject;
+struct IJSONTreeArray;
+
+using JsonValue = std::variant<std::monostate, bool, int64_t, double, std::string, Ref<IJSONTreeObject>,
+                               Ref<IJSONTreeArray>>;  // the first is JSON's null
+inline bool isNull(const JsonValue& value) noexcept { return value.index() == 0; }
+
+// What this library's own objects and arrays offer each other besides.
+struct IJSONTreeObject : IJSONObject {
+  static constexpr Guid iid{"3F6C2A51-90D4-4C0B-9E3D-7A1B5C8E2F01"};
+  virtual void put(std::string name, JsonValue value) = 0;  // takes the place of a member of that name
+  virtual void write(JsonText& text) const = 0;
+};
+struct IJSONTreeArray : IJSONArray {
+  static constexpr Guid iid{"3F6C2A51-90D4-4C0B-9E3D-7A1B5C8E2F02"};
+  virtual void add(JsonValue value) = 0;
+  virtual void write(JsonText& text) const = 0;
+};
+Ref<IJSONTreeObject> newJsonObject();
+Ref<IJSONTreeArray> newJsonArray();
+
+void write(JsonText& text, const JsonValue& value);
+template <class Tree>
+std::string jsonText(const Tree& tree) {
+  JsonText text;
+  tree.write(text);
+  return text.str();
+}
+// Fails with the line and column in the error information.
+HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept;
+
+// Both raise when a value has no JSON form.
+JsonValue jsonValue(const VARIANT& value);
+JsonValue jsonValue(IPropertySet* options, IJSONObjectSerialize* object);
+JsonValue jsonValue(IPropertySet* options, IJSONArraySerialize* object);
+
+// DISP_E_TYPEMISMATCH for a value of another kind.
+HRESULT get(const JsonValue& value, VARIANT_BOOL* out) noexcept;
+HRESULT get(const JsonValue& value, int32_t* out) noexcept;
+HRESULT get(const JsonValue& value, int64_t* out) noexcept;
+HRESULT get(const JsonValue& value, double* out) noexcept;
+HRESULT get(const JsonValue& value, BSTR* out) noexcept;
+HRESULT get(const JsonValue& value, VARIANT* out) noexcept;
+HRESULT get(const JsonValue& value, IJSONObject** out) noexcept;
+HRESULT get(const JsonValue& value, IJSONArray** out) noexcept;
+// Lets an object read the value, if it is one that reads objects or arrays as the value is.
+HRESULT readJson(const JsonValue& value, IPropertySet* options, IUnknown* object) noexcept;
+// The same for a new object of the type.
+HRESULT get(const JsonValue& value, IPropertySet* options, std::u16string_view typeName, IUnknown** out) noexcept;
+
+// An absent value leaves `out` alone. Null is absent too for those that have no null.
+template <class T>
+HRESULT tryGet(const JsonValue* value, T* out, VARIANT_BOOL* found) noexcept {
+  if (!out || !found) return E_POINTER;
+  *found = VARIANT_FALSE;
+  constexpr bool hasNull = std::is_same_v<T, VARIANT> || std::is_same_v<T, IJSONObject*>;
+  if (!value || (!hasNull && isNull(*value))) return S_OK;
+  const HRESULT result = get(*value, out);
+  *found = flag(succeeded(result));
+  return result;
+}
+
+}  // namespace vorn

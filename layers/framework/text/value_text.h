@@ -1,0 +1,98 @@
+// Values as the text that documents hold: numbers with a point in every locale, "true" and "false",
+// dates as 2024-05-06T07:08:09, bytes in Base64.
+#pragma once
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include <vorn/ref.h>
+
+namespace vorn {
+
+// The shortest text that reads back as the same number.
+template <class T>
+requires std::is_arithmetic_v<T>
+void appendValue(std::string& text, T value) {
+  char digits[32];
+  const auto append = [&](auto number) { text.append(digits, std::to_chars(digits, std::end(digits), number).ptr); };
+  if constexpr (std::is_same_v<T, bool>) {
+    text += value ? "true" : "false";
+  } else if constexpr (std::is_floating_point_v<T>) {
+    if (!std::isfinite(value))
+      text += std::isnan(value) ? "NaN" : value > 0 ? "INF" : "-INF";
+    else if (value == std::trunc(value) && std::abs(value) < 1e15 && !(value == 0 && std::signbit(value)))
+      append(static_cast<int64_t>(value));  // people expect 100000, not 1e+05
+    else
+      append(value);
+  } else {
+    append(value);
+  }
+}
+void appendDate(std::string& text, double date);
+void appendBytes(std::string& text, const SAFEARRAY* bytes);
+void appendValue(std::string& text, const VARIANT& value);  // neither a text nor an object
+
+// DISP_E_TYPEMISMATCH for a text that is no such value, DISP_E_OVERFLOW for one out of its range.
+// Blanks around a value don't matter.
+std::string_view trimmed(std::string_view text) noexcept;
+template <class T>
+requires std::is_arithmetic_v<T>
+[[nodiscard]] HRESULT readValue(std::string_view text, T& value) noexcept {
+  text = trimmed(text);
+  if constexpr (std::is_same_v<T, bool>) {
+    value = text == "true" || text == "1";
+    return value || text == "false" || text == "0" ? S_OK : DISP_E_TYPEMISMATCH;
+  } else {
+    if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+    T number{};
+    const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (problem == std::errc::invalid_argument || end != text.data() + text.size()) return DISP_E_TYPEMISMATCH;
+    if (problem == std::errc::result_out_of_range) return DISP_E_OVERFLOW;
+    value = number;
+    return S_OK;
+  }
+}
+[[nodiscard]] HRESULT readDate(std::string_view text, double& date) noexcept;
+[[nodiscard]] HRESULT readBytes(std::string_view text, SAFEARRAY*& bytes) noexcept;
+[[nodiscard]] HRESULT readValue(std::string_view text, VARTYPE type, VARIANT& value) noexcept;
+
+// Gives `action` the member in which a VARIANT holds its number; false when it holds none.
+template <class AnyVariant, class Action>
+bool withNumber(AnyVariant& value, Action&& action) {
+  switch (value.vt) {
+    case VT_I1:
+      return action(value.cVal), true;
+    case VT_UI1:
+      return action(value.bVal), true;
+    case VT_I2:
+      return action(value.iVal), true;
+    case VT_UI2:
+      return action(value.uiVal), true;
+    case VT_I4:
+    case VT_INT:
+      return action(value.lVal), true;
+    case VT_UI4:
+    case VT_UINT:
+      return action(value.ulVal), true;
+    case VT_I8:
+      return action(value.llVal), true;
+    case VT_UI8:
+      return action(value.ullVal), true;
+    case VT_R4:
+      return action(value.fltVal), true;
+    case VT_R8:
+      return action(value.dblVal), true;
+    default:
+      return false;
+  }
+}
+
+// Days since 30 December 1899 as they pass: a date keeps its time of day positive, so that -1.25 is
+// six o'clock on the day before.
+double daysPassed(double date) noexcept;
+
+}  // namespace vorn

@@ -1,0 +1,32 @@
+// What holds for a whole XML document while objects write or read themselves.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <vorn/collections.h>
+#include <vorn/ref.h>
+
+#include "platform/guard.h"
+
+namespace vorn {
+
+struct XmlContext {
+  Ref<IPropertySet> properties;
+  std::vector<std::pair<std::u16string, bool>> flags;  // the latest of a name counts
+
+  HRESULT setFlag(BSTR name, VARIANT_BOOL value) noexcept {
+    return guard([&] { flags.emplace_back(view(name), value != VARIANT_FALSE); });
+  }
+  // A property counts as set whatever it holds, unless that says no.
+  bool flag(BSTR name) const noexcept {
+    for (size_t i = flags.size(); i-- > 0;)
+      if (flags[i].first == view(name)) return flags[i].second;
+    Variant value;
+    return properties && succeeded(properties->GetProperty(name, &value)) && !value.isNull() &&
+           !(value.vt == VT_BOOL && value.boolVal == VARIANT_FALSE);
+  }
+};
+
+}  // namespace vorn

@@ -1,0 +1,262 @@
+// Makes the objects that an XML document describes and lets them read themselves.
+#include <fmt/format.h>
+
+#include "framework/documents/document.h"
+#include "framework/documents/document_error.h"
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
+#include "framework/xml/xml_context.h"
+#include "framework/xml/xml_elements.h"
+#include "framework/xml/xml_names.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+namespace {
+
+bool is(const char* text, const char* expected) { return text && std::string_view(text) == expected; }
+
+bool findXmlType(const char* name, Guid& clsid) {
+  char16_t wide[128];
+  size_t length = 0;
+  for (; name[length]; ++length) {
+    if (length == std::size(wide)) return false;
+    wide[length] = static_cast<unsigned char>(name[length]);
+  }
+  return vorn::findXmlType({wide, length}, clsid);
+}
+
+// The characters that the writer gave by number: \u0000, and \\ for a backslash.
+bool unescape(std::u16string& text) {
+  size_t length = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != u'\\') {
+      text[length++] = text[i];
+    } else if (text.compare(i, 2, u"\\\\") == 0) {
+      text[length++] = text[i++];
+    } else if (text.compare(i, 2, u"\\u") == 0 && i + 6 <= text.size()) {
+      const std::string digits = toUtf8(std::u16string_view(text).substr(i + 2, 4));
+      uint16_t unit = 0;
+      if (digits.size() != 4 || std::from_chars(digits.data(), digits.data() + 4, unit, 16).ptr != digits.data() + 4)
+        return false;
+      text[length++] = unit;
+      i += 5;
+    } else {
+      return false;
+    }
+  }
+  text.resize(length);
+  return true;
+}
+
+}  // namespace
+
+// One object serves the whole document: the element being read is the innermost one.
+class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeData, IXMLSerializeData64> {
+ public:
+  static constexpr ClassInfo about{.name = u"XmlObjectReader"};
+
+  explicit XmlObjectReader(IPropertySet* properties) : context_{properties, {}} {}
+
+  HRESULT readDocument(std::string_view xml, Ref<IUnknown>& object) noexcept {
+    RETURN_IF_FAILED(document_.parse(xml));
+    return guard([&] { return readObject(document_.root(), toUtf16(document_.root().name), object); });
+  }
+
+  HRESULT get_TypeName(BSTR* name) noexcept override {
+    return level_ ? answer(name, text(innermost().type)) : E_UNEXPECTED;
+  }
+  HRESULT get_TypeNamespaceURI(BSTR* uri) noexcept override {
+    return level_ ? answer(uri, text(innermost().typeNamespace)) : E_UNEXPECTED;
+  }
+  HRESULT get_Properties(IPropertySet** properties) noexcept override {
+    return answer(properties, context_.properties);
+  }
+  HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
+    if (document_.root().typeNamespace) return answer(uri, text(document_.root().typeNamespace));
+    return answer(uri, std::u16string_view(c_xml_ns_vorn));
+  }
+  HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
+  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
+
+  HRESULT Find(BSTR name, int32_t* index) noexcept override {
+    if (!index) return E_POINTER;
+    *index = -1;
+    if (!level_) return E_UNEXPECTED;
+    // Objects ask for their members in the order in which they wrote them.
+    Position& position = positions_[level_ - 1];
+    const auto children = document_.children(*position.element);
+    for (size_t i = 0, at = position.child; i < children.size(); ++i, ++at) {
+      if (at == children.size()) at = 0;
+      if (!sameText(children[at].name, view(name))) continue;
+      position.child = at;
+      *index = static_cast<int32_t>(at);
+      return S_OK;
+    }
+    return S_FALSE;
+  }
+  HRESULT get_Count(int32_t* count) noexcept override {
+    if (!count) return E_POINTER;
+    *count = level_ ? static_cast<int32_t>(document_.children(innermost()).size()) : 0;
+    return level_ ? S_OK : E_UNEXPECTED;
+  }
+
+  HRESULT GetString(int32_t index, BSTR* value) noexcept override {
+    return read(index, value, [&](const XmlElement& element) { return readText(element, value); });
+  }
+  HRESULT GetBoolean(int32_t index, VARIANT_BOOL* value) noexcept override {
+    bool yes = false;
+    RETURN_IF_FAILED(get(index, &yes));
+    return answer(value, yes);
+  }
+  HRESULT GetByte(int32_t index, uint8_t* value) noexcept override { return get(index, value); }
+  HRESULT GetShort(int32_t index, int16_t* value) noexcept override { return get(index, value); }
+  HRESULT GetInteger(int32_t index, int32_t* value) noexcept override { return get(index, value); }
+  HRESULT GetLong64(int32_t index, int64_t* value) noexcept override { return get(index, value); }
+  HRESULT GetFloat(int32_t index, float* value) noexcept override { return get(index, value); }
+  HRESULT GetDouble(int32_t index, double* value) noexcept override { return get(index, value); }
+  HRESULT GetDate(int32_t index, double* date) noexcept override {
+    return read(index, date, [&](const XmlElement& element) { return readDate(document_.text(element), *date); });
+  }
+  HRESULT GetByteArray(int32_t index, SAFEARRAY** bytes) noexcept override {
+    return read(index, bytes, [&](const XmlElement& element) {
+      return element.hasChildren ? DISP_E_TYPEMISMATCH : readBytes(document_.text(element), *bytes);
+    });
+  }
+  HRESULT GetVariant(int32_t index, VARIANT* value) noexcept override {
+    if (value) VariantInit(value);
+    const XmlElement* element = child(index);
+    const bool isObject = element && element->type && !is(element->typeNamespace, kXsd);
+    if (!value || !isObject)
+      return read(index, value, [&](const XmlElement& each) { return readVariant(each, *value); });
+    Ref<IUnknown> object;
+    RETURN_IF_FAILED(guard([&] { return readObject(*element, {}, object); }));
+    value->vt = VT_UNKNOWN;
+    value->punkVal = object.detach();
+    return S_OK;
+  }
+  HRESULT GetObject(int32_t index, BSTR, BSTR typeName, IUnknown** object) noexcept override {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    const XmlElement* element = child(index);
+    if (!element) return E_INVALIDARG;
+    return guard([&] {
+      Ref<IUnknown> made;
+      const HRESULT result = readObject(*element, view(typeName), made);
+      *object = made.detach();
+      return result;
+    });
+  }
+
+  HRESULT put_TypeName(BSTR) noexcept override { return E_UNEXPECTED; }
+  HRESULT put_TypeNamespaceURI(BSTR) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddString(BSTR, BSTR) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddBoolean(BSTR, VARIANT_BOOL) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddByte(BSTR, uint8_t) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddShort(BSTR, int16_t) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddInteger(BSTR, int32_t) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddLong64(BSTR, int64_t) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddFloat(BSTR, float) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddDouble(BSTR, double) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddByteArray(BSTR, SAFEARRAY*) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddObject(BSTR, IUnknown*) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddDate(BSTR, double) noexcept override { return E_UNEXPECTED; }
+  HRESULT AddVariant(BSTR, const VARIANT*) noexcept override { return E_UNEXPECTED; }
+
+ private:
+  struct Position {
+    const XmlElement* element;
+    size_t child;  // the last one found
+  };
+
+  static std::string_view text(const char* text) noexcept { return text ? text : ""; }
+  const XmlElement& innermost() const noexcept { return *positions_[level_ - 1].element; }
+  const XmlElement* child(int32_t index) const noexcept {
+    if (!level_) return nullptr;
+    const auto children = document_.children(innermost());
+    return index >= 0 && static_cast<size_t>(index) < children.size() ? &children[index] : nullptr;
+  }
+
+  // Reads a value that is no object and says where one stands that can't be read.
+  template <class T, class Read>
+  HRESULT read(int32_t index, T* value, Read&& read) noexcept {
+    if (!value) return E_POINTER;
+    const XmlElement* element = child(index);
+    if (!element) return E_INVALIDARG;
+    const HRESULT result = read(*element);
+    return result == DISP_E_TYPEMISMATCH || result == DISP_E_OVERFLOW ? refuse(*element, result) : result;
+  }
+  template <class T>
+  HRESULT get(int32_t index, T* value) noexcept {
+    return read(index, value, [&](const XmlElement& element) { return readValue(document_.text(element), *value); });
+  }
+  HRESULT refuse(const XmlElement& element, HRESULT result) noexcept {
+    return guard([&] {
+      return explainXml(result, element.position,
+                        fmt::format("the element \"{}\" has no value of the expected kind", element.name));
+    });
+  }
+
+  HRESULT readText(const XmlElement& element, BSTR* value) noexcept {
+    if (element.hasChildren) return DISP_E_TYPEMISMATCH;
+    if (element.isNull) return answer(value, BString());
+    if (!element.isEscaped) return answer(value, document_.text(element));
+    return guard([&] {
+      std::u16string text = toUtf16(document_.text(element));
+      return unescape(text) ? answer(value, std::u16string_view(text)) : DISP_E_TYPEMISMATCH;
+    });
+  }
+
+  // Any value but an object that is there.
+  HRESULT readVariant(const XmlElement& element, VARIANT& value) noexcept {
+    const VARTYPE type = element.type ? vartypeOf(element.type) : VARTYPE{VT_BSTR};
+    if (type == VT_UNKNOWN || element.isNull) {
+      value.vt = type == VT_UNKNOWN ? VT_UNKNOWN : VT_NULL;
+      return element.isNull ? S_OK : DISP_E_TYPEMISMATCH;
+    }
+    if (element.hasChildren) return DISP_E_TYPEMISMATCH;
+    if (type != VT_BSTR) return readValue(document_.text(element), type, value);
+    if (!element.type && document_.text(element).empty()) return S_OK;
+    RETURN_IF_FAILED(readText(element, &value.bstrVal));
+    value.vt = VT_BSTR;
+    return S_OK;
+  }
+
+  // The type written in the document decides: often only the kind of object is known beforehand.
+  HRESULT readObject(const XmlElement& element, std::u16string_view expectedType, Ref<IUnknown>& object) {
+    if (element.isNull) return S_OK;
+    if (!trimmed(document_.text(element)).empty()) return refuse(element, DISP_E_TYPEMISMATCH);
+    if (!element.type && !element.hasChildren) return S_OK;
+    Guid clsid;
+    if (!(element.type ? findXmlType(element.type, clsid) : vorn::findXmlType(expectedType, clsid))) {
+      return explainXml(
+          REGDB_E_CLASSNOTREG, element.position,
+          fmt::format("no class is known for the type \"{}\"", element.type ? element.type : toUtf8(expectedType)));
+    }
+    Ref<IXMLSerialize> made;
+    RETURN_IF_FAILED(create(clsid, made));
+    if (level_ == positions_.size()) positions_.emplace_back();
+    positions_[level_++] = {&element, 0};
+    const size_t flags = context_.flags.size();
+    const HRESULT result = made->Deserialize(this);
+    context_.flags.resize(flags);
+    --level_;
+    if (succeeded(result)) object = query<IUnknown>(made);
+    return failed(result) ? result : S_OK;
+  }
+
+  XmlContext context_;
+  XmlElements document_;
+  std::vector<Position> positions_;
+  size_t level_ = 0;
+};
+
+HRESULT loadXml(std::string_view xml, IPropertySet* properties, Ref<IUnknown>& object) noexcept {
+  object = nullptr;
+  return guard([&] {
+    const auto reader = Ref<IXMLSerializeData>::adopt(new XmlObjectReader(properties));
+    return static_cast<XmlObjectReader*>(reader.get())->readDocument(xml, object);
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,337 @@
+// Writes an object and the objects in it as XML, straight into the document's text.
+#include <fmt/format.h>
+#include <libxml/tree.h>
+#include <unicode/utf16.h>
+
+#include <array>
+
+#include "framework/documents/document.h"
+#include "framework/documents/document_error.h"
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
+#include "framework/xml/xml_context.h"
+#include "framework/xml/xml_names.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+namespace {
+
+enum : uint8_t { kText = 1, kName = 2 };  // where a character stands for itself
+constexpr auto kPlain = [] {
+  std::array<uint8_t, 128> plain{};
+  for (int c = ' '; c < 128; ++c) {
+    const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+    plain[c] = (c != '&' && c != '<' && c != '>' ? kText : 0) | (letter || (c >= '0' && c <= '9') ? kName : 0);
+  }
+  plain['\t'] = plain['\n'] = kText;
+  return plain;
+}();
+bool isPlain(char16_t character, uint8_t where) { return character < 128 && kPlain[character] & where; }
+
+void appendName(std::string& xml, std::u16string_view name) {
+  const size_t start = xml.size();
+  appendUtf8(xml, name);
+  if (!name.empty() && (name[0] < '0' || name[0] > '9') &&
+      std::ranges::all_of(name, [](char16_t c) { return isPlain(c, kName); }))
+    return;
+  if (name.find(u'\0') != name.npos || xmlValidateNCName(reinterpret_cast<const xmlChar*>(xml.c_str() + start), 0) != 0)
+    throw Failure(E_INVALIDARG);
+}
+
+bool isXmlCharacter(char32_t character) {
+  return character >= ' ' ? !U_IS_SURROGATE(character) && character != 0xFFFE && character != 0xFFFF
+                          : character == '\t' || character == '\n' || character == '\r';
+}
+
+// False at a character that XML has no form for.
+bool appendText(std::string& xml, std::u16string_view text) {
+  for (size_t i = 0;;) {
+    size_t end = i;
+    while (end < text.size() && isPlain(text[end], kText)) ++end;
+    const size_t start = xml.size();
+    xml.resize(start + end - i);
+    for (char* target = xml.data() + start; i < end; ++i) *target++ = static_cast<char>(text[i]);
+    if (i == text.size()) return true;
+    char32_t character;
+    U16_NEXT(text.data(), i, text.size(), character);
+    if (!isXmlCharacter(character)) return false;
+    if (character < 128)
+      xml += character == '&' ? "&amp;" : character == '<' ? "&lt;" : character == '>' ? "&gt;" : "&#13;";
+    else
+      appendUtf8(xml, text.substr(i - U16_LENGTH(character), U16_LENGTH(character)));
+  }
+}
+
+std::u16string escaped(std::u16string_view text) {
+  std::u16string result;
+  for (size_t i = 0; i < text.size();) {
+    const size_t start = i;
+    char32_t character;
+    U16_NEXT(text.data(), i, text.size(), character);
+    if (character == '\\')
+      result += u"\\\\";
+    else if (isXmlCharacter(character))
+      result += text.substr(start, i - start);
+    else
+      result += toUtf16(fmt::format("\\u{:04x}", static_cast<uint32_t>(character)));
+  }
+  return result;
+}
+
+void appendContent(std::string& xml, std::u16string_view text) {
+  const size_t start = xml.size();
+  if (appendText(xml += '>', text)) return;
+  xml.resize(start);
+  xml.append(" ").append(kEscaped).append("=\"true\">");
+  appendText(xml, escaped(text));
+}
+
+}  // namespace
+
+// One object serves the whole document: the element being written is the innermost one.
+class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeData, IXMLSerializeData64> {
+ public:
+  static constexpr ClassInfo about{.name = u"XmlObjectWriter"};
+
+  explicit XmlObjectWriter(IPropertySet* properties) : context_{properties, {}} {
+    documentNamespace_ = XmlNamespaceUtil::GetNamespace(properties);
+    if (documentNamespace_.empty()) documentNamespace_ = c_xml_ns_vorn;
+  }
+
+  HRESULT writeDocument(std::u16string_view name, IUnknown* object, std::string& xml) noexcept {
+    return guard([&] {
+      xml_.reserve(4096);
+      const HRESULT result = element(name, [&] {
+        xml_.append(" xmlns:xsi=\"").append(kXsi).append("\" xmlns:xs=\"").append(kXsd).append("\" xmlns:vorn=\"");
+        appendUri(xml_, documentNamespace_);
+        xml_ += '"';
+        return writeObject(object);
+      });
+      if (succeeded(result)) xml = std::move(xml_);
+      return result;
+    });
+  }
+
+  HRESULT put_TypeName(BSTR name) noexcept override {
+    return changeType([&](Element& element) {
+      element.type.clear();
+      appendName(element.type, view(name));
+    });
+  }
+  HRESULT put_TypeNamespaceURI(BSTR uri) noexcept override {
+    return changeType([&](Element& element) { element.typeNamespace = view(uri); });
+  }
+  HRESULT get_TypeName(BSTR* name) noexcept override {
+    return level_ ? answer(name, std::string_view(innermost().type)) : E_UNEXPECTED;
+  }
+  HRESULT get_TypeNamespaceURI(BSTR* uri) noexcept override {
+    return level_ ? answer(uri, std::u16string_view(innermost().typeNamespace)) : E_UNEXPECTED;
+  }
+  HRESULT get_Properties(IPropertySet** properties) noexcept override {
+    return answer(properties, context_.properties);
+  }
+  HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
+    return answer(uri, std::u16string_view(documentNamespace_));
+  }
+  HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
+  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
+
+  HRESULT AddString(BSTR name, BSTR value) noexcept override {
+    return child(name, [&] { value ? appendContent(xml_, view(value)) : appendNull(); });
+  }
+  HRESULT AddBoolean(BSTR name, VARIANT_BOOL value) noexcept override { return add(name, value != VARIANT_FALSE); }
+  HRESULT AddByte(BSTR name, uint8_t value) noexcept override { return add(name, value); }
+  HRESULT AddShort(BSTR name, int16_t value) noexcept override { return add(name, value); }
+  HRESULT AddInteger(BSTR name, int32_t value) noexcept override { return add(name, value); }
+  HRESULT AddLong64(BSTR name, int64_t value) noexcept override { return add(name, value); }
+  HRESULT AddFloat(BSTR name, float value) noexcept override { return add(name, value); }
+  HRESULT AddDouble(BSTR name, double value) noexcept override { return add(name, value); }
+  HRESULT AddDate(BSTR name, double date) noexcept override {
+    return child(name, [&] { appendDate(xml_ += '>', date); });
+  }
+  HRESULT AddByteArray(BSTR name, SAFEARRAY* bytes) noexcept override {
+    return child(name, [&] { appendBytes(xml_ += '>', bytes); });
+  }
+  HRESULT AddObject(BSTR name, IUnknown* object) noexcept override {
+    return child(name, [&] { return writeObject(object); });
+  }
+  HRESULT AddVariant(BSTR name, const VARIANT* value) noexcept override {
+    if (!value) return E_POINTER;
+    return child(name, [&] { return writeVariant(*value); });
+  }
+
+  HRESULT Find(BSTR, int32_t*) noexcept override { return E_UNEXPECTED; }
+  HRESULT get_Count(int32_t* count) noexcept override {
+    if (count) *count = 0;
+    return E_UNEXPECTED;
+  }
+  HRESULT GetString(int32_t, BSTR*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetBoolean(int32_t, VARIANT_BOOL*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetByte(int32_t, uint8_t*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetShort(int32_t, int16_t*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetInteger(int32_t, int32_t*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetLong64(int32_t, int64_t*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetFloat(int32_t, float*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetDouble(int32_t, double*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetByteArray(int32_t, SAFEARRAY**) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetObject(int32_t, BSTR, BSTR, IUnknown**) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetDate(int32_t, double*) noexcept override { return E_UNEXPECTED; }
+  HRESULT GetVariant(int32_t, VARIANT*) noexcept override { return E_UNEXPECTED; }
+
+ private:
+  // An object's element. Its type is written when its first child comes, and again should the
+  // object name it later.
+  struct Element {
+    size_t typeAt = 0, typeEnd = 0;  // in the text; no end while the start tag is open
+    bool typeChanged = false;
+    std::string type;
+    std::u16string typeNamespace;
+
+    void start(size_t at) {
+      typeAt = at;
+      typeEnd = 0;
+      type.clear();
+      typeNamespace = c_xml_ns_vorn;
+    }
+  };
+  Element& innermost() noexcept { return elements_[level_ - 1]; }
+
+  // Writes an element whose content starts inside the start tag. One that fails leaves no trace:
+  // not everybody looks at the result, and the document must stay sound.
+  template <class Content>
+  HRESULT element(std::u16string_view name, Content&& content) {
+    const size_t start = xml_.size();
+    const HRESULT result = guard([&] {
+      appendName(xml_ += '<', name);
+      const size_t nameEnd = xml_.size();
+      HRESULT written = S_OK;
+      if constexpr (std::is_void_v<std::invoke_result_t<Content>>)
+        content();
+      else
+        written = content();
+      if (succeeded(written)) (xml_ += "</").append(xml_, start + 1, nameEnd - start - 1) += '>';
+      return written;
+    });
+    if (failed(result)) xml_.resize(start);
+    return result;
+  }
+  template <class Content>
+  HRESULT child(BSTR name, Content&& content) noexcept {
+    if (!level_) return E_UNEXPECTED;
+    return guard([&] {
+      if (!innermost().typeEnd) endStartTag();
+      return element(view(name), content);
+    });
+  }
+  template <class T>
+  HRESULT add(BSTR name, T value) noexcept {
+    return child(name, [&] { appendValue(xml_ += '>', value); });
+  }
+
+  void appendNull() { xml_ += " xsi:nil=\"true\">"; }
+
+  HRESULT writeObject(IUnknown* object) {
+    if (!object) {
+      appendNull();
+      return S_OK;
+    }
+    const auto serializable = query<IXMLSerialize>(object);
+    if (!serializable) return E_NOINTERFACE;
+    if (level_ == kDeepestNesting)
+      return explain(E_FAIL, IXMLSerialize::iid, "The objects are nested too deeply for a document.");
+    const size_t flags = context_.flags.size();
+    if (level_ == elements_.size()) elements_.emplace_back();
+    elements_[level_++].start(xml_.size());
+    const HRESULT result = guard([&] {
+      const HRESULT written = serializable->Serialize(this);
+      Element& element = innermost();
+      if (!element.typeEnd)
+        endStartTag();
+      else if (element.typeChanged)
+        renameType(element);
+      return written;
+    });
+    --level_;
+    context_.flags.resize(flags);
+    return result;
+  }
+
+  HRESULT writeVariant(const VARIANT& value) {
+    if (value.vt == VT_NULL || value.vt == VT_EMPTY) {
+      value.vt == VT_NULL ? appendNull() : void(xml_ += '>');
+      return S_OK;
+    }
+    const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
+    if (isObject && value.punkVal) {
+      const HRESULT result = writeObject(value.punkVal);
+      // Only its type tells a reader that this is an object.
+      return failed(result) || !elements_[level_].type.empty() ? result : E_FAIL;
+    }
+    const char* type = xsdTypeOf(isObject ? VARTYPE{VT_UNKNOWN} : value.vt);
+    if (!type) return DISP_E_BADVARTYPE;
+    xml_.append(" xsi:type=\"xs:").append(type) += '"';
+    switch (value.vt) {
+      case VT_BSTR:
+        appendContent(xml_, view(value.bstrVal));
+        return S_OK;
+      case VT_UNKNOWN:
+      case VT_DISPATCH:
+        appendNull();
+        return S_OK;
+      default:
+        appendValue(xml_ += '>', value);
+        return S_OK;
+    }
+  }
+
+  template <class Change>
+  HRESULT changeType(Change&& change) noexcept {
+    if (!level_) return E_UNEXPECTED;
+    innermost().typeChanged = true;
+    return guard([&] { change(innermost()); });
+  }
+  void endStartTag() {
+    Element& element = innermost();
+    appendType(xml_, element);
+    element.typeEnd = xml_.size();
+    element.typeChanged = false;
+    xml_ += '>';
+  }
+  void renameType(const Element& element) {
+    std::string type;
+    appendType(type, element);
+    xml_.replace(element.typeAt, element.typeEnd - element.typeAt, type);
+  }
+  void appendType(std::string& xml, const Element& element) const {
+    if (element.type.empty()) return;
+    const char* prefix = "vorn:";
+    if (element.typeNamespace.empty()) {
+      prefix = "";
+    } else if (element.typeNamespace != c_xml_ns_vorn && element.typeNamespace != documentNamespace_) {
+      prefix = "ns:";
+      appendUri(xml += " xmlns:ns=\"", element.typeNamespace);
+      xml += '"';
+    }
+    xml.append(" xsi:type=\"").append(prefix).append(element.type) += '"';
+  }
+  static void appendUri(std::string& xml, std::u16string_view uri) {
+    if (uri.find(u'"') != uri.npos || !appendText(xml, uri)) throw Failure(E_INVALIDARG);
+  }
+
+  XmlContext context_;
+  std::u16string documentNamespace_;
+  std::string xml_;
+  std::vector<Element> elements_;  // reused; those below `level_` are being written
+  size_t level_ = 0;
+};
+
+HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties,
+                std::string& xml) noexcept {
+  return guard([&] {
+    const auto writer = Ref<IXMLSerializeData>::adopt(new XmlObjectWriter(properties));
+    return static_cast<XmlObjectWriter*>(writer.get())->writeDocument(elementName, object, xml);
+  });
+}
+
+}  // namespace vorn

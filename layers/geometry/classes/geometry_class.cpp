@@ -1,0 +1,113 @@
+#include "geometry/classes/geometry_class.h"
+
+namespace vorn::geometry {
+
+Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& reference) {
+  Ref<INativeGeometry> object;
+  check(create(geometryClassId(shape.type), object));
+  object->core().shape = std::move(shape);
+  object->core().reference = reference;
+  return object;
+}
+
+HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept {
+  if (!target || core.reference.get() == target) return S_OK;
+  return guard([&] {
+    if (core.reference)
+      core.modified |= project(core.shape, referenceOf(core.reference.get()).system, referenceOf(target).system);
+    core.reference = target;
+  });
+}
+
+HRESULT snapToReference(GeometryCore& core) noexcept {
+  if (!core.reference || core.shape.points.empty()) return S_OK;
+  static_assert(sizeof(WKSPoint) == 2 * sizeof(double));
+  return guard([&] {
+    const double step = gridStep(referenceOf(core.reference.get()));
+    core.modified |= snap({&core.shape.points[0].X, 2 * core.shape.points.size()}, step);
+  });
+}
+
+HRESULT snapMsToReference(GeometryCore& core) noexcept {
+  if (!core.reference || !core.shape.hasM) return S_OK;
+  return guard([&] { core.modified |= snap(core.shape.m, gridStepFor(referenceOf(core.reference.get()).mTolerance)); });
+}
+
+// An envelope becomes the one around its moved corners.
+template <class Place>
+static void moveEvery(GeometryCore& core, Place&& place) {
+  Shape& shape = core.shape;
+  if (shape.isEmpty()) return;
+  std::vector<WKSPoint> points =
+      shape.type == vornGeometryEnvelope ? rectangleOf(boundsOf(shape)).points : std::vector(shape.points);
+  for (WKSPoint& point : points) {
+    point = place(point);
+    if (!isFinite(point)) throw Failure(E_INVALIDARG);
+  }
+  if (shape.type == vornGeometryEnvelope) points = makeEnvelope(boundsOf(std::span(points))).points;
+  core.modified |= points != shape.points;
+  shape.points = std::move(points);
+}
+
+HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept {
+  return guard([&] {
+    const std::vector<WKSPoint>& ends = coreOf(vector).shape.points;
+    if (ends.size() != 2) throw Failure(E_INVALIDARG);
+    const double dx = ends[1].X - ends[0].X, dy = ends[1].Y - ends[0].Y;
+    moveEvery(core, [&](WKSPoint p) { return WKSPoint{p.X + dx, p.Y + dy}; });
+  });
+}
+
+HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept {
+  return guard([&] {
+    const Shape& middle = coreOf(origin).shape;
+    if (middle.type != vornGeometryPoint || middle.isEmpty()) throw Failure(E_INVALIDARG);
+    const WKSPoint o = middle.points[0];
+    const double sine = std::sin(angle), cosine = std::cos(angle);
+    moveEvery(core, [&](WKSPoint p) {
+      const double x = p.X - o.X, y = p.Y - o.Y;
+      return WKSPoint{o.X + x * cosine - y * sine, o.Y + x * sine + y * cosine};
+    });
+  });
+}
+
+bool coincide(const GeometryCore& a, const GeometryCore& b) {
+  if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
+    return relates(a.shape, GEOSEquals_r, b.shape);
+  if (a.shape.isEmpty() || b.shape.isEmpty()) return false;
+  const double tolerance = a.reference ? referenceOf(a.reference.get()).xyTolerance : kTolerance;
+  const WKSPoint p = a.shape.points[0], q = b.shape.points[0];
+  return std::hypot(p.X - q.X, p.Y - q.Y) <= tolerance;
+}
+
+HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept {
+  if (!centroid) return E_POINTER;
+  *centroid = nullptr;
+  return guard([&] {
+    Shape point(vornGeometryPoint);
+    point.points = {centroidOf(core.shape)};
+    return handOut(centroid, std::move(point), core.reference);
+  });
+}
+
+HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept {
+  if (!bytes) return E_POINTER;
+  *bytes = nullptr;
+  const size_t size = blobSize(shape);
+  SAFEARRAY* array = size > INT32_MAX ? nullptr : SafeArrayCreateVector(VT_UI1, 0, static_cast<uint32_t>(size));
+  if (!array) return E_OUTOFMEMORY;
+  const HRESULT written = guard([&] { writeBlob(shape, array->data); });
+  if (failed(written))
+    static_cast<void>(SafeArrayDestroy(array));
+  else
+    *bytes = array;
+  return written;
+}
+
+HRESULT checkPlace(const VARIANT* before, const VARIANT* after) noexcept {
+  for (const VARIANT* place : {before, after})
+    if (place && place->vt != VT_ERROR && place->vt != VT_EMPTY) return E_INVALIDARG;
+  return S_OK;
+}
+
+}  // namespace vorn::geometry

@@ -1,0 +1,25 @@
+// One straight segment.
+#include "geometry/classes/vertex_class.h"
+
+namespace vorn::geometry {
+
+class Line final
+    : public CurveOperations<GeometryClass<Line, vornGeometryLine, ILine, Also<ICurve, ILine>, ILength3D>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_Line, .name = u"Line", .xmlType = u"Line"};
+
+  HRESULT PutCoords(IPoint* from, IPoint* to) noexcept override {
+    return guard([&] {
+      Shape next = core_.shape.emptyLike();
+      for (IPoint* end : {from, to}) {
+        const Shape& point = coreOf(end).shape;
+        if (point.type != vornGeometryPoint || point.isEmpty()) throw Failure(E_INVALIDARG);
+        constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+        next.add(point.points[0], point.hasZ ? point.z[0] : kNone, point.hasM ? point.m[0] : kNone);
+      }
+      replace(std::move(next));
+    });
+  }
+};
+
+}  // namespace vorn::geometry

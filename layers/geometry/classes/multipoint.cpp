@@ -1,0 +1,23 @@
+#include "geometry/classes/vertex_class.h"
+
+namespace vorn::geometry {
+
+class Multipoint final : public VertexClass<Multipoint, vornGeometryMultipoint, IMultipoint, ISimplify,
+                                            IMultipointSimplicity, ISimplicity> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_Multipoint, .name = u"Multipoint", .xmlType = u"Multipoint"};
+
+  HRESULT Simplify() noexcept override {
+    return guard([&] { core_.modified |= simplify(core_.shape); });
+  }
+  HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
+    return isSimple(core_.shape, reason, simple);
+  }
+  HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept override {
+    int32_t reason = 0;
+    return QueryIsSimple(&reason, simple);
+  }
+  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }  // every question looks anew
+};
+
+}  // namespace vorn::geometry

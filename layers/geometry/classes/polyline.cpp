@@ -1,0 +1,154 @@
+#include "geometry/classes/vertex_class.h"
+#include "geometry/shapes/split.h"
+
+namespace vorn::geometry {
+namespace {
+
+// Where a line passes a point.
+class Locations final : public Implements<Locations, IEnumLocation> {
+ public:
+  static constexpr ClassInfo about{.name = u"Locations"};
+  Locations(std::vector<Location> found, Ref<ISpatialReference> reference)
+      : found_(std::move(found)), reference_(std::move(reference)) {}
+
+  HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept override {
+    if (!point) return E_POINTER;
+    *point = nullptr;
+    if (next_ == found_.size()) return S_FALSE;
+    const Location& location = found_[next_];
+    return guard([&] {
+      Shape place(vornGeometryPoint);
+      place.points = {location.point};
+      check(handOut(point, std::move(place), reference_));
+      if (part) *part = static_cast<int32_t>(location.part);
+      if (segment) *segment = static_cast<int32_t>(location.segment);
+      ++next_;
+    });
+  }
+  HRESULT get_DistanceAlong(double* distance) noexcept override {
+    return next_ ? answer(distance, found_[next_ - 1].along) : E_FAIL;
+  }
+
+ private:
+  const std::vector<Location> found_;
+  const Ref<ISpatialReference> reference_;
+  size_t next_ = 0;
+};
+
+// Where new parts of a line begin, which the line has had since it was cut.
+class SplitInformation final : public Implements<SplitInformation, ISplitInformation> {
+ public:
+  static constexpr ClassInfo about{.name = u"SplitInformation"};
+  SplitInformation(std::vector<Cut> cuts, std::vector<Shape> points, Ref<ISpatialReference> reference)
+      : cuts_(std::move(cuts)), points_(std::move(points)), reference_(std::move(reference)) {}
+
+  HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept override {
+    if (!point) return E_POINTER;
+    *point = nullptr;
+    if (next_ == cuts_.size()) return S_FALSE;
+    return guard([&] {
+      check(handOut(point, points_[next_], reference_));
+      if (part) *part = static_cast<int32_t>(cuts_[next_].part);
+      if (segment) *segment = static_cast<int32_t>(cuts_[next_].segment);
+      ++next_;
+    });
+  }
+  HRESULT Reset() noexcept override {
+    next_ = 0;
+    return S_OK;
+  }
+  HRESULT get_SplitHappened(VARIANT_BOOL* happened) noexcept override { return answer(happened, !cuts_.empty()); }
+
+ private:
+  const std::vector<Cut> cuts_;
+  const std::vector<Shape> points_;
+  const Ref<ISpatialReference> reference_;
+  size_t next_ = 0;
+};
+
+}  // namespace
+
+class Polyline final
+    : public PartClass<Polyline, vornGeometryPolyline, IPolylineSimplify, Also<IPolyline, IPolylineSimplify>,
+                       ILocationQuery, ISplitAtDistances, ISplitAtPoints> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_Polyline, .name = u"Polyline", .xmlType = u"Polyline"};
+
+  HRESULT SimplifyLine() noexcept override { return Simplify(); }
+
+  HRESULT SplitAtPoint(IPoint* point, VARIANT_BOOL project, VARIANT_BOOL createPart, VARIANT_BOOL* happened,
+                       int32_t* newPart, int32_t* newSegment) noexcept override {
+    if (!happened || !newPart || !newSegment) return E_POINTER;
+    *happened = VARIANT_FALSE;
+    return guard([&] {
+      const double reach = project ? std::numeric_limits<double>::infinity() : tolerance();
+      const std::vector<Location> found = locationsNear(core_.shape, placeOf(point), reach);
+      const auto nearest = std::ranges::min_element(found, {}, &Location::distance);
+      if (nearest == found.end()) return;
+      const std::vector<Cut> cuts = cut({nearest->along}, createPart);
+      if (cuts.empty()) return;
+      *happened = VARIANT_TRUE;
+      *newPart = static_cast<int32_t>(cuts[0].part);
+      *newSegment = static_cast<int32_t>(cuts[0].segment);
+    });
+  }
+  HRESULT FindLocations(int32_t, double tolerance, IPoint* point, VARIANT_BOOL, int32_t*,
+                        IEnumLocation** locations) noexcept override {
+    if (!locations) return E_POINTER;
+    *locations = nullptr;
+    if (!(tolerance >= 0)) return E_INVALIDARG;
+    return guard([&] {
+      auto found = locationsNear(core_.shape, placeOf(point), tolerance);
+      *locations = make<Locations, IEnumLocation>(std::move(found), core_.reference).detach();
+    });
+  }
+  HRESULT SplitAtDistances(int32_t count, const double* distances, VARIANT_BOOL asRatio, VARIANT_BOOL createParts,
+                           ISplitInformation** result) noexcept override {
+    if (!result || (!distances && count)) return E_POINTER;
+    *result = nullptr;
+    if (count < 0) return E_INVALIDARG;
+    return guard([&] {
+      std::vector<double> places(distances, distances + count);
+      const double whole = asRatio ? lengthOf(core_.shape) : 1;
+      for (double& place : places) place *= whole;
+      split(std::move(places), createParts, result);
+    });
+  }
+  HRESULT SplitAtPoints(IEnumVertex* points, VARIANT_BOOL project, VARIANT_BOOL createParts, double cutoff,
+                        ISplitInformation** result) noexcept override {
+    if (!points || !result) return E_POINTER;
+    *result = nullptr;
+    return guard([&] {
+      std::vector<double> places;
+      Ref<IPoint> point;
+      while (points->Next(point.out(), nullptr, nullptr) == S_OK)
+        for (const Location& location :
+             locationsNear(core_.shape, placeOf(point.get()), project ? cutoff : tolerance()))
+          places.push_back(location.along);
+      split(std::move(places), createParts, result);
+    });
+  }
+
+ private:
+  static WKSPoint placeOf(IPoint* point) {
+    const Shape& shape = coreOf(point).shape;
+    if (shape.type != vornGeometryPoint || shape.isEmpty()) throw Failure(E_INVALIDARG);
+    return shape.points[0];
+  }
+  double tolerance() const { return core_.reference ? referenceOf(core_.reference.get()).xyTolerance : kTolerance; }
+
+  std::vector<Cut> cut(std::vector<double> distances, bool newParts) {
+    std::vector<Cut> cuts = cutAt(core_.shape, std::move(distances), newParts);
+    core_.modified |= !cuts.empty();
+    return cuts;
+  }
+  void split(std::vector<double> distances, bool newParts, ISplitInformation** result) {
+    std::vector<Cut> cuts = cut(std::move(distances), newParts);
+    std::vector<Shape> points;
+    for (const Cut& cut : cuts)
+      points.push_back(Shape::pointAt(core_.shape, core_.shape.part(cut.part).begin + cut.segment));
+    *result = make<SplitInformation, ISplitInformation>(std::move(cuts), std::move(points), core_.reference).detach();
+  }
+};
+
+}  // namespace vorn::geometry

@@ -1,0 +1,76 @@
+// How geometries are kept in streams and XML documents.
+#pragma once
+
+#include "core/persistence/document_form.h"
+#include "core/persistence/stream_form.h"
+#include "geometry/classes/native.h"
+
+namespace vorn::geometry {
+
+// The stored bytes of the shape, then the spatial reference.
+HRESULT saveGeometry(const GeometryCore& core, IStream* stream) noexcept;
+HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept;
+
+// "X Y Z M, X Y Z M; X Y Z M": a comma between vertices, a semicolon between parts. An empty shape
+// has no text. A text that makes no such shape raises a failure and leaves the shape as it was.
+std::u16string coordinatesOf(const Shape& shape);
+void setCoordinates(Shape& shape, std::u16string_view text);
+
+// Whether the element's type says that it holds the stored bytes of a shape, and nothing else.
+bool isByteForm(IXMLSerializeData& data) noexcept;
+HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept;
+bool wantsReference(IXMLSerializeData& data) noexcept;
+
+template <class Self>
+StreamForm<Self> geometryStream() {
+  return StreamForm<Self>({1}, {{[](const Self& self, IStream* stream) { return saveGeometry(self.value(), stream); },
+                                 [](Self& self, IStream* stream) { return loadGeometry(self.core(), stream); }}});
+}
+
+template <class Self>
+DocumentForm<Self> geometryDocument() {
+  using Element = typename DocumentForm<Self>::Element;
+  const auto flag = [](const char16_t* name, bool Shape::*has, void (Shape::*set)(bool)) {
+    return Element(
+        name, nullptr,
+        [has](const Self& self, const DocumentPlace& place, const ElementName& name) {
+          return place.put(name, self.value().shape.*has);
+        },
+        [set](Self& self, const DocumentPlace& place, const ElementName& name) {
+          bool value = false, found = false;
+          RETURN_IF_FAILED(place.get(name, value, found));
+          return guard([&] { (self.core().shape.*set)(value); });
+        });
+  };
+  return {
+      flag(u"HasZ", &Shape::hasZ, &Shape::setZAware),
+      flag(u"HasM", &Shape::hasM, &Shape::setMAware),
+      {u"Coordinates", nullptr,
+       [](const Self& self, const DocumentPlace& place, const ElementName& name) {
+         return guard([&] { return place.put(name, coordinatesOf(self.value().shape)); });
+       },
+       [](Self& self, const DocumentPlace& place, const ElementName& name) {
+         BString text;
+         bool found = false;
+         RETURN_IF_FAILED(place.get(name, text, found));
+         return guard([&] { setCoordinates(self.core().shape, text.view()); });
+       }},
+      Element(
+          u"SpatialReference", nullptr,
+          [](const Self& self, const DocumentPlace& place, const ElementName& name) {
+            return place.put(name, self.value().reference.get());
+          },
+          [](Self& self, const DocumentPlace& place, const ElementName& name) {
+            Ref<IUnknown> object;
+            bool found = false;
+            RETURN_IF_FAILED(place.get(name, u"SpatialReference", object, found));
+            self.core().reference = query<ISpatialReference>(object);
+            return !object || self.core().reference ? S_OK : E_NOINTERFACE;
+          })
+          .when([](const Self& self, const DocumentPlace& place) {
+            return self.value().reference && wantsReference(*place.xml());
+          }),
+  };
+}
+
+}  // namespace vorn::geometry

@@ -1,0 +1,278 @@
+#include "geometry/references/projection.h"
+
+#include <proj.h>
+
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <numbers>
+#include <unordered_map>
+
+#include <vorn/errors.h>
+
+#include "platform/guard.h"
+#include "platform/system/this_thread.h"
+
+namespace vorn::geometry {
+namespace {
+
+struct ProjDeleter {
+  void operator()(PJ* object) const noexcept { proj_destroy(object); }
+  void operator()(PJ_CONTEXT* context) const noexcept { proj_context_destroy(context); }
+};
+using Object = std::unique_ptr<PJ, ProjDeleter>;
+
+// Whether a definition names a system of some list; else it is a WKT text.
+bool isListed(const std::string& definition) {
+  return definition.find(':') != definition.npos && definition.find_first_of("[\"") == definition.npos;
+}
+
+// Making a transformation takes milliseconds, and none may be used by two threads.
+class Projector {
+ public:
+  static Projector& ofThread() {
+    auto& projector = ofThisThread<std::unique_ptr<Projector>>();
+    if (!projector) projector.reset(new Projector);
+    return *projector;
+  }
+  PJ_CONTEXT* context() const noexcept { return context_.get(); }
+
+  Object create(const std::string& definition) const {
+    const size_t colon = definition.find(':');
+    if (isListed(definition))
+      return Object(proj_create_from_database(context(), definition.substr(0, colon).c_str(),
+                                              definition.c_str() + colon + 1, PJ_CATEGORY_CRS, false, nullptr));
+    return Object(proj_create_from_wkt(context(), definition.c_str(), nullptr, nullptr, nullptr));
+  }
+
+  PJ* transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
+    const std::pair key(from.number, to.number);
+    if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second.get();
+    const Object source = create(from.definition), target = create(to.definition);
+    if (!source || !target) throw Failure(error::InvalidSpatialReference);
+    const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
+    Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);  // X is always east
+    if (!result) throw Failure(error::SpatialReferencesDiffer);
+    if (transformations_.size() >= kMost) transformations_.clear();
+    return transformations_.emplace(key, std::move(result)).first->second.get();
+  }
+
+ private:
+  static constexpr size_t kMost = 64;
+
+  Projector() : context_(proj_context_create()) {
+    if (!context_) throw std::bad_alloc();
+    proj_log_level(context(), PJ_LOG_NONE);
+    proj_context_set_enable_network(context(), false);
+  }
+
+  std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
+  std::map<std::pair<uint64_t, uint64_t>, Object> transformations_;
+};
+
+// All systems that were asked for, by what they were asked for with.
+class Systems {
+ public:
+  System find(const std::string& key, const std::function<System()>& make) {
+    {
+      const std::lock_guard lock(changing_);
+      if (const auto known = systems_.find(key); known != systems_.end()) return known->second;
+    }
+    System made = make();
+    const std::lock_guard lock(changing_);
+    if (systems_.size() >= kMost) systems_.clear();
+    return systems_.emplace(key, std::move(made)).first->second;
+  }
+
+ private:
+  static constexpr size_t kMost = 1024;
+  std::mutex changing_;
+  std::unordered_map<std::string, System> systems_;
+};
+Systems& systems() {
+  static Systems systems;
+  return systems;
+}
+
+std::string textOrNone(const char* text) { return text ? text : ""; }
+
+// The horizontal system within what a text may describe.
+Object horizontal(Object crs) {
+  PJ_CONTEXT* context = Projector::ofThread().context();
+  for (int depth = 0; crs && depth < 4; ++depth) switch (proj_get_type(crs.get())) {
+      case PJ_TYPE_COMPOUND_CRS:
+        crs.reset(proj_crs_get_sub_crs(context, crs.get(), 0));
+        break;
+      case PJ_TYPE_BOUND_CRS:
+        crs.reset(proj_get_source_crs(context, crs.get()));
+        break;
+      default:
+        return crs;
+    }
+  return crs;
+}
+
+// Null for what is no place on earth, as a height is.
+std::shared_ptr<CoordinateSystem> describe(const PJ* crs) {
+  static std::atomic<uint64_t> lastNumber{0};
+  PJ_CONTEXT* context = Projector::ofThread().context();
+  auto system = std::make_shared<CoordinateSystem>();
+  switch (crs ? proj_get_type(crs) : PJ_TYPE_UNKNOWN) {
+    case PJ_TYPE_GEOGRAPHIC_2D_CRS:
+    case PJ_TYPE_GEOGRAPHIC_3D_CRS:
+      system->kind = CoordinateSystem::Kind::Geographic;
+      break;
+    case PJ_TYPE_PROJECTED_CRS:
+      system->kind = CoordinateSystem::Kind::Projected;
+      break;
+    default:
+      return nullptr;
+  }
+  system->name = textOrNone(proj_get_name(crs));
+  const Object axes(proj_crs_get_coordinate_system(context, crs));
+  const char* unit = nullptr;
+  if (!axes ||
+      !proj_cs_get_axis_info(context, axes.get(), 0, nullptr, nullptr, nullptr, &system->unitFactor, &unit, nullptr,
+                             nullptr) ||
+      !(system->unitFactor > 0))
+    return nullptr;
+  system->unitName = textOrNone(unit);
+  system->number = ++lastNumber;
+  return system;
+}
+
+bool isCode(std::string_view text) {
+  return !text.empty() && text.size() < 9 && text.find_first_not_of("0123456789") == text.npos;
+}
+
+System fromList(const std::string& authority, const std::string& code) {
+  const std::string definition = authority + ":" + code;
+  const Object crs = isCode(code) ? horizontal(Projector::ofThread().create(definition)) : nullptr;
+  auto system = describe(crs.get());
+  if (!system) throw Failure(error::InvalidSpatialReference);
+  system->definition = definition;
+  system->authority = authority;
+  system->code = std::stoi(code);
+  return system;
+}
+
+System fromWkt(const std::string& text) {
+  Projector& projector = Projector::ofThread();
+  const Object crs = horizontal(projector.create(text));
+  auto system = describe(crs.get());
+  if (!system) throw Failure(error::InvalidSpatialReference);
+  // A text that says no more than a listed system does is that system.
+  const std::string authority = textOrNone(proj_get_id_auth_name(crs.get(), 0)),
+                    code = textOrNone(proj_get_id_code(crs.get(), 0));
+  if (!authority.empty() && isCode(code)) {
+    const Object listed = horizontal(projector.create(authority + ":" + code));
+    if (listed && proj_is_equivalent_to_with_ctx(projector.context(), crs.get(), listed.get(),
+                                                 PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS))
+      return systemOfText(authority + ":" + code);
+  }
+  system->definition = textOrNone(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
+  if (system->definition.empty()) throw Failure(error::InvalidSpatialReference);
+  return system;
+}
+
+}  // namespace
+
+const System& undefinedSystem() {
+  static const System system = std::make_shared<CoordinateSystem>();
+  return system;
+}
+
+System systemOfCode(int32_t code) {
+  const std::string key = std::to_string(code);
+  return systems().find("code " + key, [&] {
+    const Projector& projector = Projector::ofThread();
+    const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()),
+                                                          proj_string_list_destroy);
+    if (projector.create("EPSG:" + key)) return systemOfText("EPSG:" + key);
+    for (char** other = others.get(); other && *other; ++other)
+      if (const std::string definition = *other + (":" + key); projector.create(definition))
+        return systemOfText(definition);
+    throw Failure(error::InvalidSpatialReference);
+  });
+}
+
+System systemOfText(std::string_view text) {
+  if (text.empty()) return undefinedSystem();
+  const std::string key(text);
+  return systems().find(key, [&] {
+    const size_t colon = key.find(':');
+    return isListed(key) ? fromList(key.substr(0, colon), key.substr(colon + 1)) : fromWkt(key);
+  });
+}
+
+std::string textOf(const CoordinateSystem& system) {
+  if (system.kind == CoordinateSystem::Kind::Undefined) return {};
+  const Projector& projector = Projector::ofThread();
+  const Object crs = projector.create(system.definition);
+  const char* const options[] = {"MULTILINE=NO", nullptr};
+  return crs ? textOrNone(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options)) : std::string();
+}
+
+System geographicSystemOf(const CoordinateSystem& projected) {
+  const Projector& projector = Projector::ofThread();
+  const Object crs = horizontal(projector.create(projected.definition));
+  const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
+  const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
+  if (!text) throw Failure(error::InvalidSpatialReference);
+  return systemOfText(text);
+}
+
+std::string versionOfAuthority(const std::string& authority) {
+  return textOrNone(
+      proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
+}
+
+double defaultTolerance(const CoordinateSystem& system) noexcept {
+  constexpr double kMetres = 0.001, kEarthRadius = 6378137;
+  if (system.kind == CoordinateSystem::Kind::Geographic) return kMetres / kEarthRadius / system.unitFactor;
+  return kMetres / system.unitFactor;
+}
+
+// A rectangle's image has to cover the area, not only the corners. What the points along the sides miss
+// falls to a quarter when they are twice as many: so much more is taken in, but nothing beyond the world.
+static WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
+  const auto imageWith = [&](int pointsBetween) {
+    WKSEnvelope image;
+    if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
+                           from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
+      throw Failure(E_FAIL);
+    return image;
+  };
+  const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
+  const bool isWorld = to.kind == CoordinateSystem::Kind::Geographic;
+  const double half = isWorld ? std::numbers::pi / to.unitFactor : std::numeric_limits<double>::infinity();
+  const auto side = [&](double WKSEnvelope::*bound, double end) {
+    const double last = fine.*bound, beyond = 2 * last - coarse.*bound;
+    return beyond < last ? std::max(beyond, std::min(last, -end)) : std::min(beyond, std::max(last, end));
+  };
+  const bool overDateLine = fine.XMin > fine.XMax;
+  return {overDateLine ? -half : side(&WKSEnvelope::XMin, half), side(&WKSEnvelope::YMin, half / 2),
+          overDateLine ? half : side(&WKSEnvelope::XMax, half), side(&WKSEnvelope::YMax, half / 2)};
+}
+
+bool project(Shape& shape, const System& from, const System& to) {
+  if (sameSystem(from, to) || from->definition.empty() || to->definition.empty() || shape.isEmpty()) return false;
+  PJ* transformation = Projector::ofThread().transformation(*from, *to);
+  std::vector<WKSPoint> points = shape.points;
+  if (shape.type == vornGeometryEnvelope) {
+    points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
+  } else {
+    proj_errno_reset(transformation);
+    proj_trans_generic(transformation, PJ_FWD, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
+                       sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
+  }
+  for (const WKSPoint& point : points)
+    if (!isFinite(point)) throw Failure(E_FAIL);
+  const bool changed = points != shape.points;
+  shape.points = std::move(points);
+  return changed;
+}
+
+}  // namespace vorn::geometry

@@ -1,0 +1,272 @@
+#include "geometry/shapes/geos.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <unordered_map>
+#include <utility>
+
+#include <vorn/errors.h>
+
+#include "geometry/shapes/measure.h"
+#include "platform/guard.h"
+#include "platform/system/this_thread.h"
+
+namespace vorn::geometry {
+namespace {
+
+struct ContextEnd {
+  void operator()(GEOSContextHandle_t context) const noexcept { GEOS_finish_r(context); }
+};
+
+// Up to here products of coordinates are still numbers.
+constexpr double kFar = 1e150;
+
+GeosGeometry own(GEOSGeometry* geometry) {
+  if (!geometry) throw Failure(E_FAIL);
+  return GeosGeometry(geometry);
+}
+
+// The library refuses lines of one point and rings of less than four; repeating the last point
+// leaves the shape as it is.
+GEOSCoordSequence* sequence(std::span<const WKSPoint> points, size_t least) {
+  std::vector<WKSPoint> longer;
+  if (points.size() < least) {
+    longer.assign(points.begin(), points.end());
+    longer.resize(least, points.back());
+    points = longer;
+  }
+  GEOSCoordSequence* result =
+      GEOSCoordSeq_copyFromBuffer_r(geos(), &points.data()->X, static_cast<unsigned>(points.size()), 0, 0);
+  if (!result) throw std::bad_alloc();
+  return result;
+}
+
+GeosGeometry point(WKSPoint place) { return own(GEOSGeom_createPointFromXY_r(geos(), place.X, place.Y)); }
+GeosGeometry line(std::span<const WKSPoint> points) {
+  return own(GEOSGeom_createLineString_r(geos(), sequence(points, 2)));
+}
+GeosGeometry ring(std::span<const WKSPoint> points) {
+  return own(GEOSGeom_createLinearRing_r(geos(), sequence(points, 4)));
+}
+
+// The members go over to the result, as the library wants them: plain pointers.
+std::vector<GEOSGeometry*> release(std::vector<GeosGeometry>& members) {
+  std::vector<GEOSGeometry*> plain(members.size());
+  std::ranges::transform(members, plain.begin(), [](GeosGeometry& member) { return member.release(); });
+  return plain;
+}
+GeosGeometry polygon(GeosGeometry shell, std::vector<GeosGeometry> holes) {
+  auto plain = release(holes);
+  return own(GEOSGeom_createPolygon_r(geos(), shell.release(), plain.data(), static_cast<unsigned>(plain.size())));
+}
+GeosGeometry collection(int type, std::vector<GeosGeometry> members) {
+  auto plain = release(members);
+  return own(GEOSGeom_createCollection_r(geos(), type, plain.data(), static_cast<unsigned>(plain.size())));
+}
+
+struct Parts {
+  std::span<const WKSPoint> points;
+  std::span<const uint32_t> breaks;
+  size_t count() const { return breaks.size() + 1; }
+  std::span<const WKSPoint> operator[](size_t part) const {
+    const size_t begin = part ? breaks[part - 1] : 0, end = part < breaks.size() ? breaks[part] : points.size();
+    return points.subspan(begin, end - begin);
+  }
+};
+
+GeosGeometry polygons(const Parts& rings, std::span<const uint32_t> owners) {
+  if (rings.count() == 1) return polygon(ring(rings.points), {});
+  std::vector<std::vector<GeosGeometry>> holes(rings.count());
+  for (size_t i = 0; i < rings.count(); ++i)
+    if (owners[i] != i) holes[owners[i]].push_back(ring(rings[i]));
+  std::vector<GeosGeometry> members;
+  for (size_t i = 0; i < rings.count(); ++i)
+    if (owners[i] == i) members.push_back(polygon(ring(rings[i]), std::move(holes[i])));
+  return members.size() == 1 ? std::move(members[0]) : collection(GEOS_MULTIPOLYGON, std::move(members));
+}
+
+template <class Make>
+GeosGeometry several(int type, size_t count, Make&& make) {
+  if (count == 1) return make(0);
+  std::vector<GeosGeometry> members(count);
+  for (size_t i = 0; i < count; ++i) members[i] = make(i);
+  return collection(type, std::move(members));
+}
+
+GeosGeometry build(vornGeometryType type, const Parts& parts, std::span<const uint32_t> owners) {
+  const bool empty = parts.points.empty();
+  switch (type) {
+    case vornGeometryPoint:
+    case vornGeometryMultipoint:
+      if (empty) return own(GEOSGeom_createEmptyPoint_r(geos()));
+      return several(GEOS_MULTIPOINT, parts.points.size(), [&](size_t i) { return point(parts.points[i]); });
+    case vornGeometryPolyline:
+    case vornGeometryPath:
+    case vornGeometryLine:
+      if (empty) return own(GEOSGeom_createEmptyLineString_r(geos()));
+      return several(GEOS_MULTILINESTRING, parts.count(), [&](size_t i) { return line(parts[i]); });
+    case vornGeometryPolygon:
+    case vornGeometryRing:
+      if (empty) return own(GEOSGeom_createEmptyPolygon_r(geos()));
+      return polygons(parts, owners);
+    default:
+      throw Failure(error::GeometryTypeUnsupported);
+  }
+}
+
+// A line whose Zs are the numbers of its vertices, by which they are known again in a result. Next to
+// nothing becomes 0: the library never returns from a segment whose length it can't square.
+GeosGeometry numberedLine(const Shape& shape, Range range) {
+  const auto plain = [](double value) { return std::abs(value) < 1e-100 ? 0 : value; };
+  std::vector<double> values;
+  for (size_t i = range.begin; i < range.end; ++i)
+    values.insert(values.end(), {plain(shape.points[i].X), plain(shape.points[i].Y), static_cast<double>(i)});
+  GEOSCoordSequence* numbered =
+      GEOSCoordSeq_copyFromBuffer_r(geos(), values.data(), static_cast<unsigned>(range.size()), 1, 0);
+  if (!numbered) throw std::bad_alloc();
+  return own(GEOSGeom_createLineString_r(geos(), numbered));
+}
+
+const GEOSCoordSequence* sequenceOf(const GEOSGeometry* line, unsigned& count) {
+  const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos(), line);
+  if (!sequence || !GEOSCoordSeq_getSize_r(geos(), sequence, &count)) throw Failure(E_FAIL);
+  return sequence;
+}
+
+template <class Question>
+bool askOrRepair(const GeosGeometry& a, const GeosGeometry& b, Question&& question) {
+  char answer = question(a.get(), b.get());
+  if (answer == 2) answer = question(repaired(a.get()).get(), repaired(b.get()).get());
+  if (answer == 2) throw Failure(E_FAIL);
+  return answer;
+}
+
+}  // namespace
+
+GEOSContextHandle_t geos() noexcept {
+  auto& context = ofThisThread<std::unique_ptr<GEOSContextHandle_HS, ContextEnd>>();
+  if (!context) context.reset(GEOS_init_r());
+  return context.get();
+}
+
+// Bounds without an end come in to where the library can reckon with them.
+GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
+  if (bounds.IsEmpty()) return own(GEOSGeom_createEmptyPolygon_r(geos()));
+  const auto near = [](double x, double y) { return WKSPoint{std::clamp(x, -kFar, kFar), std::clamp(y, -kFar, kFar)}; };
+  const WKSPoint low = near(bounds.XMin, bounds.YMin), high = near(bounds.XMax, bounds.YMax);
+  if (low == high) return point(low);
+  if (low.X == high.X || low.Y == high.Y) return line(std::array{low, high});
+  return polygon(ring(rectangleOf({low.X, low.Y, high.X, high.Y}).points), {});
+}
+
+GeosGeometry toGeos(const Shape& shape) {
+  if (shape.type == vornGeometryEnvelope) return rectangleToGeos(boundsOf(shape));
+  if (shape.isEmpty()) return build(shape.type, {}, {});
+  const bool ask = shape.hasRings() && !shape.breaks.empty();
+  return build(shape.type, {shape.points, shape.breaks},
+               ask ? ringOwners(shape.points, shape.breaks) : std::vector<uint32_t>());
+}
+GeosGeometry toGeos(const PlanarShape& shape) {
+  if (shape.type == vornGeometryEnvelope) return rectangleToGeos(shape.bounds);
+  return build(shape.type, {shape.points, shape.breaks}, shape.owners);
+}
+
+Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
+  Shape result(vornGeometryPolygon);
+  result.hasZ = source.hasZ;
+  result.hasM = source.hasM;
+  std::unordered_map<WKSPoint, size_t, PointHash> known;
+  if (source.hasZ || source.hasM)
+    for (size_t i = 0; i < source.points.size(); ++i) known.emplace(source.points[i], i);
+
+  const auto addRing = [&](const GEOSGeometry* ring) {
+    unsigned count = 0;
+    const GEOSCoordSequence* sequence = sequenceOf(ring, count);
+    Shape part(vornGeometryRing);
+    part.points.resize(count);
+    if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throw Failure(E_FAIL);
+    part.setZAware(source.hasZ);
+    part.setMAware(source.hasM);
+    for (size_t i = 0; i < count && !known.empty(); ++i)
+      if (const auto vertex = known.find(part.points[i]); vertex != known.end()) {
+        if (source.hasZ) part.z[i] = source.z[vertex->second];
+        if (source.hasM) part.m[i] = source.m[vertex->second];
+      }
+    result.addParts(part);
+  };
+  const std::function<void(const GEOSGeometry*)> add = [&](const GEOSGeometry* member) {
+    switch (GEOSGeomTypeId_r(geos(), member)) {
+      case GEOS_POLYGON:
+        if (GEOSisEmpty_r(geos(), member)) return;
+        addRing(GEOSGetExteriorRing_r(geos(), member));
+        for (int i = 0; i < GEOSGetNumInteriorRings_r(geos(), member); ++i)
+          addRing(GEOSGetInteriorRingN_r(geos(), member, i));
+        break;
+      case GEOS_MULTIPOLYGON:
+      case GEOS_GEOMETRYCOLLECTION:
+        for (int i = 0; i < GEOSGetNumGeometries_r(geos(), member); ++i) add(GEOSGetGeometryN_r(geos(), member, i));
+        break;
+      default:  // what a border leaves over
+        break;
+    }
+  };
+  add(geometry);
+  return result;
+}
+
+GeosGeometry repaired(const GEOSGeometry* geometry) {
+  const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> parameters(
+      GEOSMakeValidParams_create_r(geos()), [](GEOSMakeValidParams* p) { GEOSMakeValidParams_destroy_r(geos(), p); });
+  GEOSMakeValidParams_setMethod_r(geos(), parameters.get(), GEOS_MAKE_VALID_STRUCTURE);
+  GEOSMakeValidParams_setKeepCollapsed_r(geos(), parameters.get(), 0);
+  return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
+}
+
+// The library's time grows with the square of a zigzag's length, and its stack with the length: long
+// parts go in as several lines. Three at least, so that a ring keeps an area.
+std::vector<bool> neededVertices(const Shape& shape, double offset) {
+  constexpr size_t kLongest = 1024;
+  const bool tooFar = !WKSEnvelope{-kFar, -kFar, kFar, kFar}.Contains(boundsOf(shape));
+  std::vector<bool> needed(shape.points.size(), tooFar);
+  if (tooFar) return needed;
+  std::vector<GeosGeometry> lines;
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const auto [begin, end] = shape.part(part);
+    needed[begin] = needed[end - 1] = true;
+    const size_t segments = end - begin - 1, runs = segments <= kLongest ? 1 : segments / kLongest + 2;
+    for (size_t run = 0; run < runs && segments; ++run)
+      lines.push_back(numberedLine(shape, {begin + run * segments / runs, begin + (run + 1) * segments / runs + 1}));
+  }
+  if (lines.empty()) return needed;
+  const GeosGeometry all = collection(GEOS_MULTILINESTRING, std::move(lines));
+  const GeosGeometry result = own(GEOSTopologyPreserveSimplify_r(geos(), all.get(), offset));
+  for (int line = 0; line < GEOSGetNumGeometries_r(geos(), result.get()); ++line) {
+    unsigned count = 0;
+    const GEOSCoordSequence* sequence = sequenceOf(GEOSGetGeometryN_r(geos(), result.get(), line), count);
+    for (unsigned i = 0; i < count; ++i) {
+      double number = -1;
+      GEOSCoordSeq_getZ_r(geos(), sequence, i, &number);
+      if (!(number >= 0 && number < static_cast<double>(needed.size()))) throw Failure(E_FAIL);
+      needed[static_cast<size_t>(number)] = true;
+    }
+  }
+  return needed;
+}
+
+bool relates(const Shape& a, Relation relation, const Shape& b) {
+  return askOrRepair(toGeos(a), toGeos(b), [&](auto* x, auto* y) { return relation(geos(), x, y); });
+}
+bool relates(const Shape& a, const char* pattern, const Shape& b) {
+  return askOrRepair(toGeos(a), toGeos(b),
+                     [&](auto* x, auto* y) { return GEOSRelatePattern_r(geos(), x, y, pattern); });
+}
+
+std::string readPattern(std::u16string_view text) {
+  const std::string pattern(text.begin(), text.end());
+  if (text.size() != 9 || text.find_first_not_of(u"TF*012") != text.npos) throw Failure(E_INVALIDARG);
+  return pattern;
+}
+
+}  // namespace vorn::geometry

@@ -1,0 +1,89 @@
+#include "geometry/shapes/heights.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "geometry/shapes/measure.h"
+
+namespace vorn::geometry {
+
+static auto countMissing(const Shape& shape) {
+  return std::ranges::count_if(shape.z, [](double z) { return std::isnan(z); });
+}
+
+// A ring begins and ends at the same place, between the last and the first vertex that have a Z.
+static void closeRing(Shape& shape, Range ring) {
+  const auto isThere = [&](size_t i) { return !std::isnan(shape.z[i]); };
+  size_t next = ring.begin, last = ring.end - 1;
+  while (next < ring.end && !isThere(next)) ++next;
+  if (next == ring.end) return;
+  while (!isThere(last)) --last;
+  if (next > ring.begin) {
+    const double before = lengthBetween(shape, last, ring.end - 1), behind = lengthBetween(shape, ring.begin, next);
+    const double ratio = before > 0 ? before / (before + behind) : 0;
+    shape.z[ring.begin] = std::lerp(shape.z[last], shape.z[next], ratio);
+  }
+  shape.z[ring.end - 1] = shape.z[ring.begin];
+}
+
+bool fillMissingZs(Shape& shape) {
+  const auto missing = countMissing(shape);
+  if (!missing) return false;
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const Range range = shape.part(part);
+    if (shape.hasRings()) closeRing(shape, range);
+    std::optional<size_t> last;  // with a Z
+    for (size_t i = range.begin; i < range.end; ++i) {
+      if (std::isnan(shape.z[i])) continue;
+      const size_t first = last ? *last + 1 : range.begin;
+      const double length = last ? lengthBetween(shape, *last, i) : 0;
+      double along = 0;
+      for (size_t gap = first; gap < i; ++gap) {
+        if (last) along += lengthBetween(shape, gap - 1, gap);
+        shape.z[gap] = length > 0 ? std::lerp(shape.z[*last], shape.z[i], along / length) : shape.z[i];
+      }
+      last = i;
+    }
+    for (size_t gap = last ? *last + 1 : range.end; gap < range.end; ++gap) shape.z[gap] = shape.z[*last];
+  }
+  return countMissing(shape) < missing;
+}
+
+bool hasVerticalSegments(const Shape& shape) noexcept {
+  if (!shape.hasZ) return false;
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const Range range = shape.part(part);
+    for (size_t i = range.begin + 1; i < range.end; ++i)
+      if (shape.points[i] == shape.points[i - 1] && std::abs(shape.z[i] - shape.z[i - 1]) > 0) return true;
+  }
+  return false;
+}
+
+// z = a x + b y + c, seen from the middle of the points: map coordinates would take all digits.
+bool takeZsFromPlane(Shape& shape, const Shape& source) {
+  if (!source.hasZ) return false;
+  double count = 0, x = 0, y = 0, z = 0;
+  const auto forEachHeight = [&](auto&& visit) {
+    for (size_t vertex = 0; vertex < source.vertexCount(); ++vertex)
+      if (const size_t i = source.vertexIndex(vertex); !std::isnan(source.z[i])) visit(source.points[i], source.z[i]);
+  };
+  forEachHeight([&](WKSPoint p, double height) { ++count, x += p.X, y += p.Y, z += height; });
+  if (count < 3) return false;
+  x /= count, y /= count, z /= count;
+  double xx = 0, xy = 0, yy = 0, xz = 0, yz = 0;
+  forEachHeight([&](WKSPoint p, double height) {
+    const double dx = p.X - x, dy = p.Y - y, dz = height - z;
+    xx += dx * dx, xy += dx * dy, yy += dy * dy, xz += dx * dz, yz += dy * dz;
+  });
+  const double determinant = xx * yy - xy * xy;
+  constexpr double kFlat = 1e-12;  // the points lie on one line
+  if (!(determinant > kFlat * (xx + yy) * (xx + yy))) return false;
+  const double a = (xz * yy - yz * xy) / determinant, b = (yz * xx - xz * xy) / determinant;
+  shape.setZAware(true);
+  for (size_t i = 0; i < shape.points.size(); ++i)
+    shape.z[i] = z + a * (shape.points[i].X - x) + b * (shape.points[i].Y - y);
+  return true;
+}
+
+}  // namespace vorn::geometry

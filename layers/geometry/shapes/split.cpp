@@ -1,0 +1,183 @@
+#include "geometry/shapes/split.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <tuple>
+
+#include "geometry/shapes/geos.h"
+#include "geometry/shapes/measure.h"
+#include "platform/guard.h"
+
+namespace vorn::geometry {
+namespace {
+
+double distance(WKSPoint a, WKSPoint b) { return std::hypot(b.X - a.X, b.Y - a.Y); }
+
+// How far along the segment, from 0 to 1, it comes nearest to the point.
+double nearestRatio(WKSPoint a, WKSPoint b, WKSPoint point) {
+  const double dx = b.X - a.X, dy = b.Y - a.Y, square = dx * dx + dy * dy;
+  return square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
+}
+
+// A vertex, or a place between it and the next one.
+struct Place {
+  size_t vertex;
+  double ratio;
+};
+
+void append(Shape& target, const Shape& source, Place place) {
+  const auto value = [&](const auto& of) {
+    return place.ratio > 0 ? std::lerp(of(place.vertex), of(place.vertex + 1), place.ratio) : of(place.vertex);
+  };
+  target.points.push_back(
+      {value([&](size_t i) { return source.points[i].X; }), value([&](size_t i) { return source.points[i].Y; })});
+  if (source.hasZ) target.z.push_back(value([&](size_t i) { return source.z[i]; }));
+  if (source.hasM) target.m.push_back(value([&](size_t i) { return source.m[i]; }));
+}
+
+// Where the distances lie, in order, without the ends of parts. Vertices are found through the small
+// errors that sums of lengths have.
+std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
+  std::vector<double> along(line.points.size());
+  for (size_t part = 0; part < line.partCount(); ++part) {
+    const Range range = line.part(part);
+    if (range.begin) along[range.begin] = along[range.begin - 1];
+    for (size_t i = range.begin + 1; i < range.end; ++i)
+      along[i] = along[i - 1] + distance(line.points[i - 1], line.points[i]);
+  }
+  std::vector<Place> places;
+  if (along.empty()) return places;
+  const double nothing = along.back() * 1e-12;
+  std::erase_if(distances, [&](double at) { return !(at > nothing && at < along.back() - nothing); });
+  std::ranges::sort(distances);
+  double last = -1;
+  for (const double at : distances) {
+    if (at - last <= nothing) continue;
+    size_t vertex = std::ranges::upper_bound(along, at) - along.begin() - 1;
+    if (along[vertex + 1] - at <= nothing) ++vertex;
+    const size_t part = std::ranges::upper_bound(line.breaks, vertex) - line.breaks.begin();
+    const Range range = line.part(part);
+    if (at - along[range.begin] <= nothing || along[range.end - 1] - at <= nothing) continue;
+    const double rest = at - along[vertex];
+    places.push_back({vertex, rest > nothing ? rest / (along[vertex + 1] - along[vertex]) : 0});
+    last = at;
+  }
+  return places;
+}
+
+}  // namespace
+
+std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double tolerance) {
+  std::vector<Location> found;
+  double before = 0;
+  for (size_t part = 0; part < line.partCount(); ++part) {
+    const auto points = line.partPoints(part);
+    bool passing = false;  // the last vertex lay within the tolerance, so the pass goes on
+    for (size_t i = 1; i < points.size(); ++i) {
+      const WKSPoint a = points[i - 1], b = points[i];
+      const double ratio = nearestRatio(a, b, point), length = distance(a, b);
+      const WKSPoint place{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
+      const double away = distance(place, point);
+      if (away <= tolerance) {
+        const Location location{place, before + ratio * length, part, i - 1, away};
+        if (!passing)
+          found.push_back(location);
+        else if (away < found.back().distance)
+          found.back() = location;
+      }
+      passing = distance(b, point) <= tolerance;
+      before += length;
+    }
+  }
+  return found;
+}
+
+std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts) {
+  const std::vector<Place> places = placesAt(line, std::move(distances));
+  std::vector<Cut> cuts;
+  Shape result = line.emptyLike();
+  result.makeRoomFor(line.points.size() + 2 * places.size());
+  auto next = places.begin();
+  for (size_t part = 0; part < line.partCount(); ++part) {
+    const Range range = line.part(part);
+    size_t begin = result.points.size();
+    if (part) result.breaks.push_back(static_cast<uint32_t>(begin));
+    for (size_t i = range.begin; i < range.end; ++i) {
+      append(result, line, {i, 0});
+      for (; next != places.end() && next->vertex == i; ++next) {
+        if (next->ratio > 0) append(result, line, *next);
+        if (newParts) {
+          begin = result.points.size();
+          result.breaks.push_back(static_cast<uint32_t>(begin));
+          append(result, line, *next);
+        }
+        cuts.push_back({result.breaks.size(), result.points.size() - 1 - begin});
+      }
+    }
+  }
+  line = std::move(result);
+  return cuts;
+}
+
+Shape densified(const Shape& shape, double longestSegment) {
+  constexpr double kMostAdded = 1e7;  // a tiny length from outside must not take all memory
+  const auto stepsFrom = [&](size_t i) {
+    return std::max(1.0, std::ceil(distance(shape.points[i], shape.points[i + 1]) / longestSegment));
+  };
+  double added = 0;
+  for (size_t part = 0; part < shape.partCount(); ++part)
+    for (size_t i = shape.part(part).begin; i + 1 < shape.part(part).end; ++i) added += stepsFrom(i) - 1;
+  if (added > kMostAdded) throw Failure(E_INVALIDARG, u"Segments so short would be too many.");
+
+  Shape result = shape.emptyLike();
+  result.makeRoomFor(shape.points.size() + static_cast<size_t>(added));
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const Range range = shape.part(part);
+    if (part) result.breaks.push_back(static_cast<uint32_t>(result.points.size()));
+    for (size_t i = range.begin; i + 1 < range.end; ++i)
+      for (double step = 0, steps = stepsFrom(i); step < steps; ++step) append(result, shape, {i, step / steps});
+    append(result, shape, {range.end - 1, 0});
+  }
+  return result;
+}
+
+// The line is noded with the polygon's border; of the areas between, those within the polygon count.
+std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
+  const auto own = [](GEOSGeometry* geometry) {
+    if (!geometry) throw Failure(E_FAIL);
+    return GeosGeometry(geometry);
+  };
+  const GeosGeometry whole = toGeos(polygon), cutter = toGeos(line);
+  const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
+  const GeosGeometry edges = own(GEOSUnion_r(geos(), border.get(), cutter.get()));
+  const GEOSGeometry* const input[] = {edges.get()};
+  const GeosGeometry faces = own(GEOSPolygonize_r(geos(), input, 1));
+
+  std::vector<Shape> pieces;
+  Shape untouched = polygon.emptyLike();
+  for (int part = 0; part < GEOSGetNumGeometries_r(geos(), whole.get()); ++part) {
+    const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
+    const GeosPrepared prepared(GEOSPrepare_r(geos(), area));
+    std::vector<Shape> within;
+    for (int i = 0; i < GEOSGetNumGeometries_r(geos(), faces.get()); ++i) {
+      const GEOSGeometry* face = GEOSGetGeometryN_r(geos(), faces.get(), i);
+      const GeosGeometry inside = own(GEOSPointOnSurface_r(geos(), face));
+      if (GEOSPreparedContains_r(geos(), prepared.get(), inside.get()) == 1)
+        within.push_back(polygonsOf(face, polygon));
+    }
+    if (within.size() < 2)
+      untouched.addParts(polygonsOf(area, polygon));
+    else
+      std::ranges::move(within, std::back_inserter(pieces));
+  }
+  if (pieces.empty()) return pieces;
+  std::ranges::sort(pieces, {}, [](const Shape& piece) {
+    const WKSEnvelope bounds = boundsOf(piece);
+    return std::tuple(areaOf(piece), bounds.XMin, bounds.YMin);
+  });
+  pieces.back().addParts(untouched);
+  return pieces;
+}
+
+}  // namespace vorn::geometry

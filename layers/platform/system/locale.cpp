@@ -1,0 +1,206 @@
+#include "platform/system/locale.h"
+
+#include <unicode/coll.h>
+#include <unicode/dcfmtsym.h>
+#include <unicode/dtptngen.h>
+#include <unicode/gregocal.h>
+#include <unicode/numfmt.h>
+#include <unicode/smpdtfmt.h>
+#include <unicode/uloc.h>
+
+#include <atomic>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/guard.h"
+#include "platform/system/this_thread.h"
+#include "platform/values/date.h"
+
+namespace vorn {
+namespace {
+
+void require(UErrorCode status) {
+  if (U_FAILURE(status)) throw Failure(status == U_MEMORY_ALLOCATION_ERROR ? E_OUTOFMEMORY : E_FAIL);
+}
+
+// ICU reads the text where it is.
+icu::UnicodeString alias(std::u16string_view text) {
+  return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size()));
+}
+
+class Locales {
+ public:
+  static Locales& all() {
+    static Locales* locales = new Locales;  // threads may refer to them until the very end
+    return *locales;
+  }
+  const Locale& named(const std::string& name) {
+    std::lock_guard locked(lock_);
+    return known_.try_emplace(name, name).first->second;
+  }
+  const Locale& user() {
+    const Locale* chosen = user_.load(std::memory_order_acquire);
+    return chosen ? *chosen : choose({});
+  }
+  const Locale& choose(std::string name) {
+    if (name.empty()) name = uloc_getDefault();
+    if (name.empty() || name == "en_US_POSIX") name = "en_US";  // no locale at all still means a reader
+    const Locale& chosen = named(name);
+    user_.store(&chosen, std::memory_order_release);
+    return chosen;
+  }
+
+ private:
+  std::mutex lock_;
+  std::map<std::string, Locale> known_;
+  std::atomic<const Locale*> user_ = nullptr;
+};
+
+}  // namespace
+
+// ICU's tools are slow to make and belong to one thread.
+struct Locale::Tools {
+  explicit Tools(const std::string& name) : locale(name.c_str()) {}
+
+  icu::Locale locale;
+  std::unique_ptr<icu::Calendar> calendar;
+  std::unique_ptr<icu::SimpleDateFormat> dates, times, reader;  // the reader changes its pattern
+  icu::UnicodeString datePattern, timePattern;
+  std::unique_ptr<icu::NumberFormat> numbers;
+  std::unique_ptr<icu::Collator> collators[2];  // with case, without
+
+  void prepareDates() {
+    if (reader) return;
+    UErrorCode status = U_ZERO_ERROR;
+    icu::Locale gregorian(locale);
+    gregorian.setKeywordValue("calendar", "gregorian", status);
+    auto era = std::make_unique<icu::GregorianCalendar>(*icu::TimeZone::getGMT(), gregorian, status);
+    era->setGregorianChange(-1e18, status);  // old dates too count by today's calendar
+    require(status);
+    calendar = std::move(era);
+
+    const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
+        icu::DateTimePatternGenerator::createInstance(gregorian, status));
+    require(status);
+    const auto prepare = [&](const char16_t* skeleton, icu::UnicodeString& pattern) {
+      pattern = patterns->getBestPattern(skeleton, status);
+      pattern.findAndReplace(u"\u202F", u" ");  // what people type
+      auto format = std::make_unique<icu::SimpleDateFormat>(pattern, gregorian, status);
+      require(status);
+      format->setCalendar(*calendar);
+      format->setLenient(false);
+      return format;
+    };
+    dates = prepare(u"yMd", datePattern);
+    times = prepare(u"jms", timePattern);
+    reader.reset(dates->clone());
+  }
+
+  std::u16string format(const icu::SimpleDateFormat& format, double date) {
+    if (!isDate(date)) throw Failure(DISP_E_OVERFLOW);
+    UErrorCode status = U_ZERO_ERROR;
+    calendar->setTime(UDate(toUnixTime(date)), status);
+    icu::UnicodeString text;
+    icu::FieldPosition unused;
+    format.format(*calendar, text, unused);
+    require(status);
+    return {text.getBuffer(), size_t(text.length())};
+  }
+
+  std::optional<double> parse(const icu::UnicodeString& pattern, const icu::UnicodeString& text) {
+    reader->applyPattern(pattern);
+    icu::ParsePosition end;
+    const UDate moment = reader->parse(text, end);
+    if (end.getIndex() == 0 || end.getIndex() != text.length()) return {};
+    const double date = fromUnixTime(int64_t(moment));
+    return isDate(date) ? std::optional(date) : std::nullopt;
+  }
+};
+
+Locale::Tools& Locale::tools() const {
+  return ofThisThread<std::unordered_map<const Locale*, Tools>>().try_emplace(this, name_).first->second;
+}
+
+Locale::Locale(std::string name) : name_(std::move(name)) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::DecimalFormatSymbols symbols(icu::Locale(name_.c_str()), status);
+  require(status);
+  decimalSign_ = symbols.getConstSymbol(icu::DecimalFormatSymbols::kDecimalSeparatorSymbol).charAt(0);
+}
+
+const Locale& Locale::of(uint32_t id) {
+  if (id == LOCALE_ENGLISH_US) {
+    static const Locale& english = Locales::all().named("en_US");
+    return english;
+  }
+  char name[ULOC_FULLNAME_CAPACITY];
+  UErrorCode status = U_ZERO_ERROR;
+  if (id == LOCALE_USER_DEFAULT || uloc_getLocaleForLCID(id, name, sizeof name, &status) <= 0 || U_FAILURE(status))
+    return Locales::all().user();
+  return Locales::all().named(name);
+}
+
+void setUserLocale(std::string_view name) { Locales::all().choose(std::string(name)); }
+
+std::u16string Locale::formatDate(double date) const {
+  Tools& tools = this->tools();
+  tools.prepareDates();
+  return tools.format(*tools.dates, date);
+}
+
+std::u16string Locale::formatTime(double date) const {
+  Tools& tools = this->tools();
+  tools.prepareDates();
+  return tools.format(*tools.times, date);
+}
+
+std::optional<double> Locale::parseDate(std::u16string_view text) const {
+  Tools& tools = this->tools();
+  tools.prepareDates();
+  const icu::UnicodeString input = alias(text);
+  if (const auto date = tools.parse(tools.datePattern, input)) return date;
+  for (const icu::UnicodeString& clock :
+       {tools.timePattern, icu::UnicodeString(u"H:mm:ss"), icu::UnicodeString(u"H:mm")}) {
+    if (const auto date = tools.parse(tools.datePattern + u" " + clock, input)) return date;
+    if (const auto time = tools.parse(clock, input)) return *time - fromUnixTime(0);
+  }
+  return {};
+}
+
+std::optional<double> Locale::parseNumber(std::u16string_view text) const {
+  Tools& tools = this->tools();
+  if (!tools.numbers) {
+    UErrorCode status = U_ZERO_ERROR;
+    tools.numbers.reset(icu::NumberFormat::createInstance(tools.locale, status));
+    require(status);
+    tools.numbers->setLenient(false);
+  }
+  icu::Formattable number;
+  icu::ParsePosition end;
+  tools.numbers->parse(alias(text), number, end);
+  UErrorCode status = U_ZERO_ERROR;
+  const double value = number.getDouble(status);
+  const bool wasRead = end.getIndex() > 0 && end.getIndex() == int32_t(text.size());
+  const bool isNumber = wasRead && U_SUCCESS(status) && std::isfinite(value);
+  return isNumber ? std::optional(value) : std::nullopt;
+}
+
+int Locale::compare(std::u16string_view a, std::u16string_view b, bool ignoreCase) const {
+  Tools& tools = this->tools();
+  std::unique_ptr<icu::Collator>& collator = tools.collators[ignoreCase];
+  UErrorCode status = U_ZERO_ERROR;
+  if (!collator) {
+    std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(tools.locale, status));
+    require(status);
+    made->setStrength(ignoreCase ? icu::Collator::SECONDARY : icu::Collator::TERTIARY);
+    collator = std::move(made);
+  }
+  const int order = collator->compare(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()), status);
+  require(status);
+  return order;
+}
+
+}  // namespace vorn

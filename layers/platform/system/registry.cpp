@@ -1,0 +1,252 @@
+#include "platform/system/registry.h"
+
+#include <fcntl.h>
+#include <nlohmann/json.hpp>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
+#include <unicode/ustring.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <memory>
+#include <mutex>
+
+#include "platform/guard.h"
+#include "platform/values/guid_text.h"
+
+namespace vorn {
+namespace {
+
+std::string toUtf8(const std::u16string& text) {
+  std::string utf8;
+  return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size())).toUTF8String(utf8);
+}
+std::u16string toUtf16(const std::string& utf8) {
+  const auto text = icu::UnicodeString::fromUTF8(utf8);
+  return {text.getBuffer(), static_cast<size_t>(text.length())};
+}
+
+std::u16string classKey(const Guid& clsid) {
+  return std::u16string(HKEY_CLASSES_ROOT) + u"CLSID\\" + FormatGuidString(clsid);
+}
+
+}  // namespace
+
+// --- Keys and values ------------------------------------------------------------------------------
+
+bool Registry::Less::operator()(std::u16string_view a, std::u16string_view b) const noexcept {
+  UErrorCode status = U_ZERO_ERROR;
+  return u_strCaseCompare(a.data(), static_cast<int32_t>(a.size()), b.data(), static_cast<int32_t>(b.size()),
+                          U_FOLD_CASE_DEFAULT, &status) < 0;
+}
+
+const Registry::Value* Registry::find(std::u16string_view key, std::u16string_view name) const {
+  const auto values = keys_.find(key);
+  if (values == keys_.end()) return nullptr;
+  const auto value = values->second.find(name);
+  return value == values->second.end() ? nullptr : &value->second;
+}
+
+// All names below a key stand together: they begin with its name and a backslash.
+static std::pair<std::u16string, std::u16string> namesBelow(std::u16string_view key) {
+  return {std::u16string(key) + u'\\', std::u16string(key) + char16_t(u'\\' + 1)};
+}
+
+std::vector<std::u16string> Registry::subkeys(std::u16string_view key) const {
+  const auto [first, end] = namesBelow(key);
+  std::vector<std::u16string> names;
+  for (auto each = keys_.lower_bound(first); each != keys_.lower_bound(end); ++each)
+    if (each->first.find(u'\\', first.size()) == each->first.npos) names.push_back(each->first.substr(first.size()));
+  return names;
+}
+
+void Registry::create(std::u16string_view key) {
+  if (!keys_.try_emplace(std::u16string(key)).second) return;
+  if (const size_t parent = key.rfind(u'\\'); parent != key.npos) create(key.substr(0, parent));
+}
+
+void Registry::set(std::u16string_view key, std::u16string_view name, Value value) {
+  create(key);
+  keys_.find(key)->second.insert_or_assign(std::u16string(name), std::move(value));
+}
+
+bool Registry::remove(std::u16string_view key) {
+  const auto found = keys_.find(key);
+  if (found == keys_.end()) return false;
+  keys_.erase(found);
+  const auto [first, end] = namesBelow(key);
+  keys_.erase(keys_.lower_bound(first), keys_.lower_bound(end));
+  return true;
+}
+
+// --- The file -------------------------------------------------------------------------------------
+
+// A missing file is an empty registry.
+Registry Registry::load(const std::filesystem::path& path) {
+  Registry registry;
+  std::ifstream file(path);
+  if (!file) {
+    if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
+    return registry;
+  }
+  const auto keys = nlohmann::json::parse(file);
+  for (const auto& [key, values] : keys.items()) {
+    registry.create(toUtf16(key));
+    for (const auto& [name, value] : values.items())
+      if (value.is_string())
+        registry.set(toUtf16(key), toUtf16(name), toUtf16(value.get<std::string>()));
+      else
+        registry.set(toUtf16(key), toUtf16(name), value.get<uint32_t>());
+  }
+  return registry;
+}
+
+// Renaming puts the whole new file in the place of the old one.
+void Registry::save(const std::filesystem::path& path) const {
+  auto keys = nlohmann::json::object();
+  for (const auto& [key, values] : keys_) {
+    auto& stored = keys[toUtf8(key)] = nlohmann::json::object();
+    for (const auto& [name, value] : values)
+      if (const auto* text = std::get_if<std::u16string>(&value))
+        stored[toUtf8(name)] = toUtf8(*text);
+      else
+        stored[toUtf8(name)] = std::get<uint32_t>(value);
+  }
+  const std::filesystem::path fresh = path.string() + ".new";
+  std::ofstream file(fresh);
+  file << keys.dump(1) << '\n';
+  file.close();
+  if (!file) throw Failure(STG_E_WRITEFAULT);
+  std::filesystem::rename(fresh, path);
+}
+
+namespace {
+
+std::filesystem::path registryPath() {
+  const auto setting = [](const char* name) {
+    const char* value = std::getenv(name);
+    return std::string_view(value ? value : "");
+  };
+  if (const auto file = setting("VORN_REGISTRY"); !file.empty()) return file;
+  std::filesystem::path folder = setting("XDG_CONFIG_HOME");
+  if (folder.empty()) folder = std::filesystem::path(setting("HOME")) / ".config";
+  return folder / "vorn" / "registry.json";
+}
+
+// One writer at a time, in this process and in others. The folder is locked, since the file itself
+// is another one after every change.
+class WriteLock {
+ public:
+  explicit WriteLock(const std::filesystem::path& folder)
+      : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    if (folder_ < 0) throw Failure(E_ACCESSDENIED);
+    while (flock(folder_, LOCK_EX) != 0)
+      if (errno != EINTR) break;
+  }
+  ~WriteLock() { close(folder_); }
+  WriteLock(const WriteLock&) = delete;
+  WriteLock& operator=(const WriteLock&) = delete;
+
+ private:
+  int folder_;
+};
+
+// What was read last, as long as the file is still the same one: settings are asked for often.
+std::shared_ptr<const Registry> currentRegistry() {
+  static std::mutex lock;
+  static std::filesystem::path readFrom;
+  static struct stat readState;
+  // While it is open no later file gets its number; times alone are too coarse to tell them apart.
+  static std::unique_ptr<FILE, int (*)(FILE*)> held(nullptr, std::fclose);
+  static std::shared_ptr<const Registry> read;
+
+  const auto path = registryPath();
+  struct stat state {};
+  static_cast<void>(stat(path.c_str(), &state));
+  const auto same = [](const struct stat& a, const struct stat& b) {
+    return a.st_ino == b.st_ino && a.st_size == b.st_size && a.st_mtim.tv_sec == b.st_mtim.tv_sec &&
+           a.st_mtim.tv_nsec == b.st_mtim.tv_nsec;
+  };
+  std::lock_guard locked(lock);
+  if (!read || path != readFrom || !same(state, readState)) {
+    read = nullptr;
+    held.reset(std::fopen(path.c_str(), "re"));
+    readState = {};
+    if (held) static_cast<void>(fstat(fileno(held.get()), &readState));
+    readFrom = path;
+    read = std::make_shared<const Registry>(Registry::load(path));
+  }
+  return read;
+}
+
+template <class T>
+T setting(std::u16string_view root, std::u16string_view key, std::u16string_view name, T otherwise) noexcept {
+  // Whoever asks can do without the setting, also when the file can't be read.
+  static_cast<void>(guard([&] {
+    const auto registry = currentRegistry();
+    const Registry::Value* value = registry->find(std::u16string(root) + std::u16string(key), name);
+    if (const T* held = value ? std::get_if<T>(value) : nullptr) otherwise = *held;
+  }));
+  return otherwise;
+}
+
+}  // namespace
+
+HRESULT changeRegistry(const std::function<HRESULT(Registry&)>& change) noexcept {
+  return guard([&] {
+    // What a link names is replaced, not the link.
+    const auto path = std::filesystem::weakly_canonical(std::filesystem::absolute(registryPath()));
+    std::filesystem::create_directories(path.parent_path());
+    const WriteLock lock(path.parent_path());
+    Registry registry = Registry::load(path);  // a damaged file stays as it is
+    const HRESULT result = change(registry);
+    registry.save(path);
+    return result;
+  });
+}
+
+uint32_t GetRegInt(std::u16string_view root, std::u16string_view key, std::u16string_view name,
+                   uint32_t otherwise) noexcept {
+  return setting(root, key, name, otherwise);
+}
+
+std::u16string GetRegString(std::u16string_view root, std::u16string_view key, std::u16string_view name,
+                            std::u16string_view otherwise) {
+  return setting(root, key, name, std::u16string(otherwise));
+}
+
+// --- Classes --------------------------------------------------------------------------------------
+
+HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept {
+  if (!progId) return E_POINTER;
+  *progId = nullptr;
+  return guard([&] {
+    const auto registry = currentRegistry();
+    const Registry::Value* value = registry->find(classKey(clsid) + u"\\ProgID");
+    const auto* name = value ? std::get_if<std::u16string>(value) : nullptr;
+    if (!name) return REGDB_E_CLASSNOTREG;
+    const size_t size = (name->size() + 1) * sizeof(char16_t);
+    *progId = static_cast<char16_t*>(CoTaskMemAlloc(size));
+    if (!*progId) return E_OUTOFMEMORY;
+    std::memcpy(*progId, name->c_str(), size);
+    return S_OK;
+  });
+}
+
+std::vector<Guid> classesOfCategory(const Guid& category) {
+  const auto registry = currentRegistry();
+  std::vector<Guid> classes;
+  for (const std::u16string& name : registry->subkeys(std::u16string(HKEY_CLASSES_ROOT) + u"CLSID")) {
+    Guid clsid;
+    if (succeeded(VORN_CLSIDFromString(name, clsid)) &&
+        registry->has(classKey(clsid) + u"\\Implemented Categories\\" + FormatGuidString(category)))
+      classes.push_back(clsid);
+  }
+  return classes;
+}
+
+}  // namespace vorn

@@ -1,0 +1,96 @@
+#include "storage/cursors/insert_cursor.h"
+
+#include <utility>
+
+#include "framework/text/text.h"
+
+namespace vorn::storage {
+InsertCursor::InsertCursor(Table& table, Options options)
+    : table_(&table),
+      schema_(table.schema()),
+      options_(options),
+      watch_(table.connection(), schema_, table.schemaMark(), TableQuery(*schema_, nullptr).fields()),
+      values_(schema_),
+      writer_(table.connection(), schema_) {}
+
+// Nobody is left who could be told of a failure.
+void InsertCursor::FinalRelease() noexcept {
+  if (waiting_) static_cast<void>(guard([&] { table_->connection().flush(); }));
+}
+
+HRESULT InsertCursor::NextRow(IRow** row) noexcept {
+  if (!row) return E_POINTER;
+  *row = nullptr;
+  return fail<ICursor>(error::CursorOperationNotSupported);
+}
+
+HRESULT InsertCursor::SetState(uint32_t state) noexcept {
+  if (state_) return S_FALSE;
+  state_ = state;
+  return S_OK;
+}
+
+void InsertCursor::requireNothingLost() {
+  if (waiting_ && table_->connection().wasLost(std::exchange(waiting_, 0)))
+    throw Failure(error::DatabaseError, u"Rows that this cursor inserted since the last flush could not be written.");
+}
+
+HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept {
+  if (!buffer) return E_POINTER;
+  if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
+  return attempt<ICursor>([&]() -> HRESULT {
+    Connection& connection = table_->connection();
+    uint64_t waiting = 0;
+    if (options_.buffering)
+      waiting = connection.beforeWaitingWrite();
+    else
+      connection.beforeWrite();
+    if (waiting != waiting_) requireNothingLost();
+    if (!waiting || waiting != waiting_) watch_.require();
+    waiting_ = waiting;
+
+    values_.read(*buffer);
+    const BString globalId = chooseGlobalId(keep.globalId);
+    const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
+    table_->ids().onInserted(id);
+    if (keep.id) table_->ids().onStored(id);
+    RETURN_IF_FAILED(tellIds(*buffer, id, globalId, oid));
+    if (!options_.untold) table_->tellInserted(id);
+    return S_OK;
+  });
+}
+
+// 0: the database gives the next one.
+int64_t InsertCursor::chooseId(bool keep) {
+  if (schema_->key < 0) return 0;
+  const VARIANT& given = values_.value(schema_->key);
+  const int64_t kept = !keep ? 0 : given.vt == VT_I4 ? given.lVal : given.vt == VT_I8 ? given.llVal : 0;
+  return kept ? kept : table_->ids().next(*schema_);
+}
+
+BString InsertCursor::chooseGlobalId(bool keep) {
+  if (schema_->globalId < 0) return {};
+  const VARIANT& given = values_.value(schema_->globalId);
+  return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
+}
+
+HRESULT InsertCursor::tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
+  if (oid) VariantInit(oid);
+  if (schema_->key < 0) return S_OK;
+  const bool isShort = id == static_cast<int32_t>(id);
+  if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
+  const auto row = query<IRowBufferImpl>(&buffer);
+  if (!row) return S_OK;
+  RETURN_IF_FAILED(row->PutOID64(id));
+  return globalId.empty() ? S_OK : row->PutDesignatedGuid(globalId);
+}
+
+HRESULT InsertCursor::Flush() noexcept {
+  return attempt<ICursor>([&] {
+    const bool flushed = table_->connection().flush();
+    requireNothingLost();
+    return flushed ? S_OK : S_FALSE;
+  });
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,232 @@
+#include "storage/cursors/table_query.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include <vorn/collection_classes.h>
+#include <vorn/errors.h>
+#include <vorn/id_sets.h>
+
+#include "core/sql/sql.h"
+#include "core/tables/cursor_base.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+#include "storage/cursors/xml_condition.h"
+#include "storage/schema/spatial_index.h"
+
+namespace vorn::storage {
+namespace {
+
+enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset };
+constexpr char kTestPointer[] = "vorn_passes";
+
+void passes(sqlite3_context* context, int, sqlite3_value** values) {
+  auto* test = static_cast<ISpatialTest*>(sqlite3_value_pointer(values[0], kTestPointer));
+  VARIANT_BOOL result = VARIANT_FALSE;
+  const void* shape = test ? sqlite3_value_blob(values[1]) : nullptr;
+  if (shape && failed(test->PassesBytes(shape, static_cast<uint32_t>(sqlite3_value_bytes(values[1])), &result)))
+    return sqlite3_result_error(context, "A stored shape is damaged.", -1);
+  sqlite3_result_int(context, result != VARIANT_FALSE);
+}
+
+bool isEmpty(std::u16string_view clause) { return SqlTokenizer(clause).next().kind == SqlToken::End; }
+bool is(const SqlToken& token, std::u16string_view word) {
+  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
+}
+
+// An order, a grouping, a limit. What goes on with the condition before it, or brings in other rows,
+// is none of them.
+std::string postfixOf(std::u16string_view text) {
+  const SqlClause clause(text);
+  SqlTokenizer tokenizer(text);
+  if (const SqlToken first = SqlTokenizer(text).next();
+      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+    throw Failure(error::InvalidSql, std::u16string(text));
+  int depth = 0;
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
+    depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
+    if (depth == 0 && (is(token, u"UNION") || is(token, u"INTERSECT") || is(token, u"EXCEPT")))
+      throw Failure(error::InvalidSql, std::u16string(text));
+  }
+  return toUtf8(clause.print());
+}
+
+bool isDistinctPrefix(std::u16string_view text) {
+  SqlTokenizer tokenizer(text);
+  const SqlToken word = tokenizer.next();
+  if (tokenizer.next().kind == SqlToken::End) {
+    if (word.kind == SqlToken::End || is(word, u"ALL")) return false;
+    if (is(word, u"DISTINCT")) return true;
+  }
+  throw Failure(error::InvalidSql, std::u16string(text));
+}
+
+// "F", "T.F" and their quoted forms.
+int fieldOf(const TableSchema& table, const std::u16string& item) {
+  const std::u16string name = withoutSqlQuotes(item);
+  if (const int whole = table.find(name); whole >= 0) return whole;
+  const size_t point = name.rfind(u'.');
+  const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
+  const bool isOurs = qualifier.empty() || FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), table.name);
+  const int field = isOurs ? table.find(std::u16string_view(name).substr(point + 1)) : -1;
+  if (field < 0) throw Failure(error::ColumnNotFound, item);
+  return field;
+}
+
+}  // namespace
+
+TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(table.sqlName) {
+  readFields(table, filter);
+  if (filter) readFilter(table, filter);
+  locateId(table);
+}
+
+void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
+  BString clause;
+  check(filter->get_WhereClause(clause.out()));
+  const bool hasClause = !isEmpty(clause.view());
+  readIds(filter);
+  if (hasClause) require(toUtf8(SqlClause(clause.view()).print()));
+  if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
+  if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
+  if (table.shape >= 0)
+    check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
+}
+
+void TableQuery::addField(const TableSchema& table, int field) {
+  if (field < 0 || std::ranges::find(fields_, field) != fields_.end()) return;
+  fieldColumns_ += fmt::format("{}{}.{}", fields_.empty() ? "" : ", ", table_, table.fields[field].sqlName);
+  fields_.push_back(field);
+}
+void TableQuery::addKey(const TableSchema& table) {
+  if (distinct_) return;
+  addField(table, table.key);
+  locateId(table);
+}
+void TableQuery::locateId(const TableSchema& table) {
+  const auto key = std::ranges::find(fields_, table.key);
+  const bool areRows = table.hasRowNumbers && (!distinct_ || key != fields_.end());
+  idColumn_ = !areRows ? -1 : static_cast<int>(key - fields_.begin());
+}
+
+void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
+  BString list;
+  if (filter) check(filter->get_SubFields(list.out()));
+  const std::vector<std::u16string> items = splitSqlList(list.view());
+  if (!items.empty() && std::ranges::none_of(items, [](const std::u16string& item) { return item.ends_with(u'*'); })) {
+    for (const std::u16string& item : items) addField(table, fieldOf(table, item));
+    return;
+  }
+  for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
+}
+
+void TableQuery::require(std::string_view condition) {
+  rest_ += rest_.empty() ? " WHERE (" : " AND (";
+  rest_ += condition;
+  rest_ += ')';
+}
+
+void TableQuery::readIds(IQueryFilter* filter) {
+  const auto holder = query<IQueryFilterFIDSet>(filter);
+  Ref<IFIDSet> set;
+  if (holder) check(holder->get_FIDSet(set.out()));
+  if (!set) return;
+  Ref<IEnumIDs> ids;
+  check(set->get_IDs(ids.out()));
+  check(ids->Reset());
+  for (int64_t id = 0; ids->Next(&id) == S_OK;) ids_.push_back(id);
+  require(fmt::format("{}.{} IN (SELECT vorn$id FROM vorn_ids(?{}))", table_, kRowId, int{kIds}));
+}
+
+// The boxes of the index find the shapes, unless the clause is to find the rows.
+void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
+  spatialTest_ = spatialTestOf(filter, table.reference.get());
+  if (!spatialTest_) return;
+  const BString name = ask(*filter, &ISpatialFilter::get_GeometryField);
+  if (table.shape < 0 || (!name.empty() && fieldOf(table, name.str()) != table.shape))
+    throw Failure(error::ColumnNotFound, name.str());
+
+  const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
+  const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
+  if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
+    require(
+        fmt::format("{}.{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
+                    "AND vorn$y0 <= ?{})",
+                    table_, kRowId, spatialIndexName(table.id), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax}));
+  require(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
+}
+
+// What each definition asks for, when it is a condition that the workspace knows.
+void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitions) {
+  int32_t count = 0;
+  check(definitions.get_Count(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IFilterDef> definition;
+    check(definitions.get_Element(i, definition.out()));
+    const auto xml = query<IXMLFilterDef>(definition);
+    // Better no rows than those that the condition was to keep out.
+    if (!xml) throw Failure(error::NotSupported, u"The workspace knows no such condition.");
+    BString name, expression;
+    check(xml->get_FieldName(name.out()));
+    check(xml->get_Expression(expression.out()));
+    require(fmt::format("vorn_xpath({}.{}, {})", table_, table.fields[fieldOf(table, name.str())].sqlName,
+                        toUtf8(sqlText(expression.view()))));
+  }
+}
+
+void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition) {
+  Ref<IFilterDefs> definitions;
+  check(definition->get_FilterDefs(definitions.out()));
+  if (definitions) readConditions(table, *definitions);
+
+  BString clause;
+  if (const auto more = query<IQueryFilterDefinition2>(definition)) {
+    check(more->get_PrefixClause(clause.out()));
+    distinct_ = isDistinctPrefix(clause.view());
+  }
+  check(definition->get_PostfixClause(clause.out()));
+  if (!isEmpty(clause.view())) rest_ += ' ' + postfixOf(clause.view());
+  if (const auto more = query<IQueryFilterDefinition3>(definition)) {
+    check(more->GetOffsetAndLimit(&offset_, &limit_));
+    offset_ = std::max(offset_, 0);
+    limit_ = std::max(limit_, -1);
+    if (offset_ > 0 || limit_ >= 0) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
+  }
+}
+
+std::string TableQuery::from(std::string_view columns) const {
+  return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
+}
+std::string TableQuery::columns() const {
+  const bool hasId = idColumn_ < std::ssize(fields_);
+  return hasId ? fieldColumns_ : fmt::format("{}, {}.{}", fieldColumns_, table_, kRowId);
+}
+std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
+std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
+std::string TableQuery::count() const {
+  return isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
+}
+
+void TableQuery::bind(Statement& statement) const {
+  // The database passes over parameters that the statement doesn't have.
+  idList_ = ids_;
+  bindIds(statement, kIds, idList_);
+  statement.bind(kXMin, bounds_.XMin);
+  statement.bind(kXMax, bounds_.XMax);
+  statement.bind(kYMin, bounds_.YMin);
+  statement.bind(kYMax, bounds_.YMax);
+  statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
+  statement.bind(kLimit, limit_);
+  statement.bind(kOffset, offset_);
+}
+
+void registerSearchFunctions(sqlite3* database) {
+  registerIdLists(database);
+  registerXmlConditions(database);
+  if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
+                                 nullptr, nullptr))
+    throw std::bad_alloc();
+}
+
+}  // namespace vorn::storage

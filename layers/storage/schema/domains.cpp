@@ -1,0 +1,127 @@
+#include "storage/schema/domains.h"
+
+#include <vorn/errors.h>
+
+#include "storage/schema/object_bytes.h"
+
+namespace vorn::storage {
+namespace {
+
+std::u16string nameOf(IDomain& domain) {
+  BString name;
+  check(domain.get_Name(name.out()));
+  if (name.empty()) throw Failure(error::InvalidName, u"A domain needs a name.");
+  return name.str();
+}
+
+void unlink(const Ref<IDomain>& domain) noexcept {
+  if (const auto link = query<IDomainImpl>(domain)) static_cast<void>(link->putref_Workspace(nullptr));
+}
+
+}  // namespace
+
+// Clients may keep a domain longer than its workspace.
+Domains::~Domains() {
+  for (const auto& [name, known] : known_) unlink(known.domain);
+}
+
+Ref<IDomain> Domains::find(std::u16string_view name) {
+  Statement row = connection_.prepare("SELECT Version, ID, Definition FROM vorn_Domains WHERE DomainName = ?", name);
+  if (!row.step()) return {};
+  Known& known = known_[std::u16string(name)];
+  if (known.domain && known.version == row.integer(0)) return known.domain;
+  const auto stored = objectOf<IDomain>(row.blob(2), u"A stored domain is damaged.");
+  if (!known.domain || failed(query<IDomainImpl>(stored)->CopyTo(known.domain.get()))) {
+    unlink(known.domain);  // another kind of domain has its name now
+    known.domain = stored;
+  }
+  check(known.domain->put_DomainID(static_cast<int32_t>(row.integer(1))));
+  check(query<IDomainImpl>(known.domain)->putref_Workspace(&workspace_));
+  known.version = row.integer(0);
+  return known.domain;
+}
+
+std::vector<Ref<IDomain>> Domains::all() {
+  std::vector<std::u16string> names;
+  Statement rows = connection_.prepare("SELECT DomainName FROM vorn_Domains ORDER BY DomainName");
+  while (rows.step()) names.push_back(rows.text(0));
+  std::vector<Ref<IDomain>> domains;
+  for (const std::u16string& name : names) domains.push_back(find(name));
+  return domains;
+}
+
+int32_t Domains::add(IDomain& domain) {
+  const std::u16string name = nameOf(domain);
+  Connection::Change change(connection_);
+  if (find(name)) throw Failure(error::DatasetExists, u"The workspace has a domain " + name + u" already.");
+  connection_.run("INSERT INTO vorn_Domains (DomainName) VALUES (?)", name);
+  const int64_t id = sqlite3_last_insert_rowid(connection_.get());
+  write(domain, id);
+  change.commit();
+  check(domain.put_DomainID(static_cast<int32_t>(id)));
+  return static_cast<int32_t>(id);
+}
+
+void Domains::alter(IDomain& domain) {
+  const std::u16string name = nameOf(domain);
+  const int64_t id = connection_.prepare("SELECT ID FROM vorn_Domains WHERE DomainName = ?", name).number();
+  if (!id) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + name + u".");
+  Connection::Change change(connection_);
+  write(domain, id);
+  change.commit();
+  static_cast<void>(find(name));  // for those who hold it already
+}
+
+void Domains::write(IDomain& domain, int64_t id) {
+  BString owner, description;
+  vornDomainType type{};
+  vornFieldType fieldType{-1};
+  vornMergePolicy merge{};
+  vornSplitPolicy split{};
+  check(domain.get_Owner(owner.out()));
+  check(domain.get_Description(description.out()));
+  check(domain.get_Type(&type));
+  static_cast<void>(domain.get_FieldType(&fieldType));  // some have none yet
+  check(domain.get_MergePolicy(&merge));
+  check(domain.get_SplitPolicy(&split));
+  const auto bytes = bytesOf(Ref<IDomain>(&domain));
+  Statement update = connection_.prepare(
+      "UPDATE vorn_Domains SET Owner = ?, DomainName = ?, Description = ?, DomainType = ?, FieldType = ?, "
+      "MergePolicy = ?, SplitPolicy = ?, Version = random(), ID = ?, Definition = ? WHERE ID = ?8",
+      owner.view(), nameOf(domain), description.view(), int32_t{type}, int32_t{fieldType}, int32_t{merge},
+      int32_t{split}, id);
+  bindBytes(update, 9, *bytes);
+  update.run();
+}
+
+void Domains::remove(std::u16string_view name) {
+  if (!find(name)) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + std::u16string(name) + u".");
+  Statement user = connection_.prepare(
+      "SELECT Name, FieldName FROM vorn_ObjectClasses JOIN (SELECT ClassID, FieldName, DefaultDomainName AS DomainName "
+      "FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
+      "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE NOCASE",
+      name);
+  if (user.step())
+    throw Failure(error::LockRefused, u"The field " + user.text(0) + u"." + user.text(1) + u" uses the domain.");
+  Connection::Change change(connection_);
+  connection_.run("DELETE FROM vorn_Domains WHERE DomainName = ?", name);
+  change.commit();
+}
+
+void Domains::addFrom(IField& field) {
+  Ref<IDomain> domain;
+  check(field.get_Domain(domain.out()));
+  if (domain && !find(nameOf(*domain))) add(*domain);
+}
+
+void Domains::addFrom(IFields& fields) {
+  int32_t count = 0;
+  check(fields.get_FieldCount(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    check(fields.get_Field(i, field.out()));
+    addFrom(*field);
+  }
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,125 @@
+#include "storage/schema/indexes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+
+namespace vorn::storage {
+namespace {
+
+// The database wants every index to have another name, clients only those of one table.
+std::string prefixOf(const TableSchema& table) { return table.id < 0 ? "" : fmt::format("{}:", table.id); }
+std::u16string storedName(const TableSchema& table, std::u16string_view name) {
+  return toUtf16(prefixOf(table)).append(name);
+}
+
+std::u16string nameOf(IIndex& index) {
+  BString name;
+  check(index.get_Name(name.out()));
+  if (name.empty() || name.view().find(u'\0') != std::u16string_view::npos) throw Failure(error::InvalidName);
+  return name.str();
+}
+
+// Positions in the table's fields.
+std::vector<int> fieldsOf(IIndex& index, const TableSchema& table) {
+  Ref<IFields> fields;
+  check(index.get_Fields(fields.out()));
+  int32_t count = 0;
+  if (fields) check(fields->get_FieldCount(&count));
+  if (!count) throw Failure(error::FieldError, u"An index needs a field.");
+  std::vector<int> positions;
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    BString name;
+    check(fields->get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    positions.push_back(table.find(name.view()));
+    if (positions.back() < 0) throw Failure(error::FieldNotFound, name.str());
+  }
+  return positions;
+}
+
+Ref<IIndex> makeIndex(std::u16string_view name, const std::vector<int>& positions, bool unique, bool ascending,
+                      const TableSchema& table) {
+  Ref<IFieldsEdit> fields;
+  check(create(CLSID_Fields, fields));
+  for (const int position : positions) {
+    Ref<IField> field;
+    check(table.fieldObjects->get_Field(position, field.out()));
+    check(fields->AddField(field.get()));
+  }
+  Ref<IIndexEdit> index;
+  check(create(CLSID_Index, index));
+  check(index->put_Name(BString(name)));
+  check(index->putref_Fields(fields.get()));
+  check(index->put_IsUnique(flag(unique)));
+  check(index->put_IsAscending(flag(ascending)));
+  return index;
+}
+
+constexpr char16_t kShapeIndex[] = u"Shape";
+
+}  // namespace
+
+Ref<IIndexes> loadIndexes(Connection& connection, const TableSchema& table) {
+  Ref<IIndexesEdit> indexes;
+  check(create(CLSID_Indexes, indexes));
+  if (table.shape >= 0) check(indexes->AddIndex(makeIndex(kShapeIndex, {table.shape}, false, true, table).get()));
+
+  const std::string prefix = prefixOf(table);
+  Statement found = connection.prepare(
+      "SELECT name, \"unique\" FROM pragma_index_list(?) WHERE origin = 'c' ORDER BY seq DESC", table.name);
+  while (found.step()) {
+    std::vector<int> positions;
+    bool ascending = true;
+    Statement columns = connection.prepare("SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key ORDER BY seqno",
+                                           found.characters(0));
+    while (columns.step()) {
+      positions.push_back(table.find(columns.text(0)));
+      ascending &= !columns.integer(1);
+    }
+    // Others may have made indexes over expressions, which no client could describe.
+    if (std::ranges::find(positions, -1) != positions.end()) continue;
+    std::string_view name = found.characters(0);
+    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
+    check(indexes->AddIndex(makeIndex(toUtf16(name), positions, found.integer(1), ascending, table).get()));
+  }
+  return indexes;
+}
+
+void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
+  const std::u16string name = nameOf(index);
+  std::string columns;
+  VARIANT_BOOL unique = VARIANT_FALSE, ascending = VARIANT_TRUE;
+  check(index.get_IsUnique(&unique));
+  check(index.get_IsAscending(&ascending));
+  for (const int position : fieldsOf(index, table)) {
+    if (position == table.shape) throw Failure(error::NotSupported, u"Shapes have their index already.");
+    columns += (columns.empty() ? "" : ", ") + table.fields[position].sqlName + (ascending ? "" : " DESC");
+  }
+  Connection::Change change(connection);
+  connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "", quoted(storedName(table, name)),
+                             table.sqlName, columns));
+  change.commit();
+}
+
+void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index) {
+  const std::u16string name = nameOf(index);
+  if (table.shape >= 0 && FoldCaseEqual()(name, kShapeIndex))
+    throw Failure(error::NotSupported, u"Shapes keep their index.");
+  Connection::Change change(connection);
+  const std::u16string stored = storedName(table, name);
+  if (!connection.prepare("SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", table.name, stored)
+           .number())
+    throw Failure(E_INVALIDARG, u"The table has no index " + name + u".");
+  connection.run("DROP INDEX " + quoted(stored));
+  change.commit();
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,470 @@
+#include "storage/schema/schema.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "storage/schema/object_bytes.h"
+#include "storage/schema/schema_tables.h"
+#include "storage/schema/spatial_index.h"
+#include "storage/sqlite/values.h"
+
+namespace vorn::storage {
+namespace {
+
+// How columns are declared. What other tools read from it: numbers sort as numbers, all else as text.
+struct ColumnType {
+  vornFieldType type;
+  const char* declaration;
+};
+constexpr ColumnType kColumnTypes[] = {
+    {vornFieldTypeOID, "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL"},
+    {vornFieldTypeSmallInteger, "SMALLINT"},
+    {vornFieldTypeInteger, "INTEGER"},
+    {vornFieldTypeBigInteger, "BIGINT"},
+    {vornFieldTypeSingle, "FLOAT"},
+    {vornFieldTypeDouble, "DOUBLE"},
+    {vornFieldTypeString, "VARCHAR"},
+    {vornFieldTypeDate, "DATETIME"},
+    {vornFieldTypeDateOnly, "DATE"},
+    {vornFieldTypeTimeOnly, "TIME"},
+    {vornFieldTypeTimestampOffset, "TIMESTAMP"},
+    {vornFieldTypeGeometry, "GEOMETRY"},
+    {vornFieldTypeBlob, "BLOB"},
+    {vornFieldTypeGUID, "GUID COLLATE NOCASE"},
+    {vornFieldTypeGlobalID, "GLOBALID COLLATE NOCASE"},
+    {vornFieldTypeXML, "XML"},
+};
+
+// For rows that SQL brings in. Other tools can work it out too.
+constexpr char kNewGlobalId[] =
+    "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-A' || "
+    "substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
+
+std::string globalIdTrigger(const TableSchema& table, const FieldSchema& field) {
+  return quoted(toUtf16(fmt::format("{}global_{}_", kSystemPrefix, table.id)) + field.name);
+}
+
+// A column that is added later can't have such a default.
+void giveGlobalIds(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+  const std::string update = fmt::format("UPDATE {} SET {} = {}", table.sqlName, field.sqlName, kNewGlobalId);
+  connection.run(update);
+  if (table.id < 0) return;
+  connection.run(
+      fmt::format("CREATE TRIGGER {0} AFTER INSERT ON {1} WHEN NEW.{2} IS NULL BEGIN {3} WHERE {4} = NEW.{4}; END",
+                  globalIdTrigger(table, field), table.sqlName, field.sqlName, update, kRowId));
+}
+
+std::string columnSql(const FieldSchema& field) {
+  const auto* known = std::ranges::find(kColumnTypes, field.type, &ColumnType::type);
+  if (known == std::end(kColumnTypes))
+    throw Failure(error::InvalidFieldType, u"A workspace has no such type for the field " + field.name + u".");
+  if (field.type == vornFieldTypeString && field.length > 0)
+    return fmt::format("{} VARCHAR({})", field.sqlName, field.length);
+  return fmt::format("{} {}", field.sqlName, known->declaration);
+}
+
+// The type of a column that nobody described, from its declaration: another tool may have made it.
+vornFieldType typeOf(std::string_view declared, bool key) {
+  if (key) return vornFieldTypeOID;
+  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
+  std::string type(declared.substr(0, declared.find('(')));
+  std::ranges::transform(type, type.begin(), upper);
+  for (const ColumnType& known : kColumnTypes) {
+    const std::string_view declaration = known.declaration;
+    if (known.type != vornFieldTypeOID && type == declaration.substr(0, declaration.find(' '))) return known.type;
+  }
+  const auto has = [&](std::string_view part) { return type.find(part) != std::string::npos; };
+  if (has("INT") || has("BOOL")) return vornFieldTypeBigInteger;
+  if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC")) return vornFieldTypeDouble;
+  if (type.empty() || has("BLOB")) return vornFieldTypeBlob;
+  return vornFieldTypeString;
+}
+
+// Callers put names into SQL as they are: one that needs quotes there would change its meaning.
+void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
+  const auto inside = [&](std::u16string_view characters) {
+    return name.find_first_of(characters) != std::u16string_view::npos;
+  };
+  if (name.empty() || inside(SqlParse::GetInvalidCharacters()) || inside(u".\"") ||
+      SqlParse::GetInvalidStartingCharacters().find(name[0]) != std::u16string_view::npos)
+    throw Failure(invalid, std::u16string(name));
+  if (sqlName(name) != name) throw Failure(keyword, std::u16string(name));
+}
+
+void requireTableName(std::u16string_view name) {
+  requireName(name, error::InvalidName, error::InvalidName);
+  if (isOwnTable(name))
+    throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
+}
+
+// Those before the first new one are there already, whatever their names.
+void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) {
+  int keys = 0;
+  int shapes = 0;
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (i >= firstNew) requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
+    for (size_t j = 0; j < i; ++j)
+      if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
+    keys += fields[i].type == vornFieldTypeOID;
+    shapes += fields[i].type == vornFieldTypeGeometry;
+  }
+  if (fields.empty()) throw Failure(error::FieldError, u"A table needs a field.");
+  if (keys > 1) throw Failure(error::SeveralOidFields);
+  if (shapes > 1) throw Failure(error::SeveralGeometryFields);
+  if (shapes && !keys) throw Failure(error::NoOidField, u"Shapes are found by their ObjectID.");
+}
+
+void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
+  Statement insert = connection.prepare(
+      "INSERT INTO vorn_FieldInfo (ClassID, Position, FieldName, AliasName, ModelName, DefaultDomainName, "
+      "IsRequired, IsSubtypeFixed, IsEditable, IsNullable, Type, Length, Precision, Scale, "
+      "DefaultValueString, DefaultValueNumber) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      classId, position, field.name, field.alias, field.model, field.domain, int{field.required},
+      int{field.domainFixed}, int{field.editable}, int{field.nullable}, int{field.type}, field.length, field.precision,
+      field.scale);
+  std::string memory;
+  if (!field.defaultValue.isNull()) {
+    bindValue(insert, isNumber(field.defaultValue) ? 16 : 15, field.type, field.defaultValue, memory);
+  }
+  insert.run();
+}
+
+std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
+  std::vector<FieldSchema> fields;
+  Statement rows = connection.prepare(
+      "SELECT FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, IsEditable, IsNullable, "
+      "Type, Length, Precision, Scale, coalesce(DefaultValueNumber, DefaultValueString) FROM vorn_FieldInfo "
+      "WHERE ClassID = ? ORDER BY Position",
+      classId);
+  while (rows.step()) {
+    FieldSchema& field = fields.emplace_back();
+    field.name = rows.text(0);
+    field.alias = rows.text(1);
+    field.model = rows.text(2);
+    field.domain = rows.text(3);
+    field.required = rows.integer(4);
+    field.domainFixed = rows.integer(5);
+    field.editable = rows.integer(6);
+    field.nullable = rows.integer(7);
+    field.type = static_cast<vornFieldType>(rows.integer(8));
+    field.length = static_cast<int32_t>(rows.integer(9));
+    field.precision = static_cast<int32_t>(rows.integer(10));
+    field.scale = static_cast<int32_t>(rows.integer(11));
+    if (!rows.isNull(12)) ValueReader(field.type).read(rows.get(), 12, field.defaultValue);
+    field.sqlName = quoted(field.name);
+  }
+  return fields;
+}
+
+// A key is an ObjectID only when it is the row's number; any other one has an index.
+std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
+  std::vector<FieldSchema> fields;
+  Statement columns = connection.prepare(
+      "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') "
+      "FROM pragma_table_info(?1)",
+      name);
+  while (columns.step()) {
+    const std::string_view declared = columns.characters(1);
+    const bool key = columns.integer(3);
+    FieldSchema& field = fields.emplace_back();
+    field.type = typeOf(declared, key);
+    if (const size_t length = declared.find('('); length != std::string_view::npos)
+      field.length = std::atoi(declared.data() + length + 1);
+    field.name = columns.text(0);
+    field.nullable = !columns.integer(2) && !key;
+    field.required = field.isKey();
+    field.editable = !field.isKey();
+    field.sqlName = quoted(field.name);
+  }
+  return fields;
+}
+
+Guid guidOf(std::u16string_view text) {
+  Guid id;
+  return succeeded(VORN_CLSIDFromString(text, id)) ? id : Guid{};
+}
+std::u16string guidText(const Guid& id) { return id == Guid{} ? u"" : FormatGuidString(id); }
+
+// Those of subtypes, and what they change about fields.
+void loadSubtypes(Connection& connection, TableSchema& table) {
+  Statement names = connection.prepare(
+      "SELECT SubtypeCode, SubtypeName FROM vorn_Subtypes WHERE ClassID = ? ORDER BY SubtypeCode", table.id);
+  while (names.step()) table.subtypes.push_back({static_cast<int32_t>(names.integer(0)), names.text(1)});
+  Statement values = connection.prepare(
+      "SELECT Subtype, FieldName, coalesce(DefaultNumber, DefaultString) FROM vorn_DefaultValues WHERE ClassID = ?",
+      table.id);
+  while (values.step()) {
+    SubtypeDefault value{static_cast<int32_t>(values.integer(0)), table.find(values.text(1)), {}};
+    if (value.field < 0) continue;
+    ValueReader(table.fields[value.field].type).read(values.get(), 2, value.value);
+    table.subtypeDefaults.push_back(std::move(value));
+  }
+}
+
+}  // namespace
+
+std::string quoted(std::u16string_view name) {
+  std::string result = "\"";
+  for (const char c : toUtf8(name)) result.append(c == '"' ? 2 : 1, c);
+  return result + '"';
+}
+
+int TableSchema::find(std::u16string_view field) const noexcept {
+  for (size_t i = 0; i < fields.size(); ++i)
+    if (FoldCaseEqual()(fields[i].name, field)) return static_cast<int>(i);
+  return -1;
+}
+
+int TableSchema::findType(vornFieldType type) const noexcept {
+  const auto found = std::ranges::find(fields, type, &FieldSchema::type);
+  return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
+}
+
+void TableSchema::locateFields() {
+  key = findType(vornFieldTypeOID);
+  shape = findType(vornFieldTypeGeometry);
+  globalId = findType(vornFieldTypeGlobalID);
+}
+
+bool isOwnTable(std::u16string_view name) noexcept {
+  const auto begins = [&](std::u16string_view prefix) {
+    return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
+  };
+  return begins(u"vorn_") || begins(u"sqlite_");
+}
+
+std::vector<TableEntry> listTables(Connection& connection) {
+  std::vector<TableEntry> tables;
+  Statement rows = connection.prepare(
+      "SELECT real.name, ObjectClassID IS NOT NULL FROM sqlite_schema AS real "
+      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
+      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE real.type IN ('table', 'view') "
+      "AND lower(substr(real.name, 1, 5)) <> 'vorn_' AND lower(substr(real.name, 1, 7)) <> 'sqlite_' "
+      "ORDER BY real.name COLLATE NOCASE");
+  while (rows.step()) tables.push_back({rows.text(0), rows.integer(1) != 0});
+  return tables;
+}
+
+namespace {
+
+struct Identity {
+  std::u16string name;
+  int32_t id;  // -1: nobody described the table
+  int64_t version;
+  friend bool operator==(const Identity&, const Identity&) = default;
+};
+
+std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
+  Statement table = connection.prepare(
+      "SELECT real.name, coalesce(ID, -1), Version, real.sql FROM sqlite_schema AS real "
+      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
+      "WHERE real.type IN ('table', 'view') AND real.name = ? COLLATE NOCASE",
+      name);
+  if (!table.step()) return {};
+  const auto id = static_cast<int32_t>(table.integer(1));
+  const size_t text = std::hash<std::string_view>()(table.characters(3));
+  return Identity{table.text(0), id, id < 0 ? static_cast<int64_t>(text) : table.integer(2)};
+}
+
+}  // namespace
+
+TableSchema loadTable(Connection& connection, std::u16string_view name) {
+  const auto found = findTable(connection, name);
+  if (!found) throw Failure(error::TableNotFound, std::u16string(name));
+  TableSchema table;
+  table.name = found->name;
+  table.id = found->id;
+  table.version = found->version;
+  table.sqlName = quoted(table.name);
+  Statement row = connection.prepare(
+      "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef, SubtypeField, "
+      "DefaultSubtype "
+      "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE ID = ?",
+      table.id);
+  if (row.step()) {
+    table.alias = row.text(0);
+    table.model = row.text(1);
+    table.rowClass = guidOf(row.text(2));
+    table.extension = guidOf(row.text(3));
+    if (!row.isNull(4)) {
+      table.featureType = static_cast<int32_t>(row.integer(4));
+      table.geometryType = static_cast<vornGeometryType>(row.integer(5));
+      table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
+      // Without one it fails, which nobody is to hear of.
+      if (failed(table.geometryDef->get_SpatialReference(table.reference.out())))
+        static_cast<void>(SetErrorInfo(0, nullptr));
+    }
+    table.fields = loadFields(connection, table.id);
+    table.subtype = row.isNull(7) ? -1 : table.find(row.text(7));
+    table.defaultSubtype = static_cast<int32_t>(row.integer(8));
+    if (table.subtype >= 0) loadSubtypes(connection, table);
+  } else {
+    table.rowClass = CLSID_Row;
+    table.fields = describeColumns(connection, table.name);
+    table.hasRowNumbers =
+        connection.prepare("SELECT type <> 'view' AND NOT wr FROM pragma_table_list(?)", table.name).number();
+  }
+  table.locateFields();
+  return table;
+}
+
+bool isCurrent(Connection& connection, const TableSchema& table) {
+  return findTable(connection, table.name) == Identity{table.name, table.id, table.version};
+}
+
+std::u16string currentName(Connection& connection, const TableSchema& table) {
+  std::u16string name = table.name;
+  if (table.id >= 0) {
+    Statement row = connection.prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", table.id);
+    name = row.step() ? row.text(0) : u"";
+  }
+  const auto found = findTable(connection, name);
+  return found && found->id == table.id ? name : std::u16string();
+}
+
+void touchTable(Connection& connection, const TableSchema& table) {
+  connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
+}
+
+void createTable(Connection& connection, TableSchema table) {
+  requireTableName(table.name);
+  requireFields(table.fields);
+  table.locateFields();
+  if (table.shape >= 0 && !table.geometryDef) throw Failure(error::NoGeometryDef, table.fields[table.shape].name);
+  table.sqlName = quoted(table.name);
+  std::string columns;
+  for (FieldSchema& field : table.fields) {
+    field.sqlName = quoted(field.name);
+    columns += (columns.empty() ? "" : ", ") + columnSql(field);
+    if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
+  }
+
+  Connection::Change change(connection);
+  if (findTable(connection, table.name)) throw Failure(error::TableExists, table.name);
+  forgetDroppedTables(connection);
+  connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
+  if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
+  connection.run(
+      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, Version) "
+      "VALUES (?, ?, ?, ?, ?, random())",
+      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension));
+  table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
+  for (size_t i = 0; i < table.fields.size(); ++i)
+    saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
+  if (table.shape >= 0) {
+    const auto definition = bytesOf(table.geometryDef);
+    Statement insert = connection.prepare(
+        "INSERT INTO vorn_FeatureClasses (ObjectClassID, FeatureType, GeometryType, ShapeField, GeometryDef) "
+        "VALUES (?, ?, ?, ?, ?)",
+        table.id, table.featureType, int{table.geometryType}, table.fields[table.shape].name);
+    bindBytes(insert, 5, *definition);
+    insert.run();
+    createSpatialIndex(connection, table);
+  }
+  change.commit();
+}
+
+void dropTable(Connection& connection, const TableSchema& table) {
+  Connection::Change change(connection);
+  connection.run(fmt::format("DROP TABLE {}", table.sqlName));
+  forgetDroppedTables(connection);
+  change.commit();
+}
+
+void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name) {
+  requireTableName(name);
+  Connection::Change change(connection);
+  std::string from = table.sqlName;
+  const auto rename = [&](const std::string& to) {
+    connection.run(fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
+    from = to;
+  };
+  if (FoldCaseEqual()(name, table.name))
+    rename(fmt::format("{}renamed", kSystemPrefix));  // the database takes the name for that of another table
+  else if (findTable(connection, name))
+    throw Failure(error::TableExists, std::u16string(name));
+  rename(quoted(name));
+  connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
+  touchTable(connection, table);
+  change.commit();
+}
+
+std::vector<DroppedTable> forgetDroppedTables(Connection& connection) {
+  std::vector<DroppedTable> tables;
+  Statement dropped = connection.prepare(
+      "SELECT ID, Name FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
+      "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
+  while (dropped.step()) tables.push_back({static_cast<int32_t>(dropped.integer(0)), dropped.text(1)});
+  if (tables.empty()) return tables;
+  Connection::Change change(connection);
+  for (const auto& [id, name] : tables) {
+    connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
+    connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
+    connection.run(
+        "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);
+    for (const char* table : {"ValidationRules", "Subtypes", "DefaultValues", "FieldInfo"})
+      connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ?", table), id);
+    connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
+  }
+  change.commit();
+  return tables;
+}
+
+void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
+  std::vector<FieldSchema> fields = table.fields;
+  field.sqlName = quoted(field.name);
+  fields.push_back(std::move(field));
+  requireFields(fields, table.fields.size());
+  const FieldSchema& added = fields.back();
+  if (added.isKey() || added.type == vornFieldTypeGeometry)
+    throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
+  Connection::Change change(connection);
+  connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
+  if (added.type == vornFieldTypeGlobalID) giveGlobalIds(connection, table, added);
+  if (table.id >= 0) {
+    const int64_t position =
+        connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
+    saveField(connection, table.id, static_cast<int>(position), added);
+    touchTable(connection, table);
+  }
+  change.commit();
+}
+
+void deleteField(Connection& connection, const TableSchema& table, int field) {
+  const FieldSchema& deleted = table.fields[field];
+  if (field == table.key || field == table.shape || field == table.subtype)
+    throw Failure(error::FieldError, u"The table needs its field " + deleted.name + u".");
+  Connection::Change change(connection);
+  std::vector<std::string> indexes;
+  {
+    Statement found = connection.prepare(
+        "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
+        "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
+        table.name, deleted.name);
+    while (found.step()) indexes.push_back(quoted(found.text(0)));
+  }
+  for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
+  if (deleted.type == vornFieldTypeGlobalID)
+    connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
+  connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
+  if (table.id >= 0) {
+    connection.run(
+        "DELETE FROM vorn_AttributeRules WHERE FieldName = ?2 AND RuleID IN "
+        "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1)",
+        table.id, deleted.name);
+    for (const char* part : {"DefaultValues", "FieldInfo"})
+      connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ? AND FieldName = ?", part), table.id,
+                     deleted.name);
+    touchTable(connection, table);
+  }
+  change.commit();
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,227 @@
+#include "storage/sqlite/file.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <span>
+#include <system_error>
+#include <vector>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "framework/text/utf8.h"
+#include "platform/guard.h"
+#include "storage/cursors/table_query.h"
+#include "storage/schema/schema_tables.h"
+#include "storage/schema/spatial_index.h"
+
+namespace vorn::storage {
+namespace {
+
+constexpr int kApplicationId = 0x566F726E;
+// Grows when older software could no longer keep the file whole.
+constexpr int kFormatVersion = 1;
+constexpr int kWaitMilliseconds = 5000;  // for another process that writes
+
+[[noreturn]] void refuse(HRESULT result, std::string_view text, const std::string& path) {
+  throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
+}
+
+struct Close {
+  void operator()(sqlite3* database) const noexcept { sqlite3_close(database); }
+};
+using Database = std::unique_ptr<sqlite3, Close>;
+
+// What stands at the start of a database file. Read before the database engine sees the file, since
+// that would already finish what somebody left undone in it.
+struct Header {
+  std::array<unsigned char, 100> bytes{};
+  uint64_t fileSize = 0;
+
+  uint32_t number(size_t offset) const {
+    return uint32_t{bytes[offset]} << 24 | bytes[offset + 1] << 16 | bytes[offset + 2] << 8 | bytes[offset + 3];
+  }
+  uint64_t expectedSize() const {
+    const uint32_t pageSize = bytes[16] << 8 | bytes[17];
+    return uint64_t{pageSize == 1 ? 65536 : pageSize} * number(28);
+  }
+  int version() const { return static_cast<int>(number(60)); }
+  bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
+};
+
+// The engine's own handle to a file. Closing any other one would take along all locks that this process
+// has on the file, and others would tidy up under its open workspaces.
+class EngineFile {
+ public:
+  explicit EngineFile(const std::string& path)
+      : name_(sqlite3_create_filename(path.c_str(), "", "", 0, nullptr), &sqlite3_free_filename) {
+    sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+    memory_.resize(system->szOsFile);
+    if (!name_) throw std::bad_alloc();
+    if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
+      refuse(error::DatabaseError, "The file can't be opened", path);
+  }
+  ~EngineFile() { file()->pMethods->xClose(file()); }
+  EngineFile(const EngineFile&) = delete;
+  EngineFile& operator=(const EngineFile&) = delete;
+
+  // What lies behind the end reads as zeros.
+  void readStart(std::span<unsigned char> bytes) {
+    file()->pMethods->xRead(file(), bytes.data(), static_cast<int>(bytes.size()), 0);
+  }
+
+ private:
+  sqlite3_file* file() noexcept { return reinterpret_cast<sqlite3_file*>(memory_.data()); }
+
+  const std::unique_ptr<const char, decltype(&sqlite3_free_filename)> name_;
+  std::vector<char> memory_;
+};
+
+Header readHeader(const std::string& path) {
+  struct stat status {};
+  if (stat(path.c_str(), &status) || access(path.c_str(), R_OK)) {
+    if (errno == ENOENT || errno == ENOTDIR) refuse(error::DatasetNotFound, "There is no such file", path);
+    if (errno == EACCES || errno == EPERM) refuse(error::NoPermission, "The file may not be read", path);
+    refuse(error::DatabaseError, std::generic_category().message(errno), path);
+  }
+  Header header;
+  header.fileSize = static_cast<uint64_t>(status.st_size);
+  if (S_ISREG(status.st_mode)) EngineFile(path).readStart(header.bytes);
+  if (!header.isWorkspace()) refuse(error::WrongWorkspaceType, "The file is no workspace", path);
+  return header;
+}
+
+void require(int result, const Database& database, const std::string& path) {
+  if (result == SQLITE_OK) return;
+  const int cause = causeOf(database.get(), result);
+  if (cause == SQLITE_FULL) refuse(error::DatabaseError, "The disk is full", path);
+  if (cause == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
+  refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+}
+
+void requireKnownFormat(int version, const std::string& path) {
+  if (version > kFormatVersion)
+    refuse(error::DatasetUnknown,
+           fmt::format("The workspace was written by a newer version (format {}, this one knows {})", version,
+                       kFormatVersion),
+           path);
+}
+
+Database connect(const std::string& path, int flags) {
+  sqlite3* opened = nullptr;
+  const int result =
+      sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+  Database database(opened);
+  if (!database) throw std::bad_alloc();
+  require(result, database, path);
+  // A file's triggers keep its spatial indexes, which the engine calls unsafe there. What really is
+  // unsafe says so itself and can't be called by them. No statement reaches the engine's own tables.
+  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
+  require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
+  check(registerSqlFunctions(opened));
+  // Or a row that REPLACE deletes would stay in its spatial index.
+  require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
+  registerSpatialFunctions(opened);
+  registerSearchFunctions(opened);
+  sqlite3_busy_timeout(opened, kWaitMilliseconds);
+  return database;
+}
+
+// As the file and its log say together. Raises when they can't be read.
+int readFormat(const Database& database, const std::string& path) {
+  int version = 0;
+  const auto note = [](void* number, int, char** values, char**) {
+    *static_cast<int*>(number) = std::atoi(values[0]);
+    return 0;
+  };
+  require(sqlite3_exec(database.get(), "SELECT * FROM pragma_user_version", note, &version, nullptr), database, path);
+  return version;
+}
+
+// The path as part of a URI.
+std::string escaped(const std::string& path) {
+  std::string result;
+  for (const unsigned char c : path)
+    result +=
+        std::isalnum(c) || c == '/' || c == '.' || c == '-' || c == '_' ? std::string(1, c) : fmt::format("%{:02X}", c);
+  return result;
+}
+
+// Whoever reads wants files beside the workspace too. Those of somebody who may not write it would lock
+// out all who may: he reads along with the ones that are there, or the file alone.
+Database openDatabase(const std::string& path, bool hasLog) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const bool hasMemory = !access((path + "-shm").c_str(), F_OK);
+  if (!access(path.c_str(), W_OK) && (hasMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
+    return connect(path, SQLITE_OPEN_READWRITE);
+  const char* way = hasMemory || hasLog ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), way), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+}
+
+void removeLogs(const std::string& path) {
+  for (const char* suffix : {"-wal", "-shm", "-journal"}) unlink((path + suffix).c_str());
+}
+
+}  // namespace
+
+int causeOf(sqlite3* database, int result) noexcept {
+  const int code = result & 0xFF, system = sqlite3_system_errno(database);
+  const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
+  return isOfFile && (system == ENOSPC || system == EDQUOT || system == EFBIG) ? SQLITE_FULL : code;
+}
+
+bool isWorkspaceFile(const std::string& path) noexcept {
+  return succeeded(guard([&] { static_cast<void>(readHeader(path)); }));
+}
+
+sqlite3* openFile(const std::string& path) {
+  const Header header = readHeader(path);
+  requireKnownFormat(header.version(), path);
+  // Pages may still wait in the log beside the file.
+  struct stat log {};
+  const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
+  if (!hasLog && header.fileSize < header.expectedSize())
+    refuse(error::DatabaseError,
+           fmt::format("The workspace file was cut short: {} of {} bytes are left", header.fileSize,
+                       header.expectedSize()),
+           path);
+
+  Database database = openDatabase(path, hasLog);
+  // Closing would bring the log into a file that is refused.
+  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog}, nullptr);
+  requireKnownFormat(readFormat(database, path), path);
+  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
+  return database.release();
+}
+
+void createFile(const std::string& path) {
+  // Built beside its place, so that a half-made file never stands there.
+  const std::string draft = fmt::format("{}.new{}", path, getpid());
+  const auto remove = [](const std::string* name) {
+    unlink(name->c_str());
+    removeLogs(*name);
+  };
+  const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
+  {
+    Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    const std::string sql = fmt::format(
+        "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
+        kApplicationId, kFormatVersion, kSchemaTables);
+    require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
+  }
+  // The log of a file that was deleted here would be taken for this one's.
+  if (access(path.c_str(), F_OK)) removeLogs(path);
+  if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike a rename it replaces nothing
+  if (errno == EEXIST) refuse(error::DatasetExists, "There is a file of this name", path);
+  refuse(error::DatabaseError, std::generic_category().message(errno), path);
+}
+
+}  // namespace vorn::storage

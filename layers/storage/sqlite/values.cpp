@@ -1,0 +1,225 @@
+#include "storage/sqlite/values.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include <vorn/errors.h>
+#include <vorn/geometry.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
+
+#include "core/schema/field_types.h"
+#include "core/sql/sql_values.h"
+#include "framework/text/ascii.h"
+#include "framework/text/utf8.h"
+#include "geometry/formats/blob.h"
+#include "platform/answer.h"
+#include "platform/values/variant.h"
+
+namespace vorn::storage {
+namespace {
+
+void become(VARIANT& slot, VARTYPE type) {
+  if (slot.vt == type) return;
+  check(VariantClear(&slot));
+  slot.llVal = 0;
+  slot.vt = type;
+}
+
+// What the slot still holds can be filled again when nobody else kept it.
+template <class I>
+Ref<I> reusable(const VARIANT& slot) {
+  if (slot.vt != VT_UNKNOWN || !slot.punkVal) return nullptr;
+  slot.punkVal->AddRef();
+  return slot.punkVal->Release() == 1 ? query<I>(slot.punkVal) : nullptr;
+}
+void put(VARIANT& slot, IUnknown* object) {
+  object->AddRef();
+  become(slot, VT_UNKNOWN);
+  if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
+}
+
+[[noreturn, gnu::noinline]] void refuseWideNumber() {
+  throw Failure(error::ValueTypeMismatch, u"A stored number is too large for its field.");
+}
+// SQL puts any number into any column.
+template <class T>
+T narrow(sqlite3_value* value) {
+  const int64_t number = sqlite3_value_int64(value);
+  if (!std::in_range<T>(number)) [[unlikely]]
+    refuseWideNumber();
+  return static_cast<T>(number);
+}
+
+std::string_view textOf(sqlite3_value* value) {
+  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  if (!characters) throw std::bad_alloc();
+  return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
+}
+
+void readText(sqlite3_value* value, VARIANT& slot) {
+  const std::string_view text = textOf(value);
+  become(slot, VT_BSTR);
+  check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
+  if (copyAscii(text.data(), text.size(), slot.bstrVal) == text.size()) return;
+  SysFreeString(std::exchange(slot.bstrVal, nullptr));
+  check(answer(&slot.bstrVal, text));
+}
+
+// Another tool's text that is no date says nothing.
+void readDate(sqlite3_value* value, VARIANT& slot) {
+  const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
+  const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
+  become(slot, days ? VT_DATE : VT_NULL);
+  if (days) slot.date = *days;
+}
+
+void readMoment(sqlite3_value* value, VARIANT& slot) {
+  Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
+  if (!moment) check(create(CLSID_TimestampOffset, moment));
+  const BString text(toUtf16(textOf(value)));
+  return succeeded(moment->put_Text(text)) ? put(slot, moment.get()) : become(slot, VT_NULL);
+}
+
+void readBytes(sqlite3_value* value, VARIANT& slot) {
+  const void* data = sqlite3_value_blob(value);
+  Variant bytes = makeArray(VT_UI1, sqlite3_value_bytes(value));
+  if (data) std::memcpy(bytes.parray->data, data, bytes.parray->count);
+  std::swap(slot, static_cast<VARIANT&>(bytes));
+}
+
+}  // namespace
+
+// The value itself is asked, not the statement's column, which costs a good deal more. The connection
+// serves one thread, so nobody else touches it.
+void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
+  sqlite3_value* value = sqlite3_column_value(statement, column);
+  if (sqlite3_value_type(value) == SQLITE_NULL) return become(slot, VT_NULL);
+  switch (type_) {
+    case vornFieldTypeSmallInteger:
+      become(slot, VT_I2);
+      slot.iVal = narrow<int16_t>(value);
+      return;
+    case vornFieldTypeInteger:
+      become(slot, VT_I4);
+      slot.lVal = narrow<int32_t>(value);
+      return;
+    case vornFieldTypeBigInteger:
+      become(slot, VT_I8);
+      slot.llVal = sqlite3_value_int64(value);
+      return;
+    case vornFieldTypeOID: {
+      const int64_t id = sqlite3_value_int64(value);
+      const bool isShort = id == static_cast<int32_t>(id);
+      become(slot, isShort ? VT_I4 : VT_I8);
+      slot.llVal = isShort ? static_cast<uint32_t>(id) : id;
+      return;
+    }
+    case vornFieldTypeSingle:
+      become(slot, VT_R4);
+      slot.fltVal = static_cast<float>(sqlite3_value_double(value));
+      return;
+    case vornFieldTypeDouble:
+      become(slot, VT_R8);
+      slot.dblVal = sqlite3_value_double(value);
+      return;
+    case vornFieldTypeBlob:
+    case vornFieldTypeGeometry:
+      return readObject(value, slot);
+    case vornFieldTypeXML:
+      return readBytes(value, slot);
+    case vornFieldTypeTimestampOffset:
+      return readMoment(value, slot);
+    default:
+      return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
+  }
+}
+
+void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
+  const void* data = sqlite3_value_blob(value);
+  const auto size = static_cast<uint32_t>(sqlite3_value_bytes(value));
+  if (type_ == vornFieldTypeBlob) {
+    Ref<IByteBufferStream> stream = reusable<IByteBufferStream>(slot);
+    if (!stream) check(create(CLSID_MemoryStream, stream));
+    check(stream->ImportFromMemory(data, size));
+    return put(slot, stream.get());
+  }
+  Ref<IGeometryBytes> shape = reusable<IGeometryBytes>(slot);
+  if (!shape || failed(shape->ImportBytes(data, size))) {
+    check(create(geometryClassId(geometry::blobType(data, size)), shape));
+    if (failed(shape->ImportBytes(data, size))) throw Failure(error::DatabaseError, u"A stored shape is damaged.");
+  }
+  const Ref<IGeometry> geometry = query<IGeometry>(shape);
+  check(geometry->putref_SpatialReference(reference_.get()));
+  put(slot, geometry.get());
+}
+
+void bindGuid(Statement& statement, int index, std::u16string_view id, std::string& memory) {
+  memory.clear();
+  appendUtf8(memory, id);
+  for (char& digit : memory)
+    if (digit >= 'a' && digit <= 'f') digit -= 'a' - 'A';
+  statement.bindText(index, memory);
+}
+
+void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory) {
+  memory.clear();
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return statement.bind(index, nullptr);
+    case VT_I2:
+      return statement.bind(index, int64_t{value.iVal});
+    case VT_I4:
+      return statement.bind(index, int64_t{value.lVal});
+    case VT_I8:
+      return statement.bind(index, value.llVal);
+    case VT_R4:
+      return statement.bind(index, double{value.fltVal});
+    case VT_R8:
+      return statement.bind(index, value.dblVal);
+    case VT_DATE:
+      memory = sqlDate(value.date, type);
+      return statement.bindText(index, memory);
+    case VT_BSTR:
+      if (type == vornFieldTypeGUID || type == vornFieldTypeGlobalID)
+        return bindGuid(statement, index, view(value.bstrVal), memory);
+      appendUtf8(memory, view(value.bstrVal));
+      return statement.bindText(index, memory);
+    case VT_ARRAY | VT_UI1: {
+      const auto bytes = elementsOf<uint8_t>(value);
+      return statement.bindBlob(index, bytes.data(), bytes.size());
+    }
+    case VT_UNKNOWN:
+      break;
+    default:
+      throw Failure(error::ValueTypeMismatch);
+  }
+  if (!value.punkVal) return statement.bind(index, nullptr);
+  if (type == vornFieldTypeGeometry) {
+    const auto shape = query<IGeometryBytes>(value.punkVal);
+    if (!shape) throw Failure(error::ValueTypeMismatch, u"The value is no geometry that can be stored.");
+    int32_t size = 0;
+    check(shape->get_ByteCount(&size));
+    memory.resize(size);
+    check(shape->ExportBytes(size, memory.data()));
+    return statement.bindBlob(index, memory.data(), memory.size());
+  }
+  if (type == vornFieldTypeTimestampOffset) {
+    const auto moment = query<ITimestampOffset>(value.punkVal);
+    if (!moment) throw Failure(error::ValueTypeMismatch, u"The value is no time with an offset.");
+    appendUtf8(memory, ask(*moment, &ITimestampOffset::get_Text).view());
+    return statement.bindText(index, memory);
+  }
+  const auto stream = query<IByteBufferStream>(value.punkVal);
+  if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is no stream of bytes.");
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(stream->GetBuffer(&data, &size));
+  statement.bindBlob(index, data, size);
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,95 @@
+#include "storage/table/row_maker.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include <vorn/geometry.h>
+
+#include "platform/guard.h"
+
+namespace vorn::storage {
+namespace {
+
+// The table's own field objects in a collection that says which of them the rows carry.
+Ref<IFields> someFields(const TableSchema& table, const std::vector<int>& fields) {
+  Ref<IFieldsEdit> some;
+  check(create(CLSID_Fields, some));
+  const auto count = static_cast<int32_t>(table.fields.size());
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    check(table.fieldObjects->get_Field(i, field.out()));
+    check(some->AddField(field.get()));
+  }
+  int32_t* map = nullptr;
+  check(query<IFieldsInfo>(some)->get_FieldMap(&map));
+  std::fill_n(map, count, -1);
+  for (size_t slot = 0; slot < fields.size(); ++slot) map[fields[slot]] = static_cast<int32_t>(slot);
+  return some;
+}
+
+std::vector<int> allFields(const TableSchema& table) {
+  std::vector<int> fields(table.fields.size());
+  std::iota(fields.begin(), fields.end(), 0);
+  return fields;
+}
+
+RowLayout kindOfRows(const TableSchema& table, const std::vector<int>& fields) {
+  return {.rowClass = table.rowClass,
+          .fields = fields == allFields(table) ? table.fieldObjects : someFields(table, fields),
+          .oidField = table.key,
+          .shapeField = table.shape};
+}
+
+}  // namespace
+
+RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table)
+    : RowMaker(owner, table, allFields(*table)) {}
+
+RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
+                   Ref<ISpatialReference> output)
+    : factory_(owner, kindOfRows(*table, fields)), output_(std::move(output)) {
+  readers_.reserve(fields.size());
+  for (const int field : fields) {
+    if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
+    readers_.emplace_back(table->fields[field].type, table->reference);
+  }
+}
+
+void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
+  for (size_t i = 0; i < readers_.size(); ++i) readers_[i].read(values, static_cast<int>(i), slots[i].value);
+  if (shapeSlot_ < 0 || !output_) return;
+  const VARIANT& shape = slots[shapeSlot_].value;
+  if (shape.vt != VT_UNKNOWN) return;
+  check(static_cast<IGeometry*>(shape.punkVal)->Project(output_.get()));
+  check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // or it would be written back
+}
+
+Ref<IRow> RowMaker::make(sqlite3_stmt* values) {
+  RowSlots slots(readers_.size());
+  read(values, slots.get());
+  return factory_.make(std::move(slots));
+}
+
+const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values) {
+  if (!recycled_) {
+    RowSlots slots(readers_.size());
+    read(values, slots.get());
+    recycledSlots_ = slots.get();
+    recycled_ = factory_.make(std::move(slots));
+    recycledSetup_ = query<IRowSetup>(recycled_);
+    if (shapeSlot_ >= 0) recycledChanges_ = query<IFeatureChangesImpl>(recycled_);
+    check(recycledSetup_->put_Recycled(VARIANT_TRUE));
+    return recycled_;
+  }
+  // Values that nobody wrote are filled in place; otherwise the row has to forget what they were.
+  const bool wasWritten = std::ranges::any_of(recycledSlots_, &RowValueSlot::changed);
+  if (wasWritten) check(recycledSetup_->ClearValues());
+  read(values, recycledSlots_);
+  if (wasWritten) factory_.setUp(*recycledSetup_, recycledSlots_);
+  check(recycledSetup_->ClearDeleted());
+  if (WKSEnvelope none; recycledChanges_) check(recycledChanges_->put_CachedExtent(&none));
+  return recycled_;
+}
+
+}  // namespace vorn::storage

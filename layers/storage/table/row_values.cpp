@@ -1,0 +1,62 @@
+#include "storage/table/row_values.h"
+
+#include "platform/guard.h"
+
+namespace vorn::storage {
+
+const VARIANT& RowValues::value(int field) const noexcept {
+  static const VARIANT none{};
+  const RowValueSlot* slot = (*this)[field];
+  return slot ? slot->value : none;
+}
+
+void RowValues::read(IRowBuffer& buffer) {
+  const auto row = query<IRowSetup>(&buffer);
+  if (!row) return copy(buffer);
+  Ref<IFields> fields;
+  check(row->get_Fields(fields.out()));
+  if (fields != fields_) {
+    fields_ = nullptr;  // until all is known
+    int32_t* slotOfField = nullptr;
+    check(query<IFieldsInfo>(fields)->get_FieldMap(&slotOfField));
+    matchFields(*fields, slotOfField);
+    fields_ = std::move(fields);
+  }
+  if (!stream_) check(create(CLSID_MemoryStream, stream_));
+  check(row->CopyValuesTo(stream_.get()));
+  void* slots = nullptr;
+  uint32_t size = 0;
+  check(stream_->GetBuffer(&slots, &size));
+  slots_ = static_cast<const RowValueSlot*>(slots);
+  slotCount_ = static_cast<int>(size / sizeof(RowValueSlot));
+}
+
+void RowValues::copy(IRowBuffer& buffer) {
+  fields_ = nullptr;
+  Ref<IFields> fields;
+  check(buffer.get_Fields(fields.out()));
+  int32_t count = 0;
+  check(fields->get_FieldCount(&count));
+  copies_.assign(count, {});
+  copySlots_.assign(count, {});
+  for (int32_t i = 0; i < count; ++i) {
+    check(buffer.get_Value(i, copies_[i].out()));
+    copySlots_[i] = {.value = copies_[i], .changed = 1};
+  }
+  matchFields(*fields, nullptr);
+  slots_ = copySlots_.data();
+  slotCount_ = count;
+}
+
+// Fields have one another's values when they have the same name: the buffer may be older than the
+// table's fields, or another table's.
+void RowValues::matchFields(IFields& fields, const int32_t* slotOfField) {
+  slotOfField_.assign(table_->fields.size(), -1);
+  for (size_t i = 0; i < table_->fields.size(); ++i) {
+    auto same = static_cast<int32_t>(i);
+    if (&fields != table_->fieldObjects.get()) check(fields.FindField(BString(table_->fields[i].name), &same));
+    if (same >= 0) slotOfField_[i] = slotOfField ? slotOfField[same] : same;
+  }
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,104 @@
+#include "storage/table/row_writer.h"
+
+#include <fmt/format.h>
+
+#include <vorn/errors.h>
+#include <vorn/geometry.h>
+
+#include "framework/cloning/cloning.h"
+#include "storage/sqlite/values.h"
+
+namespace vorn::storage {
+
+void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value) {
+  const vornFieldType type = table_->fields[field].type;
+  Variant projected;
+  const VARIANT* stored = &value;
+  if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN && table_->reference) {
+    // Rows of this table bring shapes in its own system, others any.
+    auto shape = query<IGeometry>(value.punkVal);
+    Ref<ISpatialReference> reference;
+    if (shape) check(shape->get_SpatialReference(reference.out()));
+    if (reference && reference != table_->reference) {
+      shape = cloneOf(shape);
+      if (!shape) throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
+      check(shape->Project(table_->reference.get()));
+      projected = Variant(shape);
+      stored = &projected;
+    }
+  }
+  bindValue(statement, parameter, type, *stored, memory_[field]);
+}
+
+int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId) {
+  const auto count = static_cast<int>(table_->fields.size());
+  if (!insert_) {
+    std::string columns, parameters;
+    for (int i = 0; i < count; ++i) {
+      columns += (i ? ", " : "") + table_->fields[i].sqlName;
+      parameters += i ? ", ?" : "?";
+    }
+    insert_ = connection_.prepare(fmt::format("INSERT INTO {} ({}) VALUES ({})", table_->sqlName, columns, parameters));
+  }
+  for (int i = 0; i < count; ++i) {
+    if (i == table_->key)
+      id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
+    else if (i == table_->globalId)
+      bindGuid(insert_, i + 1, globalId, memory_[i]);
+    else
+      bind(insert_, i + 1, i, values.value(i));
+  }
+  insert_.run();
+  return sqlite3_last_insert_rowid(connection_.get());
+}
+
+// Null when nothing was written. The parameters of `rows` are still to be bound.
+Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows, int except) {
+  std::vector<int> written;
+  std::string columns;
+  for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
+    const RowValueSlot* slot = values[i];
+    if (!slot || i == table_->key || i == except || slot->value.vt == VT_EMPTY) continue;
+    if (!slot->changed && !(shapeChanged && i == table_->shape)) continue;
+    columns += fmt::format("{}{} = ?{}", written.empty() ? "" : ", ", table_->fields[i].sqlName,
+                           TableQuery::kParameters + 1 + written.size());
+    written.push_back(i);
+  }
+  if (written.empty()) return {};
+  Statement update =
+      connection_.prepare(fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
+  int parameter = TableQuery::kParameters;
+  for (const int field : written) bind(update, ++parameter, field, values.value(field));
+  return update;
+}
+
+bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
+  Statement update = prepareUpdate(values, shapeChanged, "= ?1");
+  if (!update)
+    return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
+  update.bind(1, id);
+  update.run();
+  return connection_.changedRows() > 0;
+}
+
+void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
+  Statement update = prepareUpdate(values, false, fmt::format("IN ({})", query.selectIds()), table_->globalId);
+  if (!update) return;
+  query.bind(update);
+  update.run();
+}
+
+bool RowWriter::remove(int64_t id) {
+  connection_.run(fmt::format("DELETE FROM {} WHERE {} = ?", table_->sqlName, kRowId), id);
+  return connection_.changedRows() > 0;
+}
+
+void RowWriter::removeAll(const TableQuery& query) {
+  std::string sql = "DELETE FROM " + table_->sqlName;
+  if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
+  Statement deletion = connection_.prepare(sql);
+  query.bind(deletion);
+  deletion.run();
+}
+
+}  // namespace vorn::storage

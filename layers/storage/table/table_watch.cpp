@@ -1,0 +1,27 @@
+#include "storage/table/table_watch.h"
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+namespace vorn::storage {
+
+bool TableWatch::isSame() const {
+  if (currentName(connection_, *table_) != table_->name) return false;
+  if (isCurrent(connection_, *table_)) return true;
+  const TableSchema now = loadTable(connection_, table_->name);
+  return std::ranges::all_of(fields_, [&](int field) {
+    const int same = now.find(table_->fields[field].name);
+    return same >= 0 && now.fields[same].type == table_->fields[field].type;
+  });
+}
+
+void TableWatch::require() {
+  const Connection::SchemaMark now = connection_.schemaMark();
+  if (!isOther_ && now == mark_) return;
+  isOther_ = isOther_ || !isSame();
+  if (isOther_) throw Failure(error::CursorInvalidated, table_->name);
+  mark_ = now;
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,144 @@
+#include "query/filters/query_filter.h"
+
+#include <algorithm>
+
+#include "framework/cloning/cloning.h"
+#include "framework/text/delimited_list.h"
+#include "framework/text/text.h"
+
+namespace vorn {
+namespace {
+
+// Better shared than a search that finds other rows or brings them in another form.
+template <class I>
+Ref<I> copiedOrShared(const Ref<I>& source) {
+  const Ref<I> copy = cloneOf(source);
+  return copy ? copy : source;
+}
+
+}  // namespace
+
+// --- Settings ------------------------------------------------------------------------------------------
+
+HRESULT QueryFilter::put_SubFields(BSTR fields) noexcept {
+  return guard([&] { subFields_ = view(fields).empty() ? u"*" : view(fields); });
+}
+
+HRESULT QueryFilter::AddField(BSTR name) noexcept {
+  const std::u16string_view added = view(name);
+  if (added.empty()) return S_FALSE;
+  if (subFields_ == u"*") return S_OK;
+  return guard([&] {
+    const auto items = DelimitedList(subFields_);
+    if (std::ranges::any_of(items, [&](auto item) { return MerivalUtil::CompareFoldCase(item, added) == 0; })) return;
+    if (!subFields_.empty()) subFields_ += u", ";
+    subFields_ += added;
+  });
+}
+
+HRESULT QueryFilter::putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept {
+  if (reference && view(fieldName).empty()) return E_INVALIDARG;
+  RETURN_IF_FAILED(keep(spatialReferenceFieldName_, fieldName));
+  return set(outputSpatialReference_, reference);
+}
+
+HRESULT QueryFilter::putref_FilterDefs(IFilterDefs* definitions) noexcept {
+  return definitions ? set(filterDefs_, definitions) : create(CLSID_FilterDefs, filterDefs_);
+}
+
+HRESULT QueryFilter::GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept {
+  if (!offset || !limit) return E_POINTER;
+  *offset = offset_;
+  *limit = limit_;
+  return S_OK;
+}
+
+HRESULT QueryFilter::SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept {
+  offset_ = offset;
+  limit_ = limit;
+  return S_OK;
+}
+
+// --- Copy and comparison -------------------------------------------------------------------------------
+
+HRESULT QueryFilter::Clone(IClone** clone) noexcept {
+  if (!clone) return E_POINTER;
+  *clone = nullptr;
+  const auto copy = create<IClone>(classInfo().clsid);
+  QueryFilter* target = implementationOf<QueryFilter>(copy.get(), classInfo().clsid);
+  if (!target) return E_FAIL;
+  RETURN_IF_FAILED(copyTo(*target));
+  return answer(clone, copy);
+}
+
+HRESULT QueryFilter::Assign(IClone* source) noexcept {
+  if (!source) return E_INVALIDARG;
+  QueryFilter* other = implementationOf<QueryFilter>(source, classInfo().clsid);
+  return other ? other->copyTo(*this) : E_FAIL;
+}
+
+// A text or an output form that this filter lacks leaves the target's as it is.
+HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
+  return guard([&]() -> HRESULT {
+    if (!subFields_.empty()) target.subFields_ = subFields_;
+    if (!whereClause_.empty()) target.whereClause_ = whereClause_;
+    if (outputSpatialReference_) {
+      target.outputSpatialReference_ = copiedOrShared(outputSpatialReference_);
+      target.spatialReferenceFieldName_ = spatialReferenceFieldName_;
+    }
+    target.internalFlag_ = internalFlag_;
+    target.resolution_ = resolution_;
+    target.fidSet_ = copiedOrShared(fidSet_);
+    target.prefixClause_ = prefixClause_;
+    target.postfixClause_ = postfixClause_;
+    RETURN_IF_FAILED(copyFilterDefs(target));
+    target.offset_ = offset_;
+    target.limit_ = limit_;
+    target.options_ = cloneOf(options_);
+    if (outputTimeOffset_) target.outputTimeOffset_ = copiedOrShared(outputTimeOffset_);
+    return S_OK;
+  });
+}
+
+// One by one: the list would copy itself through a stream, which not every definition has.
+HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
+  Ref<IFilterDefs> copies;
+  RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
+  int32_t count = 0;
+  if (filterDefs_) RETURN_IF_FAILED(filterDefs_->get_Count(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IFilterDef> definition, copy;
+    RETURN_IF_FAILED(filterDefs_->get_Element(i, definition.out()));
+    RETURN_IF_FAILED(guard([&] { copy = cloneOf(definition); }));
+    if (!copy) return E_FAIL;
+    RETURN_IF_FAILED(copies->Add(copy.get()));
+  }
+  return target.putref_FilterDefs(copies.get());
+}
+
+HRESULT QueryFilter::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
+  if (!equal) return E_POINTER;
+  *equal = VARIANT_FALSE;
+  QueryFilter* filter = implementationOf<QueryFilter>(other, classInfo().clsid);
+  bool same = false;
+  if (filter) RETURN_IF_FAILED(compare(*filter, same));
+  *equal = flag(same);
+  return same ? S_OK : S_FALSE;
+}
+
+// Only what decides which rows come and in which form; clauses around the search don't count.
+HRESULT QueryFilter::compare(QueryFilter& other, bool& equal) noexcept {
+  equal = subFields_ == other.subFields_ && whereClause_ == other.whereClause_ && resolution_ == other.resolution_;
+  if (equal) RETURN_IF_FAILED(compareObjects(fidSet_.get(), other.fidSet_.get(), equal));
+  if (equal)
+    RETURN_IF_FAILED(compareObjects(outputSpatialReference_.get(), other.outputSpatialReference_.get(), equal));
+  if (equal) RETURN_IF_FAILED(compareObjects(outputTimeOffset_.get(), other.outputTimeOffset_.get(), equal));
+  return S_OK;
+}
+
+HRESULT QueryFilter::IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept {
+  RETURN_IF_FAILED(answer(identical, other == static_cast<IClone*>(this)));
+  return *identical ? S_OK : S_FALSE;
+}
+
+}  // namespace vorn

@@ -1,0 +1,117 @@
+// Describes one search of one table: which rows, which columns, in which form. It holds settings
+// only; tables and cursors turn them into SQL.
+#pragma once
+
+#include <string>
+
+#include <vorn/collection_classes.h>
+#include <vorn/collections.h>
+#include <vorn/id_sets.h>
+#include <vorn/query.h>
+#include <vorn/spatial_reference.h>
+#include <vorn/time_values.h>
+
+#include "core/persistence/document_form.h"
+#include "core/persistence/stream_form.h"
+
+namespace vorn {
+
+class QueryFilter
+    : public Implements<QueryFilter, Also<IQueryFilter, IQueryFilter3>, Also<IQueryFilter2, IQueryFilter3>,
+                        IQueryFilter3, IQueryFilterFIDSet, IQueryFilterOptions, IClone, IPersistStream,
+                        Also<IPersist, IPersistStream>, Also<IQueryFilterDefinition, IQueryFilterDefinition3>,
+                        Also<IQueryFilterDefinition2, IQueryFilterDefinition3>, IQueryFilterDefinition3, IXMLSerialize,
+                        SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_QueryFilter,
+                                   .name = u"QueryFilter",
+                                   .errorSource = u"\"vorn.QueryFilter\"",
+                                   .helpFile = u"\"ZavOdururovAdovuz.hlp\"",
+                                   .xmlType = u"QueryFilter"};
+  static const StreamForm<QueryFilter> streamForm;
+  static const DocumentForm<QueryFilter> documentForm;
+  QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
+
+  // What a filter that adds settings of its own extends. The other one is of the same class.
+  virtual HRESULT copyTo(QueryFilter& target) noexcept;
+  virtual HRESULT compare(QueryFilter& other, bool& equal) noexcept;
+
+  HRESULT get_SubFields(BSTR* fields) noexcept override { return answer(fields, subFields_); }
+  HRESULT put_SubFields(BSTR fields) noexcept override;
+  HRESULT AddField(BSTR name) noexcept override;
+  HRESULT get_WhereClause(BSTR* clause) noexcept override { return answer(clause, whereClause_); }
+  HRESULT put_WhereClause(BSTR clause) noexcept override { return keep(whereClause_, clause); }
+  HRESULT get_OutputSpatialReference(BSTR, ISpatialReference** reference) noexcept override {
+    return answer(reference, outputSpatialReference_);
+  }
+  HRESULT putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept override;
+  HRESULT get_Resolution(double* resolution) noexcept override { return answer(resolution, resolution_); }
+  HRESULT put_Resolution(double resolution) noexcept override { return set(resolution_, resolution); }
+  HRESULT get_OutputTimeOffset(ITimeOffset** offset) noexcept override { return answer(offset, outputTimeOffset_); }
+  HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept override { return set(outputTimeOffset_, offset); }
+
+  HRESULT get_FIDSet(IFIDSet** ids) noexcept override { return answer(ids, fidSet_); }
+  HRESULT putref_FIDSet(IFIDSet* ids) noexcept override { return set(fidSet_, ids); }
+
+  HRESULT get_PostfixClause(BSTR* clause) noexcept override { return answer(clause, postfixClause_); }
+  HRESULT put_PostfixClause(BSTR clause) noexcept override { return keep(postfixClause_, clause); }
+  HRESULT get_FilterDefs(IFilterDefs** definitions) noexcept override { return answer(definitions, filterDefs_); }
+  HRESULT putref_FilterDefs(IFilterDefs* definitions) noexcept override;
+  HRESULT get_PrefixClause(BSTR* clause) noexcept override { return answer(clause, prefixClause_); }
+  HRESULT put_PrefixClause(BSTR clause) noexcept override { return keep(prefixClause_, clause); }
+  HRESULT GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept override;
+  HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept override;
+
+  HRESULT get_Options(IPropertySet** options) noexcept override { return answer(options, options_); }
+  HRESULT putref_Options(IPropertySet* options) noexcept override { return set(options_, options); }
+  HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept override { return answer(value, internalFlag_); }
+  HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept override { return set(internalFlag_, value); }
+
+  HRESULT Clone(IClone** clone) noexcept override;
+  HRESULT Assign(IClone* source) noexcept override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override;
+
+  HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, classInfo().clsid); }
+  HRESULT IsDirty() noexcept override { return S_OK; }
+  HRESULT Load(IStream* stream) noexcept override { return stream ? streamForm.load(*this, stream) : E_POINTER; }
+  HRESULT Save(IStream* stream, int32_t) noexcept override {
+    return stream ? streamForm.save(*this, stream) : E_POINTER;
+  }
+  HRESULT GetSizeMax(uint64_t* size) noexcept override { return answer(size, 0); }
+  HRESULT Serialize(IXMLSerializeData* data) noexcept override;
+  HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
+
+  std::u16string GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
+                                std::u16string_view whereClause) noexcept override;
+  std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept override;
+
+ protected:
+  template <class T, class U>
+  HRESULT set(T& member, const U& value) noexcept {
+    member = value;
+    return S_OK;
+  }
+
+ private:
+  HRESULT copyFilterDefs(QueryFilter& target) noexcept;
+  HRESULT readSingleFilterDefs(IStream* stream) noexcept;
+  void appendSearch(std::u16string& text, std::u16string_view tables, std::u16string_view subFields,
+                    std::u16string_view whereClause) const;
+  void appendFIDSet(std::u16string& text) const;
+  void appendFilterDefs(std::u16string& text) const;
+
+  std::u16string subFields_ = u"*", whereClause_;
+  std::u16string spatialReferenceFieldName_;  // whose shapes come in the output reference
+  Ref<ISpatialReference> outputSpatialReference_;
+  double resolution_ = 0;
+  Ref<IFIDSet> fidSet_;
+  std::u16string prefixClause_, postfixClause_;
+  Ref<IFilterDefs> filterDefs_;
+  int32_t offset_ = -1, limit_ = -1;  // -1: unset
+  Ref<IPropertySet> options_;
+  VARIANT_BOOL internalFlag_ = VARIANT_FALSE;
+  Ref<ITimeOffset> outputTimeOffset_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,83 @@
+// How a query filter is kept in streams and XML.
+#include "query/filters/query_filter.h"
+
+namespace vorn {
+namespace {
+
+using Item = StreamForm<QueryFilter>::Item;
+using Element = DocumentForm<QueryFilter>::Element;
+
+// Versions below 1 are read as the third.
+bool afterFirst(int16_t version) { return version != 1; }
+bool second(int16_t version) { return version == 2; }
+bool withList(int16_t version) { return version != 1 && version != 2; }
+
+template <int32_t Oldest>
+bool since(const QueryFilter&, const DocumentPlace& place) {
+  return place.documentVersion() >= Oldest;
+}
+
+}  // namespace
+
+const StreamForm<QueryFilter> QueryFilter::streamForm(
+    {1, 1, 3, 3, 4, 4, 5},
+    {
+        &QueryFilter::subFields_,
+        &QueryFilter::whereClause_,
+        &QueryFilter::spatialReferenceFieldName_,
+        &QueryFilter::outputSpatialReference_,
+        &QueryFilter::resolution_,
+        &QueryFilter::fidSet_,
+        Item(&QueryFilter::postfixClause_).in(afterFirst),
+        Item([](auto&, IStream*) { return E_UNEXPECTED; }, std::mem_fn(&QueryFilter::readSingleFilterDefs)).in(second),
+        Item(&QueryFilter::filterDefs_).in(withList),
+        Item(&QueryFilter::prefixClause_).since(4),
+        Item(&QueryFilter::offset_).since(5),
+        Item(&QueryFilter::limit_).since(5),
+    },
+    INT16_MIN);
+
+// The definitions one by one behind their count, as nobody writes them any more.
+HRESULT QueryFilter::readSingleFilterDefs(IStream* stream) noexcept {
+  if (!filterDefs_) RETURN_IF_FAILED(putref_FilterDefs(nullptr));
+  RETURN_IF_FAILED(filterDefs_->RemoveAll());
+  int32_t count = 0;
+  RETURN_IF_FAILED(read(stream, count));
+  for (; count > 0; --count) {
+    Ref<IFilterDef> definition;
+    RETURN_IF_FAILED(read(stream, definition));
+    if (definition) RETURN_IF_FAILED(filterDefs_->Add(definition.get()));
+  }
+  return S_OK;
+}
+
+const DocumentForm<QueryFilter> QueryFilter::documentForm = {
+    {u"SubFields", nullptr, &QueryFilter::subFields_},
+    {u"WhereClause", nullptr, &QueryFilter::whereClause_},
+    {u"SpatialReferenceFieldName", nullptr, &QueryFilter::spatialReferenceFieldName_},
+    {u"OutputSpatialReference", nullptr, u"SpatialReference", &QueryFilter::outputSpatialReference_},
+    {u"Resolution", nullptr, &QueryFilter::resolution_},
+    {u"FIDSet", nullptr, u"FIDSet", &QueryFilter::fidSet_},
+    Element(u"PostfixClause", nullptr, &QueryFilter::postfixClause_).when(since<2>),
+    Element(u"FilterDefs", nullptr, u"ArrayOfFilterDef", &QueryFilter::filterDefs_).when(since<2>),
+    Element(u"PrefixClause", nullptr, &QueryFilter::prefixClause_).when(since<4>),
+    Element(u"Offset", nullptr, &QueryFilter::offset_).when(since<4>),
+    Element(u"Limit", nullptr, &QueryFilter::limit_).when(since<4>),
+    Element(u"OutputTimeOffset", nullptr, u"TimeOffset", &QueryFilter::outputTimeOffset_).when(since<4>),
+};
+
+// The type stands in the document's own namespace, so that older readers know it.
+HRESULT QueryFilter::Serialize(IXMLSerializeData* data) noexcept {
+  if (!data) return E_POINTER;
+  return guard([&] {
+    check(data->put_TypeName(BString(about.xmlType)));
+    check(data->put_TypeNamespaceURI(BString(XmlNamespaceUtil::GetDocumentNamespace(data))));
+    return documentForm.save(*this, DocumentPlace(data));
+  });
+}
+
+HRESULT QueryFilter::Deserialize(IXMLSerializeData* data) noexcept {
+  return data ? documentForm.load(*this, DocumentPlace(data)) : E_POINTER;
+}
+
+}  // namespace vorn

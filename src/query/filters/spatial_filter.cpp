@@ -1,0 +1,110 @@
+#include "query/filters/spatial_filter.h"
+
+#include <fmt/format.h>
+
+#include "core/persistence/filter_names.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
+
+namespace vorn {
+
+// The filter keeps a geometry that can't be related, so that a caller can see what was given.
+HRESULT SpatialFilter::SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept {
+  geometry_ = geometry;
+  filterOwnsGeometry_ = owns;
+  if (geometry && !query<IRelationalOperator>(geometry)) return fail<ISpatialFilter>(error::InvalidFilterGeometry);
+  return S_OK;
+}
+
+// The geometry is shared: searches only read it, and it may be large.
+HRESULT SpatialFilter::copyTo(QueryFilter& target) noexcept {
+  if (failed(QueryFilter::copyTo(target))) return E_FAIL;
+  auto& filter = static_cast<SpatialFilter&>(target);
+  filter.searchOrder_ = searchOrder_;
+  filter.spatialRel_ = spatialRel_;
+  filter.geometry_ = geometry_;
+  filter.filterOwnsGeometry_ = filterOwnsGeometry_;
+  return guard([&] {
+    filter.spatialRelDescription_ = spatialRelDescription_;
+    filter.geometryFieldName_ = geometryFieldName_;
+  });
+}
+
+HRESULT SpatialFilter::compare(QueryFilter& other, bool& equal) noexcept {
+  const auto& filter = static_cast<SpatialFilter&>(other);
+  if (failed(QueryFilter::compare(other, equal))) return E_FAIL;
+  equal = equal && spatialRel_ == filter.spatialRel_ && geometryFieldName_ == filter.geometryFieldName_ &&
+          searchOrder_ == filter.searchOrder_;
+  if (equal && failed(compareObjects(geometry_.get(), filter.geometry_.get(), equal))) return E_FAIL;
+  return S_OK;
+}
+
+// --- Persisted forms -----------------------------------------------------------------------------------
+
+const StreamForm<SpatialFilter> SpatialFilter::streamForm(
+    {1}, {
+             {[](const SpatialFilter& self, IStream* stream) { return QueryFilter::streamForm.save(self, stream); },
+              [](SpatialFilter& self, IStream* stream) { return QueryFilter::streamForm.load(self, stream); }},
+             &SpatialFilter::searchOrder_,
+             &SpatialFilter::spatialRel_,
+             &SpatialFilter::spatialRelDescription_,
+             &SpatialFilter::geometry_,
+             &SpatialFilter::geometryFieldName_,
+             &SpatialFilter::filterOwnsGeometry_,
+         });
+
+const DocumentForm<SpatialFilter> SpatialFilter::documentForm = {
+    {u"SearchOrder", nullptr, kSearchOrderNames, &SpatialFilter::searchOrder_, &SpatialFilter::put_SearchOrder},
+    {u"SpatialRel", nullptr, kSpatialRelNames, &SpatialFilter::spatialRel_, &SpatialFilter::put_SpatialRel},
+    {u"SpatialRelDescription", nullptr, &SpatialFilter::spatialRelDescription_},
+    {u"FilterGeometry", nullptr, u"FilterGeometry", &SpatialFilter::geometry_},
+    {u"GeometryFieldName", nullptr, &SpatialFilter::geometryFieldName_},
+    {u"FilterOwnsGeometry", nullptr, &SpatialFilter::filterOwnsGeometry_},
+};
+
+// Documents of every version hold the newest form of the query filter's part.
+HRESULT SpatialFilter::Serialize(IXMLSerializeData* data) noexcept {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
+  RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+  RETURN_IF_FAILED(QueryFilter::documentForm.save(*this, DocumentPlace(data).newest()));
+  return documentForm.save(*this, DocumentPlace(data));
+}
+
+HRESULT SpatialFilter::Deserialize(IXMLSerializeData* data) noexcept {
+  RETURN_IF_FAILED(QueryFilter::Deserialize(data));
+  return documentForm.load(*this, DocumentPlace(data));
+}
+
+// --- Display text --------------------------------------------------------------------------------------
+
+std::u16string SpatialFilter::GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
+                                             std::u16string_view whereClause) noexcept {
+  std::u16string text = QueryFilter::GetDisplayText(tables, subFields, whereClause);
+  if (spatialRel_ == vornSpatialRelUndefined || !geometry_) return text;
+  static_cast<void>(guard([&] {
+    const char16_t* relation = nameOf(kSpatialRelNames, spatialRel_);
+    text.append(u"\nSpatial Filter: ").append(relation ? relation : u"");
+    Ref<IEnvelope> envelope;
+    check(geometry_->get_Envelope(envelope.out()));
+    double x[2], y[2];
+    check(envelope->get_XMin(&x[0]));
+    check(envelope->get_YMin(&y[0]));
+    check(envelope->get_XMax(&x[1]));
+    check(envelope->get_YMax(&y[1]));
+    text += toUtf16(fmt::format("\nSearch Geometry Envelope: ({:f}, {:f}, {:f}, {:f})", x[0], y[0], x[1], y[1]));
+  }));
+  return text;
+}
+
+std::u16string SpatialFilter::GetQueryDefDisplayText(IQueryDefinition* definition) noexcept {
+  BString tables, subFields, whereClause;
+  if (definition) {
+    static_cast<void>(definition->get_Tables(tables.out()));
+    static_cast<void>(definition->get_SubFields(subFields.out()));
+    static_cast<void>(definition->get_WhereClause(whereClause.out()));
+  }
+  return GetDisplayText(tables.view(), subFields.view(), whereClause.view());
+}
+
+}  // namespace vorn

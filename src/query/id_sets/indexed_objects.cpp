@@ -1,0 +1,183 @@
+// Objects by a 64-bit id: the rows of a table that are in use, and those that an edit session holds.
+#include <map>
+#include <optional>
+
+#include <vorn/id_sets.h>
+#include <vorn/rows.h>
+
+#include "core/errors.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+
+using RowsById = std::map<int64_t, IRow*>;  // not counted
+using ObjectsById = std::map<int64_t, Ref<IUnknown>>;
+
+// Goes through a collection in the order of the ids, whatever comes and goes meanwhile.
+template <class Objects>
+class EnumIndexedObjects final : public Implements<EnumIndexedObjects<Objects>, IEnumIndexedObjects> {
+ public:
+  static constexpr ClassInfo about{.name = std::is_same_v<Objects, RowsById> ? u"IndexedObjectCacheEnum"
+                                                                             : u"IndexedObjectsEnum"};
+  EnumIndexedObjects(IUnknown* owner, const Objects& objects) : owner_(owner), objects_(objects) {}
+
+  HRESULT Next(int64_t* key, IUnknown** object) noexcept override {
+    if (!key || !object) return E_POINTER;
+    const auto entry = last_ ? objects_.upper_bound(*last_) : objects_.begin();
+    *key = -1;
+    *object = nullptr;
+    if (entry == objects_.end()) return S_FALSE;
+    last_ = *key = entry->first;
+    return answer(object, entry->second);
+  }
+  HRESULT Reset() noexcept override {
+    last_.reset();
+    return S_OK;
+  }
+  HRESULT NextObject(IUnknown** object) noexcept override {
+    int64_t key = 0;
+    return Next(&key, object);
+  }
+  HRESULT Next2(int64_t* key, IUnknown** object) noexcept override { return Next(key, object); }
+
+ private:
+  Ref<IUnknown> owner_;
+  const Objects& objects_;
+  std::optional<int64_t> last_;
+};
+
+template <class Objects>
+static HRESULT enumerate(IUnknown* owner, const Objects& objects, IEnumIndexedObjects** out) noexcept {
+  if (!out) return E_POINTER;
+  return guard([&] { *out = make<EnumIndexedObjects<Objects>, IEnumIndexedObjects>(owner, objects).detach(); });
+}
+
+class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCache> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_IndexedObjectCache, .name = u"IndexedObjectCache"};
+  void FinalRelease() noexcept override { static_cast<void>(RemoveAll()); }
+
+  HRESULT Add(IRow* row) noexcept override {
+    if (!row) return E_INVALIDARG;
+    int64_t oid = -1;
+    RETURN_IF_FAILED(row->get_OID(&oid));
+    if (oid < 0) return E_INVALIDARG;
+    if (rows_.contains(oid)) return E_FAIL;
+    // Who can't tell that it goes away would be left behind here.
+    const auto pool = query<IRowObjectPool>(row);
+    if (!pool) return E_NOINTERFACE;
+    RETURN_IF_FAILED(guard([&] { rows_.emplace(oid, row); }));
+    const HRESULT registered = pool->AddPool(this);
+    if (failed(registered)) rows_.erase(oid);
+    return registered;
+  }
+  HRESULT Remove(IRow* row) noexcept override {
+    if (!row) return E_INVALIDARG;
+    int64_t oid = -1;
+    RETURN_IF_FAILED(row->get_OID(&oid));
+    // The cached object may be another one of the same row: it is the one that has to forget the cache.
+    const auto entry = rows_.extract(oid);
+    return entry ? deregister(entry.mapped()) : S_FALSE;
+  }
+  HRESULT RemoveByID(int64_t oid) noexcept override { return rows_.erase(oid) ? S_OK : S_FALSE; }
+  HRESULT Find(int64_t oid, IRow** row) noexcept override {
+    const auto entry = rows_.find(oid);
+    return entry != rows_.end() ? answer(row, entry->second) : S_FALSE;
+  }
+  HRESULT get_Count(int64_t* count) noexcept override { return answer(count, rows_.size()); }
+  HRESULT RemoveAll() noexcept override {
+    for (const auto& [oid, row] : std::exchange(rows_, {})) static_cast<void>(deregister(row));
+    return S_OK;
+  }
+  HRESULT AddFromSet(IIndexedObjectSet* set) noexcept override {
+    if (!set) return E_POINTER;
+    Ref<IEnumIndexedObjects> objects;
+    RETURN_IF_FAILED(set->get_Objects(objects.out()));
+    for (Ref<IUnknown> object; objects->NextObject(object.out()) == S_OK;) {
+      const HRESULT added = Add(query<IRow>(object).get());
+      if (added == E_OUTOFMEMORY) return added;  // what can't be cached is passed over
+    }
+    return set->RemoveAll();
+  }
+  HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept override {
+    return enumerate(static_cast<IObjectCache*>(this), rows_, objects);
+  }
+
+ private:
+  HRESULT deregister(IRow* row) noexcept {
+    const auto pool = query<IRowObjectPool>(row);
+    return pool ? pool->RemovePool(this) : S_OK;
+  }
+
+  RowsById rows_;
+};
+
+class IndexedObjectSet final : public Implements<IndexedObjectSet, IIndexedObjectSet> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_IndexedObjectSet, .name = u"IndexedObjectSet"};
+
+  HRESULT Add(int64_t key, IUnknown* object) noexcept override {
+    if (!object) return E_INVALIDARG;
+    return guard([&] { return objects_.try_emplace(key, object).second ? S_OK : E_FAIL; });
+  }
+  // Objects are let go when the entry is gone: they may come back here while they go.
+  HRESULT Remove(int64_t key) noexcept override { return objects_.extract(key) ? S_OK : S_FALSE; }
+  HRESULT Find(int64_t key, IUnknown** object) noexcept override {
+    const auto entry = objects_.find(key);
+    return entry != objects_.end() ? answer(object, entry->second) : S_FALSE;
+  }
+  HRESULT get_Count(int64_t* count) noexcept override { return answer(count, objects_.size()); }
+  HRESULT get_Count2(int64_t* count) noexcept override { return get_Count(count); }
+  HRESULT RemoveAll() noexcept override {
+    const ObjectsById objects = std::exchange(objects_, {});
+    return S_OK;
+  }
+  HRESULT AddFromSet(IIndexedObjectSet* other) noexcept override;
+  HRESULT PurgeUnused(int32_t* count) noexcept override {
+    int64_t removed = 0;
+    RETURN_IF_FAILED(PurgeUnused64(&removed));
+    if (count) *count = static_cast<int32_t>(removed);
+    return S_OK;
+  }
+  HRESULT PurgeUnused64(int64_t* count) noexcept override;
+  HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept override {
+    return enumerate(static_cast<IIndexedObjectSet*>(this), objects_, objects);
+  }
+
+ private:
+  ObjectsById objects_;
+};
+
+HRESULT IndexedObjectSet::AddFromSet(IIndexedObjectSet* other) noexcept {
+  if (!other) return E_POINTER;
+  if (other == this) return S_OK;
+  RETURN_IF_FAILED(other->PurgeUnused64(nullptr));
+  Ref<IEnumIndexedObjects> objects;
+  RETURN_IF_FAILED(other->get_Objects(objects.out()));
+  int64_t key = 0;
+  for (Ref<IUnknown> object; objects->Next2(&key, object.out()) == S_OK;)
+    RETURN_IF_FAILED(guard([&] { objects_.try_emplace(key, object); }));
+  return other->RemoveAll();
+}
+
+// Only letting go of an object tells whether somebody else holds it.
+HRESULT IndexedObjectSet::PurgeUnused64(int64_t* count) noexcept {
+  int64_t removed = 0;
+  for (auto entry = objects_.begin(); entry != objects_.end();) {
+    IUnknown* object = entry->second.detach();
+    const int64_t key = entry->first;
+    if (object->Release() > 0) {
+      entry->second = Ref<IUnknown>(object);
+      ++entry;
+    } else {
+      objects_.erase(key);
+      entry = objects_.upper_bound(key);
+      ++removed;
+    }
+  }
+  if (count) *count = removed;
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,136 @@
+// What a new shape has to fulfil, and what the row does for it: type, spatial reference, Z and M values.
+#include <vorn/geometry_editing.h>
+#include <vorn/row_owner.h>
+#include <vorn/workspace.h>
+
+#include "core/errors.h"
+#include "core/workspace/workspaces.h"
+#include "rows/feature/feature.h"
+#include "rows/feature/refusals.h"
+
+namespace vorn {
+namespace {
+
+bool isZAware(IGeometry* geometry) noexcept {
+  VARIANT_BOOL aware = VARIANT_FALSE;
+  const auto z = query<IZAware>(geometry);
+  return z && succeeded(z->get_ZAware(&aware)) && aware;
+}
+
+bool acceptsPoints(IFeatureClass* featureClass) noexcept {
+  Ref<IUnknown> extension;
+  VARIANT_BOOL accepts = VARIANT_FALSE;
+  if (failed(featureClass->get_Extension(extension.out()))) return false;
+  const auto acceptance = query<IAcceptsPoints>(extension);
+  return acceptance && succeeded(acceptance->get_AcceptsPoints(&accepts)) && accepts;
+}
+
+// Workspaces of older releases can't keep lines that go straight up.
+HRESULT takesVerticalSegments(ITable* table, bool& takes) noexcept {
+  takes = true;
+  const auto dataset = query<IDataset>(table);
+  if (!dataset) return S_OK;
+  Ref<IWorkspace> workspace;
+  RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
+  vornWorkspaceType type = vornFileSystemWorkspace;
+  if (!workspace || failed(workspace->get_Type(&type)) || type == vornFileSystemWorkspace) return S_OK;
+  if (query<IWorkspaceWithoutRelease>(workspace)) return S_OK;
+  return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, takes);
+}
+
+}  // namespace
+
+HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
+  const auto dataset = query<IGeoDataset>(owner_);
+  if (!geometry || !dataset) return S_OK;
+  Ref<ISpatialReference> wanted, own;
+  RETURN_IF_FAILED(dataset->get_SpatialReference(wanted.out()));
+  if (!wanted) return S_OK;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
+  if (own != wanted && !sameObject(own.get(), wanted.get())) RETURN_IF_FAILED(geometry->Project(wanted.get()));
+  VARIANT_BOOL snaps = VARIANT_FALSE;
+  RETURN_IF_FAILED(wanted->get_HasXYPrecision(&snaps));
+  if (!snaps) return S_OK;
+  RETURN_IF_FAILED(geometry->SnapToSpatialReference());
+
+  vornGeometryType type{};
+  RETURN_IF_FAILED(geometry->get_GeometryType(&type));
+  if (type != vornGeometryPolyline || !isZAware(geometry)) return S_OK;
+  bool takesVertical = true;
+  RETURN_IF_FAILED(takesVerticalSegments(owner_.get(), takesVertical));
+  if (takesVertical) return S_OK;
+  VARIANT_BOOL hasVertical = VARIANT_FALSE;
+  if (const auto z = query<IZValues>(geometry)) RETURN_IF_FAILED(z->get_HasVerticalSegments(&hasVertical));
+  return hasVertical ? refuse<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
+}
+
+// With the transformation that the class knows between the two systems, when there is one.
+HRESULT Feature::Project(ISpatialReference* reference) noexcept {
+  IGeometry* geometry = shape();
+  if (!geometry) return S_OK;
+  if (!reference) return E_POINTER;
+  RETURN_IF_FAILED(keepExtent(geometry));
+  Ref<ISpatialReference> own;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
+  if (const auto dataset = query<IGeoDataset>(owner_); !own && dataset) {
+    RETURN_IF_FAILED(dataset->get_SpatialReference(own.out()));
+    if (own) RETURN_IF_FAILED(geometry->putref_SpatialReference(own.get()));
+  }
+  if (sameObject(own.get(), reference)) return S_OK;
+  const auto featureClass = query<IFeatureClassImpl>(owner_);
+  const auto transformed = query<ITransformedProjection>(geometry);
+  if (own && featureClass && transformed) {
+    int32_t direction = 0, kind = 0;
+    Ref<IUnknown> transformation;
+    if (succeeded(featureClass->FindTransformation(own.get(), reference, &direction, transformation.out(), &kind)) &&
+        transformation)
+      return transformed->ProjectEx(reference, direction, transformation.get(), VARIANT_FALSE, nullptr, nullptr, 0);
+  }
+  return geometry->Project(reference);
+}
+
+HRESULT Feature::checkShapeForField(IGeometry* geometry) noexcept {
+  if (const auto featureClass = query<IFeatureClass>(owner_)) {
+    vornGeometryType type{}, wanted{};
+    RETURN_IF_FAILED(geometry->get_GeometryType(&type));
+    RETURN_IF_FAILED(featureClass->get_ShapeType(&wanted));
+    if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass.get())))
+      return error::GeometryTypeUnsupported;
+  }
+  bool hasZ = false;
+  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
+  if (!isZAware(geometry)) return hasZ ? error::GeometryHasNoZ : S_OK;
+  if (!hasZ) return error::GeometryMustNotHaveZ;
+  VARIANT_BOOL valid = VARIANT_FALSE;
+  RETURN_IF_FAILED(query<IZAware>(geometry)->get_HasAllZs(&valid));
+  return valid ? S_OK : error::GeometryHasNullZ;
+}
+
+HRESULT Feature::prepareShapeMeasures(IGeometry* geometry) noexcept {
+  bool hasM = false;
+  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasM, hasM));
+  if (const auto m = query<IMAware>(geometry)) RETURN_IF_FAILED(m->put_MAware(flag(hasM)));
+  if (!hasM) return S_OK;
+  Ref<ISpatialReference> reference;
+  RETURN_IF_FAILED(geometry->get_SpatialReference(reference.out()));
+  if (!reference) return S_OK;
+  VARIANT_BOOL snaps = VARIANT_TRUE;
+  if (const auto capability = query<IMCapability>(reference)) RETURN_IF_FAILED(capability->get_HasM(&snaps));
+  if (snaps) RETURN_IF_FAILED(reference->get_HasMPrecision(&snaps));
+  const auto snapping = query<IMSnap>(geometry);
+  return snaps && snapping ? snapping->SnapMsToSpatialReference() : S_OK;
+}
+
+HRESULT Feature::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {
+  Ref<IField> field;
+  Ref<IGeometryDef> definition;
+  VARIANT_BOOL value = VARIANT_FALSE;
+  RETURN_IF_FAILED(fields_->get_Field(shapeField_, field.out()));
+  RETURN_IF_FAILED(field->get_GeometryDef(definition.out()));
+  if (!definition) return E_UNEXPECTED;
+  RETURN_IF_FAILED((definition.get()->*property)(&value));
+  has = value != VARIANT_FALSE;
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,248 @@
+#include "schema/checker/field_checker.h"
+
+#include <vorn/errors.h>
+
+#include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
+#include "schema/checker/field_errors.h"
+
+namespace vorn {
+namespace {
+
+// Names in shapefiles: the underscore may stand anywhere.
+constexpr char16_t kInvalidInShapefiles[] = u"`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
+
+void readQuote(ISQLSyntax& syntax, int32_t specialCharacter, char16_t& quote) {
+  BString text;
+  if (succeeded(syntax.GetSpecialCharacter(specialCharacter, text.out())) && !text.empty()) quote = text.view()[0];
+}
+
+// Made with the first finding: none at all is a null enumeration.
+class Findings {
+ public:
+  void add(int32_t index, vornFieldNameErrorType error) {
+    if (error == vornFieldNameOK) return;
+    if (!errors_) errors_ = make<FieldErrorEnum, IEnumFieldError>();
+    check(query<IEnumFieldErrorImpl>(errors_)->Add(make<FieldError, IFieldError>(index, error).get()));
+  }
+  IEnumFieldError* detach() noexcept { return errors_.detach(); }
+
+ private:
+  Ref<IEnumFieldError> errors_;
+};
+
+}  // namespace
+
+// --- The rules -----------------------------------------------------------------------------------------
+
+FieldChecker::FieldChecker() {
+  Ref<ISqlKeywordDictionary> dictionary;
+  check(create(CLSID_SQLDictionary, dictionary));
+  check(putref_RuleSource(dictionary.get()));
+}
+
+HRESULT FieldChecker::putref_RuleSource(ISqlKeywordDictionary* dictionary) noexcept {
+  if (!dictionary) return E_POINTER;
+  return guard([&] {
+    BString invalid, invalidAtStart;
+    if (const auto characters = query<ISqlInvalidCharacterDictionary>(dictionary)) {
+      check(characters->get_InvalidCharacters(invalid.out()));
+      check(characters->get_InvalidStartingCharacters(invalidAtStart.out()));
+    }
+    tableSet_ = {invalid.str(), invalidAtStart.str()};
+    fieldSet_ = tableSet_;
+    dictionary_ = dictionary;
+  });
+}
+
+HRESULT FieldChecker::putref_InputWorkspace(IWorkspace* workspace) noexcept {
+  inputWorkspace_ = workspace;
+  return S_OK;
+}
+
+// The words and characters of the workspace go into the dictionary that is there, the caller's own
+// too: whoever reads it sees what holds.
+HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
+  workspace_ = workspace;
+  nameRules_ = query<IWorkspaceNameRules>(workspace);
+  refusesQuotes_ = false;
+  const auto syntax = query<ISQLSyntax>(workspace);
+  Ref<IEnumBSTR> words;
+  if (!syntax || failed(syntax->GetKeywords(words.out())) || !words) {
+    const auto dictionary = create<ISqlKeywordDictionary>(CLSID_SQLDictionary);
+    return putref_RuleSource(dictionary.get());
+  }
+  return guard([&] {
+    check(dictionary_->ClearAll());
+    for (BString word; words->Next(word.out()) == S_OK;) check(dictionary_->AddKeyword(word));
+    BString invalid, invalidAtStart;
+    static_cast<void>(syntax->GetInvalidCharacters(invalid.out()));
+    static_cast<void>(syntax->GetInvalidStartingCharacters(invalidAtStart.out()));
+    if (const auto characters = query<ISqlInvalidCharacterDictionary>(dictionary_)) {
+      check(characters->put_InvalidCharacters(invalid));
+      check(characters->put_InvalidStartingCharacters(invalidAtStart));
+      check(characters->get_InvalidCharacters(invalid.out()));
+      check(characters->get_InvalidStartingCharacters(invalidAtStart.out()));
+    }
+    tableSet_ = {invalid.str(), invalidAtStart.str()};
+    fieldSet_ = tableSet_;
+    refusesQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
+    if (!refusesQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
+    readQuote(*syntax, 3, openingQuote_);
+    readQuote(*syntax, 4, closingQuote_);
+  });
+}
+
+HRESULT FieldChecker::put_UseCustomCharacters(VARIANT_BOOL use) noexcept {
+  usesCustomSet_ = use != VARIANT_FALSE;
+  return S_OK;
+}
+
+// --- The fields of a table -------------------------------------------------------------------------------
+
+FieldChecker::Draft::Draft(IFields* original) : fields(cloneOf(Ref<IFields>(original))) {
+  if (!fields) throw Failure(E_FAIL);
+  int32_t count = 0;
+  check(fields->get_FieldCount(&count));
+  columns.resize(count);
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    BString name;
+    if (failed(fields->get_Field(i, field.out()))) continue;  // a place not yet filled
+    check(field->get_Name(name.out()));
+    columns[i].field = query<IFieldEdit>(field);
+    columns[i].name = name.view();
+  }
+}
+
+FieldChecker::Names FieldChecker::Draft::namesBesides(const Column& column) const {
+  Names names;
+  for (const Column& each : columns)
+    if (&each != &column) names.insert(each.name);
+  return names;
+}
+
+// Put back into its place, a field's new name and type are known to the collection as well.
+Ref<IFields> FieldChecker::Draft::finish() const {
+  const auto edit = query<IFieldsEdit>(fields);
+  for (const Column& column : columns) {
+    if (!column.changed) continue;
+    check(column.field->put_Name(BString(column.name)));
+    if (!column.queryName.empty()) check(query<IFieldImpl>(column.field)->put_QueryName(BString(column.queryName)));
+    check(edit->putref_Field(static_cast<int32_t>(&column - columns.data()), column.field.get()));
+  }
+  return fields;
+}
+
+void FieldChecker::Draft::Column::rename(std::u16string_view newName) {
+  if (newName == name) return;
+  name = newName;
+  queryName.clear();
+  changed = true;
+}
+
+bool FieldChecker::Draft::Column::isNamed(std::u16string_view other) const noexcept {
+  return MerivalUtil::CompareFoldCase(name, other) == 0;
+}
+
+bool FieldChecker::Draft::Column::isOfType(vornFieldType type) const noexcept {
+  vornFieldType own{};
+  return field && succeeded(field->get_Type(&own)) && own == type;
+}
+
+HRESULT FieldChecker::Validate(IFields* fields, IEnumFieldError** errors, IFields** fixedFields) noexcept {
+  if (!fields || !errors || !fixedFields) return E_POINTER;
+  *errors = nullptr;
+  *fixedFields = nullptr;
+  return guard([&] {
+    Draft draft(fields);
+    Findings findings;
+    if (comesFromMapServer()) shortenQualifiedNames(draft.columns);
+    // A name counts as a duplicate of those in front of it. That a field must make way for a mended
+    // name is no finding of its own.
+    Names given, mended;
+    for (Draft::Column& column : draft.columns) {
+      if (!column.field) throw Failure(error::FieldNotFound);
+      const std::u16string name = asStored(column.name, vornFieldNameKind);
+      const bool isShortened = name != column.name;
+      column.rename(name);
+      vornFieldNameErrorType found = judge(name, mended);
+      if (found != vornFieldNameOK) {
+        std::u16string better = name;
+        mend(better, found, mended);
+        column.rename(better);
+        found = judge(name, given);
+      } else if (isShortened) {
+        found = vornFieldNameInvalidLength;
+      }
+      findings.add(static_cast<int32_t>(&column - draft.columns.data()), found);
+      given.insert(name);
+      mended.insert(column.name);
+    }
+    applyConventions(draft);
+    *fixedFields = draft.finish().detach();
+    *errors = findings.detach();
+  });
+}
+
+HRESULT FieldChecker::ValidateField(int32_t index, IFields* fields, IEnumFieldError** errors,
+                                    IFields** fixedFields) noexcept {
+  if (!fields || !errors || !fixedFields) return E_POINTER;
+  if (index < 0) return E_INVALIDARG;
+  *errors = nullptr;
+  *fixedFields = nullptr;
+  return guard([&] {
+    Draft draft(fields);
+    Ref<IField> field;
+    check(draft.fields->get_Field(index, field.out()));
+    Draft::Column& column = draft.columns[index];
+    if (comesFromMapServer()) shortenQualifiedNames({&column, 1});
+    Findings findings;
+    findings.add(0, mend(draft, column));
+    avoidRowIdName(draft, column);
+    *fixedFields = draft.finish().detach();
+    *errors = findings.detach();
+  });
+}
+
+// Among all other fields.
+vornFieldNameErrorType FieldChecker::mend(Draft& draft, Draft::Column& column) const {
+  const Names taken = draft.namesBesides(column);
+  std::u16string name = asStored(column.name, vornFieldNameKind);
+  const bool isShortened = name != column.name;
+  const vornFieldNameErrorType found = judge(name, taken);
+  if (found != vornFieldNameOK) mend(name, found, taken);
+  column.rename(name);
+  if (found == vornFieldNameOK) return isShortened ? vornFieldNameInvalidLength : found;
+  if (const auto queries = query<IQueryNameSupport>(workspace_)) {
+    BString queryName;
+    if (succeeded(queries->GetQueryName(BString(name), queryName.out()))) column.queryName = queryName.view();
+  }
+  return found;
+}
+
+HRESULT FieldChecker::CheckName(BSTR name, int32_t index, IFields* fields) noexcept {
+  return guard([&]() -> HRESULT {
+    Names taken;
+    int32_t count = 0;
+    if (fields) check(fields->get_FieldCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      Ref<IField> field;
+      BString other;
+      if (i != index && succeeded(fields->get_Field(i, field.out())) && succeeded(field->get_Name(other.out())))
+        taken.emplace(other.view());
+    }
+    switch (judge(view(name), taken)) {
+      case vornFieldNameOK:
+        return S_OK;
+      case vornFieldNameDuplicate:
+        return error::FieldExists;
+      case vornFieldNameReservedWord:
+        return error::FieldNameIsKeyword;
+      default:
+        return error::InvalidFieldName;
+    }
+  });
+}
+
+}  // namespace vorn

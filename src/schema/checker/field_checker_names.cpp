@@ -1,0 +1,214 @@
+// What is wrong with a name, and how it becomes one that the workspace accepts.
+#include <fmt/format.h>
+#include <unicode/uchar.h>
+#include <unicode/utf16.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "framework/text/utf8.h"
+#include "schema/checker/field_checker.h"
+
+namespace vorn {
+namespace {
+
+// Every repair helps against one finding and may bring another. A workspace that never agrees gets the
+// last name.
+constexpr int32_t kMostRepairs = 20;
+
+constexpr bool isDigit(char16_t c) { return c >= '0' && c <= '9'; }
+
+// Left to the sets of invalid characters.
+constexpr bool isAsciiPunctuation(int32_t c) {
+  return (c > ' ' && c < '0') || (c > '9' && c < 'A') || (c > 'Z' && c < 'a') || (c > 'z' && c < 0x7F);
+}
+
+std::u16string_view trimmed(std::u16string_view text) {
+  const auto isBlank = [](char16_t c) { return u_isUWhiteSpace(c) != 0; };
+  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+// Never half a character.
+void dropLast(std::u16string& text) {
+  const bool isPair = text.size() > 1 && U16_IS_TRAIL(text.back()) && U16_IS_LEAD(text[text.size() - 2]);
+  text.resize(text.size() - (isPair ? 2 : 1));
+}
+
+std::u16string withoutQuotes(const std::u16string& name) {
+  return name.size() > 2 ? name.substr(1, name.size() - 2) : std::u16string();
+}
+
+}  // namespace
+
+// --- Judging -------------------------------------------------------------------------------------------
+
+vornFieldNameErrorType FieldChecker::judge(std::u16string_view name, const Names& taken) const {
+  if (name.empty()) return vornFieldNameInvalidLength;
+  if (taken.contains(name)) return vornFieldNameDuplicate;
+  if (isKeyword(name)) return vornFieldNameReservedWord;
+  if (hasBadCharacter(name, vornFieldNameKind)) return vornFieldNameInvalidCharacter;
+  return isDelimited(name) ? vornFieldNameDelimited : vornFieldNameOK;
+}
+
+bool FieldChecker::isDelimited(std::u16string_view name) const noexcept {
+  return !name.empty() && name.front() == openingQuote_ && name.back() == closingQuote_;
+}
+
+uint32_t FieldChecker::judgeTable(const std::u16string& name) const {
+  const uint32_t errors = isKeyword(name) ? uint32_t{vornTableNameReservedWord} : 0;
+  if (hasBadCharacter(name, vornTableNameKind)) return errors | vornTableNameInvalidCharacter;
+  return asStored(name, vornTableNameKind) == name ? errors : errors | vornTableNameInvalidLength;
+}
+
+bool FieldChecker::isKeyword(std::u16string_view name) const noexcept {
+  VARIANT_BOOL is = VARIANT_FALSE;
+  return succeeded(dictionary_->IsKeyword(BString(name), &is)) && is;
+}
+
+// Half of a surrogate pair is no letter, so it is bad by itself.
+bool FieldChecker::isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept {
+  const bool isMark = !atStart && u_charType(codePoint) == U_NON_SPACING_MARK;
+  if (!u_isalnum(codePoint) && !isAsciiPunctuation(codePoint) && !isMark) return true;
+  const CharacterSet& set = usesCustomSet_ ? customSet_ : kind == vornFieldNameKind ? fieldSet_ : tableSet_;
+  const std::u16string& invalid = atStart ? set.invalidAtStart : set.invalid;
+  return codePoint <= 0xFFFF && invalid.find(static_cast<char16_t>(codePoint)) != invalid.npos;
+}
+
+bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept {
+  for (size_t i = 0; i < name.size();) {
+    const bool atStart = i == 0;
+    int32_t codePoint = 0;
+    U16_NEXT(name.data(), i, name.size(), codePoint);
+    if (isBad(codePoint, atStart, kind)) return true;
+  }
+  return hasStrayQuote(name, kind);
+}
+
+// Any quote ends a name in the workspace's SQL. Those around a field's whole name are a finding of their own.
+bool FieldChecker::hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept {
+  const char16_t quotes[] = {openingQuote_, closingQuote_};
+  const bool isFound = kind == vornFieldNameKind && isDelimited(name);
+  return refusesQuotes_ && !isFound && name.find_first_of(quotes, 0, 2) != name.npos;
+}
+
+// The name itself when the workspace has no rules or changes only the case. One that it refuses without
+// a better one is cut until it agrees.
+std::u16string FieldChecker::asStored(const std::u16string& name, vornNameKind kind) const {
+  for (std::u16string shorter = name; nameRules_ && !shorter.empty(); dropLast(shorter)) {
+    BString stored;
+    if (failed(nameRules_->ValidateName(kind, BString(shorter), stored.out()))) break;
+    if (MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0) return shorter;
+    if (!stored.empty()) return stored.str();
+  }
+  return name;
+}
+
+// --- Mending -------------------------------------------------------------------------------------------
+
+void FieldChecker::mend(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const {
+  repair(name, error, taken);
+  const std::u16string stored = asStored(name, vornFieldNameKind);
+  if (stored == name) return;
+  name = stored;
+  repair(name, judge(name, taken), taken);
+}
+
+void FieldChecker::repair(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const {
+  std::u16string wanted;  // by several fields
+  for (int32_t repairs = 0; repairs < kMostRepairs; ++repairs, error = judge(name, taken)) switch (error) {
+      case vornFieldNameReservedWord:
+        appendCharacter(name, vornFieldNameKind);
+        break;
+      case vornFieldNameDuplicate:
+        if (wanted.empty()) wanted = name;
+        makeUnique(name);
+        break;
+      case vornFieldNameInvalidCharacter:
+        replaceBadCharacters(name, vornFieldNameKind);
+        break;
+      case vornFieldNameDelimited:
+        name = withoutQuotes(name);
+        if (name.empty()) name = u"F";
+        break;
+      default:
+        return;
+    }
+  // By so many that counting up one by one would take forever, and make the names as long.
+  for (size_t number = taken.size(); error == vornFieldNameDuplicate; ++number, error = judge(name, taken)) {
+    name = wanted;
+    append(name, toUtf16(fmt::format("_{}", number)), vornFieldNameKind);
+  }
+}
+
+HRESULT FieldChecker::ValidateTableName(BSTR name, BSTR* fixedName, uint32_t* errors) noexcept {
+  if (!fixedName || !errors) return E_POINTER;
+  return guard([&] {
+    std::u16string fixed(view(name));
+    uint32_t found = *errors = judgeTable(fixed);
+    for (int32_t repairs = 0; found && repairs < kMostRepairs; ++repairs, found = judgeTable(fixed)) {
+      if (found & vornTableNameReservedWord) appendCharacter(fixed, vornTableNameKind);
+      if (found & vornTableNameInvalidCharacter) replaceBadCharacters(fixed, vornTableNameKind);
+      if (found & vornTableNameInvalidLength) fixed = asStored(fixed, vornTableNameKind);
+    }
+    return answer(fixedName, fixed);
+  });
+}
+
+// The name gives way when the workspace finds both together too long, the suffix never does.
+void FieldChecker::append(std::u16string& name, std::u16string_view suffix, vornNameKind kind) const {
+  std::u16string whole = name + std::u16string(suffix);
+  while (!name.empty() && asStored(whole, kind) != whole) {
+    dropLast(name);
+    whole = name + std::u16string(suffix);
+  }
+  name = std::move(whole);
+}
+
+// SELECT becomes SELECT_, DATE1 becomes DATE12.
+void FieldChecker::appendCharacter(std::u16string& name, vornNameKind kind) const {
+  const char16_t last = name.empty() ? u' ' : name.back();
+  const char16_t next = last >= '0' && last <= '8' ? last + 1 : last == '_' ? u'1' : u'_';
+  append(name, {&next, 1}, kind);
+}
+
+// Name becomes Name_1, Name_1 becomes Name_12, Name_9 becomes Name_9_10.
+void FieldChecker::makeUnique(std::u16string& name) const {
+  if (name.back() == '_') {
+    if (nameRules_) name.pop_back();
+    name += u'1';
+    return;
+  }
+  if (u_isdigit(name.back()) && !isDigit(name.back())) return append(name, u"_", vornFieldNameKind);
+  const auto number = std::find_if_not(name.rbegin(), name.rend(), isDigit).base();
+  const std::string digits(number, name.end());
+  uint64_t counted = 0;
+  const bool isCounted = number != name.begin() && number[-1] == '_' &&
+                         std::from_chars(digits.data(), digits.data() + digits.size(), counted).ec == std::errc();
+  if (!isCounted) return append(name, u"_1", vornFieldNameKind);
+  append(name, toUtf16(fmt::format("{}{}", counted < 9 ? "" : "_", counted + 1)), vornFieldNameKind);
+}
+
+void FieldChecker::replaceBadCharacters(std::u16string& name, vornNameKind kind) const {
+  const std::u16string_view prefix = kind == vornTableNameKind ? u"T" : u"F";
+  std::u16string text(trimmed(name));
+  if (refusesQuotes_ && isDelimited(text)) text = withoutQuotes(text);
+  size_t next = 0;
+  int32_t codePoint = 0;
+  if (!text.empty()) U16_NEXT(text.data(), next, text.size(), codePoint);
+  if (text.empty() || isBad(codePoint, true, kind)) text.insert(0, prefix);
+  if (hasStrayQuote(text, kind))
+    std::ranges::replace_if(
+        text, [this](char16_t c) { return c == openingQuote_ || c == closingQuote_; }, u'_');
+  name.clear();
+  for (size_t start = next = 0; start < text.size(); start = next) {
+    U16_NEXT(text.data(), next, text.size(), codePoint);
+    if (isBad(codePoint, false, kind))
+      name += u'_';
+    else
+      name.append(text, start, next - start);
+  }
+}
+
+}  // namespace vorn

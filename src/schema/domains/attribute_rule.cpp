@@ -1,0 +1,111 @@
+#include "schema/domains/attribute_rule.h"
+
+#include <fmt/format.h>
+
+#include <vorn/errors.h>
+#include <vorn/rows.h>
+#include <vorn/tables.h>
+
+#include "core/errors.h"
+#include "framework/text/display_text.h"
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
+#include "resources/texts.h"
+
+namespace vorn {
+namespace {
+
+constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
+constexpr bool isReal(VARTYPE type) { return type == VT_R4 || type == VT_R8; }
+
+// As messages show numbers: real ones in a column of their own, with the decimals that say something.
+std::u16string numberText(const VARIANT& value) {
+  std::string text;
+  withNumber(value, [&]<class T>(T number) {
+    if constexpr (std::is_integral_v<T>) {
+      text = std::to_string(number);
+    } else {
+      text = fmt::format("{:11f}", static_cast<double>(number));
+      text.erase(text.find_last_not_of('0') + 1);
+      if (text.ends_with('.')) text.pop_back();
+    }
+  });
+  return toUtf16(text);
+}
+
+// The row's value in the rule's field and the domain that it has to belong to.
+struct Checked {
+  Variant value;
+  Ref<IDomain> domain;
+};
+
+Checked lookUp(IRow* row, const std::u16string& fieldName) {
+  const auto object = query<IObject>(row);
+  const auto subtype = query<IRowSubtypes>(row);
+  if (!object || !subtype) throw Failure(E_NOINTERFACE);
+  Ref<IObjectClass> table;
+  int32_t code = 0, index = -1;
+  check(object->get_Class(table.out()));
+  check(subtype->get_SubtypeCode(&code));
+  const BString name(fieldName);
+  check(table->FindField(name, &index));
+  if (index < 0) throw Failure(E_FAIL);
+  const auto subtypes = query<IClassSubtypes>(table);
+  if (!subtypes) throw Failure(E_NOINTERFACE);
+  Checked result;
+  const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
+  check(found);
+  if (found == S_FALSE || !result.domain) throw Failure(fail<IValidation>(error::DefaultDomainNotFound));
+  check(row->get_Value(index, result.value.out()));
+  return result;
+}
+
+}  // namespace
+
+HRESULT AttributeRule::Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept {
+  if (!valid) return E_POINTER;
+  *valid = VARIANT_TRUE;
+  if (!row) return E_INVALIDARG;
+  return guard([&]() -> HRESULT {
+    constexpr vornDomainType kOfAnyValue{3};
+    const auto [value, domain] = lookUp(row, fieldName_);
+    vornDomainType type{};
+    check(domain->get_Type(&type));
+    if (type == kOfAnyValue) return S_OK;
+    if (type != vornDTRange && type != vornDTCodedValue) return E_FAIL;
+    check(domain->MemberOf(&value, valid));
+    if (*valid) return S_OK;
+    if (message) {
+      BString name;
+      check(domain->get_Name(name.out()));
+      check(answer(message, type == vornDTRange ? describeRange(value, domain.get(), name.view())
+                                                : describeCode(value, name.view())));
+    }
+    return S_FALSE;
+  });
+}
+
+std::u16string AttributeRule::describeCode(const VARIANT& value, std::u16string_view domain) const {
+  if (value.vt == VT_BSTR) return formatText(text::ValueNotInDomain, {fieldName_, view(value.bstrVal), domain});
+  if (!isWhole(value.vt) && !isReal(value.vt)) return {};
+  return formatText(isWhole(value.vt) ? text::IntegerNotInDomain : text::ValueNotInDomain,
+                    {fieldName_, numberText(value), domain});
+}
+
+std::u16string AttributeRule::describeRange(const VARIANT& value, IDomain* domain,
+                                            std::u16string_view domainName) const {
+  if (value.vt == VT_NULL) return formatText(text::ValueMissing, {fieldName_});
+  if (value.vt == VT_DATE) return formatText(text::DateOutOfRange, {fieldName_});
+  if (!isWhole(value.vt) && !isReal(value.vt)) return formatText(text::ValueTypeNotSupported, {fieldName_});
+  const auto range = query<IRangeDomain>(domain);
+  if (!range) throw Failure(E_NOINTERFACE);
+  Variant min, max;
+  check(range->get_MinValue(min.out()));
+  check(range->get_MaxValue(max.out()));
+  for (Variant* bound : {&min, &max})
+    if (failed(VariantToDisplayText(bound, bound, value.vt))) return {};
+  return formatText(isWhole(value.vt) ? text::IntegerOutOfRange : text::ValueOutOfRange,
+                    {fieldName_, numberText(value), numberText(min), numberText(max), domainName});
+}
+
+}  // namespace vorn

@@ -1,0 +1,79 @@
+// A domain that lists its values: codes, each with a name for people.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/persistence/document_form.h"
+#include "core/persistence/stream_form.h"
+#include "schema/domains/domain.h"
+
+namespace vorn {
+
+class CodedValueDomain final
+    : public Domain<CodedValueDomain, Also<ICodedValueDomain, ICodedValueDomain2>, ICodedValueDomain2> {
+ public:
+  static constexpr ClassInfo about{
+      .clsid = CLSID_CodedValueDomain, .name = u"CodedValueDomain", .xmlType = u"CodedValueDomain"};
+  static constexpr vornDomainType kind = vornDTCodedValue;
+  static const StreamForm<CodedValueDomain> streamForm;
+  static const DocumentForm<CodedValueDomain> documentForm;
+  HRESULT copyTo(CodedValueDomain& target) const;
+  bool isEqual(CodedValueDomain& other) noexcept;
+
+  HRESULT get_FieldType(vornFieldType* type) noexcept override;
+  HRESULT put_FieldType(vornFieldType type) noexcept override;
+  HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept override;
+  HRESULT ClearValues() noexcept override;
+
+  HRESULT get_CodeCount(int32_t* count) noexcept override { return answer(count, codes_.size()); }
+  HRESULT get_Name(int32_t index, BSTR* name) noexcept override;
+  using Domain::get_Name;
+  HRESULT get_Value(int32_t index, VARIANT* code) noexcept override;
+  HRESULT AddCode(const VARIANT* code, BSTR name) noexcept override;
+  HRESULT DeleteCode(const VARIANT* code) noexcept override;
+  HRESULT SortByName(VARIANT_BOOL descending) noexcept override;
+  HRESULT SortByValue(VARIANT_BOOL descending) noexcept override;
+
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
+
+ private:
+  struct CodedValue {
+    Variant code;
+    std::u16string name;
+  };
+  using CodedValues = std::vector<CodedValue>;
+
+  // Where a code stands in the list. The keys share the texts of the codes there; all are of one type.
+  struct CodeHash {
+    size_t operator()(const VARIANT& code) const;  // were it noexcept, the map would hash texts again and again
+  };
+  struct CodeEqual {
+    bool operator()(const VARIANT& a, const VARIANT& b) const noexcept;
+  };
+  using CodeIndex = std::unordered_map<VARIANT, size_t, CodeHash, CodeEqual>;
+
+  bool has(int32_t index) const noexcept { return index >= 0 && index < std::ssize(codes_); }
+  HRESULT add(Variant code, std::u16string_view name);
+  HRESULT replaceCodes(CodedValues codes);
+  // S_FALSE: the value can't be a code of this domain.
+  HRESULT find(const VARIANT& value, const CodedValue*& found) const noexcept;
+  const CodedValue* findCode(VARIANT code) const noexcept;
+  const CodedValue* findNear(const VARIANT& code) const noexcept;
+  template <class Less>
+  HRESULT sort(bool descending, Less less) noexcept;
+  void renumber(size_t first = 0) noexcept;
+
+  HRESULT saveCodes(IStream* stream) const noexcept;
+  HRESULT loadCodes(IStream* stream) noexcept;
+  HRESULT writeCodes(const DocumentPlace& place, const ElementName& name) const noexcept;
+  HRESULT readCodes(const DocumentPlace& place, const ElementName& name) noexcept;
+  HRESULT readCode(const DocumentPlace& place, ICodedValue* value);
+
+  VARTYPE valueType_ = VT_EMPTY;  // of all codes; set by the first one
+  CodedValues codes_;
+  CodeIndex index_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,50 @@
+#include "schema/domains/domain.h"
+
+#include "core/workspace/workspaces.h"
+
+namespace vorn {
+
+HRESULT DomainLock::change(vornSchemaLock lock, IWorkspace* workspace, std::u16string_view domain,
+                           std::u16string_view owner) noexcept {
+  if (lock == type_) return S_OK;
+  if (type_ == vornExclusiveSchemaLock) {
+    RETURN_IF_FAILED(release());
+    type_ = vornSharedSchemaLock;
+    return S_OK;
+  }
+  if (!workspace) return fail<IWorkspaceDomains>(error::DomainNotStored);
+  BString user;
+  if (succeeded(MerivalUtil::GetUserProperty(workspace, user)) && MerivalUtil::CompareFoldCase(user.view(), owner) != 0)
+    return fail<IWorkspaceDomains>(error::DomainNotOwned);
+  RETURN_IF_FAILED(acquire(workspace, domain));
+  type_ = vornExclusiveSchemaLock;
+  return S_OK;
+}
+
+HRESULT DomainLock::acquire(IWorkspace* workspace, std::u16string_view domain) noexcept {
+  Ref<ISet> classes;
+  RETURN_IF_FAILED(MerivalUtil::GetObjectClassesUsingDomain(workspace, domain, classes));
+  const HRESULT result = guard([&] {
+    Ref<IUnknown> each;
+    check(classes->Reset());
+    while (classes->Next(each.out()) == S_OK) {
+      const auto lock = query<ISchemaLock>(each);
+      if (!lock) throw Failure(E_NOINTERFACE);
+      locked_.push_back(lock);
+      if (const HRESULT changed = lock->ChangeSchemaLock(vornExclusiveSchemaLock); failed(changed)) {
+        locked_.pop_back();
+        throw Failure(changed);
+      }
+    }
+  });
+  if (failed(result)) RETURN_IF_FAILED(release());
+  return result;
+}
+
+HRESULT DomainLock::release() noexcept {
+  for (const auto& lock : locked_) RETURN_IF_FAILED(lock->ChangeSchemaLock(vornSharedSchemaLock));
+  locked_.clear();
+  return S_OK;
+}
+
+}  // namespace vorn

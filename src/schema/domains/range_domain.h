@@ -1,0 +1,44 @@
+// A domain of the values between two bounds, which both belong to it.
+#pragma once
+
+#include <optional>
+
+#include "schema/domains/domain.h"
+
+namespace vorn {
+
+class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_RangeDomain, .name = u"RangeDomain", .xmlType = u"RangeDomain"};
+  static constexpr vornDomainType kind = vornDTRange;
+  static const StreamForm<RangeDomain> streamForm;
+  static const DocumentForm<RangeDomain> documentForm;
+  HRESULT copyTo(RangeDomain& target) const;
+  bool isEqual(RangeDomain& other) noexcept;
+
+  HRESULT put_FieldType(vornFieldType type) noexcept override;
+  HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept override;
+  HRESULT ClearValues() noexcept override;
+
+  HRESULT get_MinValue(VARIANT* value) noexcept override { return get(min_, value); }
+  HRESULT put_MinValue(const VARIANT* value) noexcept override { return put(min_, value); }
+  HRESULT get_MaxValue(VARIANT* value) noexcept override { return get(max_, value); }
+  HRESULT put_MaxValue(const VARIANT* value) noexcept override { return put(max_, value); }
+
+ private:
+  using Bound = std::optional<double>;  // a date as its days; none counts as 0
+
+  HRESULT get(const Bound& bound, VARIANT* value) const noexcept;
+  HRESULT put(Bound& bound, const VARIANT* value) noexcept;
+  HRESULT store(Bound& bound, const VARIANT& value) noexcept;
+  void putInOrder() noexcept;
+  double inField(double value) const noexcept;
+  Variant forDocument(const Bound& bound) const noexcept;
+  static StreamForm<RangeDomain>::Item streamed(Bound RangeDomain::*bound);
+  static DocumentForm<RangeDomain>::Element documented(const char16_t* xml, const char16_t* json,
+                                                       Bound RangeDomain::*bound);
+
+  Bound min_, max_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,259 @@
+#include "schema/fields/field.h"
+
+#include "core/schema/field_types.h"
+#include "framework/text/text.h"
+
+namespace vorn {
+namespace {
+
+bool sameName(std::u16string_view a, std::u16string_view b) { return wcsicmp(a, b) == 0; }
+
+bool isIdentity(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
+
+constexpr int32_t kGuidLength = 38;  // with braces and dashes
+
+}  // namespace
+
+HRESULT Field::get_AliasName(BSTR* alias) noexcept {
+  if (aliasNameSet_) return answer(alias, aliasName_);
+  std::u16string_view name = name_;
+  if (name.size() >= 2 && name.front() == u'"' && name.back() == u'"') name = name.substr(1, name.size() - 2);
+  return answer(alias, name);
+}
+
+HRESULT Field::get_Domain(IDomain** domain) noexcept {
+  RETURN_IF_FAILED(answer(domain, domain_));
+  return domain_ ? S_OK : S_FALSE;
+}
+
+HRESULT Field::get_DefaultValue(VARIANT* value) noexcept {
+  RETURN_IF_FAILED(answer(value, hasDefaultValue_ ? defaultValue_ : Variant::null()));
+  return hasDefaultValue_ ? S_OK : S_FALSE;
+}
+
+HRESULT Field::get_GeometryDef(IGeometryDef** definition) noexcept {
+  return answer(definition, type_ == vornFieldTypeGeometry ? geometryDef_ : nullptr);
+}
+
+HRESULT Field::get_VarType(int32_t* type) noexcept {
+  if (!type) return E_POINTER;
+  constexpr int32_t kWideOid = 8;
+  VARTYPE varType = VT_EMPTY;
+  RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type_, varType));
+  *type = type_ == vornFieldTypeOID && length_ == kWideOid ? int32_t{VT_I8} : int32_t{varType};
+  return S_OK;
+}
+
+HRESULT Field::CheckValue(const VARIANT* value, VARIANT_BOOL* valid) noexcept {
+  if (!value || !valid) return E_POINTER;
+  const auto fits = [](int64_t number, auto limit) { return number == static_cast<decltype(limit)>(number); };
+  bool ok = true;
+  if (value->vt == VT_I4 && type_ == vornFieldTypeSmallInteger) ok = fits(value->lVal, int16_t{});
+  if (value->vt == VT_I8 && type_ == vornFieldTypeSmallInteger) ok = fits(value->llVal, int16_t{});
+  if (value->vt == VT_I8 && type_ == vornFieldTypeInteger) ok = fits(value->llVal, int32_t{});
+  if (value->vt == VT_BSTR && type_ == vornFieldTypeString)
+    ok = static_cast<int64_t>(SysStringLen(value->bstrVal)) <= length_;
+  *valid = flag(ok);
+  return ok ? S_OK : S_FALSE;
+}
+
+HRESULT Field::put_Name(BSTR name) noexcept {
+  if (!name) return E_INVALIDARG;
+  RETURN_IF_FAILED(keep(name_, name));
+  queryName_.clear();
+  dirty_ = true;
+  return S_OK;
+}
+
+HRESULT Field::put_AliasName(BSTR alias) noexcept {
+  if (!alias) return E_INVALIDARG;
+  RETURN_IF_FAILED(keep(aliasName_, alias));
+  aliasNameSet_ = !aliasName_.empty();
+  dirty_ |= aliasNameSet_;
+  return S_OK;
+}
+
+HRESULT Field::put_ModelName(BSTR name) noexcept {
+  if (!name) return E_INVALIDARG;
+  if (view(name).empty()) return S_OK;
+  RETURN_IF_FAILED(keep(modelName_, name));
+  modelNameSet_ = true;
+  return S_OK;
+}
+
+HRESULT Field::put_QueryName(BSTR name) noexcept {
+  if (!name) return E_INVALIDARG;
+  RETURN_IF_FAILED(keep(queryName_, name));
+  dirty_ = true;
+  return S_OK;
+}
+
+HRESULT Field::put_DefaultValue(const VARIANT* value) noexcept {
+  if (!value) return E_POINTER;
+  RETURN_IF_FAILED(VariantCopy(&defaultValue_, value));
+  return set(hasDefaultValue_, true);
+}
+
+HRESULT Field::put_Type(vornFieldType type) noexcept {
+  type_ = type;
+  switch (type) {
+    case vornFieldTypeOID:
+      RETURN_IF_FAILED(setIdentity(4));
+      break;
+    case vornFieldTypeGlobalID:
+      RETURN_IF_FAILED(setIdentity(kGuidLength));
+      break;
+    case vornFieldTypeGUID:
+      length_ = kGuidLength;
+      scale_ = 0;
+      break;
+    case vornFieldTypeSmallInteger:
+    case vornFieldTypeInteger:
+    case vornFieldTypeBigInteger:
+    case vornFieldTypeString:
+      scale_ = 0;
+      break;
+    default:
+      break;
+  }
+  dirty_ = true;
+  return S_OK;
+}
+
+// The database writes such a field, so nobody else may, and it always has a value.
+HRESULT Field::setIdentity(int32_t length) noexcept {
+  if (isNullableSet_ && isNullable_) return fail<IFieldEdit>(error::FieldNotNullable);
+  length_ = length;
+  scale_ = 0;
+  isNullable_ = false;
+  required_ = true;
+  editable_ = false;
+  return S_OK;
+}
+
+HRESULT Field::put_IsNullable(VARIANT_BOOL nullable) noexcept {
+  if (nullable && isIdentity(type_)) return fail<IFieldEdit>(error::FieldNotNullable);
+  isNullableSet_ = true;
+  return set(isNullable_, nullable == VARIANT_TRUE);
+}
+
+HRESULT Field::putref_GeometryDef(IGeometryDef* definition) noexcept {
+  return type_ == vornFieldTypeGeometry ? set(geometryDef_, definition) : E_FAIL;
+}
+
+HRESULT Field::putref_RasterDef(IRasterDef* definition) noexcept {
+  return type_ == vornFieldTypeRaster ? set(rasterDef_, definition) : E_FAIL;
+}
+
+HRESULT Field::put_DomainFixed(VARIANT_BOOL fixed) noexcept {
+  if (!fixed && type_ == vornFieldTypeGeometry) return E_FAIL;
+  return set(domainFixed_, fixed == VARIANT_TRUE);
+}
+
+HRESULT Field::put_Editable(VARIANT_BOOL editable) noexcept {
+  return editable_ ? set(editable_, editable == VARIANT_TRUE) : S_FALSE;
+}
+
+HRESULT Field::put_DBMSType(int32_t type) noexcept {
+  dbmsType_ = type;
+  return S_OK;
+}
+
+HRESULT Field::get_DBMSType(int32_t* type) noexcept {
+  RETURN_IF_FAILED(answer(type, dbmsType_.value_or(0)));
+  return dbmsType_ ? S_OK : E_FAIL;
+}
+
+HRESULT Field::ClearDBMSType() noexcept {
+  dbmsType_.reset();
+  return S_OK;
+}
+
+HRESULT Field::put_IsAutoIncrementing(VARIANT_BOOL incrementing) noexcept {
+  isAutoIncrementing_ = incrementing == VARIANT_TRUE;
+  return S_OK;
+}
+
+// --- Copy, comparison, description -----------------------------------------------------------------
+
+HRESULT Field::CopyTo(IUnknown* target) noexcept {
+  Field* field = implementationOf<Field>(target);
+  return field ? copyTo(*field) : E_FAIL;
+}
+
+// Through the target's setters: what this field never set leaves the target as it is, and the
+// type's own rules hold there too.
+HRESULT Field::copyTo(Field& target) noexcept {
+  if (&target == this) return S_OK;
+  if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
+  if (aliasNameSet_) RETURN_IF_FAILED(target.put_AliasName(BString(aliasName_)));
+  RETURN_IF_FAILED(target.put_ModelName(BString(modelName_)));
+  RETURN_IF_FAILED(target.put_QueryName(BString(queryName())));
+  if (hasDefaultValue_) RETURN_IF_FAILED(target.put_DefaultValue(&defaultValue_));
+  if (domain_) target.set(target.domain_, domain_);
+  target.isNullableSet_ = false;  // or the target's former nullability would refuse an identity type
+  RETURN_IF_FAILED(target.put_Type(type_));
+  target.length_ = length_;
+  target.precision_ = precision_;
+  target.scale_ = scale_;
+  target.required_ = required_;
+  target.editable_ = editable_;
+  target.domainFixed_ = domainFixed_;
+  target.isAutoIncrementing_ = isAutoIncrementing_;
+  target.isNullable_ = isNullable_;
+  target.isNullableSet_ = isNullableSet_;
+  target.dbmsType_ = dbmsType_;
+  return guard([&] {
+    if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
+    if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
+  });
+}
+
+HRESULT Field::IsEqualField(IField* other, VARIANT_BOOL* equal) noexcept {
+  if (!equal) return E_POINTER;
+  Field* field = implementationOf<Field>(other);
+  *equal = flag(field && isEqual(*field));
+  return *equal ? S_OK : S_FALSE;
+}
+
+// What tables agree on; domain and flags may differ between equal fields.
+bool Field::isEqual(Field& other) noexcept {
+  return sameName(name_, other.name_) && sameName(queryName(), other.queryName()) &&
+         aliasNameSet_ == other.aliasNameSet_ && sameName(aliasName_, other.aliasName_) &&
+         modelNameSet_ == other.modelNameSet_ && sameName(modelName_, other.modelName_) &&
+         equalValues(defaultValue_, other.defaultValue_) && type_ == other.type_ && length_ == other.length_ &&
+         precision_ == other.precision_ && scale_ == other.scale_ && isNullable_ == other.isNullable_ &&
+         isAutoIncrementing_ == other.isAutoIncrementing_ &&
+         equalObjects(geometryDef_.get(), other.geometryDef_.get()) &&
+         equalObjects(rasterDef_.get(), other.rasterDef_.get()) && dbmsType_ == other.dbmsType_;
+}
+
+HRESULT Field::Describe(BSTR property, VARIANT* value) noexcept {
+  static constexpr Property<Field> kProperties[] = {
+      {u"Name", [](Field& self) { return Variant(self.name_); }},
+      {u"AliasName", [](Field& self) { return Variant(self.aliasName_.empty() ? self.name_ : self.aliasName_); }},
+      {u"ModelName", [](Field& self) { return Variant(self.modelName_); }},
+      {u"QueryName", [](Field& self) { return Variant(self.queryName_); }},
+      {u"FieldType", [](Field& self) { return Variant(nameOf(kFieldTypeNames, self.type_)); }},
+      {u"Type", [](Field& self) { return Variant(nameOf(kFieldTypeNames, self.type_)); }},
+      {u"Length", [](Field& self) { return Variant(self.length_); }},
+      {u"Precision", [](Field& self) { return Variant(self.precision_); }},
+      {u"Scale", [](Field& self) { return Variant(self.scale_); }},
+      {u"IsNullable", [](Field& self) { return Variant(self.isNullable_); }},
+      {u"IsDomainFixed", [](Field& self) { return Variant(self.domainFixed_); }},
+      {u"IsRequired", [](Field& self) { return Variant(self.required_); }},
+      {u"Required", [](Field& self) { return Variant(self.required_); }},
+      {u"IsEditable", [](Field& self) { return Variant(self.editable_); }},
+      {u"Editable", [](Field& self) { return Variant(self.editable_); }},
+      {u"Domain",
+       [](Field& self) {
+         BString name;
+         if (self.domain_) static_cast<void>(self.domain_->get_Name(name.out()));
+         return Variant(name.view());
+       }},
+  };
+  if (sameName(view(property), u"DefaultValue")) return get_DefaultValue(value);
+  return describe<Field>(*this, kProperties, property, value);
+}
+
+}  // namespace vorn

@@ -1,0 +1,162 @@
+// How a field is kept in streams, XML and JSON.
+#include <vorn/collections.h>
+
+#include "core/schema/field_types.h"
+#include "framework/text/value_text.h"
+#include "platform/values/text_literal.h"
+#include "platform/values/variant.h"
+#include "schema/fields/field.h"
+
+namespace vorn {
+
+const StreamForm<Field> Field::streamForm(
+    {kNothing, 2, 2, 2, 2, 2, 2, 2, 3},
+    {
+        &Field::name_,
+        &Field::aliasNameSet_,
+        &Field::aliasName_,
+        &Field::modelNameSet_,
+        {[](const Field& self, IStream* stream) { return write(stream, self.modelName_); },
+         [](Field& self, IStream* stream) {
+           RETURN_IF_FAILED(read(stream, self.modelName_));
+           self.modelNameSet_ &= !self.modelName_.empty();
+           return S_OK;
+         }},
+        &Field::queryName_,
+        &Field::hasDefaultValue_,
+        &Field::defaultValue_,
+        &Field::type_,
+        &Field::length_,
+        &Field::precision_,
+        &Field::scale_,
+        &Field::isNullableSet_,
+        &Field::isNullable_,
+        &Field::editable_,
+        &Field::required_,
+        &Field::domainFixed_,
+        &Field::domain_,
+        &Field::geometryDef_,
+        StreamForm<Field>::Item(&Field::rasterDef_).since(2).when([](const Field& self) {
+          return self.type_ == vornFieldTypeRaster;
+        }),
+        StreamForm<Field>::Item(&Field::attachment_).since(3),
+        StreamForm<Field>::Item(&Field::attachmentFlag_).since(3),
+    });
+
+using Element = DocumentForm<Field>::Element;
+
+// A field's type comes with rules of its own, so the setters behind it may refuse what follows.
+const DocumentForm<Field> Field::documentForm = {
+    {u"Name", u"name", &Field::name_, &Field::put_Name},
+    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, lenient(&Field::put_Type)),
+    Element(u"IsNullable", u"isNullable", &Field::isNullable_, lenient(&Field::put_IsNullable)),
+    {u"Length", u"length", &Field::length_, &Field::put_Length},
+    {u"Precision", u"precision", &Field::precision_, &Field::put_Precision},
+    {u"Scale", u"scale", &Field::scale_, &Field::put_Scale},
+    Element(u"Required", u"required", &Field::required_, &Field::put_Required).when([](auto& self, auto&) {
+      return self.required_;
+    }),
+    Element(u"Editable", u"editable", &Field::editable_, &Field::put_Editable).when([](auto& self, auto&) {
+      return !self.editable_;
+    }),
+    Element(u"DomainFixed", u"domainFixed", &Field::domainFixed_, lenient(&Field::put_DomainFixed))
+        .when([](auto& self, auto&) { return self.domainFixed_; }),
+    Element(u"IsAutoIncrementing", u"isAutoIncrementing", &Field::isAutoIncrementing_, &Field::put_IsAutoIncrementing)
+        .when([](auto& self, auto&) { return self.isAutoIncrementing_; }),
+    {u"GeometryDef", u"geometryDef", u"GeometryDef", &Field::geometryDef_, &Field::putref_GeometryDef},
+    Element(u"AliasName", u"aliasName", &Field::aliasName_, &Field::put_AliasName).when([](auto& self, auto&) {
+      return self.aliasNameSet_;
+    }),
+    Element(u"ModelName", u"modelName", &Field::modelName_, &Field::put_ModelName).when([](auto& self, auto&) {
+      return self.modelNameSet_;
+    }),
+    Element(u"DefaultValue", u"defaultValue", std::mem_fn(&Field::writeDefaultValue),
+            std::mem_fn(&Field::readDefaultValue))
+        .when([](auto& self, auto&) { return self.writesDefaultValue(); }),
+    Element(
+        u"Domain", u"domain",
+        [](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          return place.put(name, self.domain_.get());
+        },
+        std::mem_fn(&Field::readDomain))
+        .when([](auto& self, auto&) { return self.domain_ != nullptr; }),
+    {u"RasterDef", u"rasterDef", u"RasterDef", &Field::rasterDef_, &Field::putref_RasterDef},
+    Element(u"QueryName", nullptr, &Field::queryName_, &Field::put_QueryName).when([](auto& self, auto& place) {
+      return self.queryName_ != self.name_ && place.hasProperty(u"ForClone");
+    }),
+    Element(
+        u"DBMSType", u"dbmsType",
+        [](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          return place.put(name, *self.dbmsType_);
+        },
+        [](Field& self, const DocumentPlace& place, const ElementName& name) {
+          int32_t type = 0;
+          bool found = false;
+          RETURN_IF_FAILED(place.get(name, type, found));
+          return found ? self.put_DBMSType(type) : S_OK;
+        })
+        .when([](auto& self, auto& place) {
+          constexpr int32_t kFirstVersionWithIt = 208;
+          return self.dbmsType_ && place.documentVersion() >= kFirstVersionWithIt;
+        }),
+};
+
+// Dates are kept as dates, whatever kind of value was given; S_FALSE when it can't be one.
+HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept {
+  if (type_ == vornFieldTypeTimestampOffset) {
+    const bool isObject = defaultValue_.vt == VT_UNKNOWN && defaultValue_.punkVal;
+    return isObject ? place.put(name, defaultValue_.punkVal) : S_OK;
+  }
+  if (!isDateType(type_)) return place.put(name, defaultValue_);
+  Variant date;
+  if (failed(VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE))) return S_FALSE;
+  return place.put(name, date);
+}
+
+// JSON has one kind of number; the field knows which one it was.
+void Field::fitJsonNumber(Variant& value) const noexcept {
+  if (isDateType(type_)) return dateFromJson(value);
+  VARTYPE varType = VT_EMPTY;
+  const bool isNumber = withNumber(value, [](auto) {});
+  if (isNumber && succeeded(FdaCoreUtil::FieldTypeToVarType(type_, varType)) && isPlain(varType))
+    static_cast<void>(VariantChangeTypeEx(&value, &value, 0x400, 0, varType));
+}
+
+HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept {
+  Variant value;
+  bool found = false;
+  if (type_ == vornFieldTypeTimestampOffset) {
+    Ref<IUnknown> object;
+    RETURN_IF_FAILED(place.get(name, u"TimestampOffset", object, found));
+    value = Variant(object);
+  } else {
+    RETURN_IF_FAILED(place.get(name, value, found));
+    if (place.json()) fitJsonNumber(value);
+  }
+  return found ? put_DefaultValue(&value) : S_OK;
+}
+
+// JSON doesn't name the kind of domain, but only one kind has codes. A domain that can't be read is
+// ignored.
+HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) noexcept {
+  if (place.xml()) {
+    Ref<IUnknown> object;
+    bool found = false;
+    RETURN_IF_FAILED(place.get(name, u"Domain", object, found));
+    const auto domain = query<IDomain>(object);
+    if (object && !domain) return E_NOINTERFACE;
+    return found ? putref_Domain(domain.get()) : S_OK;
+  }
+  Ref<IJSONObject> json;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  RETURN_IF_FAILED(place.json()->TryGetAsObject(name.json, json.out(), &found));
+  if (!json) return S_OK;
+  Variant codes;
+  RETURN_IF_FAILED(json->TryGetAsVariant(u"codedValues"_bstr, codes.out(), &found));
+  const auto domain = create<IDomain>(found ? CLSID_CodedValueDomain : CLSID_RangeDomain);
+  const auto reader = query<IJSONObjectSerialize>(domain);
+  const bool isRead = reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get()));
+  return isRead ? putref_Domain(domain.get()) : S_OK;
+}
+
+}  // namespace vorn

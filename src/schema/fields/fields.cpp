@@ -1,0 +1,237 @@
+#include "schema/fields/fields.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include <vorn/workspace.h>
+
+namespace vorn {
+namespace {
+
+std::u16string_view withoutQuotes(std::u16string_view name) {
+  return name.size() >= 2 && name.front() == u'"' && name.back() == u'"' ? name.substr(1, name.size() - 2) : name;
+}
+
+// The field's name; a view of its own characters when it is one of this library.
+template <class Use>
+auto withNameOf(IField* field, Use&& use) {
+  if (const auto native = query<IFieldNative>(field)) return use(withoutQuotes(native->GetNameView()));
+  BString name;
+  check(field->get_Name(name.out()));
+  return use(withoutQuotes(name.view()));
+}
+
+// The column's part of a qualified name; the whole name when it has no such parts.
+std::u16string columnPart(ISQLSyntax& syntax, BSTR name) {
+  BString database, owner, table, column;
+  const bool split = succeeded(syntax.ParseColumnName(name, database.out(), owner.out(), table.out(), column.out()));
+  return std::u16string(withoutQuotes(split ? column.view() : view(name)));
+}
+
+bool isOid(IField* field) {
+  vornFieldType type = vornFieldTypeInteger;
+  return field && succeeded(field->get_Type(&type)) && type == vornFieldTypeOID;
+}
+
+uint32_t valueTypeOf(IField* field) {
+  int32_t type = 0;
+  return field && succeeded(field->get_VarType(&type)) ? type & 0xFFFF : 0;
+}
+
+}  // namespace
+
+HRESULT FieldSet::get_Field(int32_t index, IField** field) noexcept {
+  if (!field) return E_POINTER;
+  *field = nullptr;
+  if (index < 0 || index >= std::ssize(fields_)) return E_INVALIDARG;
+  return fields_[index] ? answer(field, fields_[index]) : error::FieldNotFound;
+}
+
+HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
+  if (!name) return E_INVALIDARG;
+  if (!index) return E_POINTER;
+  *index = -1;
+  return guard([&] {
+    const std::u16string_view key = withoutQuotes(view(name));
+    if (view(name).empty()) return;
+    if (names_.empty())
+      for (int32_t i = 0; i < std::ssize(fields_); ++i)
+        if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names_.add(each, i); });
+    *index = names_.find(key);
+    if (*index >= 0) return;
+    // A field may have got another name since, or be meant by another spelling.
+    for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i)
+      if (fields_[i] && withNameOf(fields_[i].get(), [&](std::u16string_view each) {
+            return MerivalUtil::CompareFoldCase2(each, key) == 0;
+          }))
+        *index = i;
+    if (*index >= 0) names_.add(key, *index);
+  });
+}
+
+HRESULT FieldSet::FindFieldByAliasName(BSTR alias, int32_t* index) noexcept {
+  if (!alias) return E_INVALIDARG;
+  if (!index) return E_POINTER;
+  *index = -1;
+  if (view(alias).empty()) return S_OK;
+  for (int32_t i = 0; i < std::ssize(fields_); ++i) {
+    BString each;
+    if (fields_[i] && succeeded(fields_[i]->get_AliasName(each.out())) &&
+        MerivalUtil::CompareFoldCase(each.view(), view(alias)) == 0) {
+      *index = i;
+      break;
+    }
+  }
+  return S_OK;
+}
+
+HRESULT FieldSet::FindFieldWithSyntax(ISQLSyntax* syntax, BSTR name, int32_t* index) noexcept {
+  if (!syntax) return FindField(name, index);
+  if (!name) return E_INVALIDARG;
+  if (!index) return E_POINTER;
+  *index = -1;
+  return guard([&] {
+    if (view(name).empty()) return;
+    if (columns_.empty())
+      for (int32_t i = 0; i < std::ssize(fields_); ++i) {
+        BString each;
+        if (fields_[i] && succeeded(fields_[i]->get_Name(each.out()))) columns_.add(columnPart(*syntax, each), i);
+      }
+    *index = columns_.find(columnPart(*syntax, name));
+  });
+}
+
+// --- Changing the list -------------------------------------------------------------------------------
+
+void FieldSet::listChanged() noexcept {
+  names_.clear();
+  columns_.clear();
+}
+
+// Every field has its value at its own position.
+void FieldSet::layOut() {
+  fieldMap_.resize(fields_.size());
+  std::iota(fieldMap_.begin(), fieldMap_.end(), 0);
+  valueTypes_.resize(fields_.size());
+  std::ranges::transform(fields_, valueTypes_.begin(),
+                         [](const Ref<IField>& field) { return valueTypeOf(field.get()); });
+}
+
+bool FieldSet::isSecondOid(IField* field, int32_t position) const noexcept {
+  if (!isOid(field)) return false;
+  for (int32_t i = 0; i < std::ssize(fields_); ++i)
+    if (i != position && isOid(fields_[i].get())) return true;
+  return false;
+}
+
+HRESULT FieldSet::put_FieldCount(int32_t count) noexcept {
+  if (count < 0) return E_INVALIDARG;
+  RETURN_IF_FAILED(DeleteAllFields());
+  const HRESULT result = guard([&] {
+    fieldMap_.assign(count, -1);
+    valueTypes_.assign(count, 0);
+    fields_.resize(count);
+  });
+  if (failed(result)) static_cast<void>(DeleteAllFields());
+  dirty_ = true;
+  return result;
+}
+
+HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
+  if (!field) return E_POINTER;
+  if (index < 0 || index >= std::ssize(fields_)) return E_INVALIDARG;
+  if (isSecondOid(field, index)) return fail<IFieldsEdit>(error::SeveralOidFields);
+  fields_[index] = field;
+  valueTypes_[index] = valueTypeOf(field);
+  dirty_ = true;
+  listChanged();
+  return S_OK;
+}
+
+HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
+  if (std::ranges::count_if(fields, isOid, &Ref<IField>::get) > 1) return fail<IFieldsEdit>(error::SeveralOidFields);
+  return guard([&] {
+    fieldMap_.reserve(fields.size());
+    valueTypes_.reserve(fields.size());
+    fields_ = std::move(fields);
+    layOut();
+    listChanged();
+    dirty_ = true;
+  });
+}
+
+HRESULT FieldSet::append(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  if (isSecondOid(field, -1)) return fail<IFieldsEdit>(error::SeveralOidFields);
+  return guard([&] {
+    // Room for all three first: a list that half grew would lie to its rows.
+    fieldMap_.reserve(fields_.size() + 1);
+    valueTypes_.reserve(fields_.size() + 1);
+    fields_.emplace_back(field);
+    listChanged();
+  });
+}
+
+HRESULT FieldSet::AddField(IField* field) noexcept {
+  RETURN_IF_FAILED(append(field));
+  layOut();
+  return S_OK;
+}
+
+HRESULT FieldSet::DeleteField(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  const auto found = std::ranges::find(fields_, field, &Ref<IField>::get);
+  if (found == fields_.end()) return E_FAIL;
+  return guard([&] {
+    fields_.erase(found);
+    layOut();
+    listChanged();
+  });
+}
+
+HRESULT FieldSet::DeleteAllFields() noexcept {
+  fields_.clear();
+  fieldMap_.clear();
+  valueTypes_.clear();
+  listChanged();
+  return S_OK;
+}
+
+HRESULT FieldSet::get_FieldMap(int32_t** map) noexcept {
+  if (!map) return E_POINTER;
+  *map = fieldMap_.empty() ? nullptr : fieldMap_.data();
+  return S_OK;
+}
+
+HRESULT FieldSet::get_ValueTypes(uint32_t** types) noexcept {
+  if (!types) return E_POINTER;
+  *types = valueTypes_.empty() ? nullptr : valueTypes_.data();
+  return S_OK;
+}
+
+HRESULT FieldSet::ResetFieldMap() noexcept {
+  std::iota(fieldMap_.begin(), fieldMap_.end(), 0);
+  return S_OK;
+}
+
+// --- Copy and comparison -----------------------------------------------------------------------------
+
+HRESULT FieldSet::copyTo(FieldSet& target) noexcept {
+  return guard([&] {
+    std::vector<Ref<IField>> copies;
+    for (const Ref<IField>& field : fields_)
+      if (!copies.emplace_back(cloneOf(field)) && field) throw Failure(E_FAIL);
+    std::vector<int32_t> map = fieldMap_;
+    check(target.putAll(std::move(copies)));
+    target.fieldMap_ = std::move(map);
+  });
+}
+
+bool FieldSet::isEqual(FieldSet& other) noexcept {
+  return std::ranges::equal(
+             fields_, other.fields_,
+             [](const Ref<IField>& a, const Ref<IField>& b) { return equalObjects(a.get(), b.get()); }) &&
+         fieldMap_ == other.fieldMap_ && valueTypes_ == other.valueTypes_;
+}
+
+}  // namespace vorn

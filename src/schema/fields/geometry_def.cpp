@@ -1,0 +1,213 @@
+#include "schema/fields/geometry_def.h"
+
+#include <vorn/workspace.h>
+
+#include "framework/streams/stream.h"
+
+namespace vorn {
+
+HRESULT GeometryDef::get_GridSize(int32_t level, double* size) noexcept {
+  if (level < 0 || level >= std::ssize(gridSizes_)) return E_INVALIDARG;
+  return answer(size, gridSizes_[level]);
+}
+
+HRESULT GeometryDef::put_GridSize(int32_t level, double size) noexcept {
+  if (level < 0 || level >= std::ssize(gridSizes_)) return E_INVALIDARG;
+  return set(gridSizes_[level], size);
+}
+
+HRESULT GeometryDef::put_GridCount(int32_t count) noexcept {
+  gridSizes_.clear();
+  RETURN_IF_FAILED(guard([&] { gridSizes_.resize(std::max(count, 0)); }));
+  dirty_ = true;
+  return S_OK;
+}
+
+HRESULT GeometryDef::get_SpatialReference(ISpatialReference** reference) noexcept {
+  RETURN_IF_FAILED(answer(reference, spatialReference_));
+  return spatialReference_ ? S_OK : fail<IWorkspaceOpen>(error::NoSpatialReference);  // as callers know it
+}
+
+HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
+  internalFlag_ = value;
+  return S_OK;
+}
+
+// --- The database's own index --------------------------------------------------------------------------
+
+GeometryDef::NativeIndex& GeometryDef::native() noexcept {
+  if (settingsSource_) {
+    Ref<IUnknown> object;
+    if (succeeded(settingsSource_->GetObject(object.out()))) {
+      settingsSource_ = nullptr;  // first, since the filler comes back through the setters
+      if (const auto filler = query<ISpatialIndexFiller>(object)) static_cast<void>(filler->Fill(this));
+    }
+  }
+  return native_;
+}
+
+HRESULT GeometryDef::put_HasIndexSettings(VARIANT_BOOL has) noexcept {
+  native().used = has;
+  if (has) internalFlag_ = VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT GeometryDef::put_GridDensity(int32_t level, int32_t density) noexcept {
+  if (level < 1 || level > std::ssize(native().densities)) return E_INVALIDARG;
+  native_.densities[level - 1] = density;
+  return S_OK;
+}
+
+HRESULT GeometryDef::get_GridDensity(int32_t level, int32_t* density) noexcept {
+  if (level < 1 || level > std::ssize(native().densities)) return E_INVALIDARG;
+  return answer(density, native_.densities[level - 1]);
+}
+
+HRESULT GeometryDef::put_CellsPerObject(int32_t cells) noexcept {
+  native().cellsPerObject = cells;
+  return S_OK;
+}
+
+HRESULT GeometryDef::put_HasBoundingBox(VARIANT_BOOL has) noexcept {
+  native().hasBoundingBox = has;
+  return S_OK;
+}
+
+HRESULT GeometryDef::putref_BoundingBox(IUnknown* box) noexcept {
+  if (!box) return E_POINTER;
+  native().boundingBox = box;
+  return S_OK;
+}
+
+HRESULT GeometryDef::putref_SettingsSource(ISpatialIndexSource* source) noexcept {
+  settingsSource_ = source;
+  return S_OK;
+}
+
+bool GeometryDef::NativeIndex::operator==(const NativeIndex& other) const noexcept {
+  if (used != other.used) return false;
+  if (!used) return true;
+  if (cellsPerObject != other.cellsPerObject || densities != other.densities || hasBoundingBox != other.hasBoundingBox)
+    return false;
+  return !hasBoundingBox || equalObjects(boundingBox.get(), other.boundingBox.get());
+}
+
+// --- Copy and comparison -------------------------------------------------------------------------------
+
+// What this one never got (point count, grid) leaves the target's as it is.
+HRESULT GeometryDef::copyColumnTo(GeometryDef& target) noexcept {
+  return guard([&] {
+    if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
+    target.hasZ_ = hasZ_;
+    target.hasM_ = hasM_;
+    target.type_ = type_;
+    if (!gridSizes_.empty()) target.gridSizes_ = gridSizes_;
+    target.spatialReference_ = spatialReference_;
+    target.dirty_ = true;
+  });
+}
+
+void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
+  if (native().used) {
+    target.native_ = native_;
+    target.internalFlag_ = VARIANT_FALSE;
+  } else {
+    target.native_.used = VARIANT_FALSE;
+  }
+}
+
+HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {
+  RETURN_IF_FAILED(copyColumnTo(target));
+  target.internalFlag_ = internalFlag_;
+  target.settingsSource_ = settingsSource_;  // which fills the copy when that is asked
+  if (!settingsSource_) copyIndexTo(target);
+  return S_OK;
+}
+
+// Takes over what the column is, not whose it is: the owner's flag and a source of its own stay.
+HRESULT GeometryDef::Assign(IClone* source) noexcept {
+  if (!source) return E_POINTER;
+  GeometryDef* other = implementationOf<GeometryDef>(source);
+  if (!other) return E_FAIL;
+  RETURN_IF_FAILED(other->copyColumnTo(*this));
+  if (!settingsSource_) other->copyIndexTo(*this);
+  return S_OK;
+}
+
+bool GeometryDef::isEqual(GeometryDef& other) noexcept {
+  if (avgNumPoints_ != other.avgNumPoints_ || hasZ_ != other.hasZ_ || hasM_ != other.hasM_ || type_ != other.type_ ||
+      gridSizes_ != other.gridSizes_)
+    return false;
+  if (spatialReference_ || other.spatialReference_)
+    return equalObjects(spatialReference_.get(), other.spatialReference_.get());
+  return native() == other.native();
+}
+
+// --- Persisted forms -----------------------------------------------------------------------------------
+
+namespace {
+
+constexpr NamedValue kGeometryTypeNames[] = {
+    {vornGeometryPoint, u"vornGeometryPoint"},           {vornGeometryMultipoint, u"vornGeometryMultipoint"},
+    {vornGeometryPolyline, u"vornGeometryPolyline"},     {vornGeometryPolygon, u"vornGeometryPolygon"},
+    {vornGeometryMultiPatch, u"vornGeometryMultiPatch"},
+};
+
+// Documents hold the first three levels only.
+const ElementName kGridSizeNames[] = {
+    {u"GridSize0", u"gridSize0"}, {u"GridSize1", u"gridSize1"}, {u"GridSize2", u"gridSize2"}};
+
+}  // namespace
+
+const StreamForm<GeometryDef> GeometryDef::streamForm({1}, {
+                                                               &GeometryDef::avgNumPoints_,
+                                                               &GeometryDef::gridSizes_,
+                                                               &GeometryDef::type_,
+                                                               &GeometryDef::spatialReference_,
+                                                               &GeometryDef::hasZ_,
+                                                               &GeometryDef::hasM_,
+                                                           });
+
+// Whatever is wrong with a stream, callers are told the same.
+HRESULT GeometryDef::Load(IStream* stream) noexcept {
+  if (!stream) return E_POINTER;
+  return succeeded(Streamed::Body<GeometryDef>::Load(stream)) ? S_OK : E_FAIL;
+}
+HRESULT GeometryDef::Save(IStream* stream, int32_t clearDirty) noexcept {
+  if (!stream) return E_POINTER;
+  return succeeded(Streamed::Body<GeometryDef>::Save(stream, clearDirty)) ? S_OK : E_FAIL;
+}
+
+const DocumentForm<GeometryDef> GeometryDef::documentForm = {
+    {u"AvgNumPoints", u"avgNumPoints", &GeometryDef::avgNumPoints_, &GeometryDef::put_AvgNumPoints},
+    {u"GeometryType", u"geometryType", kGeometryTypeNames, &GeometryDef::type_, &GeometryDef::put_GeometryType},
+    {u"HasM", u"hasM", &GeometryDef::hasM_, &GeometryDef::put_HasM},
+    {u"HasZ", u"hasZ", &GeometryDef::hasZ_, &GeometryDef::put_HasZ},
+    {u"SpatialReference", u"spatialReference", u"SpatialReference", &GeometryDef::spatialReference_,
+     &GeometryDef::putref_SpatialReference},
+    {u"GridSize0", u"gridSize0",
+     [](const GeometryDef& self, const DocumentPlace& place, const ElementName&) { return self.writeGridSizes(place); },
+     [](GeometryDef& self, const DocumentPlace& place, const ElementName&) { return self.readGridSizes(place); }},
+};
+
+HRESULT GeometryDef::writeGridSizes(const DocumentPlace& place) const noexcept {
+  for (size_t level = 0; level < std::min(gridSizes_.size(), std::size(kGridSizeNames)); ++level)
+    RETURN_IF_FAILED(place.put(kGridSizeNames[level], gridSizes_[level]));
+  return S_OK;
+}
+
+HRESULT GeometryDef::readGridSizes(const DocumentPlace& place) noexcept {
+  return guard([&]() -> HRESULT {
+    std::vector<double> sizes;
+    for (const ElementName& name : kGridSizeNames) {
+      double size = 0;
+      bool found = false;
+      RETURN_IF_FAILED(place.get(name, size, found));
+      if (!found) break;
+      sizes.push_back(size);
+    }
+    return sizes.empty() ? S_OK : set(gridSizes_, sizes);
+  });
+}
+
+}  // namespace vorn

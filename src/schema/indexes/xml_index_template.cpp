@@ -1,0 +1,41 @@
+// Tags for several XML indexes under one name.
+#include "schema/indexes/xml_index_parts.h"
+
+namespace vorn {
+
+class XMLIndexTemplate final : public Implements<XMLIndexTemplate, IXMLIndexTemplate, ClonedAs<IXMLIndexTemplate>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_XMLIndexTemplate,
+                                   .name = u"XMLIndexTemplate",
+                                   .errorSource = u"ERROR_PROGID",
+                                   .helpFile = u"ERROR_HELPFILE"};
+
+  HRESULT assign(IXMLIndexTemplate& source) {
+    name_ = ask(source, &IXMLIndexTemplate::get_Name);
+    description_ = ask(source, &IXMLIndexTemplate::get_Description);
+    check(putref_IncludedTags(cloneOf(ask(source, &IXMLIndexTemplate::get_IncludedTags)).get()));
+    return putref_ExcludedTags(cloneOf(ask(source, &IXMLIndexTemplate::get_ExcludedTags)).get());
+  }
+  bool isEqual(IXMLIndexTemplate& other) {
+    return sameText(name_, ask(other, &IXMLIndexTemplate::get_Name)) &&
+           sameText(description_, ask(other, &IXMLIndexTemplate::get_Description)) &&
+           equalWhereHeld(ask(other, &IXMLIndexTemplate::get_IncludedTags), includedTags_) &&
+           equalWhereHeld(ask(other, &IXMLIndexTemplate::get_ExcludedTags), excludedTags_);
+  }
+
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
+  HRESULT put_Name(BSTR name) noexcept override { return keep(name_, name); }
+  HRESULT get_IncludedTags(IXMLIndexTags** tags) noexcept override { return answer(tags, includedTags_); }
+  HRESULT putref_IncludedTags(IXMLIndexTags* tags) noexcept override { return keepTags(includedTags_, tags); }
+  HRESULT get_ExcludedTags(IXMLIndexTags** tags) noexcept override { return answer(tags, excludedTags_); }
+  HRESULT putref_ExcludedTags(IXMLIndexTags* tags) noexcept override { return keepTags(excludedTags_, tags); }
+  HRESULT get_Description(BSTR* description) noexcept override { return answer(description, description_); }
+  HRESULT put_Description(BSTR description) noexcept override { return keep(description_, description); }
+
+ private:
+  BString name_, description_;
+  Ref<IXMLIndexTags> includedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
+  Ref<IXMLIndexTags> excludedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
+};
+
+}  // namespace vorn
