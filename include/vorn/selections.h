@@ -6,18 +6,6 @@
 
 namespace vorn {
 
-enum vornSelectionType : int32_t {
-  vornSelectionTypeIDs = 1,
-  vornSelectionTypeRows = 2,
-  vornSelectionTypeRowsOrIDs = 3,  // as the selection finds best
-  vornSelectionTypeGlobalIDs = 4,
-};
-enum vornSelectionOption : int32_t {
-  vornSelectionOptionAll = 1,
-  vornSelectionOptionFirst = 2,
-  vornSelectionOptionNone = 3,
-};
-
 struct ISelectionSet : IUnknown {
   static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
   virtual HRESULT get_Descriptor(IUnknown** descriptor) noexcept = 0;
@@ -29,8 +17,8 @@ struct ISelectionSet : IUnknown {
   // 1: union, 2: intersection, 3: difference, 4: symmetric difference
   virtual HRESULT Combine(ISelectionSet* other, int32_t operation, ISelectionSet** result) noexcept = 0;
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
-  virtual HRESULT Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
-                         ISelectionSet** selection) noexcept = 0;
+  virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                         IWorkspace* container, ISelectionSet** selection) noexcept = 0;
   virtual HRESULT Refresh() noexcept = 0;
   virtual HRESULT get_IDs(IEnumIDs** oids) noexcept = 0;
   virtual HRESULT RemoveList(int64_t count, const int64_t* oids) noexcept = 0;
@@ -41,9 +29,10 @@ struct ISelectionSet : IUnknown {
 struct ISelectionSetImpl : IUnknown {
   static constexpr Guid iid{"F87875E1-D8B4-11D1-89EA-006097AFF44E"};
   virtual HRESULT InitRows(ITable* table, IWorkspace* container, ITable* idTable) noexcept = 0;
-  virtual HRESULT Init(ITable* table, IQueryFilter* filter, int32_t type, int32_t option,
+  virtual HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                        IWorkspace* container) noexcept = 0;
-  virtual HRESULT InitFromCursor(ITable* table, ICursor* cursor, int32_t option, IWorkspace* container) noexcept = 0;
+  virtual HRESULT InitFromCursor(ITable* table, ICursor* cursor, vornSelectionOption option,
+                                 IWorkspace* container) noexcept = 0;
   virtual HRESULT ConvertToIDs() noexcept = 0;
   virtual HRESULT UpdateCount() noexcept = 0;
   virtual HRESULT GetStoredCount(int64_t* count) noexcept = 0;

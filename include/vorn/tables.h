@@ -65,6 +65,18 @@ struct IStoredCursorImpl : IUnknown {
 
 // --- Tables --------------------------------------------------------------------------------------
 
+enum vornSelectionType : int32_t {
+  vornSelectionTypeIDs = 1,
+  vornSelectionTypeRows = 2,
+  vornSelectionTypeRowsOrIDs = 3,  // as the selection finds best
+  vornSelectionTypeGlobalIDs = 4,
+};
+enum vornSelectionOption : int32_t {
+  vornSelectionOptionAll = 1,
+  vornSelectionOptionFirst = 2,
+  vornSelectionOptionNone = 3,
+};
+
 struct IClass : IUnknown {
   static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // -1: there is none
@@ -95,8 +107,8 @@ struct ITable : IClass {
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   virtual HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
-  virtual HRESULT Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
-                         ISelectionSet** selection) noexcept = 0;
+  virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                         IWorkspace* container, ISelectionSet** selection) noexcept = 0;
 };
 
 struct IObjectClass : IClass {
@@ -123,8 +135,8 @@ struct IFeatureClass : IObjectClass {
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept = 0;
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept = 0;
   virtual HRESULT Insert(VARIANT_BOOL buffered, IFeatureCursor** cursor) noexcept = 0;
-  virtual HRESULT Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
-                         ISelectionSet** selection) noexcept = 0;
+  virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                         IWorkspace* container, ISelectionSet** selection) noexcept = 0;
 };
 
 // --- Datasets ------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// The one call with which an operation reports that it failed.
+// The database's error codes, and chains of several failures. See platform/failure.h for how methods fail.
 #pragma once
 
 #include <optional>
@@ -8,7 +8,7 @@
 #include <vorn/errors.h>
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
@@ -21,24 +21,10 @@ HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {
 // The text that says which row of which class it was; without an id, only the class.
 std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid);
 
-//   if (name.empty()) return fail<IFieldEdit>(error::InvalidFieldName, name);
+// Adds context to a failure that a callee has just reported. A failure that starts here uses refuse.
 template <class I>
-HRESULT fail(HRESULT result, std::u16string_view text = {}) noexcept {
-  return FdaCoreUtil::ChainError(result, I::iid, text);
-}
-
-// As guard, and a Failure's text reaches the caller:
-//
-//   return attempt<IWorkspaceOpen>([&] { ... });
-template <class I, class Action>
-[[nodiscard]] HRESULT attempt(Action&& action) noexcept {
-  return guard([&] {
-    try {
-      return action();
-    } catch (const Failure& failure) {
-      throw Failure(fail<I>(failure.result, failure.message));
-    }
-  });
+HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {
+  return FdaCoreUtil::ChainError(result, I::iid, detail);
 }
 
 }  // namespace vorn

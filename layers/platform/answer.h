@@ -8,7 +8,7 @@
 
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
@@ -55,6 +55,54 @@ requires std::is_convertible_v<J*, I*>
 template <class I, class J>
 [[nodiscard]] HRESULT answer(I** out, const Ref<J>& object) noexcept {
   return answer(out, object.get());
+}
+
+// Checks that no out pointer is null and clears the values, so that they are defined after a failure.
+template <class... T>
+[[nodiscard]] HRESULT clearOut(T*... outs) noexcept {
+  if ((!outs || ...)) return E_POINTER;
+  ((*outs = T{}), ...);
+  return S_OK;
+}
+
+namespace producing {
+
+template <class T, class Value>
+HRESULT fill(T* out, Value&& value) noexcept {
+  if constexpr (requires { value.has_value(); }) {
+    return value ? fill(out, *std::move(value)) : S_FALSE;
+  } else if constexpr (requires { *out = std::move(value).detach(); } && !std::is_lvalue_reference_v<Value>) {
+    *out = value.detach();  // an owning temporary is moved, not copied
+    return S_OK;
+  } else {
+    return answer(out, value);
+  }
+}
+
+}  // namespace producing
+
+// The whole body of a method with one out value: checks and clears `out`, then stores what `make`
+// returns. An empty std::optional gives S_FALSE. `make` may throw; with an interface I it runs under
+// attempt<I>, without one under guard.
+//
+//   HRESULT get_Extent(IEnvelope** extent) noexcept override {
+//     return produce<IGeoDataset>(extent, [&] { return computeExtent(); });
+//   }
+template <class I = void, class T, class Make>
+[[nodiscard]] HRESULT produce(T* out, Make&& make) noexcept {
+  RETURN_IF_FAILED(clearOut(out));
+  const auto action = [&] { return producing::fill(out, make()); };
+  if constexpr (std::is_void_v<I>)
+    return guard(action);
+  else
+    return attempt<I>(action);
+}
+
+// The whole body of a method that is not supported and has an out value: clears it and refuses.
+template <class I, class T>
+HRESULT refuse(T* out, HRESULT result) noexcept {
+  RETURN_IF_FAILED(clearOut(out));
+  return refuse<I>(result);
 }
 
 // What an object's getter answers, owned. Raises when it fails.

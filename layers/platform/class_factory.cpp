@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "platform/component.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn {

@@ -28,17 +28,17 @@ struct ClassInfo {
   const char16_t* errorSource = nullptr;  // none: offers no ISupportErrorInfo
   const char16_t* helpFile = nullptr;
   const char16_t* xmlType = nullptr;  // the type name under which XML and JSON documents hold it
+  bool isCreatable = true;            // false: the class id only identifies objects that our own code constructs
 };
 
-// What a row knows of its class once the class is built. component.h defines it for every class
-// that derives from Implements; for any other name it stays undefined, that is null, and the row
-// answers "class not available".
+// Connects a row of the class table to its class. component.h defines classMaker<T> for every class
+// that can be created by class id; naming any other class in a row is a link error.
 struct ClassMaker {
   const ClassInfo& info;
   Unknown* (*make)();  // raises when memory or the constructor fails
 };
 template <class T>
-[[gnu::weak]] const ClassMaker* classMaker() noexcept;
+const ClassMaker* classMaker() noexcept;
 
 enum class FactoryKind : uint8_t {
   Plain,       // a new object every time
@@ -51,12 +51,12 @@ enum class Threading : uint8_t { Apartment = 0, Free = 1, Both = 2 };
 struct ClassRow {
   const char16_t* name;
   const Guid& clsid;
-  const ClassMaker* (*maker)() noexcept;
+  const ClassMaker* (*maker)() noexcept;  // null: the class is not available
   FactoryKind kind = FactoryKind::Plain;
   const Guid* category = nullptr;
   Threading threading = Threading::Apartment;
 
-  bool built() const noexcept { return maker && maker(); }
+  bool built() const noexcept { return maker != nullptr; }
   bool isSingleton() const noexcept { return kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess; }
 };
 

@@ -1,6 +1,6 @@
 #include "platform/component.h"
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/registry.h"
 #include "platform/system/resources.h"
 

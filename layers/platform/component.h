@@ -177,24 +177,28 @@ struct BaseOf<Extends<Base>> {
 
 }  // namespace component
 
-// Found by the class table, which sees only the declaration. Null for a class that nobody can
-// create by class id.
+// The class table sees only the declaration of this function, and the linker joins the two.
 template <class T>
 [[gnu::used]] const ClassMaker* classMaker() noexcept {
-  if constexpr (requires { T::about.clsid; } && std::is_default_constructible_v<T>) {
-    static constexpr ClassMaker maker{T::about, []() -> Unknown* { return new T; }};
-    return T::about.clsid != Guid{} ? &maker : nullptr;
-  } else {
-    return nullptr;
-  }
+  static_assert(std::is_default_constructible_v<T>,
+                "A class with a class id needs a public default constructor, or `.isCreatable = false`.");
+  static constexpr ClassMaker maker{T::about, []() -> Unknown* { return new T; }};
+  return &maker;
 }
 
 namespace component {
 
-// A class that its own file never creates would not be compiled, and its row would stay empty. To
-// name this is enough to have it compiled.
+// Implements names `maker<Self>`, so that the compiler emits classMaker<Self> in the class's own file.
+// The detour through a function delays the test until Self is complete.
 template <class T>
-[[gnu::used]] inline constexpr decltype(&classMaker<T>) maker = classMaker<T>;
+[[gnu::used]] decltype(ClassRow::maker) makerIfCreatable() noexcept {
+  if constexpr (T::about.clsid != Guid{} && T::about.isCreatable)
+    return classMaker<T>;
+  else
+    return nullptr;
+}
+template <class T>
+[[gnu::used]] inline constexpr decltype(&makerIfCreatable<T>) maker = makerIfCreatable<T>;
 template <auto&>
 struct Compiled {};
 

@@ -1,7 +1,7 @@
 // The calling thread's error information.
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn {
@@ -44,6 +44,8 @@ struct Current {
   Ref<IErrorInfo> info;
 };
 
+thread_local uint32_t timesSet = 0;
+
 }  // namespace
 
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept {
@@ -53,8 +55,11 @@ HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept {
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) noexcept {
   ofThisThread<Current>().info = info;
+  if (info) ++timesSet;
   return S_OK;
 }
+
+uint32_t failure::errorInfoSerial() noexcept { return timesSet; }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) noexcept {
   if (!out) return E_POINTER;

@@ -14,7 +14,7 @@
 
 #include "framework/text/text.h"
 #include "module/class_table.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/registry.h"
 
 namespace vorn {

@@ -9,7 +9,7 @@
 
 #include "core/sql/sql_query.h"
 #include "core/sql/sql_values.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

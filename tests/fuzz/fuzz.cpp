@@ -18,7 +18,7 @@
 
 #include "fuzz/readers.h"
 #include "platform/class_table.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 using namespace vorn;
 

@@ -93,8 +93,8 @@ TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
 
 TEST(ErrorsTest, FailuresChainUntilSomebodyTakesThem) {
   const int64_t counted = EventLog::getCounter(u"ChainedError");
-  EXPECT_EQ(fail<IClone>(error::FieldExists, u"abc"), error::FieldExists);
-  EXPECT_EQ(fail<IStream>(kUnlisted), kUnlisted);
+  EXPECT_EQ(chainError<IClone>(error::FieldExists, u"abc"), error::FieldExists);
+  EXPECT_EQ(chainError<IStream>(kUnlisted), kUnlisted);
   EXPECT_EQ(EventLog::getCounter(u"ChainedError"), counted + 2);
   const auto chain = takeChain();
   ASSERT_TRUE(chain);
@@ -120,9 +120,9 @@ TEST(ErrorsTest, FailuresChainUntilSomebodyTakesThem) {
   EXPECT_EQ(chain->get_ErrorDescription(-1, text.out()), error::IndexOutOfRange);
   EXPECT_EQ(chain->get_ErrorDescription(2, text.out()), error::IndexOutOfRange);
 
-  static_cast<void>(fail<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL));
   EXPECT_EQ(descriptions(takeChain()), (Texts{u"General function failure"}));
-  static_cast<void>(fail<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL));
   EXPECT_EQ(create<IFDOErrorManager>(CLSID_FdoErrorManager)->ClearError(), S_OK);
   Ref<IErrorInfo> none;
   EXPECT_EQ(GetErrorInfo(0, none.out()), S_FALSE);
@@ -135,7 +135,7 @@ TEST(ErrorsTest, AChainGoesOnFromOthersErrors) {
   static_cast<void>(created->SetSource(u"engine"));
   static_cast<void>(created->SetGUID(IStream::iid));
   static_cast<void>(SetErrorInfo(0, query<IErrorInfo>(created).get()));
-  static_cast<void>(fail<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL));
   auto chain = takeChain();
   EXPECT_EQ(descriptions(chain), (Texts{u"disk full", u"General function failure"}));
   ERRORINFO record;
@@ -147,7 +147,7 @@ TEST(ErrorsTest, AChainGoesOnFromOthersErrors) {
   EXPECT_EQ(source.str(), u"engine");
 
   static_cast<void>(SetErrorInfo(0, make<ForeignErrors, IErrorInfo>().get()));
-  static_cast<void>(fail<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL));
   chain = takeChain();
   EXPECT_EQ(descriptions(chain), (Texts{u"first", u"third", u"General function failure"}));
   EXPECT_EQ(query<IErrorRecords>(chain)->GetBasicErrorInfo(0, &record), S_OK);
@@ -199,9 +199,9 @@ TEST(ErrorsTest, TheLookupServiceTellsWhatTheArgumentsSay) {
 }
 
 TEST(ErrorsTest, IgnoredFailuresDoNotFillTheMemory) {
-  static_cast<void>(fail<IClone>(E_FAIL, u"first"));
-  for (int i = 0; i < 10000; ++i) static_cast<void>(fail<IClone>(E_FAIL));
-  static_cast<void>(fail<IClone>(E_FAIL, u"last"));
+  static_cast<void>(chainError<IClone>(E_FAIL, u"first"));
+  for (int i = 0; i < 10000; ++i) static_cast<void>(chainError<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL, u"last"));
   const Texts kept = descriptions(takeChain());
   EXPECT_LE(kept.size(), 1024u);
   EXPECT_EQ(kept.front(), u"General function failure [first]");
@@ -218,7 +218,7 @@ TEST(ErrorsTest, TheUsersSettingsSwitchTheLogOn) {
                 return S_OK;
               }),
               S_OK);
-    static_cast<void>(fail<IClone>(E_ABORT, u"größe"));
+    static_cast<void>(chainError<IClone>(E_ABORT, u"größe"));
   }
   std::ifstream log(file);
   std::string line;
@@ -230,27 +230,27 @@ TEST(ErrorsTest, TheUsersSettingsSwitchTheLogOn) {
 }
 
 TEST(ErrorsTest, EachThreadHasItsOwnChain) {
-  static_cast<void>(fail<IClone>(E_FAIL, u"mine"));
+  static_cast<void>(chainError<IClone>(E_FAIL, u"mine"));
   std::vector<std::thread> threads;
   for (int t = 0; t < 4; ++t)
     threads.emplace_back([] {
       for (int i = 0; i < 200; ++i) {
-        static_cast<void>(fail<IClone>(E_ABORT));
+        static_cast<void>(chainError<IClone>(E_ABORT));
         EXPECT_EQ(descriptions(takeChain()), Texts{u"Function aborted"});
       }
-      static_cast<void>(fail<IClone>(E_ABORT));  // left for the thread's end
+      static_cast<void>(chainError<IClone>(E_ABORT));  // left for the thread's end
     });
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(descriptions(takeChain()), Texts{u"General function failure [mine]"});
 }
 
 TEST(ErrorsTest, AChainGoesOnWhereItIsTaken) {
-  static_cast<void>(fail<IClone>(E_FAIL));
+  static_cast<void>(chainError<IClone>(E_FAIL));
   Ref<IErrorInfo> chain;
   ASSERT_EQ(GetErrorInfo(0, chain.out()), S_OK);
   std::thread([&] {
     static_cast<void>(SetErrorInfo(0, chain.get()));
-    static_cast<void>(fail<IClone>(E_ABORT));
+    static_cast<void>(chainError<IClone>(E_ABORT));
   }).join();
   EXPECT_EQ(descriptions(query<IErrorCollection>(chain)), (Texts{u"General function failure", u"Function aborted"}));
 }

@@ -7,7 +7,7 @@
 #include <vorn/exports.h>
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/registry.h"
 #include "platform/values/guid_text.h"
 

@@ -22,7 +22,7 @@ void useWhatAThreadKeeps() {
   EXPECT_EQ(place->putref_SpatialReference(reference(kWgs84).get()), S_OK);
   EXPECT_EQ(place->Project(reference(kUtm32).get()), S_OK);
   EXPECT_EQ(query<ISimplify>(polygon(square(0, 0, 1)))->Simplify(), S_OK);
-  EXPECT_EQ(fail<IClone>(E_ABORT), E_ABORT);
+  EXPECT_EQ(chainError<IClone>(E_ABORT), E_ABORT);
 }
 
 TEST(ThreadEndTest, TheLibraryWorksUntilTheLastDestructorAndThenKeepsNothing) {

@@ -5,7 +5,7 @@
 #include <fstream>
 #include <thread>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

@@ -84,7 +84,10 @@ class ListeningTable final
   HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
   HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
   HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet**) noexcept override { return E_NOTIMPL; }
+  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
+                 ISelectionSet**) noexcept override {
+    return E_NOTIMPL;
+  }
 
   HRESULT ValidateField(IRow* row, BSTR name, BSTR* message, VARIANT_BOOL* valid) noexcept override {
     *valid = VARIANT_TRUE;

@@ -2,7 +2,7 @@
 
 #include <vorn/spatial_reference.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

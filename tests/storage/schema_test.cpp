@@ -3,7 +3,7 @@
 
 #include "geometry/shapes.h"
 #include "platform/component.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "storage/workspaces.h"
 
 namespace vorn {

@@ -21,7 +21,7 @@ class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl
   using Setup = std::tuple<ITable*, IQueryFilter*, int32_t, int32_t, IWorkspace*>;
   Setup setup;
 
-  HRESULT Init(ITable* table, IQueryFilter* filter, int32_t type, int32_t option,
+  HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                IWorkspace* container) noexcept override {
     setup = {table, filter, type, option, container};
     return table->RowCount(filter, &count_);
@@ -29,7 +29,7 @@ class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl
   HRESULT get_Count(int64_t* count) noexcept override { return answer(count, count_); }
 
   HRESULT InitRows(ITable*, IWorkspace*, ITable*) noexcept override { return E_NOTIMPL; }
-  HRESULT InitFromCursor(ITable*, ICursor*, int32_t, IWorkspace*) noexcept override { return E_NOTIMPL; }
+  HRESULT InitFromCursor(ITable*, ICursor*, vornSelectionOption, IWorkspace*) noexcept override { return E_NOTIMPL; }
   HRESULT ConvertToIDs() noexcept override { return E_NOTIMPL; }
   HRESULT UpdateCount() noexcept override { return E_NOTIMPL; }
   HRESULT GetStoredCount(int64_t*) noexcept override { return E_NOTIMPL; }
@@ -47,7 +47,10 @@ class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl
   HRESULT AddList(int64_t, const int64_t*) noexcept override { return E_NOTIMPL; }
   HRESULT Combine(ISelectionSet*, int32_t, ISelectionSet**) noexcept override { return E_NOTIMPL; }
   HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Select(IQueryFilter*, int32_t, int32_t, IWorkspace*, ISelectionSet**) noexcept override { return E_NOTIMPL; }
+  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
+                 ISelectionSet**) noexcept override {
+    return E_NOTIMPL;
+  }
   HRESULT Refresh() noexcept override { return E_NOTIMPL; }
   HRESULT get_IDs(IEnumIDs**) noexcept override { return E_NOTIMPL; }
   HRESULT RemoveList(int64_t, const int64_t*) noexcept override { return E_NOTIMPL; }

@@ -6,7 +6,7 @@
 
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

@@ -147,7 +147,7 @@ class DocumentForm {
                 if (!found) return S_OK;
                 int32_t value = 0;
                 if (!valueOf(values, text.view(), value, letterCase))
-                  return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
+                  return refuse<IXMLSerialize>(error::InvalidRestParameter, text.view());
                 return give(self, taker, static_cast<E>(value));
               }) {}
 

@@ -4,7 +4,7 @@
 
 #include <vorn/errors.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
 

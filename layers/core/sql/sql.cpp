@@ -10,7 +10,7 @@
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {

@@ -5,7 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/sql/sql.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {

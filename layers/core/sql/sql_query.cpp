@@ -8,7 +8,7 @@
 #include <vorn/errors.h>
 
 #include "core/sql/sql_values.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

@@ -12,7 +12,7 @@
 #include <vorn/errors.h>
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

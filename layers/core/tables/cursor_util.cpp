@@ -14,7 +14,7 @@ namespace vorn {
 static std::u16string startOfIdClause(ITable* table) {
   BString field;
   check(table->get_OIDFieldName(field.out()));
-  if (field.empty()) throw Failure(fail<ITable>(error::NoOidField));
+  if (field.empty()) throw Failure(refuse<ITable>(error::NoOidField));
   return sqlName(field.view()) + u" IN (";
 }
 

@@ -4,7 +4,7 @@
 #include <vorn/tables.h>
 
 #include "platform/component.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

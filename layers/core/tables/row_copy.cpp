@@ -48,7 +48,7 @@ class CopyTarget {
     if (!isId) return inside_->WriteValue(index, &value);
     if (type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return inside_->PutGuidValue(index, value.bstrVal);
     if (const auto oid = wholeNumberOf(value); oid && type == vornFieldTypeOID) return inside_->PutOID64(*oid);
-    return fail<IRowBuffer>(error::ValueTypeMismatch, ask(field, &IField::get_Name).view());
+    return refuse<IRowBuffer>(error::ValueTypeMismatch, ask(field, &IField::get_Name).view());
   }
 
  private:
@@ -67,7 +67,7 @@ class CopyTarget {
     check(own->CopyValuesTo(carrier.get()));
     check(carrier->GetBuffer(&slots, &size));
     const auto slot = static_cast<size_t>(slotOfField[index]);
-    if (slot >= size / sizeof(RowValueSlot)) return fail<IRowBuffer>(error::IndexOutOfRange);
+    if (slot >= size / sizeof(RowValueSlot)) return refuse<IRowBuffer>(error::IndexOutOfRange);
     return VariantClear(&static_cast<RowValueSlot*>(slots)[slot].value);
   }
 

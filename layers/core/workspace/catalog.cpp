@@ -30,7 +30,7 @@ bool GdbCatalogUtil::IsCatalogSchema(IWorkspace* workspace) noexcept {
 
 HRESULT GdbCatalogUtil::GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept {
   const auto items = query<IWorkspaceDomainItems>(workspace);
-  return items ? items->GetItemID(domain, &id) : fail<IWorkspace>(error::NeedsNewerRelease, view(domain));
+  return items ? items->GetItemID(domain, &id) : refuse<IWorkspace>(error::NeedsNewerRelease, view(domain));
 }
 
 HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain,

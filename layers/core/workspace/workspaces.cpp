@@ -5,7 +5,7 @@
 #include <vorn/back_end.h>
 
 #include "framework/text/text.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "framework/json/json_tree.h"
 #include "framework/text/utf8.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

@@ -5,7 +5,7 @@
 #include <vorn/ref.h>
 
 #include "framework/text/utf8.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

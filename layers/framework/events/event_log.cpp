@@ -5,7 +5,7 @@
 #include <mutex>
 #include <string>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::EventLog {
 namespace {

@@ -4,7 +4,7 @@
 #include "framework/documents/document_error.h"
 #include "framework/json/json_tree.h"
 #include "framework/text/utf8.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {
@@ -33,7 +33,7 @@ class TreeBuilder {
   bool end_array() { return close(); }
   bool parse_error(size_t, const std::string&, const nlohmann::json::exception& error) {
     const std::string_view reason = error.what();  // "[json.exception.parse_error.101] parse error at line 1, ..."
-    return refuse(reason.substr(std::min(reason.find("] ") + 2, reason.size())));
+    return stopParsing(reason.substr(std::min(reason.find("] ") + 2, reason.size())));
   }
 
  private:
@@ -53,7 +53,7 @@ class TreeBuilder {
     return true;
   }
   bool open(Container container) {
-    if (open_.size() == kDeepestNesting) return refuse("the values are nested too deeply");
+    if (open_.size() == kDeepestNesting) return stopParsing("the values are nested too deeply");
     open_.push_back(std::move(container));
     return true;
   }
@@ -62,7 +62,7 @@ class TreeBuilder {
     open_.pop_back();
     return done.object ? add(done.object) : add(done.array);
   }
-  static bool refuse(std::string_view reason) {
+  static bool stopParsing(std::string_view reason) {
     throw Failure(explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + std::string(reason)));
   }
 

@@ -5,7 +5,7 @@
 #include "framework/documents/document.h"
 #include "framework/documents/document_error.h"
 #include "framework/text/utf8.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

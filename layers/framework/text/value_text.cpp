@@ -6,7 +6,7 @@
 #include <array>
 #include <chrono>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {

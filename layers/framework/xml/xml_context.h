@@ -8,7 +8,7 @@
 #include <vorn/collections.h>
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

@@ -11,7 +11,7 @@
 #include "framework/documents/document_error.h"
 #include "framework/text/value_text.h"
 #include "framework/xml/xml_names.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 

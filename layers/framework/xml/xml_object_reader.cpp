@@ -184,13 +184,13 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     const XmlElement* element = child(index);
     if (!element) return E_INVALIDARG;
     const HRESULT result = read(*element);
-    return result == DISP_E_TYPEMISMATCH || result == DISP_E_OVERFLOW ? refuse(*element, result) : result;
+    return result == DISP_E_TYPEMISMATCH || result == DISP_E_OVERFLOW ? reportAt(*element, result) : result;
   }
   template <class T>
   HRESULT get(int32_t index, T* value) noexcept {
     return read(index, value, [&](const XmlElement& element) { return readValue(document_.text(element), *value); });
   }
-  HRESULT refuse(const XmlElement& element, HRESULT result) noexcept {
+  HRESULT reportAt(const XmlElement& element, HRESULT result) noexcept {
     return guard([&] {
       return explainXml(result, element.position,
                         fmt::format("the element \"{}\" has no value of the expected kind", element.name));
@@ -225,7 +225,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   // The type written in the document decides: often only the kind of object is known beforehand.
   HRESULT readObject(const XmlElement& element, std::u16string_view expectedType, Ref<IUnknown>& object) {
     if (element.isNull) return S_OK;
-    if (!trimmed(document_.text(element)).empty()) return refuse(element, DISP_E_TYPEMISMATCH);
+    if (!trimmed(document_.text(element)).empty()) return reportAt(element, DISP_E_TYPEMISMATCH);
     if (!element.type && !element.hasChildren) return S_OK;
     Guid clsid;
     if (!(element.type ? findXmlType(element.type, clsid) : vorn::findXmlType(expectedType, clsid))) {

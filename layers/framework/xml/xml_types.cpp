@@ -6,7 +6,7 @@
 
 #include "framework/xml/xml_names.h"
 #include "platform/class_table.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn {

@@ -4,7 +4,7 @@
 #include <vorn/ref.h>
 
 #include "geometry/shapes/shape.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "geometry/shapes/measure.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {

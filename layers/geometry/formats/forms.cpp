@@ -42,7 +42,7 @@ bool isByteForm(IXMLSerializeData& data) noexcept {
 HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept {
   int32_t index = 0;
   if (data.Find(BString(c_bstr_xml_element_Bytes), &index) != S_OK)
-    return fail<IXMLSerialize>(E_INVALIDARG, u"The bytes of the shape are missing.");
+    return refuse<IXMLSerialize>(E_INVALIDARG, u"The bytes of the shape are missing.");
   Variant array;
   RETURN_IF_FAILED(data.GetByteArray(index, &array.parray));
   array.vt = VT_ARRAY | VT_UI1;

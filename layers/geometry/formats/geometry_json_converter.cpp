@@ -26,7 +26,7 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
   HRESULT get_Writer(IUnknown** writer) noexcept override { return answer(writer, writer_); }
   HRESULT WriteObject(IUnknown* object, IPropertySet* options) noexcept override {
     if (!object) return E_POINTER;
-    if (!writer_) return fail<IJSONSerializer>(E_UNEXPECTED, u"The converter was given no writer.");
+    if (!writer_) return refuse<IJSONSerializer>(E_UNEXPECTED, u"The converter was given no writer.");
     const auto geometry = query<IGeometry>(object);
     const auto reference = query<ISpatialReference>(object);
     if (!geometry && !reference) return E_INVALIDARG;

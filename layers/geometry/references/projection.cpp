@@ -12,7 +12,7 @@
 
 #include <vorn/errors.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn::geometry {

@@ -225,7 +225,7 @@ const DocumentForm<SpatialReference> SpatialReference::documentForm = {
        BString text;
        bool found = false;
        RETURN_IF_FAILED(place.get(name, text, found));
-       if (!found) return fail<ISpatialReference>(error::InvalidSpatialReference, u"It has no definition.");
+       if (!found) return refuse<ISpatialReference>(error::InvalidSpatialReference, u"It has no definition.");
        return self.setDefinition(text.view());
      }},
     element(u"XYTolerance", u"xyTolerance", &Reference::xyTolerance),

@@ -10,7 +10,7 @@
 #include <vorn/errors.h>
 
 #include "geometry/shapes/measure.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn::geometry {

@@ -4,12 +4,10 @@
 #include <cmath>
 #include <numeric>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
-
-double distance(WKSPoint a, WKSPoint b) { return std::hypot(b.X - a.X, b.Y - a.Y); }
 
 template <class Visit>
 void forEachSegment(const Shape& shape, Visit&& visit) {
@@ -30,18 +28,18 @@ double doubleArea(std::span<const WKSPoint> ring) {
   return sum;
 }
 
-enum class Place { Inside, Outside, Border };
-Place placeIn(std::span<const WKSPoint> ring, WKSPoint point) {
+enum class Side { Inside, Outside, Border };
+Side placeIn(std::span<const WKSPoint> ring, WKSPoint point) {
   bool inside = false;
   for (size_t i = 1; i < ring.size(); ++i) {
     const WKSPoint a = ring[i - 1], b = ring[i];
     const double side = (b.X - a.X) * (point.Y - a.Y) - (point.X - a.X) * (b.Y - a.Y);
     if (side == 0 && std::min(a.X, b.X) <= point.X && point.X <= std::max(a.X, b.X) && std::min(a.Y, b.Y) <= point.Y &&
         point.Y <= std::max(a.Y, b.Y))
-      return Place::Border;
+      return Side::Border;
     if ((a.Y > point.Y) != (b.Y > point.Y) && (side > 0) == (b.Y > a.Y)) inside = !inside;
   }
-  return inside ? Place::Inside : Place::Outside;
+  return inside ? Side::Inside : Side::Outside;
 }
 
 // Rings of a polygon don't cross, so one vertex off the border tells.
@@ -49,8 +47,8 @@ bool encloses(std::span<const WKSPoint> outer, std::span<const WKSPoint> inner) 
   for (const bool midway : {false, true})
     for (size_t i = 1; i < inner.size(); ++i) {
       const WKSPoint a = inner[i - 1], b = inner[i];
-      const Place place = placeIn(outer, midway ? WKSPoint{(a.X + b.X) / 2, (a.Y + b.Y) / 2} : a);
-      if (place != Place::Border) return place == Place::Inside;
+      const Side place = placeIn(outer, midway ? WKSPoint{(a.X + b.X) / 2, (a.Y + b.Y) / 2} : a);
+      if (place != Side::Border) return place == Side::Inside;
     }
   return false;
 }

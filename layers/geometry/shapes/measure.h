@@ -1,10 +1,13 @@
 // Lengths, areas and which ring lies in which.
 #pragma once
 
+#include <cmath>
+
 #include "geometry/shapes/shape.h"
 
 namespace vorn::geometry {
 
+inline double distance(WKSPoint a, WKSPoint b) noexcept { return std::hypot(b.X - a.X, b.Y - a.Y); }
 double lengthOf(const Shape& shape) noexcept;
 double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // along the vertices
 double length3DOf(const Shape& shape) noexcept;                                // a segment without Zs counts flat

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {

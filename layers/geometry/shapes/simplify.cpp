@@ -3,7 +3,7 @@
 #include <unordered_set>
 
 #include "geometry/shapes/geos.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {

@@ -7,12 +7,10 @@
 
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
-
-double distance(WKSPoint a, WKSPoint b) { return std::hypot(b.X - a.X, b.Y - a.Y); }
 
 // How far along the segment, from 0 to 1, it comes nearest to the point.
 double nearestRatio(WKSPoint a, WKSPoint b, WKSPoint point) {

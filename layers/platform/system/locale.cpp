@@ -15,7 +15,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 #include "platform/values/date.h"
 

@@ -15,7 +15,7 @@
 #include <memory>
 #include <mutex>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/values/guid_text.h"
 
 namespace vorn {

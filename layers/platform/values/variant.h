@@ -20,6 +20,7 @@ constexpr bool isPlain(VARTYPE type) {
 // Gives a VARIANT that holds the bytes of another one's value a value of its own, or none.
 [[nodiscard]] HRESULT ownValue(VARIANT& copy) noexcept;
 
+constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
 // Of the types that fields of whole numbers and ObjectIDs have.
 constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
   switch (value.vt) {

@@ -9,7 +9,7 @@
 
 #include <vorn/ref.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "platform/system/locale.h"
 #include "platform/values/date.h"
 #include "platform/values/variant.h"

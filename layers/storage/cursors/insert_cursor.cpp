@@ -21,7 +21,7 @@ void InsertCursor::FinalRelease() noexcept {
 HRESULT InsertCursor::NextRow(IRow** row) noexcept {
   if (!row) return E_POINTER;
   *row = nullptr;
-  return fail<ICursor>(error::CursorOperationNotSupported);
+  return refuse<ICursor>(error::CursorOperationNotSupported);
 }
 
 HRESULT InsertCursor::SetState(uint32_t state) noexcept {
@@ -37,7 +37,7 @@ void InsertCursor::requireNothingLost() {
 
 HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept {
   if (!buffer) return E_POINTER;
-  if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
+  if (state_ == 1) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
     Connection& connection = table_->connection();
     uint64_t waiting = 0;

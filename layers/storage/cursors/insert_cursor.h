@@ -31,8 +31,8 @@ class InsertCursor final
   }
   HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, schema_->fieldObjects); }
   HRESULT NextRow(IRow** row) noexcept override;
-  HRESULT UpdateRow(IRow*) noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
-  HRESULT DeleteRow() noexcept override { return fail<ICursor>(error::CursorOperationNotSupported); }
+  HRESULT UpdateRow(IRow*) noexcept override { return refuse<ICursor>(error::CursorOperationNotSupported); }
+  HRESULT DeleteRow() noexcept override { return refuse<ICursor>(error::CursorOperationNotSupported); }
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.id = options_.keepingIds, .globalId = options_.keepingIds}, oid);
   }

@@ -48,9 +48,9 @@ HRESULT SearchCursor::hand(IRow** row) {
 
 template <class Edit>
 HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
-  if (edits_ == Edits::None || !walk_.query().findsRows()) return fail<ICursor>(error::CursorOperationNotSupported);
-  if (state_ == 1) return fail<ICursor>(error::CursorInvalidated);
-  if (!current_) return fail<ICursor>(E_FAIL, u"The cursor has no current row.");
+  if (edits_ == Edits::None || !walk_.query().findsRows()) return refuse<ICursor>(error::CursorOperationNotSupported);
+  if (state_ == 1) return refuse<ICursor>(error::CursorInvalidated);
+  if (!current_) return refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {
     std::optional<Connection::Change> change;  // until it ends, nobody else gives the row's number away
     if (!hasKey_) change.emplace(table_->connection());
@@ -59,7 +59,7 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
     if (change) change->commit();
     return edited;
   });
-  return result == error::TableNotFound ? fail<ICursor>(error::CursorInvalidated) : result;
+  return result == error::TableNotFound ? refuse<ICursor>(error::CursorInvalidated) : result;
 }
 
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {

@@ -32,7 +32,7 @@ class SearchCursor final
   HRESULT UpdateRow(IRow* row) noexcept override;
   HRESULT DeleteRow() noexcept override;
   HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override {
-    return fail<ICursor>(error::CursorOperationNotSupported);
+    return refuse<ICursor>(error::CursorOperationNotSupported);
   }
   HRESULT Flush() noexcept override { return S_FALSE; }
 

@@ -104,8 +104,8 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
     columns += (columns.empty() ? "" : ", ") + table.fields[position].sqlName + (ascending ? "" : " DESC");
   }
   Connection::Change change(connection);
-  connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "", quoted(storedName(table, name)),
-                             table.sqlName, columns));
+  connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "",
+                             quotedName(storedName(table, name)), table.sqlName, columns));
   change.commit();
 }
 
@@ -118,7 +118,7 @@ void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index
   if (!connection.prepare("SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", table.name, stored)
            .number())
     throw Failure(E_INVALIDARG, u"The table has no index " + name + u".");
-  connection.run("DROP INDEX " + quoted(stored));
+  connection.run("DROP INDEX " + quotedName(stored));
   change.commit();
 }
 

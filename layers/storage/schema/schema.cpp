@@ -48,7 +48,7 @@ constexpr char kNewGlobalId[] =
     "substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
 std::string globalIdTrigger(const TableSchema& table, const FieldSchema& field) {
-  return quoted(toUtf16(fmt::format("{}global_{}_", kSystemPrefix, table.id)) + field.name);
+  return quotedName(toUtf16(fmt::format("{}global_{}_", kSystemPrefix, table.id)) + field.name);
 }
 
 // A column that is added later can't have such a default.
@@ -158,7 +158,7 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
     field.precision = static_cast<int32_t>(rows.integer(10));
     field.scale = static_cast<int32_t>(rows.integer(11));
     if (!rows.isNull(12)) ValueReader(field.type).read(rows.get(), 12, field.defaultValue);
-    field.sqlName = quoted(field.name);
+    field.sqlName = quotedName(field.name);
   }
   return fields;
 }
@@ -181,7 +181,7 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     field.nullable = !columns.integer(2) && !key;
     field.required = field.isKey();
     field.editable = !field.isKey();
-    field.sqlName = quoted(field.name);
+    field.sqlName = quotedName(field.name);
   }
   return fields;
 }
@@ -210,7 +210,7 @@ void loadSubtypes(Connection& connection, TableSchema& table) {
 
 }  // namespace
 
-std::string quoted(std::u16string_view name) {
+std::string quotedName(std::u16string_view name) {
   std::string result = "\"";
   for (const char c : toUtf8(name)) result.append(c == '"' ? 2 : 1, c);
   return result + '"';
@@ -282,7 +282,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   table.name = found->name;
   table.id = found->id;
   table.version = found->version;
-  table.sqlName = quoted(table.name);
+  table.sqlName = quotedName(table.name);
   Statement row = connection.prepare(
       "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef, SubtypeField, "
       "DefaultSubtype "
@@ -338,10 +338,10 @@ void createTable(Connection& connection, TableSchema table) {
   requireFields(table.fields);
   table.locateFields();
   if (table.shape >= 0 && !table.geometryDef) throw Failure(error::NoGeometryDef, table.fields[table.shape].name);
-  table.sqlName = quoted(table.name);
+  table.sqlName = quotedName(table.name);
   std::string columns;
   for (FieldSchema& field : table.fields) {
-    field.sqlName = quoted(field.name);
+    field.sqlName = quotedName(field.name);
     columns += (columns.empty() ? "" : ", ") + columnSql(field);
     if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
@@ -390,7 +390,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     rename(fmt::format("{}renamed", kSystemPrefix));  // the database takes the name for that of another table
   else if (findTable(connection, name))
     throw Failure(error::TableExists, std::u16string(name));
-  rename(quoted(name));
+  rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
   touchTable(connection, table);
   change.commit();
@@ -419,7 +419,7 @@ std::vector<DroppedTable> forgetDroppedTables(Connection& connection) {
 
 void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
   std::vector<FieldSchema> fields = table.fields;
-  field.sqlName = quoted(field.name);
+  field.sqlName = quotedName(field.name);
   fields.push_back(std::move(field));
   requireFields(fields, table.fields.size());
   const FieldSchema& added = fields.back();
@@ -448,7 +448,7 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
         "SELECT DISTINCT list.name FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
         "WHERE list.origin = 'c' AND info.name = ? COLLATE NOCASE",
         table.name, deleted.name);
-    while (found.step()) indexes.push_back(quoted(found.text(0)));
+    while (found.step()) indexes.push_back(quotedName(found.text(0)));
   }
   for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
   if (deleted.type == vornFieldTypeGlobalID)

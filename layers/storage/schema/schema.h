@@ -77,7 +77,7 @@ struct TableSchema {
 };
 
 // A name in SQL, whatever it holds.
-std::string quoted(std::u16string_view name);
+std::string quotedName(std::u16string_view name);
 
 // A row's number, whether its table has an ObjectID field or not.
 inline constexpr char kRowId[] = "_rowid_";

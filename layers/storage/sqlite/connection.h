@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::storage {
 

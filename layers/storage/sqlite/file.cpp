@@ -18,7 +18,7 @@
 
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 #include "storage/cursors/table_query.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -31,7 +31,7 @@ constexpr int kApplicationId = 0x566F726E;
 constexpr int kFormatVersion = 1;
 constexpr int kWaitMilliseconds = 5000;  // for another process that writes
 
-[[noreturn]] void refuse(HRESULT result, std::string_view text, const std::string& path) {
+[[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
   throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
 }
 
@@ -67,7 +67,7 @@ class EngineFile {
     memory_.resize(system->szOsFile);
     if (!name_) throw std::bad_alloc();
     if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
-      refuse(error::DatabaseError, "The file can't be opened", path);
+      throwFileError(error::DatabaseError, "The file can't be opened", path);
   }
   ~EngineFile() { file()->pMethods->xClose(file()); }
   EngineFile(const EngineFile&) = delete;
@@ -88,31 +88,31 @@ class EngineFile {
 Header readHeader(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) || access(path.c_str(), R_OK)) {
-    if (errno == ENOENT || errno == ENOTDIR) refuse(error::DatasetNotFound, "There is no such file", path);
-    if (errno == EACCES || errno == EPERM) refuse(error::NoPermission, "The file may not be read", path);
-    refuse(error::DatabaseError, std::generic_category().message(errno), path);
+    if (errno == ENOENT || errno == ENOTDIR) throwFileError(error::DatasetNotFound, "There is no such file", path);
+    if (errno == EACCES || errno == EPERM) throwFileError(error::NoPermission, "The file may not be read", path);
+    throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
   }
   Header header;
   header.fileSize = static_cast<uint64_t>(status.st_size);
   if (S_ISREG(status.st_mode)) EngineFile(path).readStart(header.bytes);
-  if (!header.isWorkspace()) refuse(error::WrongWorkspaceType, "The file is no workspace", path);
+  if (!header.isWorkspace()) throwFileError(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
 }
 
 void require(int result, const Database& database, const std::string& path) {
   if (result == SQLITE_OK) return;
   const int cause = causeOf(database.get(), result);
-  if (cause == SQLITE_FULL) refuse(error::DatabaseError, "The disk is full", path);
-  if (cause == SQLITE_CORRUPT) refuse(error::DatabaseError, "The workspace file is damaged or cut short", path);
-  refuse(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+  if (cause == SQLITE_FULL) throwFileError(error::DatabaseError, "The disk is full", path);
+  if (cause == SQLITE_CORRUPT) throwFileError(error::DatabaseError, "The workspace file is damaged or cut short", path);
+  throwFileError(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
 
 void requireKnownFormat(int version, const std::string& path) {
   if (version > kFormatVersion)
-    refuse(error::DatasetUnknown,
-           fmt::format("The workspace was written by a newer version (format {}, this one knows {})", version,
-                       kFormatVersion),
-           path);
+    throwFileError(error::DatasetUnknown,
+                   fmt::format("The workspace was written by a newer version (format {}, this one knows {})", version,
+                               kFormatVersion),
+                   path);
 }
 
 Database connect(const std::string& path, int flags) {
@@ -189,10 +189,10 @@ sqlite3* openFile(const std::string& path) {
   struct stat log {};
   const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
   if (!hasLog && header.fileSize < header.expectedSize())
-    refuse(error::DatabaseError,
-           fmt::format("The workspace file was cut short: {} of {} bytes are left", header.fileSize,
-                       header.expectedSize()),
-           path);
+    throwFileError(error::DatabaseError,
+                   fmt::format("The workspace file was cut short: {} of {} bytes are left", header.fileSize,
+                               header.expectedSize()),
+                   path);
 
   Database database = openDatabase(path, hasLog);
   // Closing would bring the log into a file that is refused.
@@ -220,8 +220,8 @@ void createFile(const std::string& path) {
   // The log of a file that was deleted here would be taken for this one's.
   if (access(path.c_str(), F_OK)) removeLogs(path);
   if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike a rename it replaces nothing
-  if (errno == EEXIST) refuse(error::DatasetExists, "There is a file of this name", path);
-  refuse(error::DatabaseError, std::generic_category().message(errno), path);
+  if (errno == EEXIST) throwFileError(error::DatasetExists, "There is a file of this name", path);
+  throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
 }
 
 }  // namespace vorn::storage

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "framework/text/text.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::storage {
 

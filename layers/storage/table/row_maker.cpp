@@ -6,7 +6,7 @@
 
 #include <vorn/geometry.h>
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::storage {
 namespace {

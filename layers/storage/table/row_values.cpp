@@ -1,6 +1,6 @@
 #include "storage/table/row_values.h"
 
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn::storage {
 

@@ -21,13 +21,6 @@ HRESULT answerId(IUID** out, const Guid& id) noexcept {
   return answer(out, uid);
 }
 
-template <class I, class T>
-HRESULT refuse(T** out, HRESULT result = E_NOTIMPL) noexcept {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return fail<I>(result);
-}
-
 }  // namespace
 
 bool Table::update() {
@@ -110,7 +103,7 @@ HRESULT Table::ChangeSchemaLock(vornSchemaLock lock) noexcept {
     change.commit();
   });
 }
-HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks); }
+HRESULT Table::GetCurrentSchemaLocks(IUnknown** locks) noexcept { return refuse<ISchemaLock>(locks, E_NOTIMPL); }
 
 HRESULT Table::get_CLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->rowClass); }
 HRESULT Table::get_EXTCLSID(IUID** clsid) noexcept { return answerId(clsid, schema_->extension); }
@@ -154,8 +147,8 @@ HRESULT Table::FindTransformation(ISpatialReference*, ISpatialReference*, int32_
 
 // --- The table as a dataset --------------------------------------------------------------------------
 
-HRESULT Table::get_FullName(IName** name) noexcept { return refuse<IDataset>(name); }
-HRESULT Table::put_BrowseName(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Table::get_FullName(IName** name) noexcept { return refuse<IDataset>(name, E_NOTIMPL); }
+HRESULT Table::put_BrowseName(BSTR) noexcept { return refuse<IDataset>(error::NotSupported); }
 HRESULT Table::get_Category(BSTR* category) noexcept {
   return answer(category, schema_->shape >= 0 ? u"Feature Class" : u"Table");
 }

@@ -36,7 +36,8 @@ class Table final
                         Also<ITableWrite, ITableWrite2>, ITableWrite2, IStoredClassImpl,
                         ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
-  static constexpr ClassInfo about{.clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable"};
+  static constexpr ClassInfo about{
+      .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
 
   using Schema = std::shared_ptr<const TableSchema>;
 
@@ -101,7 +102,7 @@ class Table final
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
-  HRESULT Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
+  HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option, IWorkspace* container,
                  ISelectionSet** selection) noexcept override;
   HRESULT CreateFeature(IFeature** feature) noexcept override;
   HRESULT GetFeature(int64_t oid, IFeature** feature) noexcept override;

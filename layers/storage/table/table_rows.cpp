@@ -47,7 +47,7 @@ namespace {
 template <class I, class J>
 HRESULT answerAs(I** out, const Ref<J>& object) noexcept {
   const auto asked = query<I>(object);
-  return asked ? answer(out, asked) : fail<ITable>(error::FeatureInterfaceMissing);
+  return asked ? answer(out, asked) : refuse<ITable>(error::FeatureInterfaceMissing);
 }
 
 int64_t requireId(IRow& row) {
@@ -352,7 +352,7 @@ HRESULT Table::get_QueryDefinition(IQueryDefinition** definition) noexcept {
   return S_OK;
 }
 HRESULT Table::putref_QueryDefinition(IQueryDefinition*) noexcept {
-  return fail<IStoredClassImpl>(error::NotSupported, u"The table is read as it is.");
+  return refuse<IStoredClassImpl>(error::NotSupported, u"The table is read as it is.");
 }
 
 HRESULT Table::CreateStoredRow(IRow** row) noexcept {

@@ -82,16 +82,16 @@ HRESULT Table::CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor
 }
 
 // The ids stand in tables of the workspace, unless they are GlobalIDs or it can't be written.
-HRESULT Table::Select(IQueryFilter* filter, int32_t type, int32_t option, IWorkspace* container,
+HRESULT Table::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option, IWorkspace* container,
                       ISelectionSet** selection) noexcept {
   if (!selection) return E_POINTER;
   *selection = nullptr;
-  if (schema_->key < 0) return fail<ITable>(error::NoOidField, schema_->name);
+  if (schema_->key < 0) return refuse<ITable>(error::NoOidField, schema_->name);
   const bool inMemory = type == vornSelectionTypeGlobalIDs || connection().isReadOnly();
   Ref<ISelectionSetImpl> made;
   const HRESULT created = create(inMemory ? CLSID_FIDSetSelection : CLSID_Selection, made);
   if (created == CLASS_E_CLASSNOTAVAILABLE || created == REGDB_E_CLASSNOTREG)
-    return fail<ITable>(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
+    return refuse<ITable>(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
   RETURN_IF_FAILED(created);
   RETURN_IF_FAILED(made->Init(this, filter, type, option, container));
   return answer(selection, query<ISelectionSet>(made));

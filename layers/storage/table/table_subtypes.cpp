@@ -142,7 +142,7 @@ HRESULT Table::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexce
     }
     if (name.empty()) return S_FALSE;
     const auto found = workspace_->domains().find(name);
-    return found ? answer(domain, found) : fail<IClassSubtypes>(error::DefaultDomainNotFound, name);
+    return found ? answer(domain, found) : refuse<IClassSubtypes>(error::DefaultDomainNotFound, name);
   });
 }
 

@@ -191,18 +191,18 @@ HRESULT Workspace::get_Datasets(vornDatasetType type, IEnumDataset** datasets) n
 HRESULT Workspace::get_DatasetNames(vornDatasetType, IEnumDatasetName** names) noexcept {
   if (!names) return E_POINTER;
   *names = nullptr;
-  return fail<IWorkspace>(E_NOTIMPL);
+  return refuse<IWorkspace>(E_NOTIMPL);
 }
 
 // A workspace is copied, renamed and deleted as a file, by whoever knows that nobody has it open.
-HRESULT Workspace::put_BrowseName(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::put_BrowseName(BSTR) noexcept { return refuse<IDataset>(error::NotSupported); }
 HRESULT Workspace::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept {
   if (!copy) return E_POINTER;
   *copy = nullptr;
-  return fail<IDataset>(error::NotSupported);
+  return refuse<IDataset>(error::NotSupported);
 }
-HRESULT Workspace::Delete() noexcept { return fail<IDataset>(error::NotSupported); }
-HRESULT Workspace::Rename(BSTR) noexcept { return fail<IDataset>(error::NotSupported); }
+HRESULT Workspace::Delete() noexcept { return refuse<IDataset>(error::NotSupported); }
+HRESULT Workspace::Rename(BSTR) noexcept { return refuse<IDataset>(error::NotSupported); }
 
 // --- Tables ----------------------------------------------------------------------------------------
 
@@ -223,7 +223,7 @@ Guid idOf(IUID* uid, const Guid& otherwise = {}) {
 template <class I>
 HRESULT answerAs(I** out, const Ref<Table>& table, std::u16string_view name) {
   const auto found = query<I>(static_cast<ITable*>(table.get()));
-  return found ? answer(out, found) : fail<IWorkspaceOpen>(error::DatasetNotFound, name);
+  return found ? answer(out, found) : refuse<IWorkspaceOpen>(error::DatasetNotFound, name);
 }
 
 }  // namespace
@@ -330,27 +330,27 @@ HRESULT Workspace::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, I
 HRESULT Workspace::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept {
   if (!dataset) return E_POINTER;
   *dataset = nullptr;
-  return fail<IWorkspaceOpen>(error::DatasetNotFound, view(name));
+  return refuse<IWorkspaceOpen>(error::DatasetNotFound, view(name));
 }
 HRESULT Workspace::CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset** dataset) noexcept {
   if (!dataset) return E_POINTER;
   *dataset = nullptr;
-  return fail<IWorkspaceOpen>(error::NotSupported);
+  return refuse<IWorkspaceOpen>(error::NotSupported);
 }
 HRESULT Workspace::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
   if (!definition) return E_POINTER;
   *definition = nullptr;
-  return fail<IWorkspaceOpen>(E_NOTIMPL);
+  return refuse<IWorkspaceOpen>(E_NOTIMPL);
 }
 HRESULT Workspace::OpenQuery(BSTR, IQueryDefinition*, IUnknown** container) noexcept {
   if (!container) return E_POINTER;
   *container = nullptr;
-  return fail<IWorkspaceOpen>(E_NOTIMPL);
+  return refuse<IWorkspaceOpen>(E_NOTIMPL);
 }
 HRESULT Workspace::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
   if (!relationshipClass) return E_POINTER;
   *relationshipClass = nullptr;
-  return fail<IWorkspaceOpen>(E_NOTIMPL);
+  return refuse<IWorkspaceOpen>(E_NOTIMPL);
 }
 
 // --- Domains -----------------------------------------------------------------------------------------

@@ -37,7 +37,8 @@ class Workspace final
                         IWorkspaceEdit, IWorkspaceSetEdit, IWorkspaceProperties, IWorkspaceDomains,
                         ConnectionPointContainer<IWorkspaceEditEvents>> {
  public:
-  static constexpr ClassInfo about{.clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace"};
+  static constexpr ClassInfo about{
+      .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};
 
   // Opens the workspace, or gives the one that this thread has open already: clients compare them.
   // An object serves the thread that opened it.

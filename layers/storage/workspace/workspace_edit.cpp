@@ -40,7 +40,7 @@ HRESULT Workspace::BeginSetEdit(ISet*, VARIANT_BOOL* started) noexcept {
 }
 HRESULT Workspace::EndSetEdit() noexcept {
   const SetEdit ended = std::exchange(setEdit_, SetEdit::None);
-  if (ended == SetEdit::None) return fail<IWorkspaceSetEdit>(E_UNEXPECTED, u"No set edit is open.");
+  if (ended == SetEdit::None) return refuse<IWorkspaceSetEdit>(E_UNEXPECTED, u"No set edit is open.");
   return ended == SetEdit::WithTransaction ? CommitTransaction() : S_OK;
 }
 

@@ -53,7 +53,7 @@ class Factory : public Implements<Self, IWorkspaceFactory> {
     *workspace = nullptr;
     Variant path;
     if (failed(properties->GetProperty(BString(kDatabase), path.out())) || path.vt != VT_BSTR)
-      return fail<IWorkspaceFactory>(E_INVALIDARG, u"The connection property DATABASE is missing.");
+      return refuse<IWorkspaceFactory>(E_INVALIDARG, u"The connection property DATABASE is missing.");
     return OpenFromFile(path.bstrVal, window, workspace);
   }
   HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) noexcept override {

@@ -1,6 +1,5 @@
 // The rows that belong to a list of keys, as when one asks for the attachments of many features. A
 // long list is searched in batches, one after the other.
-#include <regex>
 #include <unordered_set>
 #include <vector>
 
@@ -53,9 +52,25 @@ void forEachKey(IUnknown* keys, vornFieldType type, Add&& add) {
   }
 }
 
+// Matches -?digits(.digits)?([eE][-+]?digits)?
 bool isSqlNumber(std::u16string_view text) {
-  static const std::regex form(R"(-?\d+(\.\d+)?([eE][-+]?\d+)?)");
-  return std::regex_match(toUtf8(text), form);
+  const auto skipOneOf = [&](std::u16string_view characters) {
+    const bool found = !text.empty() && characters.find(text.front()) != characters.npos;
+    if (found) text.remove_prefix(1);
+    return found;
+  };
+  const auto skipDigits = [&] {
+    const size_t before = text.size();
+    while (skipOneOf(u"0123456789")) continue;
+    return text.size() < before;
+  };
+  skipOneOf(u"-");
+  if (!skipDigits() || (skipOneOf(u".") && !skipDigits())) return false;
+  if (skipOneOf(u"eE")) {
+    skipOneOf(u"+-");
+    if (!skipDigits()) return false;
+  }
+  return text.empty();
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ICursor, When<F
     for (const std::u16string& name : splitSqlList(list)) {
       int32_t index = -1;
       check(fields_->FindFieldWithSyntax(syntax.get(), BString(name), &index));
-      if (index < 0) throw Failure(fail<IEmptyCursorImpl>(error::ColumnNotFound, name));
+      if (index < 0) throw Failure(refuse<IEmptyCursorImpl>(error::ColumnNotFound, name));
       map[index] = place++;
     }
   }

@@ -114,8 +114,8 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, IC
   // Whether the cursor is one of updates or of inserts, as the operation needs it, and still valid.
   HRESULT require(bool forUpdate) noexcept {
     constexpr uint32_t kInvalidated = 1;
-    if (!table_ || forUpdate != (search_ != nullptr)) return fail<ICursor>(error::CursorOperationNotSupported);
-    return state_ == kInvalidated ? fail<ICursor>(error::CursorInvalidated) : S_OK;
+    if (!table_ || forUpdate != (search_ != nullptr)) return refuse<ICursor>(error::CursorOperationNotSupported);
+    return state_ == kInvalidated ? refuse<ICursor>(error::CursorInvalidated) : S_OK;
   }
 
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
@@ -158,7 +158,7 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
 HRESULT ObjectCursor::NextRow(IRow** row) noexcept {
   if (!row) return E_POINTER;
   *row = nullptr;
-  if (!search_) return fail<ICursor>(error::CursorOperationNotSupported);
+  if (!search_) return refuse<ICursor>(error::CursorOperationNotSupported);
   const HRESULT result = search_->NextRow(current_.out());
   return succeeded(result) && current_ ? answer(row, current_) : result;
 }

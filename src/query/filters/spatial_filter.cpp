@@ -12,7 +12,7 @@ namespace vorn {
 HRESULT SpatialFilter::SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept {
   geometry_ = geometry;
   filterOwnsGeometry_ = owns;
-  if (geometry && !query<IRelationalOperator>(geometry)) return fail<ISpatialFilter>(error::InvalidFilterGeometry);
+  if (geometry && !query<IRelationalOperator>(geometry)) return refuse<ISpatialFilter>(error::InvalidFilterGeometry);
   return S_OK;
 }
 

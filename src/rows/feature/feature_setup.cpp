@@ -58,8 +58,9 @@ HRESULT Feature::placeValues() noexcept {
   for (int32_t index = 0; index < count; ++index)
     places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
   if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;
-  return fail<IRowSetup>(error::IndexOutOfRange,
-                         u"Feature setup failed because field map contained indexes past the end of the value array.");
+  return refuse<IRowSetup>(
+      error::IndexOutOfRange,
+      u"Feature setup failed because field map contained indexes past the end of the value array.");
 }
 
 HRESULT Feature::findOidField(int32_t index) noexcept {

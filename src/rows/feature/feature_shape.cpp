@@ -96,7 +96,7 @@ HRESULT Feature::SetShape(IGeometry* shape) noexcept {
   RETURN_IF_FAILED(replaceValue(shapeField_, *shapeSlot_, shape ? Variant(Ref<IGeometry>(shape)) : Variant::null()));
   if (const HRESULT updated = UpdateAreaAndLength(shape); failed(updated)) {
     static_cast<void>(replaceValue(shapeField_, *shapeSlot_, Variant(before)));
-    return fail<IFeatureBuffer>(updated);
+    return chainError<IFeatureBuffer>(updated);
   }
   watchedShape_ = shape;
   if (const auto holder = query<IRedrawAreaHolder>(owner_); holder && shape) {

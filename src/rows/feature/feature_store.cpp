@@ -62,7 +62,7 @@ HRESULT Feature::store(Notices&& notices) noexcept {
     if (succeeded(result)) result = closed;
   }
   if (succeeded(result)) result = WriteToTable();
-  return succeeded(result) ? OnStored() : fail<IRow>(result, rowText());
+  return succeeded(result) ? OnStored() : chainError<IRow>(result, rowText());
 }
 
 HRESULT Feature::StoreNew() noexcept {
@@ -132,7 +132,7 @@ HRESULT Feature::DeleteRow() noexcept {
   const auto table = query<ITableWrite>(owner_);
   if (!table) return E_FAIL;
   const HRESULT result = table->DeleteSet(rows.get());
-  return succeeded(result) ? MarkDeleted() : fail<IRow>(result, rowText());
+  return succeeded(result) ? MarkDeleted() : chainError<IRow>(result, rowText());
 }
 
 HRESULT Feature::DeleteFromTable() noexcept {

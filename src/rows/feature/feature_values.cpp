@@ -30,11 +30,11 @@ HRESULT Feature::put_Value(int32_t index, const VARIANT* value) noexcept {
   if (index == shapeField_) {
     if (value->vt == VT_NULL) return putref_Shape(nullptr);
     if (value->vt == VT_UNKNOWN) return putref_Shape(query<IGeometry>(value->punkVal).get());
-    return refuse<IRowBuffer>(E_FAIL, *field);
+    return refuseField<IRowBuffer>(E_FAIL, *field);
   }
   VARIANT_BOOL editable = VARIANT_FALSE;
   RETURN_IF_FAILED(field->get_Editable(&editable));
-  return editable ? WriteValue(index, value) : refuse<IRowBuffer>(error::FieldNotEditable, *field);
+  return editable ? WriteValue(index, value) : refuseField<IRowBuffer>(error::FieldNotEditable, *field);
 }
 
 // Ids are written only by those who give them out: S_FALSE.
@@ -63,24 +63,24 @@ HRESULT Feature::fitValue(int32_t index, IField& field, vornFieldType type, cons
     VARIANT_BOOL nullable = VARIANT_FALSE;
     RETURN_IF_FAILED(field.get_IsNullable(&nullable));
     fitted = Variant::null();
-    return nullable ? S_OK : refuse<IRowBuffer>(error::FieldNotNullable, field);
+    return nullable ? S_OK : refuseField<IRowBuffer>(error::FieldNotNullable, field);
   }
   const VARTYPE wanted = places_[index].valueType;
   if (index == shapeField_ && value.vt == VT_UNKNOWN) {
     const auto geometry = query<IGeometry>(value.punkVal);
     fitted = geometry ? Variant(geometry) : Variant::null();
-    return geometry || !value.punkVal ? S_OK : refuse<IRowBuffer>(E_NOINTERFACE, field);
+    return geometry || !value.punkVal ? S_OK : refuseField<IRowBuffer>(E_NOINTERFACE, field);
   }
   if (value.vt == wanted) {
     RETURN_IF_FAILED(copyToNew(&fitted, value));
   } else if (wanted == VT_UNKNOWN) {
-    return refuse<IRowBuffer>(E_INVALIDARG, field);
+    return refuseField<IRowBuffer>(E_INVALIDARG, field);
   } else if (failed(VariantToDisplayText(&fitted, &value, wanted))) {
-    return refuse<IFeature>(error::ValueTypeMismatch, field);
+    return refuseField<IFeature>(error::ValueTypeMismatch, field);
   }
   if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
   if (type == vornFieldTypeGUID && !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)))
-    return refuse<IRowBuffer>(error::FieldError, field);
+    return refuseField<IRowBuffer>(error::FieldError, field);
   return S_OK;
 }
 
@@ -150,7 +150,7 @@ HRESULT Feature::PutGuidValue(int32_t index, BSTR text) noexcept {
   if (isGuid) return S_OK;
   Ref<IField> field;
   RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
-  return refuse<IRowBuffer>(error::FieldError, *field);
+  return refuseField<IRowBuffer>(error::FieldError, *field);
 }
 
 std::u16string Feature::rowText() const noexcept {

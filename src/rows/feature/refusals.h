@@ -1,5 +1,4 @@
-// How a row says no. A refusal is news: failures that a host ignored before have nothing to do with it
-// and leave the error information.
+// Failures of a row that name one of its fields.
 #pragma once
 
 #include <vorn/schema.h>
@@ -10,14 +9,7 @@
 namespace vorn {
 
 template <class I>
-HRESULT refuse(HRESULT result, std::u16string_view text = {}) noexcept {
-  static_cast<void>(SetErrorInfo(0, nullptr));
-  return fail<I>(result, text);
-}
-
-// Names the field.
-template <class I>
-HRESULT refuse(HRESULT result, IField& field) noexcept {
+HRESULT refuseField(HRESULT result, IField& field) noexcept {
   BString name;
   static_cast<void>(field.get_Name(name.out()));
   return refuse<I>(result, MerivalUtil::GetUnQualifiedNameForServer(name.view()));

@@ -48,7 +48,7 @@ ContingentValueSet::Values::iterator ContingentValueSet::find(int32_t id) noexce
 HRESULT ContingentValueSet::Add(IContingentValue* value) noexcept {
   const auto* given = implementationOf<ContingentValue>(value);
   if (!given) return E_INVALIDARG;
-  if (lastId_ == INT32_MAX) return fail<IContingentValueSet>(E_FAIL, u"No id is left for another value.");
+  if (lastId_ == INT32_MAX) return refuse<IContingentValueSet>(E_FAIL, u"No id is left for another value.");
   return guard([&] {
     Combination copy = given->combination;
     copy.id = lastId_ + 1;

@@ -89,7 +89,7 @@ FieldContingency read(const Value& value, const std::vector<SharedText>& diction
       return {vornContingencyValue, SharedText(toUtf16(value.string_value()))};
     case Value::kStringDictionaryValue:
       if (value.string_dictionary_value() >= dictionary.size())
-        throw Failure(fail<IContingentValueSet>(E_FAIL, u"A text of a contingent value is missing."));
+        throw Failure(refuse<IContingentValueSet>(E_FAIL, u"A text of a contingent value is missing."));
       return {vornContingencyValue, dictionary[value.string_dictionary_value()]};
     case Value::DOMAIN_NOT_SET:
       break;

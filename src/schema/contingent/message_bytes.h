@@ -8,7 +8,7 @@
 #include <vorn/streams.h>
 
 #include "core/errors.h"
-#include "platform/guard.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
@@ -19,7 +19,7 @@ Message parse(IByteBufferStream& buffer) {
   check(buffer.GetBuffer(&data, &size));
   Message message;
   if (size > INT32_MAX || !message.ParseFromArray(data, static_cast<int>(size)))
-    throw Failure(fail<IByteBufferStream>(E_FAIL, u"The bytes hold no contingent values."));
+    throw Failure(refuse<IByteBufferStream>(E_FAIL, u"The bytes hold no contingent values."));
   return message;
 }
 

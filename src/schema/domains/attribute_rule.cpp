@@ -10,12 +10,12 @@
 #include "framework/text/display_text.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
+#include "platform/values/variant.h"
 #include "resources/texts.h"
 
 namespace vorn {
 namespace {
 
-constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
 constexpr bool isReal(VARTYPE type) { return type == VT_R4 || type == VT_R8; }
 
 // As messages show numbers: real ones in a column of their own, with the decimals that say something.
@@ -55,7 +55,7 @@ Checked lookUp(IRow* row, const std::u16string& fieldName) {
   Checked result;
   const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
   check(found);
-  if (found == S_FALSE || !result.domain) throw Failure(fail<IValidation>(error::DefaultDomainNotFound));
+  if (found == S_FALSE || !result.domain) throw Failure(refuse<IValidation>(error::DefaultDomainNotFound));
   check(row->get_Value(index, result.value.out()));
   return result;
 }

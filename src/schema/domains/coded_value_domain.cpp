@@ -9,12 +9,12 @@
 #include "core/workspace/catalog.h"
 #include "framework/text/display_text.h"
 #include "platform/system/locale.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
-constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
-constexpr bool isReal(VARTYPE type) { return type == VT_R4 || type == VT_R8 || type == VT_DATE; }
+constexpr bool isRealOrDate(VARTYPE type) { return type == VT_R4 || type == VT_R8 || type == VT_DATE; }
 
 int64_t wholeNumber(const VARIANT& code) {
   return code.vt == VT_I2 ? code.iVal : code.vt == VT_I4 ? code.lVal : code.llVal;
@@ -32,7 +32,7 @@ bool isExact(const VARIANT& code, const VARIANT& value) {
 void fit(VARIANT& code, vornFieldType type) {
   if (code.vt == VT_R4)
     code.fltVal = static_cast<float>(fitDate(code.fltVal, type));
-  else if (isReal(code.vt))
+  else if (isRealOrDate(code.vt))
     code.dblVal = fitDate(code.dblVal, type);
   else if (isWhole(code.vt) && type == vornFieldTypeTimeOnly)
     code.llVal = 0;
@@ -69,7 +69,7 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
 // Numbers of different sizes compare as they are.
 HRESULT CodedValueDomain::find(const VARIANT& value, const CodedValue*& found) const noexcept {
   if (value.vt == valueType_ || (isWhole(value.vt) && isWhole(valueType_)) ||
-      (isReal(value.vt) && isReal(valueType_))) {
+      (isRealOrDate(value.vt) && isRealOrDate(valueType_))) {
     found = findCode(value);
     return S_OK;
   }
@@ -87,7 +87,7 @@ const CodedValueDomain::CodedValue* CodedValueDomain::findCode(VARIANT code) con
 
 // Real numbers that went through a database, a text or a calculation differ in their last bits.
 const CodedValueDomain::CodedValue* CodedValueDomain::findNear(const VARIANT& code) const noexcept {
-  if (!isReal(code.vt)) return nullptr;
+  if (!isRealOrDate(code.vt)) return nullptr;
   const bool single = code.vt == VT_R4 || fieldType_ == vornFieldTypeSingle;
   const double epsilon = single ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
   const double value = realNumber(code);
@@ -110,7 +110,7 @@ HRESULT CodedValueDomain::put_FieldType(vornFieldType type) noexcept {
   const bool forTexts = type == vornFieldTypeString;
   if (!hasOrderedValues(type) && !forTexts) return E_INVALIDARG;
   if (valueType_ != VT_EMPTY && forTexts != (valueType_ == VT_BSTR))
-    return fail<ICodedValueDomain>(error::CodeFieldTypeMismatch);
+    return refuse<ICodedValueDomain>(error::CodeFieldTypeMismatch);
   if (type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly)
     RETURN_IF_FAILED(guard([&]() -> HRESULT {
       CodedValues codes = codes_;
@@ -146,15 +146,15 @@ HRESULT CodedValueDomain::AddCode(const VARIANT* code, BSTR name) noexcept {
 }
 
 HRESULT CodedValueDomain::add(Variant code, std::u16string_view name) {
-  if (valueType_ != VT_EMPTY && code.vt != valueType_) return fail<ICodedValueDomain>(error::CodeValueTypesDiffer);
-  if (!isWhole(code.vt) && !isReal(code.vt) && code.vt != VT_BSTR)
-    return fail<ICodedValueDomain>(error::CodeValueTypeMismatch);
+  if (valueType_ != VT_EMPTY && code.vt != valueType_) return refuse<ICodedValueDomain>(error::CodeValueTypesDiffer);
+  if (!isWhole(code.vt) && !isRealOrDate(code.vt) && code.vt != VT_BSTR)
+    return refuse<ICodedValueDomain>(error::CodeValueTypeMismatch);
   fit(code, fieldType_);
   // Room first: nothing may fail between the index and the list.
   if (codes_.size() == codes_.capacity()) codes_.reserve(codes_.size() * 2 + 8);
   CodedValue added{std::move(code), std::u16string(name)};
   if (!index_.emplace(added.code, codes_.size()).second)
-    return fail<ICodedValueDomain>(error::CodedValueExists, u"domain name: " + name_ + u", code name: " + added.name);
+    return refuse<ICodedValueDomain>(error::CodedValueExists, u"domain name: " + name_ + u", code name: " + added.name);
   valueType_ = added.code.vt;
   codes_.push_back(std::move(added));
   dirty_ = true;
@@ -164,7 +164,7 @@ HRESULT CodedValueDomain::add(Variant code, std::u16string_view name) {
 HRESULT CodedValueDomain::replaceCodes(CodedValues codes) {
   CodeIndex index;
   for (const CodedValue& each : codes)
-    if (!index.emplace(each.code, index.size()).second) return fail<ICodedValueDomain>(error::CodedValueExists);
+    if (!index.emplace(each.code, index.size()).second) return refuse<ICodedValueDomain>(error::CodedValueExists);
   codes_ = std::move(codes);
   index_ = std::move(index);
   return S_OK;
@@ -192,7 +192,7 @@ void CodedValueDomain::renumber(size_t first) noexcept {
 template <class Less>
 HRESULT CodedValueDomain::sort(bool descending, Less less) noexcept {
   if (workspace_ && !GdbCatalogUtil::IsCatalogSchema(workspace_))
-    return fail<ICodedValueDomain2>(error::NeedsNewerRelease);
+    return refuse<ICodedValueDomain2>(error::NeedsNewerRelease);
   if (codes_.size() < 2) return S_OK;
   return guard([&] {
     std::ranges::stable_sort(

@@ -74,7 +74,7 @@ HRESULT CodedValueDomain::readCodes(const DocumentPlace& place, const ElementNam
     Ref<IJSONArray> values;
     VARIANT_BOOL found = VARIANT_FALSE;
     check(place.json()->TryGetAsArray(name.json, values.out(), &found));
-    if (!values) throw Failure(fail<IJSONObjectSerialize>(error::MissingJsonParameter));
+    if (!values) throw Failure(refuse<IJSONObjectSerialize>(error::MissingJsonParameter));
     check(values->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
       Ref<IJSONObject> json;
@@ -94,7 +94,7 @@ HRESULT CodedValueDomain::readCode(const DocumentPlace& place, ICodedValue* valu
   RETURN_IF_FAILED(value->get_Code(code.out()));
   if (place.json() && valueType_ == VT_DATE) dateFromJson(code);
   if (valueType_ != VT_EMPTY && code.vt != valueType_ && failed(VariantToDisplayText(&code, &code, valueType_)))
-    return fail<ICodedValueDomain>(error::CodeValueTypesDiffer);
+    return refuse<ICodedValueDomain>(error::CodeValueTypesDiffer);
   return add(std::move(code), name.view());
 }
 
@@ -147,7 +147,7 @@ DocumentForm<XMLCodedValue>::Element XMLCodedValue::element(const char16_t* xml,
             bool found = false;
             RETURN_IF_FAILED(place.get(name, value, found));
             if (found) self.*member = std::move(value);
-            return found || place.xml() ? S_OK : fail<IJSONObjectSerialize>(error::MissingJsonParameter);
+            return found || place.xml() ? S_OK : refuse<IJSONObjectSerialize>(error::MissingJsonParameter);
           }};
 }
 

@@ -12,10 +12,10 @@ HRESULT DomainLock::change(vornSchemaLock lock, IWorkspace* workspace, std::u16s
     type_ = vornSharedSchemaLock;
     return S_OK;
   }
-  if (!workspace) return fail<IWorkspaceDomains>(error::DomainNotStored);
+  if (!workspace) return refuse<IWorkspaceDomains>(error::DomainNotStored);
   BString user;
   if (succeeded(MerivalUtil::GetUserProperty(workspace, user)) && MerivalUtil::CompareFoldCase(user.view(), owner) != 0)
-    return fail<IWorkspaceDomains>(error::DomainNotOwned);
+    return refuse<IWorkspaceDomains>(error::DomainNotOwned);
   RETURN_IF_FAILED(acquire(workspace, domain));
   type_ = vornExclusiveSchemaLock;
   return S_OK;

@@ -129,7 +129,7 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     RETURN_IF_FAILED(place.get(name, text, found));
     if (text.empty()) return S_OK;
     if (failed(MerivalUtil::StringToFieldType(text.view(), type)))
-      return fail<IXMLSerialize>(error::InvalidRestParameter, text.view());
+      return refuse<IXMLSerialize>(error::InvalidRestParameter, text.view());
     return self.put_FieldType(type);
   }
   static DocumentForm<Self> commonElements() {

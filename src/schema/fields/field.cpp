@@ -122,7 +122,7 @@ HRESULT Field::put_Type(vornFieldType type) noexcept {
 
 // The database writes such a field, so nobody else may, and it always has a value.
 HRESULT Field::setIdentity(int32_t length) noexcept {
-  if (isNullableSet_ && isNullable_) return fail<IFieldEdit>(error::FieldNotNullable);
+  if (isNullableSet_ && isNullable_) return refuse<IFieldEdit>(error::FieldNotNullable);
   length_ = length;
   scale_ = 0;
   isNullable_ = false;
@@ -132,7 +132,7 @@ HRESULT Field::setIdentity(int32_t length) noexcept {
 }
 
 HRESULT Field::put_IsNullable(VARIANT_BOOL nullable) noexcept {
-  if (nullable && isIdentity(type_)) return fail<IFieldEdit>(error::FieldNotNullable);
+  if (nullable && isIdentity(type_)) return refuse<IFieldEdit>(error::FieldNotNullable);
   isNullableSet_ = true;
   return set(isNullable_, nullable == VARIANT_TRUE);
 }

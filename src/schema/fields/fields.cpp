@@ -140,7 +140,7 @@ HRESULT FieldSet::put_FieldCount(int32_t count) noexcept {
 HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
   if (!field) return E_POINTER;
   if (index < 0 || index >= std::ssize(fields_)) return E_INVALIDARG;
-  if (isSecondOid(field, index)) return fail<IFieldsEdit>(error::SeveralOidFields);
+  if (isSecondOid(field, index)) return refuse<IFieldsEdit>(error::SeveralOidFields);
   fields_[index] = field;
   valueTypes_[index] = valueTypeOf(field);
   dirty_ = true;
@@ -149,7 +149,7 @@ HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
 }
 
 HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
-  if (std::ranges::count_if(fields, isOid, &Ref<IField>::get) > 1) return fail<IFieldsEdit>(error::SeveralOidFields);
+  if (std::ranges::count_if(fields, isOid, &Ref<IField>::get) > 1) return refuse<IFieldsEdit>(error::SeveralOidFields);
   return guard([&] {
     fieldMap_.reserve(fields.size());
     valueTypes_.reserve(fields.size());
@@ -162,7 +162,7 @@ HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
 
 HRESULT FieldSet::append(IField* field) noexcept {
   if (!field) return E_POINTER;
-  if (isSecondOid(field, -1)) return fail<IFieldsEdit>(error::SeveralOidFields);
+  if (isSecondOid(field, -1)) return refuse<IFieldsEdit>(error::SeveralOidFields);
   return guard([&] {
     // Room for all three first: a list that half grew would lie to its rows.
     fieldMap_.reserve(fields_.size() + 1);

@@ -25,7 +25,7 @@ HRESULT GeometryDef::put_GridCount(int32_t count) noexcept {
 
 HRESULT GeometryDef::get_SpatialReference(ISpatialReference** reference) noexcept {
   RETURN_IF_FAILED(answer(reference, spatialReference_));
-  return spatialReference_ ? S_OK : fail<IWorkspaceOpen>(error::NoSpatialReference);  // as callers know it
+  return spatialReference_ ? S_OK : refuse<IWorkspaceOpen>(error::NoSpatialReference);  // as callers know it
 }
 
 HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {

@@ -61,8 +61,9 @@ HRESULT XMLIndex::putref_Fields(IFields* fields) noexcept {
   Ref<IField> first;
   vornFieldType type = vornFieldTypeInteger;
   if (failed(given->get_Field(0, first.out())) || !first || failed(first->get_Type(&type)))
-    return fail<IXMLIndexEdit>(error::FieldNotFound, loadString(text::FirstFieldNotXml));
-  if (type != vornFieldTypeXML) return fail<IXMLIndexEdit>(error::InvalidFieldType, loadString(text::FirstFieldNotXml));
+    return refuse<IXMLIndexEdit>(error::FieldNotFound, loadString(text::FirstFieldNotXml));
+  if (type != vornFieldTypeXML)
+    return refuse<IXMLIndexEdit>(error::InvalidFieldType, loadString(text::FirstFieldNotXml));
   fields_ = given;
   return S_OK;
 }

@@ -44,7 +44,7 @@ class XMLIndexTags final
   HRESULT get_Tag(int32_t position, IXMLIndexTag** tag) noexcept override {
     if (!tag) return E_POINTER;
     *tag = nullptr;
-    if (position < 0 || position >= std::ssize(tags_)) return fail<IXMLIndexTags>(error::IndexOutOfRange);
+    if (position < 0 || position >= std::ssize(tags_)) return refuse<IXMLIndexTags>(error::IndexOutOfRange);
     return answer(tag, tags_[position]);
   }
   HRESULT FindTag(BSTR name, int32_t* position) noexcept override {
