@@ -10,9 +10,10 @@
 namespace vorn::storage {
 
 int64_t RowIds::next(const TableSchema& table) {
-  // The database forgot what was taken. Others may have the reserved ones by now, and it would give the rest again.
+  // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
+  // database would issue the used ones again, so reserve anew above all of them.
   if (connection_.rollbacks() != rollbacks_ && last_) {
-    count_ = 1;
+    blockSize_ = 1;
     reserve(table);
   }
   return given_ < last_ ? ++given_ : 0;
@@ -29,15 +30,15 @@ int64_t RowIds::create(const TableSchema& table) {
 }
 
 void RowIds::reserve(const TableSchema& table) {
-  constexpr int64_t kMost = 100;
+  constexpr int64_t kMaxBlockSize = 100;
   connection_.beforeSideWrite();
   const auto take = [&](std::string_view sql) {
     int64_t last = 0;
-    Statement taking = connection_.prepare(sql, last_, count_, table.name);
+    Statement taking = connection_.prepare(sql, last_, blockSize_, table.name);
     while (taking.step()) last = taking.integer(0);
     return last;
   };
-  // The database doesn't count along in every table that another tool made.
+  // sqlite_sequence may not cover a table that another tool created, so the largest rowid counts too.
   const std::string used = fmt::format("max(?1, (SELECT coalesce(max({}), 0) FROM {}))", kRowId, table.sqlName);
   int64_t last =
       take(fmt::format("UPDATE sqlite_sequence SET seq = max(seq, {}) + ?2 WHERE name = ?3 RETURNING seq", used));
@@ -45,8 +46,8 @@ void RowIds::reserve(const TableSchema& table) {
     last = take(fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES (?3, {} + ?2) RETURNING seq", used));
   rollbacks_ = connection_.rollbacks();
   last_ = last;
-  given_ = last - count_;
-  count_ = std::min(count_ * 2, kMost);
+  given_ = last - blockSize_;
+  blockSize_ = std::min(blockSize_ * 2, kMaxBlockSize);
 }
 
 std::u16string newGlobalId() {

@@ -1,7 +1,7 @@
-// The ObjectIDs of rows that are still to be inserted.
+// Allocates ObjectIDs for rows that have not been inserted yet.
 //
-// A new row object has its id at once, so ids are taken from the database before the row is there:
-// one at first, more at a time the more are wanted. None is given twice, not even after a rollback.
+// A new row object needs its ObjectID before it is stored, so ids are reserved in the database in blocks.
+// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback.
 #pragma once
 
 #include <algorithm>
@@ -15,14 +15,15 @@ class RowIds {
  public:
   explicit RowIds(Connection& connection) noexcept : connection_(connection) {}
 
-  // For a row object, which is inserted when it is stored.
+  // Returns an id for a new row object. isCreated is true for the id until onStored is called.
   int64_t create(const TableSchema& table);
   bool isCreated(int64_t id) const noexcept { return created_.contains(id); }
   void onStored(int64_t id) noexcept { created_.erase(id); }
 
-  // For a row that goes in now, so that ids follow each other; 0: the database gives the next one.
+  // Returns the next reserved id for a row that is inserted at once, which keeps ids consecutive.
+  // Returns 0 if none is left; the database then assigns one.
   int64_t next(const TableSchema& table);
-  // Whoever gave the id.
+  // Records the id of an inserted row, whether or not it came from this object.
   void onInserted(int64_t id) noexcept {
     given_ = std::max(given_, id);
     last_ = std::max(last_, id);
@@ -32,14 +33,15 @@ class RowIds {
   void reserve(const TableSchema& table);
 
   Connection& connection_;
+  // The ids in (given_, last_] are reserved and unused, unless the connection has rolled back since.
   int64_t given_ = 0;
-  int64_t last_ = 0;  // those behind `given_` up to this one are reserved
-  int64_t count_ = 1;
-  uint64_t rollbacks_ = 0;
-  std::unordered_set<int64_t> created_;
+  int64_t last_ = 0;
+  int64_t blockSize_ = 1;                // of the next reservation
+  uint64_t rollbacks_ = 0;               // the connection's count at the last reservation
+  std::unordered_set<int64_t> created_;  // ids of row objects that have not been stored yet
 };
 
-// A new GlobalID, as its field holds it.
+// Returns a new GlobalID in the string form that a GlobalID field holds.
 std::u16string newGlobalId();
 
 }  // namespace vorn::storage

@@ -11,7 +11,7 @@
 namespace vorn::storage {
 namespace {
 
-// The table's own field objects in a collection that says which of them the rows carry.
+// Returns all of the table's field objects, with a field map that gives a slot only to `fields`.
 Ref<IFields> someFields(const TableSchema& table, const std::vector<int>& fields) {
   Ref<IFieldsEdit> some;
   check(create(CLSID_Fields, some));
@@ -34,7 +34,7 @@ std::vector<int> allFields(const TableSchema& table) {
   return fields;
 }
 
-RowLayout kindOfRows(const TableSchema& table, const std::vector<int>& fields) {
+RowLayout layoutOfRows(const TableSchema& table, const std::vector<int>& fields) {
   return {.rowClass = table.rowClass,
           .fields = fields == allFields(table) ? table.fieldObjects : someFields(table, fields),
           .oidField = table.key,
@@ -48,7 +48,7 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
 
 RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
                    Ref<ISpatialReference> output)
-    : factory_(owner, kindOfRows(*table, fields)), output_(std::move(output)) {
+    : factory_(owner, layoutOfRows(*table, fields)), output_(std::move(output)) {
   readers_.reserve(fields.size());
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
@@ -62,7 +62,7 @@ void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
   const VARIANT& shape = slots[shapeSlot_].value;
   if (shape.vt != VT_UNKNOWN) return;
   check(static_cast<IGeometry*>(shape.punkVal)->Project(output_.get()));
-  check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // or it would be written back
+  check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
 }
 
 Ref<IRow> RowMaker::make(sqlite3_stmt* values) {
@@ -82,7 +82,7 @@ const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values) {
     check(recycledSetup_->put_Recycled(VARIANT_TRUE));
     return recycled_;
   }
-  // Values that nobody wrote are filled in place; otherwise the row has to forget what they were.
+  // Slots are overwritten in place. If the client set a value, the row must first drop its change tracking.
   const bool wasWritten = std::ranges::any_of(recycledSlots_, &RowValueSlot::changed);
   if (wasWritten) check(recycledSetup_->ClearValues());
   read(values, recycledSlots_);

@@ -1,4 +1,4 @@
-// Makes a table's row objects and fills them with what a statement found.
+// Creates a table's row objects and fills them from a statement's current row.
 #pragma once
 
 #include <memory>
@@ -13,20 +13,20 @@ namespace vorn::storage {
 
 class RowMaker {
  public:
-  // Rows that carry these of the table's fields, and shapes in the system `output` when there is one.
-  // Whoever holds this holds the owner.
+  // The rows carry only `fields`. Shapes are projected to `output` unless it is null. The caller must keep
+  // `owner` alive.
   RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
            Ref<ISpatialReference> output = {});
-  // Rows with all fields.
+  // The rows carry all fields.
   RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table);
 
   const Ref<IFields>& fields() const noexcept { return factory_.fields(); }
 
-  // The statement's first columns are the fields.
+  // Returns a new row. The statement's first columns must be the fields, in order.
   Ref<IRow> make(sqlite3_stmt* values);
-  // The same row every time.
+  // Like make, but reuses one row object.
   const Ref<IRow>& refill(sqlite3_stmt* values);
-  // Without values; none of them counts as written.
+  // Returns a new row whose values are all empty and unchanged.
   Ref<IRow> makeEmpty() { return factory_.make(RowSlots(readers_.size())); }
 
  private:
@@ -37,6 +37,7 @@ class RowMaker {
   int shapeSlot_ = -1;
   const Ref<ISpatialReference> output_;
 
+  // Set by the first refill. The slots are owned by the recycled row.
   Ref<IRow> recycled_;
   Ref<IRowSetup> recycledSetup_;
   Ref<IFeatureChangesImpl> recycledChanges_;

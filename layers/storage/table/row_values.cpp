@@ -16,7 +16,7 @@ void RowValues::read(IRowBuffer& buffer) {
   Ref<IFields> fields;
   check(row->get_Fields(fields.out()));
   if (fields != fields_) {
-    fields_ = nullptr;  // until all is known
+    fields_ = nullptr;  // stays null if matching throws
     int32_t* slotOfField = nullptr;
     check(query<IFieldsInfo>(fields)->get_FieldMap(&slotOfField));
     matchFields(*fields, slotOfField);
@@ -48,8 +48,7 @@ void RowValues::copy(IRowBuffer& buffer) {
   slotCount_ = count;
 }
 
-// Fields have one another's values when they have the same name: the buffer may be older than the
-// table's fields, or another table's.
+// Fields are matched by name, because the buffer may predate a schema change or belong to another table.
 void RowValues::matchFields(IFields& fields, const int32_t* slotOfField) {
   slotOfField_.assign(table_->fields.size(), -1);
   for (size_t i = 0; i < table_->fields.size(); ++i) {

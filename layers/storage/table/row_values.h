@@ -1,4 +1,4 @@
-// The values of a row buffer, whoever made it, by the fields of a table.
+// Gives access to the values of any row buffer by a table's field indexes.
 #pragma once
 
 #include <memory>
@@ -15,15 +15,15 @@ class RowValues {
  public:
   explicit RowValues(std::shared_ptr<const TableSchema> table) : table_(std::move(table)) {}
 
-  // Refers to the buffer's own values where it can: they count until the buffer changes.
+  // Refers to the buffer's own slots if it exposes them, so the values are valid only until the buffer changes.
   void read(IRowBuffer& buffer);
 
-  // Null: the buffer doesn't carry the field.
+  // Returns null if the buffer does not carry the field.
   const RowValueSlot* operator[](int field) const noexcept {
     const int slot = slotOfField_[field];
     return slot >= 0 && slot < slotCount_ ? slots_ + slot : nullptr;
   }
-  // VT_EMPTY when there is none.
+  // Returns VT_EMPTY if the buffer does not carry the field.
   const VARIANT& value(int field) const noexcept;
 
  private:
@@ -31,12 +31,12 @@ class RowValues {
   void copy(IRowBuffer& buffer);
 
   const std::shared_ptr<const TableSchema> table_;
-  Ref<IFields> fields_;           // of the last buffer
-  std::vector<int> slotOfField_;  // -1: none
+  Ref<IFields> fields_;           // the collection that slotOfField_ was computed for, or null
+  std::vector<int> slotOfField_;  // -1 if the buffer lacks the field
   const RowValueSlot* slots_ = nullptr;
   int slotCount_ = 0;
   Ref<IByteBufferStream> stream_;
-  std::vector<Variant> copies_;  // of a buffer that doesn't show its own
+  std::vector<Variant> copies_;  // used for a buffer that does not expose its slots
   std::vector<RowValueSlot> copySlots_;
 };
 

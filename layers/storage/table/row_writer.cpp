@@ -15,7 +15,7 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const VARIA
   Variant projected;
   const VARIANT* stored = &value;
   if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN && table_->reference) {
-    // Rows of this table bring shapes in its own system, others any.
+    // A buffer from another table may hold a shape in any spatial reference.
     auto shape = query<IGeometry>(value.punkVal);
     Ref<ISpatialReference> reference;
     if (shape) check(shape->get_SpatialReference(reference.out()));
@@ -52,14 +52,16 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   return sqlite3_last_insert_rowid(connection_.get());
 }
 
-// Null when nothing was written. The parameters of `rows` are still to be bound.
-Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows, int except) {
+// `rows` is a condition on the rowid, whose parameters the caller binds. Returns an empty statement if no
+// value has changed.
+Statement RowWriter::prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options) {
+  const int except = options.keepGlobalId ? table_->globalId : -1;
   std::vector<int> written;
   std::string columns;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     const RowValueSlot* slot = values[i];
     if (!slot || i == table_->key || i == except || slot->value.vt == VT_EMPTY) continue;
-    if (!slot->changed && !(shapeChanged && i == table_->shape)) continue;
+    if (!slot->changed && !(options.includeShape && i == table_->shape)) continue;
     columns += fmt::format("{}{} = ?{}", written.empty() ? "" : ", ", table_->fields[i].sqlName,
                            TableQuery::kParameters + 1 + written.size());
     written.push_back(i);
@@ -72,8 +74,8 @@ Statement RowWriter::prepareUpdate(const RowValues& values, bool shapeChanged, s
   return update;
 }
 
-bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
-  Statement update = prepareUpdate(values, shapeChanged, "= ?1");
+bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions options) {
+  Statement update = prepareUpdate(values, "= ?1", options);
   if (!update)
     return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
   update.bind(1, id);
@@ -82,7 +84,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, bool shapeChanged) {
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
-  Statement update = prepareUpdate(values, false, fmt::format("IN ({})", query.selectIds()), table_->globalId);
+  Statement update = prepareUpdate(values, fmt::format("IN ({})", query.selectIds()), {.keepGlobalId = true});
   if (!update) return;
   query.bind(update);
   update.run();

@@ -1,6 +1,6 @@
 // Writes the rows of a table.
 //
-// Whoever calls has told the connection that something is going to be written.
+// The caller must first prepare the connection for writing, with beforeWrite or a Change.
 #pragma once
 
 #include <memory>
@@ -14,26 +14,32 @@ namespace vorn::storage {
 
 class RowWriter {
  public:
+  struct UpdateOptions {
+    bool includeShape = false;  // write the shape even if it is not marked as changed
+    bool keepGlobalId = false;
+  };
+
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table)
       : connection_(connection), table_(std::move(table)), memory_(table_->fields.size()) {}
 
-  // Answers the row's number: `id`, or the next one when that is 0.
+  // Returns the new rowid: `id`, or one that the database assigns if `id` is 0.
   int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
-  // What the buffer says was written, and the shape when it changed in place. False: there is no such row.
-  bool update(const RowValues& values, int64_t id, bool shapeChanged = false);
-  // The same in all rows that the query finds; each keeps its GlobalID.
+  // Writes the values that are marked as changed. Returns false if the row does not exist.
+  bool update(const RowValues& values, int64_t id, UpdateOptions options);
+  // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.
   void updateAll(const RowValues& values, const TableQuery& query);
+  // Returns false if the row does not exist.
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
-  Statement prepareUpdate(const RowValues& values, bool shapeChanged, std::string_view rows, int except = -1);
+  Statement prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
   Statement insert_;
-  std::vector<std::string> memory_;  // of the texts and bytes that a statement refers to
+  std::vector<std::string> memory_;  // one buffer per field, for bound strings and blobs
 };
 
 }  // namespace vorn::storage

@@ -1,6 +1,8 @@
-// Subtypes: a code in one of the fields decides which defaults and domains the others have.
-//
-// A domain that belongs to a subtype is kept as an attribute rule, since validators write those too.
+#include "storage/table/table_subtypes.h"
+
+#include <algorithm>
+#include <optional>
+
 #include "platform/values/variant.h"
 #include "storage/schema/fields.h"
 #include "storage/sqlite/values.h"
@@ -11,6 +13,7 @@ namespace {
 
 constexpr int32_t kAttributeRule = 1;
 
+// Deletes a subtype's attribute rules for one field, or for all fields if `field` is empty.
 void deleteRules(Connection& connection, int32_t table, int32_t subtype, std::u16string_view field) {
   connection.run(
       "DELETE FROM vorn_ValidationRules WHERE ClassID = ? AND ID IN "
@@ -21,141 +24,134 @@ void deleteRules(Connection& connection, int32_t table, int32_t subtype, std::u1
 
 }  // namespace
 
-HRESULT Table::changeSubtypes(const std::function<void()>& action) noexcept {
+HRESULT TableSubtypes::changeSubtypes(const std::function<void()>& action) noexcept {
   return attempt<IClassSubtypes>([&] {
-    changeSchema([&] {
-      if (schema_->id < 0) throw Failure(error::ClassNotRegistered, schema_->name);
+    table().changeSchema([&] {
+      if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
       action();
-      touchTable(connection(), *schema_);
+      touchTable(connection(), *schema());
     });
-    refresh();
-    fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    table().refresh();
+    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });
 }
 
-int Table::requireField(std::u16string_view name) const {
-  const int field = schema_->find(name);
-  if (field < 0) throw Failure(error::FieldNotFound, std::u16string(name));
-  return field;
+HRESULT TableSubtypes::get_HasSubtype(VARIANT_BOOL* has) noexcept { return answer(has, schema()->subtype >= 0); }
+HRESULT TableSubtypes::get_DefaultSubtypeCode(int32_t* code) noexcept { return answer(code, schema()->defaultSubtype); }
+HRESULT TableSubtypes::get_SubtypeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->subtype); }
+HRESULT TableSubtypes::get_SubtypeFieldName(BSTR* name) noexcept {
+  return answer(name, table().fieldName(schema()->subtype));
 }
 
-// --- The subtypes ------------------------------------------------------------------------------------
-
-HRESULT Table::put_SubtypeFieldName(BSTR name) noexcept {
+HRESULT TableSubtypes::put_SubtypeFieldName(BSTR name) noexcept {
   return changeSubtypes([&] {
     if (view(name).empty()) {
-      if (!schema_->subtypes.empty()) throw Failure(error::FieldError, u"The table still has subtypes.");
-      return connection().run("UPDATE vorn_ObjectClasses SET SubtypeField = NULL WHERE ID = ?", schema_->id);
+      if (!schema()->subtypes.empty()) throw Failure(error::FieldError, u"The table still has subtypes.");
+      return connection().run("UPDATE vorn_ObjectClasses SET SubtypeField = NULL WHERE ID = ?", schema()->id);
     }
-    const FieldSchema& field = schema_->fields[requireField(view(name))];
+    const FieldSchema& field = schema()->fields[table().requireField(view(name))];
     if (field.type != vornFieldTypeSmallInteger && field.type != vornFieldTypeInteger)
       throw Failure(error::SubtypeCodeNotInteger, field.name);
-    connection().run("UPDATE vorn_ObjectClasses SET SubtypeField = ? WHERE ID = ?", field.name, schema_->id);
+    connection().run("UPDATE vorn_ObjectClasses SET SubtypeField = ? WHERE ID = ?", field.name, schema()->id);
   });
 }
 
-HRESULT Table::put_DefaultSubtypeCode(int32_t code) noexcept {
+HRESULT TableSubtypes::put_DefaultSubtypeCode(int32_t code) noexcept {
   return changeSubtypes(
-      [&] { connection().run("UPDATE vorn_ObjectClasses SET DefaultSubtype = ? WHERE ID = ?", code, schema_->id); });
+      [&] { connection().run("UPDATE vorn_ObjectClasses SET DefaultSubtype = ? WHERE ID = ?", code, schema()->id); });
 }
 
-HRESULT Table::AddSubtype(int32_t code, BSTR name) noexcept {
+HRESULT TableSubtypes::AddSubtype(int32_t code, BSTR name) noexcept {
   return changeSubtypes([&] {
-    if (schema_->subtype < 0) throw Failure(error::FieldNotFound, u"The table has no subtype field.");
+    if (schema()->subtype < 0) throw Failure(error::FieldNotFound, u"The table has no subtype field.");
     connection().run(
         "INSERT INTO vorn_Subtypes (ClassID, SubtypeCode, SubtypeName) VALUES (?, ?, ?) "
         "ON CONFLICT DO UPDATE SET SubtypeName = excluded.SubtypeName",
-        schema_->id, code, view(name));
+        schema()->id, code, view(name));
   });
 }
 
-HRESULT Table::DeleteSubtype(int32_t code) noexcept {
+HRESULT TableSubtypes::DeleteSubtype(int32_t code) noexcept {
   return changeSubtypes([&] {
-    connection().run("DELETE FROM vorn_Subtypes WHERE ClassID = ? AND SubtypeCode = ?", schema_->id, code);
+    connection().run("DELETE FROM vorn_Subtypes WHERE ClassID = ? AND SubtypeCode = ?", schema()->id, code);
     if (!connection().changedRows()) throw Failure(E_INVALIDARG, u"The table has no such subtype.");
-    connection().run("DELETE FROM vorn_DefaultValues WHERE ClassID = ? AND Subtype = ?", schema_->id, code);
-    deleteRules(connection(), schema_->id, code, {});
+    connection().run("DELETE FROM vorn_DefaultValues WHERE ClassID = ? AND Subtype = ?", schema()->id, code);
+    deleteRules(connection(), schema()->id, code, {});
   });
 }
 
-// A table without subtypes has one for all of its rows.
-HRESULT Table::get_SubtypeName(int32_t code, BSTR* name) noexcept {
-  if (!name) return E_POINTER;
-  *name = nullptr;
-  if (schema_->subtype < 0 && code == 0) return answer(name, schema_->name);
-  const auto found = std::ranges::find(schema_->subtypes, code, &Subtype::code);
-  return found == schema_->subtypes.end() ? S_FALSE : answer(name, found->name);
+// A table without a subtype field reports one subtype, with code 0 and the table's name.
+HRESULT TableSubtypes::get_SubtypeName(int32_t code, BSTR* name) noexcept {
+  RETURN_IF_FAILED(clearOut(name));
+  if (schema()->subtype < 0 && code == 0) return answer(name, schema()->name);
+  const auto found = std::ranges::find(schema()->subtypes, code, &Subtype::code);
+  return found == schema()->subtypes.end() ? S_FALSE : answer(name, found->name);
 }
 
-HRESULT Table::get_Subtypes(IUnknown** subtypes) noexcept {
-  if (!subtypes) return E_POINTER;
-  *subtypes = nullptr;
+HRESULT TableSubtypes::get_Subtypes(IUnknown** subtypes) noexcept {
+  RETURN_IF_FAILED(clearOut(subtypes));
   Ref<IEnumSubtypeImpl> list;
   RETURN_IF_FAILED(create(CLSID_SubtypeEnumImpl, list));
-  if (schema_->subtype < 0) RETURN_IF_FAILED(list->Add(0, BString(schema_->name)));
-  for (const Subtype& subtype : schema_->subtypes) RETURN_IF_FAILED(list->Add(subtype.code, BString(subtype.name)));
+  if (schema()->subtype < 0) RETURN_IF_FAILED(list->Add(0, BString(schema()->name)));
+  for (const Subtype& subtype : schema()->subtypes) RETURN_IF_FAILED(list->Add(subtype.code, BString(subtype.name)));
   return answer(subtypes, query<IEnumSubtype>(list));
 }
 
-// --- What they say about fields ------------------------------------------------------------------------
-
-HRESULT Table::get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept {
+HRESULT TableSubtypes::get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   VariantInit(value);
-  if (schema_->subtypeDefaults.empty()) return S_FALSE;
-  const int field = schema_->find(view(fieldName));
-  for (const SubtypeDefault& known : schema_->subtypeDefaults)
+  if (schema()->subtypeDefaults.empty()) return S_FALSE;
+  const int field = schema()->find(view(fieldName));
+  for (const SubtypeDefault& known : schema()->subtypeDefaults)
     if (known.subtype == code && known.field == field) return answer(value, known.value);
   return S_FALSE;
 }
 
-HRESULT Table::put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept {
+HRESULT TableSubtypes::put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   return changeSubtypes([&] {
-    const FieldSchema& field = schema_->fields[requireField(view(fieldName))];
-    connection().run("DELETE FROM vorn_DefaultValues WHERE ClassID = ? AND Subtype = ? AND FieldName = ?", schema_->id,
+    const FieldSchema& field = schema()->fields[table().requireField(view(fieldName))];
+    connection().run("DELETE FROM vorn_DefaultValues WHERE ClassID = ? AND Subtype = ? AND FieldName = ?", schema()->id,
                      code, field.name);
     const Variant converted = inFieldType(*value, field);
     if (converted.isNull()) return;
     Statement insert = connection().prepare(
         "INSERT INTO vorn_DefaultValues (ClassID, Subtype, FieldName, DefaultString, DefaultNumber) "
         "VALUES (?, ?, ?, ?, ?)",
-        schema_->id, code, field.name);
+        schema()->id, code, field.name);
     std::string memory;
     bindValue(insert, isNumber(converted) ? 5 : 4, field.type, converted, memory);
     insert.run();
   });
 }
 
-HRESULT Table::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
-  if (!domain) return E_POINTER;
-  *domain = nullptr;
-  return attempt<IClassSubtypes>([&]() -> HRESULT {
-    const int field = requireField(view(fieldName));
-    std::u16string name = schema_->fields[field].domain;
-    if (schema_->id >= 0) {
+HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
+  return produce<IClassSubtypes>(domain, [&]() -> std::optional<Ref<IDomain>> {
+    const int field = table().requireField(view(fieldName));
+    std::u16string name = schema()->fields[field].domain;
+    if (schema()->id >= 0) {
       Statement rule = connection().prepare(
           "SELECT DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
           "WHERE ClassID = ? AND Subtype = ? AND FieldName = ?",
-          schema_->id, code, schema_->fields[field].name);
+          schema()->id, code, schema()->fields[field].name);
       if (rule.step()) name = rule.text(0);
     }
-    if (name.empty()) return S_FALSE;
-    const auto found = workspace_->domains().find(name);
-    return found ? answer(domain, found) : refuse<IClassSubtypes>(error::DefaultDomainNotFound, name);
+    if (name.empty()) return std::nullopt;
+    auto found = table().workspace().domains().find(name);
+    if (!found) throw Failure(error::DefaultDomainNotFound, name);
+    return found;
   });
 }
 
-HRESULT Table::putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept {
+HRESULT TableSubtypes::putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept {
   return changeSubtypes([&] {
-    const FieldSchema& field = schema_->fields[requireField(view(fieldName))];
-    deleteRules(connection(), schema_->id, code, field.name);
+    const FieldSchema& field = schema()->fields[table().requireField(view(fieldName))];
+    deleteRules(connection(), schema()->id, code, field.name);
     if (!domain) return;
-    BString name;
-    check(domain->get_Name(name.out()));
-    if (!workspace_->domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());
+    const BString name = ask(*domain, &IDomain::get_Name);
+    if (!table().workspace().domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());
     connection().run("INSERT INTO vorn_ValidationRules (RuleType, ClassID, RuleCategory) VALUES (?, ?, -1)",
-                     kAttributeRule, schema_->id);
+                     kAttributeRule, schema()->id);
     connection().run(
         "INSERT INTO vorn_AttributeRules (RuleID, Subtype, FieldName, DomainName) "
         "VALUES (last_insert_rowid(), ?, ?, ?)",

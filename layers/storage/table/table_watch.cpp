@@ -18,9 +18,9 @@ bool TableWatch::isSame() const {
 
 void TableWatch::require() {
   const Connection::SchemaMark now = connection_.schemaMark();
-  if (!isOther_ && now == mark_) return;
-  isOther_ = isOther_ || !isSame();
-  if (isOther_) throw Failure(error::CursorInvalidated, table_->name);
+  if (!isInvalid_ && now == mark_) return;
+  isInvalid_ = isInvalid_ || !isSame();
+  if (isInvalid_) throw Failure(error::CursorInvalidated, table_->name);
   mark_ = now;
 }
 

@@ -1,4 +1,4 @@
-// Tells whether a table is still the one with which somebody began to work.
+// Detects schema changes that invalidate an open cursor.
 #pragma once
 
 #include <memory>
@@ -10,12 +10,13 @@ namespace vorn::storage {
 
 class TableWatch {
  public:
-  // The table was so at the mark. Of its fields, these must stay as they are.
+  // `table` is the schema that was current at `mark`. The `fields` must keep their names and types.
   TableWatch(Connection& connection, std::shared_ptr<const TableSchema> table, Connection::SchemaMark mark,
              const std::vector<int>& fields)
       : connection_(connection), table_(std::move(table)), mark_(mark), fields_(fields) {}
 
-  // Raises CursorInvalidated when it was dropped or lost a field, even if another one has its name now.
+  // Throws CursorInvalidated if the table was dropped or renamed, or lost a watched field. A new table with
+  // the same name does not count as the same table.
   void require();
 
  private:
@@ -23,9 +24,9 @@ class TableWatch {
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
-  Connection::SchemaMark mark_;  // when it was the same for the last time
+  Connection::SchemaMark mark_;  // the mark at the last successful check
   const std::vector<int> fields_;
-  bool isOther_ = false;
+  bool isInvalid_ = false;  // once set, it stays set
 };
 
 }  // namespace vorn::storage

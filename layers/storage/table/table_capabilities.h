@@ -1,0 +1,32 @@
+// Small interfaces that describe a table: its special fields, and which filters it evaluates itself.
+#pragma once
+
+#include <vorn/tables.h>
+
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+class TableFieldIndexes : public TableFace<TableFieldIndexes, IClassFieldIndexes> {
+ public:
+  HRESULT get_OIDFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_AreaFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_LengthFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_GlobalIDFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_HasQualifiedNames(VARIANT_BOOL* has) noexcept override;
+};
+
+class TableGlobalId : public TableFace<TableGlobalId, IGlobalIDClass> {
+ public:
+  HRESULT get_HasGlobalID(VARIANT_BOOL* has) noexcept override;
+  HRESULT get_GlobalIDFieldName(BSTR* name) noexcept override;
+};
+
+class TableIdSetFilter : public TableFace<TableIdSetFilter, IFIDSetFilterCapability> {
+ public:
+  HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
+};
+
+}  // namespace vorn::storage

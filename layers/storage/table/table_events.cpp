@@ -1,0 +1,26 @@
+#include "storage/table/table_events.h"
+
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+
+void TableEvents::tellInserted(int64_t id) noexcept {
+  Ref<IRow> row;
+  if (hasSinks<IObjectClassEvents>() && succeeded(table().GetRow(id, row.out())))
+    if (const auto object = query<IObject>(row)) fire(&IObjectClassEvents::OnCreate, object.get());
+}
+
+void TableEvents::notifyStored(IRow& row, Stored stored) {
+  if (const auto object = objectForEvent(row))
+    fire(stored == Stored::Inserted ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
+}
+
+Ref<IObject> TableEvents::objectForEvent(IRow& row) {
+  if (!hasSinks<IObjectClassEvents>()) return {};
+  const auto setup = query<IRowSetup>(&row);
+  if (!setup || !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
+  Ref<IRow> copy;
+  return succeeded(table().GetRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
+}
+
+}  // namespace vorn::storage

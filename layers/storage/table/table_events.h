@@ -1,0 +1,30 @@
+// The events of a table: changes of its rows and of its schema.
+#pragma once
+
+#include <vorn/events.h>
+#include <vorn/tables.h>
+
+#include "framework/events/connection_points.h"
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+enum class Stored : uint8_t;
+
+using TableConnectionPoints = ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>::Body<Table>;
+
+class TableEvents : public TableFace<TableEvents, IConnectionPointContainer, TableConnectionPoints> {
+ public:
+  using TableConnectionPoints::fire;
+  using TableConnectionPoints::hasSinks;
+
+  // Fires OnCreate for a row that was inserted without a row object.
+  void tellInserted(int64_t id) noexcept;
+  // Fires OnCreate or OnChange.
+  void notifyStored(IRow& row, Stored stored);
+  // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks
+  // may keep the object, so a recycled row is replaced by a fresh copy from the table.
+  Ref<IObject> objectForEvent(IRow& row);
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,51 @@
+#include "storage/table/table_features.h"
+
+#include <vorn/geometry.h>
+
+#include "storage/schema/spatial_index.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+
+HRESULT TableFeatureClass::get_ObjectClassID(int32_t* id) noexcept { return answer(id, schema()->id); }
+HRESULT TableFeatureClass::get_AliasName(BSTR* alias) noexcept {
+  return answer(alias, schema()->alias.empty() ? schema()->name : schema()->alias);
+}
+HRESULT TableFeatureClass::get_ShapeType(vornGeometryType* type) noexcept {
+  return answer(type, schema()->geometryType);
+}
+HRESULT TableFeatureClass::get_FeatureType(int32_t* type) noexcept { return answer(type, schema()->featureType); }
+HRESULT TableFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
+  return answer(name, table().fieldName(schema()->shape));
+}
+
+HRESULT TableGeoDataset::get_SpatialReference(ISpatialReference** reference) noexcept {
+  return answer(reference, schema()->reference);
+}
+
+HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
+  return produce<IGeoDataset>(extent, [&] {
+    const WKSEnvelope bounds = extentOf(connection(), *table().currentSchema());
+    Ref<IEnvelope> envelope;
+    check(create(CLSID_Envelope, envelope));
+    check(envelope->putref_SpatialReference(schema()->reference.get()));
+    if (!bounds.IsEmpty()) check(envelope->PutWKSCoords(&bounds));
+    return envelope;
+  });
+}
+
+HRESULT TableFeatureClassImpl::get_ShapeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->shape); }
+HRESULT TableFeatureClassImpl::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
+HRESULT TableFeatureClassImpl::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
+
+// There is no stored extent to update: get_Extent computes it from the shapes.
+HRESULT TableFeatureClassImpl::OnShapeWritten(const WKSEnvelope*) noexcept { return S_OK; }
+
+// No transformation is needed, because IGeometry::Project chooses one itself.
+HRESULT TableFeatureClassImpl::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction,
+                                                  IUnknown** transformation, int32_t* kind) noexcept {
+  RETURN_IF_FAILED(clearOut(direction, transformation, kind));
+  return S_FALSE;
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,38 @@
+// The interfaces of a table that has a shape field.
+#pragma once
+
+#include <vorn/row_owner.h>
+#include <vorn/tables.h>
+
+#include "core/tables/feature_class_of_table.h"
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+// Also implements IObjectClass, which every table offers.
+class TableFeatureClass : public TableFace<TableFeatureClass, IFeatureClass, FeatureClassOfTable::Body<Table>> {
+ public:
+  HRESULT get_ObjectClassID(int32_t* id) noexcept override;
+  HRESULT get_AliasName(BSTR* alias) noexcept override;
+  HRESULT get_ShapeType(vornGeometryType* type) noexcept override;
+  HRESULT get_FeatureType(int32_t* type) noexcept override;
+  HRESULT get_ShapeFieldName(BSTR* name) noexcept override;
+};
+
+class TableGeoDataset : public TableFace<TableGeoDataset, IGeoDataset> {
+ public:
+  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override;
+  HRESULT get_Extent(IEnvelope** extent) noexcept override;
+};
+
+class TableFeatureClassImpl : public TableFace<TableFeatureClassImpl, IFeatureClassImpl> {
+ public:
+  HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_AreaFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_LengthFieldIndex(int32_t* index) noexcept override;
+  HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override;
+  HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
+                             int32_t* kind) noexcept override;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,71 @@
+#include "storage/table/table_fields.h"
+
+#include "storage/schema/fields.h"
+#include "storage/schema/indexes.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+Ref<IUID> uidOrNull(const Guid& id) {
+  if (id == Guid{}) return {};
+  Ref<IUID> uid;
+  check(create(CLSID_UID, uid));
+  check(query<IUIDGuid>(uid)->SetGuid(id, 0));
+  return uid;
+}
+
+}  // namespace
+
+HRESULT TableFields::FindField(BSTR name, int32_t* index) noexcept { return answer(index, schema()->find(view(name))); }
+HRESULT TableFields::get_Fields(IFields** fields) noexcept { return answer(fields, schema()->fieldObjects); }
+HRESULT TableFields::get_HasOID(VARIANT_BOOL* has) noexcept { return answer(has, schema()->key >= 0); }
+HRESULT TableFields::get_OIDFieldName(BSTR* name) noexcept { return answer(name, table().fieldName(schema()->key)); }
+
+HRESULT TableFields::AddField(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  return attempt<IClass>([&] {
+    const FieldSchema added = describeField(*field);
+    table().changeSchema([&] {
+      table().workspace().domains().addFrom(*field);
+      addField(connection(), *schema(), added);
+    });
+    table().refresh();
+    table().fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
+    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+  });
+}
+
+HRESULT TableFields::DeleteField(IField* field) noexcept {
+  if (!field) return E_POINTER;
+  return attempt<IClass>([&] {
+    const BString name = ask(*field, &IField::get_Name);
+    table().changeSchema([&] { deleteField(connection(), *schema(), table().requireField(name.view())); });
+    table().refresh();
+    table().fire(&IObjectClassSchemaEvents::OnDeleteField, name);
+    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+  });
+}
+
+HRESULT TableFields::get_Indexes(IIndexes** indexes) noexcept {
+  return produce<IClass>(indexes, [&] { return loadIndexes(connection(), *schema()); });
+}
+HRESULT TableFields::AddIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { table().changeSchema([&] { addIndex(connection(), *schema(), *index); }); });
+}
+HRESULT TableFields::DeleteIndex(IIndex* index) noexcept {
+  if (!index) return E_POINTER;
+  return attempt<IClass>([&] { table().changeSchema([&] { deleteIndex(connection(), *schema(), *index); }); });
+}
+
+HRESULT TableFields::get_CLSID(IUID** clsid) noexcept {
+  return produce<IClass>(clsid, [&] { return uidOrNull(schema()->rowClass); });
+}
+HRESULT TableFields::get_EXTCLSID(IUID** clsid) noexcept {
+  return produce<IClass>(clsid, [&] { return uidOrNull(schema()->extension); });
+}
+HRESULT TableFields::get_Extension(IUnknown** extension) noexcept { return clearOut(extension); }
+HRESULT TableFields::get_ExtensionProperties(IPropertySet** properties) noexcept { return clearOut(properties); }
+
+}  // namespace vorn::storage

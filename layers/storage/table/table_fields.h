@@ -1,0 +1,28 @@
+// The fields, indexes and class ids of a table.
+#pragma once
+
+#include <vorn/tables.h>
+
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+// Implements the IClass part of ITable. TableSearches and TableRows derive from it and add the rest.
+class TableFields : public TableFace<TableFields, ITable> {
+ public:
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override;
+  HRESULT get_Fields(IFields** fields) noexcept override;
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override;
+  HRESULT get_OIDFieldName(BSTR* name) noexcept override;
+  HRESULT AddField(IField* field) noexcept override;
+  HRESULT DeleteField(IField* field) noexcept override;
+  HRESULT get_Indexes(IIndexes** indexes) noexcept override;
+  HRESULT AddIndex(IIndex* index) noexcept override;
+  HRESULT DeleteIndex(IIndex* index) noexcept override;
+  HRESULT get_CLSID(IUID** clsid) noexcept override;
+  HRESULT get_EXTCLSID(IUID** clsid) noexcept override;
+  HRESULT get_Extension(IUnknown** extension) noexcept override;
+  HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept override;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,109 @@
+#include "storage/table/table_row_write.h"
+
+#include <vorn/collections.h>
+
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+
+int64_t requireObjectId(IRow& row) {
+  int64_t id = 0;
+  if (failed(row.get_OID(&id))) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
+  return id;
+}
+
+void TableRowWrite::createIds() noexcept { ids_.emplace(connection()); }
+
+TableRowWrite::WriteTools& TableRowWrite::writeTools() {
+  const Table::Schema& current = table().currentSchema();
+  if (!writeTools_ || writeTools_->schema != current) writeTools_.emplace(connection(), current);
+  return *writeTools_;
+}
+
+void TableRowWrite::insertRow(IRow& row, int64_t id) {
+  WriteTools& tools = writeTools();
+  tools.values.read(row);
+  std::u16string globalId;
+  if (schema()->globalId >= 0) {
+    const VARIANT& given = tools.values.value(schema()->globalId);
+    globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
+  }
+  connection().beforeWrite();
+  tools.writer.insert(tools.values, id, globalId);
+}
+
+void TableRowWrite::updateRow(IRow& row, int64_t id) {
+  WriteTools& tools = writeTools();
+  tools.values.read(row);
+  VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also true if the shape was modified in place
+  if (const auto feature = query<IFeatureChanges>(&row); feature && schema()->shape >= 0)
+    check(feature->get_HasShapeChanged(&shapeChanged));
+  connection().beforeWrite();
+  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = shapeChanged != VARIANT_FALSE}), id);
+}
+
+void TableRowWrite::deleteRow(IRow& row, int64_t id) {
+  WriteTools& tools = writeTools();
+  connection().beforeWrite();
+  table().requireRow(tools.writer.remove(id), id);
+  if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
+}
+
+Stored TableRowWrite::writeRow(IRow& row) {
+  if (schema()->key < 0) {
+    const auto own = query<IRowImpl>(&row);
+    if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))
+      throw Failure(error::NoOidField, u"A row without an ObjectID can be changed only through an update cursor.");
+    insertRow(row, 0);
+    return Stored::Inserted;
+  }
+  const int64_t id = requireObjectId(row);
+  if (ids().isCreated(id)) {
+    insertRow(row, id);
+    return Stored::Inserted;
+  }
+  updateRow(row, id);
+  return Stored::Updated;
+}
+
+void TableRowWrite::markStored(IRow& row) {
+  if (schema()->key < 0)
+    check(query<IRowImpl>(&row)->put_OwnerFlagA(VARIANT_FALSE));
+  else
+    ids().onStored(requireObjectId(row));
+  if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
+}
+
+HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<ITable>([&] {
+    const Stored stored = writeRow(*row);
+    markStored(*row);
+    table().notifyStored(*row, stored);
+  });
+}
+
+HRESULT TableRowWrite::WriteRowUnnoticed(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<ITable>([&] {
+    writeRow(*row);
+    markStored(*row);
+  });
+}
+
+HRESULT TableRowWrite::DeleteRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  Ref<ISet> rows;
+  RETURN_IF_FAILED(create(CLSID_Set, rows));
+  RETURN_IF_FAILED(rows->Add(row));
+  return table().DeleteSet(rows.get());
+}
+
+HRESULT TableRowWrite::Reserved6() noexcept { return E_NOTIMPL; }
+HRESULT TableRowWrite::Reserved7() noexcept { return E_NOTIMPL; }
+
+HRESULT TableRowWrite::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  return table().openInsert(buffered, Table::InsertMode::Silent, cursor);
+}
+
+}  // namespace vorn::storage

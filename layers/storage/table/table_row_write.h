@@ -1,0 +1,66 @@
+// Writes single rows on behalf of row objects and cursors.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include <vorn/tables.h>
+
+#include "storage/table/row_ids.h"
+#include "storage/table/row_writer.h"
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+enum class Stored : uint8_t { Inserted, Updated };
+
+// Throws RowNotFound if the row has no ObjectID.
+int64_t requireObjectId(IRow& row);
+
+class TableRowWrite : public TableFace<TableRowWrite, IClassRowWrite> {
+ public:
+  HRESULT WriteRow(IRow* row) noexcept override;
+  HRESULT WriteRowUnnoticed(IRow* row) noexcept override;
+  HRESULT DeleteRow(IRow* row) noexcept override;
+  HRESULT Reserved6() noexcept override;
+  HRESULT Reserved7() noexcept override;
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+
+  // The methods below throw on failure and fire no events.
+
+  // Inserts a row that this table created and that has not been stored yet. For any other row, which may
+  // carry only some of the fields, updates the values that were set.
+  Stored writeRow(IRow& row);
+  // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
+  // Change: a row whose write failed must keep them for the next attempt.
+  void markStored(IRow& row);
+  // These take the rowid, since a cursor knows it even in a table without ObjectIDs.
+  void updateRow(IRow& row, int64_t id);
+  void deleteRow(IRow& row, int64_t id);
+
+  RowIds& ids() noexcept {
+    if (!ids_) [[unlikely]]
+      createIds();
+    return *ids_;
+  }
+
+  struct WriteTools {
+    WriteTools(Connection& connection, const std::shared_ptr<const TableSchema>& table)
+        : schema(table), values(table), writer(connection, table) {}
+    const std::shared_ptr<const TableSchema> schema;
+    RowValues values;
+    RowWriter writer;
+  };
+  // Returns the tools for the current schema. The next call may invalidate the reference.
+  WriteTools& writeTools();
+
+ private:
+  void createIds() noexcept;
+  void insertRow(IRow& row, int64_t id);
+
+  // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
+  std::optional<RowIds> ids_;
+  std::optional<WriteTools> writeTools_;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,35 @@
+// The methods of ITable that create and fetch row objects, and that edit all rows matching a filter.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "storage/table/table_searches.h"
+
+namespace vorn::storage {
+
+class TableQuery;
+
+class TableRows : public TableFace<TableRows, ITable, TableSearches> {
+ public:
+  HRESULT CreateRow(IRow** row) noexcept override;
+  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override;
+  HRESULT GetRow(int64_t oid, IRow** row) noexcept override;
+  HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept override;
+  HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept override;
+
+ protected:
+  TableRows();
+  ~TableRows();
+
+ private:
+  struct ReadTools;
+  ReadTools& readTools();
+  Ref<IRow> newRow();
+  std::vector<Ref<IObject>> objectsForEvents(const TableQuery& rows);
+
+  // Built on first use, and rebuilt by readTools when the table's schema has been replaced.
+  std::unique_ptr<ReadTools> readTools_;
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,97 @@
+#include "storage/table/table_searches.h"
+
+#include <vorn/cursors.h>
+#include <vorn/selections.h>
+
+#include "platform/values/variant.h"
+#include "storage/cursors/insert_cursor.h"
+#include "storage/cursors/search_cursor.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+std::vector<int64_t> objectIdsIn(const VARIANT& array) {
+  const auto copy = [](const auto& ids) { return std::vector<int64_t>(ids.begin(), ids.end()); };
+  if (array.vt == (VT_ARRAY | VT_I4)) return copy(elementsOf<int32_t>(array));
+  if (array.vt == (VT_ARRAY | VT_I8)) return copy(elementsOf<int64_t>(array));
+  throw Failure(E_INVALIDARG, u"An array of ObjectIDs is expected.");
+}
+
+}  // namespace
+
+HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits,
+                                  ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] {
+    TableQuery rows(*table().currentSchema(), filter);
+    if (edits != Edits::None) rows.addKey(*schema());
+    return make<SearchCursor, ICursor>(table(), std::move(rows), recycling != VARIANT_FALSE, edits);
+  });
+}
+
+HRESULT TableSearches::openInsert(VARIANT_BOOL buffered, InsertMode mode, ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] {
+    table().currentSchema();  // the cursor takes the schema and its mark from the table
+    const InsertCursor::Options options{.buffering = buffered != VARIANT_FALSE,
+                                        .keepingIds = mode == InsertMode::SilentKeepingIds,
+                                        .untold = mode != InsertMode::Normal};
+    return make<InsertCursor, ICursor>(table(), options);
+  });
+}
+
+HRESULT TableSearches::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return openSearch(filter, recycling, Edits::None, cursor);
+}
+
+HRESULT TableSearches::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  VARIANT_BOOL isEdited = VARIANT_FALSE;  // recycled rows cannot be stored during an edit session
+  RETURN_IF_FAILED(table().IsBeingEdited(&isEdited));
+  return openSearch(filter, flag(recycling && !isEdited), Edits::Told, cursor);
+}
+
+HRESULT TableSearches::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  const Guid& rowClass = schema()->rowClass;
+  if (schema()->key < 0 || rowClass == CLSID_Row || rowClass == CLSID_Object || rowClass == CLSID_Feature)
+    return openInsert(buffered, InsertMode::Normal, cursor);
+  // A host's own row class may have hooks, so this cursor creates and stores an object for each row.
+  return produce<ITable>(cursor, [&] {
+    Ref<IObjectCursorImpl> objects;
+    check(create(CLSID_ObjectCursor, objects));
+    check(objects->Setup(this, VARIANT_FALSE, nullptr));
+    return query<ICursor>(objects);
+  });
+}
+
+HRESULT TableSearches::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] {
+    if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
+    return make<SearchCursor, ICursor>(table(), objectIdsIn(oids), recycling != VARIANT_FALSE);
+  });
+}
+
+HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+  return produce<ITable>(count, [&] {
+    const TableQuery rows(*table().currentSchema(), filter);
+    Statement counting = connection().prepare(rows.count());
+    rows.bind(counting);
+    return counting.number();
+  });
+}
+
+// A selection keeps its ids in tables of the workspace, unless they are GlobalIDs or the file is read-only.
+HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                              IWorkspace* container, ISelectionSet** selection) noexcept {
+  return produce<ITable>(selection, [&] {
+    if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
+    const bool inMemory = type == vornSelectionTypeGlobalIDs || connection().isReadOnly();
+    Ref<ISelectionSetImpl> made;
+    const HRESULT created = create(inMemory ? CLSID_FIDSetSelection : CLSID_Selection, made);
+    if (created == CLASS_E_CLASSNOTAVAILABLE || created == REGDB_E_CLASSNOTREG)
+      throw Failure(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
+    check(created);
+    check(made->Init(this, filter, type, option, container));
+    return query<ISelectionSet>(made);
+  });
+}
+
+}  // namespace vorn::storage

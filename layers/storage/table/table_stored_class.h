@@ -1,0 +1,34 @@
+// The library's internal access to a table: edits that fire no events, and the list of open cursors.
+#pragma once
+
+#include <vector>
+
+#include <vorn/tables.h>
+
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+class TableStoredClass : public TableFace<TableStoredClass, IStoredClassImpl> {
+ public:
+  HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
+  HRESULT putref_QueryDefinition(IQueryDefinition*) noexcept override;
+  HRESULT CreateStoredRow(IRow** row) noexcept override;
+  HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override;
+  HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+  HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+  HRESULT NotifyUpdateCursor() noexcept override;
+  HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept override;
+  HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
+
+  // Called when the schema is replaced or the table is dropped.
+  void invalidateCursors() noexcept;
+
+ private:
+  // Non-owning: a cursor calls RemoveOpenCursor before it is destroyed.
+  std::vector<ICursorImpl*> openCursors_;
+};
+
+}  // namespace vorn::storage

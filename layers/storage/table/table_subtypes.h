@@ -1,0 +1,37 @@
+// Subtypes: the code in a row's subtype field selects the defaults and domains of its other fields.
+//
+// A subtype's domain is stored as an attribute rule, the same form that validators write.
+#pragma once
+
+#include <functional>
+
+#include <vorn/schema.h>
+#include <vorn/tables.h>
+
+#include "storage/table/table_face.h"
+
+namespace vorn::storage {
+
+class TableSubtypes : public TableFace<TableSubtypes, IClassSubtypes> {
+ public:
+  HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept override;
+  HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept override;
+  HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept override;
+  HRESULT get_SubtypeFieldName(BSTR* name) noexcept override;
+  HRESULT put_SubtypeFieldName(BSTR name) noexcept override;
+  HRESULT put_DefaultSubtypeCode(int32_t code) noexcept override;
+  HRESULT AddSubtype(int32_t code, BSTR name) noexcept override;
+  HRESULT DeleteSubtype(int32_t code) noexcept override;
+  HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept override;
+  HRESULT get_Subtypes(IUnknown** subtypes) noexcept override;
+  HRESULT get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept override;
+  HRESULT put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept override;
+  HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept override;
+  HRESULT putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept override;
+
+ private:
+  // Runs `action` as a schema change, then reloads the schema and fires OnSchemaChanged.
+  HRESULT changeSubtypes(const std::function<void()>& action) noexcept;
+};
+
+}  // namespace vorn::storage
