@@ -1,4 +1,4 @@
-// The extent of a feature class: exact, after whatever happened to its shapes.
+// The extent of a feature class stays exact after any edit of its shapes.
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -41,7 +41,7 @@ TEST(ExtentTest, FollowsEveryShape) {
   insert(table, {{}, newGeometry(vornGeometryPoint)});
   EXPECT_TRUE(extentOf(table).IsEmpty()) << "an empty shape lies nowhere";
 
-  // Many of them differ by less than the index can tell.
+  // Many of them differ by less than the precision of the spatial index.
   std::mt19937 random(1);
   const auto somewhere = [&] {
     const auto at = [&](double from) { return from + static_cast<double>(random() % 1000) / 4096; };
@@ -55,7 +55,7 @@ TEST(ExtentTest, FollowsEveryShape) {
   }
   expectExtent(table, points);
 
-  // What lies outermost goes or moves.
+  // Delete or move the outermost shapes.
   const auto rows = update(table, where(u"ID % 3 > 0"));
   while (const auto row = next(rows)) {
     const int64_t id = oidOf(row);

@@ -1,4 +1,4 @@
-// Values and shapes on their way into a table and back.
+// Round trips of values and shapes through a table.
 #include "storage/rows.h"
 
 #include <algorithm>
@@ -86,8 +86,8 @@ void store(const Ref<ITable>& table, const Variant& value) {
   EXPECT_EQ(createRow(table, {{}, value})->Store(), S_OK) << lastError();
 }
 
-// Inserted by a cursor, stored by themselves, and written over another value.
-TEST(StoredRowsTest, ValuesComeBackAsTheyWentIn) {
+// Each value is written three ways: by an insert cursor, by Store on a new row, and by an update.
+TEST(StoredRowsTest, ValuesRoundTrip) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   for (const Case& example : cases()) {
@@ -126,7 +126,7 @@ TEST(StoredRowsTest, DatesOfAllYearsAreInOrder) {
 }
 
 // SQL and other tools can put any number into any column.
-TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotCut) {
+TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotTruncated) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto things = newTable(workspace, u"Things",
@@ -150,10 +150,10 @@ TEST(StoredRowsTest, BlobsAreKeptWithTheirRow) {
   const Variant first = valueOf(next(rows), 1);
   EXPECT_EQ(bytesOf(valueOf(next(rows), 1)), "");
   EXPECT_EQ(bytesOf(valueOf(next(rows), 1)), "three");
-  EXPECT_EQ(bytesOf(first), "one");  // a recycled row leaves what others hold
+  EXPECT_EQ(bytesOf(first), "one");  // recycling a row does not change a blob that the client holds
 }
 
-TEST(StoredRowsTest, ShapesComeBackAsTheyWentIn) {
+TEST(StoredRowsTest, ShapesRoundTrip) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto hole = shape(vornGeometryPolygon, {square(0, 0, 10), square(2, 2, 3), square(20, 0, 5)});
@@ -188,7 +188,7 @@ TEST(StoredRowsTest, ShapesComeBackAsTheyWentIn) {
 }
 
 // Measures may be missing.
-TEST(StoredRowsTest, HeightsAndMeasuresComeBack) {
+TEST(StoredRowsTest, HeightsAndMeasuresRoundTrip) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto vertex = [](double x, double y, double z, double m) {
@@ -230,7 +230,7 @@ TEST(StoredRowsTest, HeightsAndMeasuresComeBack) {
   }
 }
 
-TEST(StoredRowsTest, WideIdsAreServedEverywhere) {
+TEST(StoredRowsTest, ObjectIdsMayExceed32Bits) {
   const Folder folder;
   const auto table = query<ITable>(
       newFeatureClass(newWorkspace(folder.file()), u"Wide",

@@ -1,4 +1,4 @@
-// What tables and workspaces do for selection sets.
+// The support that tables and workspaces provide for selection sets.
 #include <fmt/format.h>
 
 #include <numeric>
@@ -14,7 +14,7 @@ namespace {
 
 using namespace stored;
 
-// Stands in for the selection classes, and keeps what it was set up with.
+// Stands in for the selection classes, and records the arguments of Init.
 class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl, ISelectionSet> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Selection, .name = u"NotedSelection"};
@@ -59,7 +59,7 @@ class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl
   int64_t count_ = 0;
 };
 
-TEST(SelectTest, ATableSetsUpTheKindOfSelectionThatFits) {
+TEST(SelectTest, ATableChoosesTheSelectionClass) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto towns = newTable(workspace, u"Towns", newFields({newField(u"ID", vornFieldTypeOID)}));
@@ -88,7 +88,7 @@ TEST(SelectTest, ATableSetsUpTheKindOfSelectionThatFits) {
             error::NoOidField);
 }
 
-// The life of stored selections, as far as the workspace takes part in it.
+// The workspace's role in creating, combining and clearing stored selections.
 TEST(SelectTest, SelectionsAreKeptCombinedAndClearedInTables) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());

@@ -1,4 +1,5 @@
-// Domains and subtypes of a workspace: stored, held by fields, and there when it is opened again.
+// Stored domains and subtypes: how fields use them, and that they survive reopening the workspace.
+#include "platform/failure.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -44,7 +45,7 @@ TEST(StoredDomainsTest, FieldsKeepTheirDomains) {
   EXPECT_FALSE(holds(surfaces, u"mud"));
   EXPECT_EQ(domainOf(roads, 0, u"SPEED"), speeds) << "a table without subtypes has the fields' own";
 
-  // Who holds a domain sees what was stored about it.
+  // A domain object that the client already holds reflects the change.
   const auto domains = query<IWorkspaceDomains>(workspace);
   EXPECT_EQ(domains->AlterDomain(newRange(u"speeds", 5, 200).get()), S_OK) << lastError();
   EXPECT_TRUE(holds(speeds, 131));
@@ -138,7 +139,7 @@ class SubtypesTest : public testing::Test {
   Ref<IWorkspace> workspace = newWorkspace(folder.file());
 };
 
-TEST_F(SubtypesTest, SubtypesDecideAboutFields) {
+TEST_F(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
   workspace = nullptr;
   workspace = openWorkspace(folder.file());
   const auto table = openTable(workspace, u"Roads");
@@ -153,7 +154,7 @@ TEST_F(SubtypesTest, SubtypesDecideAboutFields) {
   std::u16string listed;
   BString name;
   EXPECT_EQ(subtypes->get_Subtypes(list.out()), S_OK);
-  while (query<IEnumSubtype>(list)->Next(&code, name.out()) == S_OK) listed += name.str() + u" ";
+  while (fetched(query<IEnumSubtype>(list)->Next(&code, name.out()))) listed += name.str() + u" ";
   EXPECT_EQ(listed, u"Street Footpath ");
   EXPECT_EQ(subtypes->get_SubtypeName(3, name.out()), S_FALSE);
 
@@ -173,7 +174,7 @@ TEST_F(SubtypesTest, SubtypesDecideAboutFields) {
   EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
 }
 
-TEST_F(SubtypesTest, ADeletedTableTakesItsSubtypesAlong) {
+TEST_F(SubtypesTest, DeletingATableDeletesItsSubtypes) {
   EXPECT_EQ(query<IDataset>(openTable(workspace, u"Roads"))->Delete(), S_OK) << lastError();
   for (const char16_t* table : {u"vorn_Subtypes", u"vorn_DefaultValues", u"vorn_ValidationRules",
                                 u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"}) {

@@ -1,4 +1,4 @@
-// The ways of writing rows: which ids they get, what counts together, and who hears of it.
+// Writing rows: id assignment, atomicity and events.
 #include <fmt/format.h>
 
 #include <functional>
@@ -46,18 +46,18 @@ class RowListener final : public Implements<RowListener, IObjectClassEvents> {
   HRESULT OnCreate(IObject* object) noexcept override { return note('+', object); }
   HRESULT OnDelete(IObject* object) noexcept override { return note('-', object); }
   HRESULT OnChange(IObject* object) noexcept override { return note('*', object); }
-  std::string heard;
+  std::string events;
 
  private:
   HRESULT note(char what, IObject* object) noexcept {
     const auto row = query<IRow>(object);
     EXPECT_FALSE(ask(*query<IRowSetup>(row), &IRowSetup::get_Recycled)) << "it may be kept";
-    heard += fmt::format("{}{}{} ", what, oidOf(row), textOf(valueOf(row, kName)));
+    events += fmt::format("{}{}{} ", what, oidOf(row), textOf(valueOf(row, kName)));
     return S_OK;
   }
 };
 
-TEST_F(WritesTest, ListenersHearOfEveryRowButThoseWrittenPastThem) {
+TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
   const auto listener = Ref<RowListener>::adopt(new RowListener);
   Ref<IConnectionPoint> events;
   uint32_t cookie = 0;
@@ -74,7 +74,7 @@ TEST_F(WritesTest, ListenersHearOfEveryRowButThoseWrittenPastThem) {
   Ref<ICursor> rows;
   const struct {
     std::function<HRESULT()> write;
-    const char* heard;
+    const char* events;
   } cases[] = {
       {[&] { return openInsert(things)->InsertRow(buffer(u"d").get(), nullptr); }, "+4d "},
       {[&] {
@@ -95,17 +95,17 @@ TEST_F(WritesTest, ListenersHearOfEveryRowButThoseWrittenPastThem) {
   };
   for (const auto& each : cases) {
     EXPECT_EQ(each.write(), S_OK) << &each - cases << lastError();
-    EXPECT_EQ(std::exchange(listener->heard, ""), each.heard) << &each - cases;
+    EXPECT_EQ(std::exchange(listener->events, ""), each.events) << &each - cases;
   }
   EXPECT_EQ(count(things), 3);
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
-// A row of a host's own class, which names itself when it is new.
-class Foundling final : public Implements<Foundling, IRowEvents> {
+// A host's own row class, whose OnNew hook sets the name.
+class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents> {
  public:
-  static constexpr ClassInfo about{.clsid = Guid{"5B0E3F6A-71C2-4D89-A4E7-2C96D8B1F035"}, .name = u"Foundling"};
-  Foundling() {
+  static constexpr ClassInfo about{.clsid = Guid{"5B0E3F6A-71C2-4D89-A4E7-2C96D8B1F035"}, .name = u"SelfNamingRow"};
+  SelfNamingRow() {
     check(QxCreateInstance(CLSID_Object, controlling(), kAnyContext, IUnknown::iid,
                            reinterpret_cast<void**>(row_.out())));
   }
@@ -126,16 +126,25 @@ class Foundling final : public Implements<Foundling, IRowEvents> {
   Ref<IUnknown> row_;
 };
 
-TEST_F(WritesTest, RowsOfAHostsClassHearOfBeingInserted) {
-  static constexpr ClassRow kRows[] = {{u"Foundling", Foundling::about.clsid, classMaker<Foundling>}};
+TEST_F(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
+  static constexpr ClassRow kRows[] = {{u"SelfNamingRow", SelfNamingRow::about.clsid, classMaker<SelfNamingRow>}};
   const ObjectMap map(kRows);
   const auto rowClass = create<IUID>(CLSID_UID);
-  ASSERT_EQ(query<IUIDGuid>(rowClass)->SetGuid(Foundling::about.clsid, 0), S_OK);
+  ASSERT_EQ(query<IUIDGuid>(rowClass)->SetGuid(SelfNamingRow::about.clsid, 0), S_OK);
   Ref<ITable> table;
-  ASSERT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"Foundlings"), fields().get(), rowClass.get(),
+  ASSERT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"SelfNamingRows"), fields().get(), rowClass.get(),
                                                           nullptr, nullptr, table.out()),
             S_OK);
   EXPECT_EQ(textOf(valueOf(getRow(table, insert(table, {})), kName)), "found");
+}
+
+// The table's cached insert statement must be released before the connection closes.
+TEST_F(WritesTest, ATableMayHoldTheLastReferenceToItsWorkspace) {
+  const Folder other;
+  const auto table = newTable(newWorkspace(other.file()), u"Things", fields());
+  Ref<IRow> row;
+  ASSERT_EQ(table->CreateRow(row.out()), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
 }
 
 TEST_F(WritesTest, ASetThatFailedCanBeWrittenAgain) {
@@ -149,8 +158,8 @@ TEST_F(WritesTest, ASetThatFailedCanBeWrittenAgain) {
   EXPECT_EQ(count(things, where(u"Name = 'new'")), 2);
 }
 
-// Ids are taken from the file several at a time.
-TEST_F(WritesTest, AnIdThatARowBroughtAlongIsNotGivenToAnother) {
+// Ids are reserved in blocks, so an explicit id may fall inside a reserved block.
+TEST_F(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   int64_t last = 0;
   for (int i = 0; i < 4; ++i) last = oidOf(createRow(things));
   const auto buffer = newBuffer(things, {});
@@ -179,7 +188,7 @@ TEST_F(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
   ASSERT_EQ(things->UpdateSearchedRows(nullptr, buffer.get()), S_OK) << "which knows the last row's id";
   expectOwn(things, 8);
 
-  // Rows and cursors from the time before the field.
+  // Rows and cursors that were created before the field was added.
   ASSERT_EQ(things->DeleteField(fieldOf(things, u"GlobalID").get()), S_OK) << lastError();
   const auto early = createRow(things);
   const auto earlyRows = openInsert(things);
