@@ -5,7 +5,7 @@
 
 namespace vorn::storage {
 
-// Not in an unnamed namespace: the rows name the classes of this one.
+// These are not in an anonymous namespace, because `class X` must declare the classes of vorn::storage.
 static constexpr ClassRow kRows[] = {
     {u"LocalWorkspaceFactory", CLSID_LocalWorkspaceFactory, classMaker<class LocalWorkspaceFactory>},
     {u"ScratchWorkspaceFactory", CLSID_ScratchWorkspaceFactory, classMaker<class ScratchWorkspaceFactory>},

@@ -2,43 +2,43 @@
 
 #include <vorn/errors.h>
 
+#include "platform/answer.h"
 #include "storage/schema/object_bytes.h"
 
 namespace vorn::storage {
 namespace {
 
 std::u16string nameOf(IDomain& domain) {
-  BString name;
-  check(domain.get_Name(name.out()));
+  const BString name = ask(domain, &IDomain::get_Name);
   if (name.empty()) throw Failure(error::InvalidName, u"A domain needs a name.");
   return name.str();
 }
 
-void unlink(const Ref<IDomain>& domain) noexcept {
+void detachFromWorkspace(const Ref<IDomain>& domain) noexcept {
   if (const auto link = query<IDomainImpl>(domain)) static_cast<void>(link->putref_Workspace(nullptr));
 }
 
 }  // namespace
 
-// Clients may keep a domain longer than its workspace.
+// A client may hold a domain after its workspace is destroyed.
 Domains::~Domains() {
-  for (const auto& [name, known] : known_) unlink(known.domain);
+  for (const auto& [name, cached] : cache_) detachFromWorkspace(cached.domain);
 }
 
 Ref<IDomain> Domains::find(std::u16string_view name) {
   Statement row = connection_.prepare("SELECT Version, ID, Definition FROM vorn_Domains WHERE DomainName = ?", name);
   if (!row.step()) return {};
-  Known& known = known_[std::u16string(name)];
-  if (known.domain && known.version == row.integer(0)) return known.domain;
+  Cached& cached = cache_[std::u16string(name)];
+  if (cached.domain && cached.version == row.integer(0)) return cached.domain;
   const auto stored = objectOf<IDomain>(row.blob(2), u"A stored domain is damaged.");
-  if (!known.domain || failed(query<IDomainImpl>(stored)->CopyTo(known.domain.get()))) {
-    unlink(known.domain);  // another kind of domain has its name now
-    known.domain = stored;
+  if (!cached.domain || failed(query<IDomainImpl>(stored)->CopyTo(cached.domain.get()))) {
+    detachFromWorkspace(cached.domain);  // the name may now belong to a domain of another type
+    cached.domain = stored;
   }
-  check(known.domain->put_DomainID(static_cast<int32_t>(row.integer(1))));
-  check(query<IDomainImpl>(known.domain)->putref_Workspace(&workspace_));
-  known.version = row.integer(0);
-  return known.domain;
+  check(cached.domain->put_DomainID(static_cast<int32_t>(row.integer(1))));
+  check(query<IDomainImpl>(cached.domain)->putref_Workspace(&workspace_));
+  cached.version = row.integer(0);
+  return cached.domain;
 }
 
 std::vector<Ref<IDomain>> Domains::all() {
@@ -53,7 +53,7 @@ std::vector<Ref<IDomain>> Domains::all() {
 int32_t Domains::add(IDomain& domain) {
   const std::u16string name = nameOf(domain);
   Connection::Change change(connection_);
-  if (find(name)) throw Failure(error::DatasetExists, u"The workspace has a domain " + name + u" already.");
+  if (find(name)) throw Failure(error::DatasetExists, u"The workspace already has a domain named " + name + u".");
   connection_.run("INSERT INTO vorn_Domains (DomainName) VALUES (?)", name);
   const int64_t id = sqlite3_last_insert_rowid(connection_.get());
   write(domain, id);
@@ -69,7 +69,7 @@ void Domains::alter(IDomain& domain) {
   Connection::Change change(connection_);
   write(domain, id);
   change.commit();
-  static_cast<void>(find(name));  // for those who hold it already
+  static_cast<void>(find(name));  // updates the object that clients already hold
 }
 
 void Domains::write(IDomain& domain, int64_t id) {
@@ -81,7 +81,7 @@ void Domains::write(IDomain& domain, int64_t id) {
   check(domain.get_Owner(owner.out()));
   check(domain.get_Description(description.out()));
   check(domain.get_Type(&type));
-  static_cast<void>(domain.get_FieldType(&fieldType));  // some have none yet
+  static_cast<void>(domain.get_FieldType(&fieldType));  // fails if the field type is not set
   check(domain.get_MergePolicy(&merge));
   check(domain.get_SplitPolicy(&split));
   const auto bytes = bytesOf(Ref<IDomain>(&domain));
@@ -109,14 +109,12 @@ void Domains::remove(std::u16string_view name) {
 }
 
 void Domains::addFrom(IField& field) {
-  Ref<IDomain> domain;
-  check(field.get_Domain(domain.out()));
+  const auto domain = ask(field, &IField::get_Domain);
   if (domain && !find(nameOf(*domain))) add(*domain);
 }
 
 void Domains::addFrom(IFields& fields) {
-  int32_t count = 0;
-  check(fields.get_FieldCount(&count));
+  const int32_t count = ask(fields, &IFields::get_FieldCount);
   for (int32_t i = 0; i < count; ++i) {
     Ref<IField> field;
     check(fields.get_Field(i, field.out()));

@@ -18,27 +18,29 @@ class Domains {
   Domains(Connection& connection, IWorkspace& workspace) noexcept : connection_(connection), workspace_(workspace) {}
   ~Domains();
 
-  // Null: there is none. All who ask get one object, as the file has it now.
+  // Returns null if there is no such domain. All callers share one object for each name, which is reloaded if the
+  // stored domain has changed.
   Ref<IDomain> find(std::u16string_view name);
   std::vector<Ref<IDomain>> all();
 
   int32_t add(IDomain& domain);
-  void alter(IDomain& domain);  // found by its name
+  void alter(IDomain& domain);  // replaces the stored domain of the same name
   void remove(std::u16string_view name);
-  // Adds those of the fields that aren't there yet.
+  // Adds the fields' domains, except those that are already stored.
   void addFrom(IField& field);
   void addFrom(IFields& fields);
 
  private:
-  struct Known {
+  struct Cached {
     Ref<IDomain> domain;
-    int64_t version;
+    int64_t version;  // the Version column when the object was loaded
   };
   void write(IDomain& domain, int64_t id);
 
   Connection& connection_;
   IWorkspace& workspace_;
-  std::map<std::u16string, Known, FoldCaseLess> known_;
+  // These objects have a non-owning pointer to the workspace, which the destructor clears.
+  std::map<std::u16string, Cached, FoldCaseLess> cache_;
 };
 
 }  // namespace vorn::storage

@@ -1,4 +1,4 @@
-// Fields on their way between the schema tables and the objects that clients see.
+// Converts between stored field descriptions and the field objects that clients use.
 #pragma once
 
 #include "storage/schema/domains.h"
@@ -7,14 +7,13 @@
 namespace vorn::storage {
 
 FieldSchema describeField(IField& field);
-// `table.fields` without SQL names, and the geometry's definition.
+// Fills `table.fields`, except for their SQL names, and the table's geometry definition and type.
 void describeFields(IFields& fields, TableSchema& table);
 
-// The value in the type that a field's values have, so that a row can take it as it is. Raises
-// ValueTypeMismatch.
+// Converts a default value to the field's type, so that rows can copy it unchanged. Throws ValueTypeMismatch.
 Variant inFieldType(const VARIANT& value, const FieldSchema& field);
 
-// The objects for all fields of the table.
+// Creates the field objects of a table.
 Ref<IFields> makeFields(const TableSchema& table, Domains& domains);
 
 }  // namespace vorn::storage

@@ -13,20 +13,20 @@
 namespace vorn::storage {
 namespace {
 
-// The database wants every index to have another name, clients only those of one table.
+// SQLite needs index names that are unique in the file, while clients' names are unique only within a table. The
+// stored name is therefore prefixed with the class id.
 std::string prefixOf(const TableSchema& table) { return table.id < 0 ? "" : fmt::format("{}:", table.id); }
 std::u16string storedName(const TableSchema& table, std::u16string_view name) {
   return toUtf16(prefixOf(table)).append(name);
 }
 
 std::u16string nameOf(IIndex& index) {
-  BString name;
-  check(index.get_Name(name.out()));
+  const BString name = ask(index, &IIndex::get_Name);
   if (name.empty() || name.view().find(u'\0') != std::u16string_view::npos) throw Failure(error::InvalidName);
   return name.str();
 }
 
-// Positions in the table's fields.
+// Returns the positions of the index's fields in the table.
 std::vector<int> fieldsOf(IIndex& index, const TableSchema& table) {
   Ref<IFields> fields;
   check(index.get_Fields(fields.out()));
@@ -84,7 +84,7 @@ Ref<IIndexes> loadIndexes(Connection& connection, const TableSchema& table) {
       positions.push_back(table.find(columns.text(0)));
       ascending &= !columns.integer(1);
     }
-    // Others may have made indexes over expressions, which no client could describe.
+    // Skips indexes on expressions, which SQL can create but IIndex cannot describe.
     if (std::ranges::find(positions, -1) != positions.end()) continue;
     std::string_view name = found.characters(0);
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
@@ -100,7 +100,7 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
   check(index.get_IsUnique(&unique));
   check(index.get_IsAscending(&ascending));
   for (const int position : fieldsOf(index, table)) {
-    if (position == table.shape) throw Failure(error::NotSupported, u"Shapes have their index already.");
+    if (position == table.shape) throw Failure(error::NotSupported, u"The shape field already has a spatial index.");
     columns += (columns.empty() ? "" : ", ") + table.fields[position].sqlName + (ascending ? "" : " DESC");
   }
   Connection::Change change(connection);
@@ -112,7 +112,7 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
 void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index) {
   const std::u16string name = nameOf(index);
   if (table.shape >= 0 && FoldCaseEqual()(name, kShapeIndex))
-    throw Failure(error::NotSupported, u"Shapes keep their index.");
+    throw Failure(error::NotSupported, u"The spatial index cannot be deleted.");
   Connection::Change change(connection);
   const std::u16string stored = storedName(table, name);
   if (!connection.prepare("SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", table.name, stored)

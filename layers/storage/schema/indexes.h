@@ -1,4 +1,4 @@
-// The indexes of a table: those over its columns, and the one over its shapes.
+// Lists, adds and deletes a table's indexes. The spatial index is listed too, but cannot be added or deleted.
 #pragma once
 
 #include "storage/schema/schema.h"

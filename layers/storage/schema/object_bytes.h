@@ -1,4 +1,4 @@
-// Objects in the columns of the schema tables, in the form of their own streams.
+// Stores objects in BLOB columns of the system tables, in their stream form.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@
 
 namespace vorn::storage {
 
-// The bytes must live until the statement ran.
+// Serializes the object. After bindBytes, keep the stream alive until the statement has run.
 template <class I>
 [[nodiscard]] Ref<IByteBufferStream> bytesOf(const Ref<I>& object) {
   Ref<IByteBufferStream> stream;
@@ -25,7 +25,7 @@ inline void bindBytes(Statement& statement, int index, IByteBufferStream& stream
   statement.bindBlob(index, bytes, size);
 }
 
-// Raises DatabaseError with the text for what is no such object.
+// Loads an object. Throws DatabaseError with the message `damaged` if the bytes do not hold an I.
 template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
   Ref<IByteBufferStream> stream;

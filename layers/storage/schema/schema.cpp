@@ -18,7 +18,7 @@
 namespace vorn::storage {
 namespace {
 
-// How columns are declared. What other tools read from it: numbers sort as numbers, all else as text.
+// The SQL type that is declared for each field type. It gives other tools the right column affinity.
 struct ColumnType {
   vornFieldType type;
   const char* declaration;
@@ -42,7 +42,8 @@ constexpr ColumnType kColumnTypes[] = {
     {vornFieldTypeXML, "XML"},
 };
 
-// For rows that SQL brings in. Other tools can work it out too.
+// Generates the GlobalID of a row that is inserted with SQL. It uses only built-in functions, so other tools can
+// evaluate it.
 constexpr char kNewGlobalId[] =
     "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-A' || "
     "substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
@@ -51,8 +52,8 @@ std::string globalIdTrigger(const TableSchema& table, const FieldSchema& field) 
   return quotedName(toUtf16(fmt::format("{}global_{}_", kSystemPrefix, table.id)) + field.name);
 }
 
-// A column that is added later can't have such a default.
-void giveGlobalIds(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+// Fills a new GlobalID column. ADD COLUMN does not allow a computed default, so a trigger fills later rows.
+void fillGlobalIds(Connection& connection, const TableSchema& table, const FieldSchema& field) {
   const std::string update = fmt::format("UPDATE {} SET {} = {}", table.sqlName, field.sqlName, kNewGlobalId);
   connection.run(update);
   if (table.id < 0) return;
@@ -64,13 +65,13 @@ void giveGlobalIds(Connection& connection, const TableSchema& table, const Field
 std::string columnSql(const FieldSchema& field) {
   const auto* known = std::ranges::find(kColumnTypes, field.type, &ColumnType::type);
   if (known == std::end(kColumnTypes))
-    throw Failure(error::InvalidFieldType, u"A workspace has no such type for the field " + field.name + u".");
+    throw Failure(error::InvalidFieldType, u"The type of the field " + field.name + u" cannot be stored.");
   if (field.type == vornFieldTypeString && field.length > 0)
     return fmt::format("{} VARCHAR({})", field.sqlName, field.length);
   return fmt::format("{} {}", field.sqlName, known->declaration);
 }
 
-// The type of a column that nobody described, from its declaration: another tool may have made it.
+// Derives a field type from a column's declared type, for tables that were created with SQL or by another tool.
 vornFieldType typeOf(std::string_view declared, bool key) {
   if (key) return vornFieldTypeOID;
   const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
@@ -87,7 +88,7 @@ vornFieldType typeOf(std::string_view declared, bool key) {
   return vornFieldTypeString;
 }
 
-// Callers put names into SQL as they are: one that needs quotes there would change its meaning.
+// Clients put names into SQL unquoted, so a name that needs quotes could change the meaning of a statement.
 void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
   const auto inside = [&](std::u16string_view characters) {
     return name.find_first_of(characters) != std::u16string_view::npos;
@@ -100,11 +101,11 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
 
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName, error::InvalidName);
-  if (isOwnTable(name))
-    throw Failure(error::InvalidName, std::u16string(name) + u": names of the workspace's own tables begin so.");
+  if (isSystemTable(name))
+    throw Failure(error::InvalidName, std::u16string(name) + u": this prefix is reserved for system tables.");
 }
 
-// Those before the first new one are there already, whatever their names.
+// Validates a list of fields. Those before `firstNew` already exist, so their names need not be valid.
 void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) {
   int keys = 0;
   int shapes = 0;
@@ -118,7 +119,7 @@ void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) 
   if (fields.empty()) throw Failure(error::FieldError, u"A table needs a field.");
   if (keys > 1) throw Failure(error::SeveralOidFields);
   if (shapes > 1) throw Failure(error::SeveralGeometryFields);
-  if (shapes && !keys) throw Failure(error::NoOidField, u"Shapes are found by their ObjectID.");
+  if (shapes && !keys) throw Failure(error::NoOidField, u"A table with a shape field needs an ObjectID field.");
 }
 
 void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
@@ -163,7 +164,8 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   return fields;
 }
 
-// A key is an ObjectID only when it is the row's number; any other one has an index.
+// A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
+// key, which is how the query tells them apart.
 std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
   std::vector<FieldSchema> fields;
   Statement columns = connection.prepare(
@@ -192,7 +194,7 @@ Guid guidOf(std::u16string_view text) {
 }
 std::u16string guidText(const Guid& id) { return id == Guid{} ? u"" : FormatGuidString(id); }
 
-// Those of subtypes, and what they change about fields.
+// Loads the subtypes and their default values.
 void loadSubtypes(Connection& connection, TableSchema& table) {
   Statement names = connection.prepare(
       "SELECT SubtypeCode, SubtypeName FROM vorn_Subtypes WHERE ClassID = ? ORDER BY SubtypeCode", table.id);
@@ -233,7 +235,7 @@ void TableSchema::locateFields() {
   globalId = findType(vornFieldTypeGlobalID);
 }
 
-bool isOwnTable(std::u16string_view name) noexcept {
+bool isSystemTable(std::u16string_view name) noexcept {
   const auto begins = [&](std::u16string_view prefix) {
     return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
   };
@@ -256,7 +258,7 @@ namespace {
 
 struct Identity {
   std::u16string name;
-  int32_t id;  // -1: nobody described the table
+  int32_t id;  // -1 if the table is not in the system tables
   int64_t version;
   friend bool operator==(const Identity&, const Identity&) = default;
 };
@@ -297,7 +299,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
       table.featureType = static_cast<int32_t>(row.integer(4));
       table.geometryType = static_cast<vornGeometryType>(row.integer(5));
       table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
-      // Without one it fails, which nobody is to hear of.
+      // A missing spatial reference is not an error here, so its error information is discarded.
       if (failed(table.geometryDef->get_SpatialReference(table.reference.out())))
         static_cast<void>(SetErrorInfo(0, nullptr));
     }
@@ -348,7 +350,7 @@ void createTable(Connection& connection, TableSchema table) {
 
   Connection::Change change(connection);
   if (findTable(connection, table.name)) throw Failure(error::TableExists, table.name);
-  forgetDroppedTables(connection);
+  purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
   connection.run(
@@ -374,7 +376,7 @@ void createTable(Connection& connection, TableSchema table) {
 void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
   connection.run(fmt::format("DROP TABLE {}", table.sqlName));
-  forgetDroppedTables(connection);
+  purgeDroppedTables(connection);
   change.commit();
 }
 
@@ -387,7 +389,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     from = to;
   };
   if (FoldCaseEqual()(name, table.name))
-    rename(fmt::format("{}renamed", kSystemPrefix));  // the database takes the name for that of another table
+    rename(fmt::format("{}renamed", kSystemPrefix));  // SQLite rejects a rename that changes only the case
   else if (findTable(connection, name))
     throw Failure(error::TableExists, std::u16string(name));
   rename(quotedName(name));
@@ -396,7 +398,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   change.commit();
 }
 
-std::vector<DroppedTable> forgetDroppedTables(Connection& connection) {
+std::vector<DroppedTable> purgeDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
   Statement dropped = connection.prepare(
       "SELECT ID, Name FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
@@ -424,10 +426,11 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
   requireFields(fields, table.fields.size());
   const FieldSchema& added = fields.back();
   if (added.isKey() || added.type == vornFieldTypeGeometry)
-    throw Failure(error::InvalidFieldType, u"Such a field is given when the table is created: " + added.name);
+    throw Failure(error::InvalidFieldType,
+                  u"An ObjectID or shape field cannot be added to an existing table: " + added.name);
   Connection::Change change(connection);
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
-  if (added.type == vornFieldTypeGlobalID) giveGlobalIds(connection, table, added);
+  if (added.type == vornFieldTypeGlobalID) fillGlobalIds(connection, table, added);
   if (table.id >= 0) {
     const int64_t position =
         connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
@@ -440,7 +443,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
 void deleteField(Connection& connection, const TableSchema& table, int field) {
   const FieldSchema& deleted = table.fields[field];
   if (field == table.key || field == table.shape || field == table.subtype)
-    throw Failure(error::FieldError, u"The table needs its field " + deleted.name + u".");
+    throw Failure(error::FieldError, u"The field " + deleted.name + u" is required and cannot be deleted.");
   Connection::Change change(connection);
   std::vector<std::string> indexes;
   {

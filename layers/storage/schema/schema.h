@@ -1,4 +1,4 @@
-// What a workspace knows of its tables, and the changes that keep the tables and this knowledge together.
+// Reads and changes table schemas. Each change updates the SQL table and the system tables atomically.
 #pragma once
 
 #include <cstdint>
@@ -16,24 +16,23 @@ namespace vorn::storage {
 
 struct FieldSchema {
   std::u16string name;
-  std::u16string alias;  // empty: none of its own
+  std::u16string alias;  // empty if no alias was set
   std::u16string model;
   vornFieldType type = vornFieldTypeInteger;
   int32_t length = 0;
   int32_t precision = 0;
   int32_t scale = 0;
-  bool nullable = true;  // rows see to it, not the database
+  bool nullable = true;  // enforced by the row objects, not by SQLite
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
   std::u16string domain;
-  Variant defaultValue;  // VT_EMPTY: none
-  std::string sqlName;   // as it stands in SQL
+  Variant defaultValue;  // VT_EMPTY if there is no default
+  std::string sqlName;   // the quoted name
 
   bool isKey() const noexcept { return type == vornFieldTypeOID; }
 };
 
-// A table as it is until somebody changes it.
 struct Subtype {
   int32_t code;
   std::u16string name;
@@ -43,63 +42,67 @@ struct SubtypeDefault {
   int field;
   Variant value;
 };
+
+// A snapshot of a table's schema. After a schema change a new one is loaded.
 struct TableSchema {
-  int32_t id = -1;  // -1: a table that isn't described, whose fields follow from its columns
+  int32_t id = -1;  // -1 if the table is not in the system tables; its fields are then derived from its columns
   std::u16string name;
   std::u16string alias;
   std::u16string model;
   Guid rowClass{};
-  Guid extension{};  // zero: none
+  Guid extension{};  // zero if there is no class extension
   std::vector<FieldSchema> fields;
   std::string sqlName;
-  bool hasRowNumbers = true;  // a view has none
-  int64_t version = 0;        // another number after every change
-  Ref<IFields> fieldObjects;  // what clients get; see fields.h
+  bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
+  int64_t version = 0;        // changes with every schema change
+  Ref<IFields> fieldObjects;  // returned to clients; see fields.h
 
   std::vector<Subtype> subtypes;
   std::vector<SubtypeDefault> subtypeDefaults;
   int32_t defaultSubtype = 0;
 
-  // Of feature classes.
+  // These are set only for feature classes.
   int32_t featureType = 0;
   vornGeometryType geometryType = vornGeometryNull;
   Ref<IGeometryDef> geometryDef;
   Ref<ISpatialReference> reference;
 
-  int key = -1;  // positions in `fields`; -1: none
+  int key = -1;  // positions in `fields`, or -1 if there is no such field
   int shape = -1;
   int globalId = -1;
   int subtype = -1;
 
-  int find(std::u16string_view field) const noexcept;  // -1: none
-  int findType(vornFieldType type) const noexcept;     // the first one's position
+  // Both return the position of the first matching field, or -1.
+  int find(std::u16string_view field) const noexcept;
+  int findType(vornFieldType type) const noexcept;
+  // Sets `key`, `shape` and `globalId` from `fields`.
   void locateFields();
 };
 
-// A name in SQL, whatever it holds.
+// Quotes any name as an SQL identifier.
 std::string quotedName(std::u16string_view name);
 
-// A row's number, whether its table has an ObjectID field or not.
+// The SQL name of the rowid. It works whether or not the table has an ObjectID field.
 inline constexpr char kRowId[] = "_rowid_";
 
-// Raises TableNotFound.
+// Throws TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name);
-// Whether loadTable would give the same again.
+// Whether the stored schema is still the same as `table`.
 bool isCurrent(Connection& connection, const TableSchema& table);
-// The same table's name now, which another one may have renamed; empty when it was dropped.
+// Returns the table's current name, which differs after a rename, or an empty string if it was dropped.
 std::u16string currentName(Connection& connection, const TableSchema& table);
 
-// Whether a table of this name counts as one of the workspace's own.
-bool isOwnTable(std::u16string_view name) noexcept;
+// Whether the name has a prefix that is reserved for system tables.
+bool isSystemTable(std::u16string_view name) noexcept;
 
 struct TableEntry {
   std::u16string name;
   bool isFeatureClass;
 };
-// All but the workspace's own, by name.
+// Lists all tables and views except the system tables, sorted by name.
 std::vector<TableEntry> listTables(Connection& connection);
 
-// All names are checked: what would not stand in SQL without quotes is refused.
+// Rejects table and field names that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table);
 void dropTable(Connection& connection, const TableSchema& table);
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name);
@@ -107,11 +110,11 @@ struct DroppedTable {
   int32_t id;
   std::u16string name;
 };
-// Clears away what is known of tables that SQL dropped.
-std::vector<DroppedTable> forgetDroppedTables(Connection& connection);
+// Deletes the system table rows and spatial indexes of tables that no longer exist, and returns those tables.
+std::vector<DroppedTable> purgeDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);
-// Tells everybody that the table's description is another one now.
+// Gives the table a new schema version, so that every open workspace reloads its schema.
 void touchTable(Connection& connection, const TableSchema& table);
 
 }  // namespace vorn::storage

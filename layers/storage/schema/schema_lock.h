@@ -1,5 +1,5 @@
-// Keeps everybody else from locking or changing the schema of the same table, in this process and in
-// others. It ends with its holder, also when that crashes.
+// An exclusive lock on one table's schema. It prevents others, in this or any other process, from locking or
+// changing that schema. It is released when it is destroyed or its process exits, even by a crash.
 #pragma once
 
 #include <cstdint>
@@ -14,12 +14,13 @@ class SchemaLock {
   SchemaLock& operator=(const SchemaLock&) = delete;
   ~SchemaLock() { release(); }
 
-  bool acquire(const std::string& database, int32_t table);  // false: somebody else has it
+  bool acquire(const std::string& database, int32_t table);  // returns false if the lock cannot be taken
   void release() noexcept;
-  bool isWithOthers(const std::string& database, int32_t table) const;
+  // Whether a SchemaLock other than this one holds the lock.
+  bool isHeldElsewhere(const std::string& database, int32_t table) const;
 
  private:
-  int file_ = -1;
+  int file_ = -1;  // open while the lock is held
 };
 
 }  // namespace vorn::storage

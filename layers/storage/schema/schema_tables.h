@@ -1,12 +1,12 @@
-// The tables in which a workspace describes its own. They can be read as any other table.
+// The system tables, which describe the workspace's tables and domains. Clients can query them.
 #pragma once
 
 namespace vorn::storage {
 
 inline constexpr char kSystemPrefix[] = "vorn_";
 
-// ID is the class id. Names and columns are unique without regard to case. Version is another number
-// after every change of the table's schema.
+// In vorn_ObjectClasses, ID is the class id, and Version changes with every change of the table's schema. Table
+// and field names are unique regardless of case.
 inline constexpr char kSchemaTables[] = R"sql(
 CREATE TABLE vorn_ObjectClasses (
   ID INTEGER PRIMARY KEY AUTOINCREMENT, DatabaseName TEXT, Owner TEXT, Name TEXT COLLATE NOCASE UNIQUE,

@@ -12,7 +12,7 @@ namespace vorn::storage {
 namespace {
 
 void bound(sqlite3_context* context, int, sqlite3_value** values) {
-  if (sqlite3_value_type(values[0]) != SQLITE_BLOB) return;  // null
+  if (sqlite3_value_type(values[0]) != SQLITE_BLOB) return;  // the result is null
   const void* shape = sqlite3_value_blob(values[0]);
   const WKSEnvelope bounds = geometry::blobBounds(shape, sqlite3_value_bytes(values[0]));
   if (!(bounds.XMin <= bounds.XMax)) return;
@@ -21,12 +21,13 @@ void bound(sqlite3_context* context, int, sqlite3_value** values) {
 }
 
 constexpr const char* kSideColumns[] = {"vorn$x0", "vorn$y0", "vorn$x1", "vorn$y1"};
-constexpr int kSidePlaces[] = {0, 2, 1, 3};  // among a box's coordinates
+constexpr int kSidePlaces[] = {0, 2, 1, 3};  // each side's index in the R-tree's coordinate array
 
 int outermost(sqlite3_rtree_query_info* box) {
   const int side = static_cast<int>(box->aParam[0]) & 3;
   const double bound = box->aCoord[kSidePlaces[side]];
-  // The lowest score comes first and none is below 0. The bits of a float are in the order of its size.
+  // The R-tree returns the lowest score first, and scores must not be negative. A float's bits, read as sign and
+  // magnitude, sort like its value.
   const auto bits = std::bit_cast<int32_t>(static_cast<float>(side < 2 ? bound : -bound));
   const int64_t order = bits < 0 ? -int64_t{bits & INT32_MAX} : int64_t{bits};
   box->rScore = static_cast<double>(order + INT32_MAX);
@@ -38,7 +39,7 @@ int outermost(sqlite3_rtree_query_info* box) {
 
 std::string spatialIndexName(int32_t classId) { return fmt::format("{}shapes_{}", kSystemPrefix, classId); }
 
-// Triggers alone keep it, so every way of writing does.
+// Triggers maintain the index, so it stays correct however the rows are written.
 void createSpatialIndex(Connection& connection, const TableSchema& table) {
   const std::string index = spatialIndexName(table.id);
   const std::string& shape = table.fields[table.shape].sqlName;
@@ -51,14 +52,14 @@ void createSpatialIndex(Connection& connection, const TableSchema& table) {
       fmt::format("CREATE VIRTUAL TABLE {} USING rtree(vorn$id, vorn$x0, vorn$x1, vorn$y0, vorn$y1)", index));
   connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
   connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
-  // The row's number goes by four names.
+  // An UPDATE can refer to the rowid by any of four names.
   connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {}, _rowid_, rowid, oid ON {} BEGIN {} {} END",
                              index, shape, table.fields[table.key].sqlName, table.sqlName, removal, entry));
 }
 
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
   const std::string& shape = table.fields[table.shape].sqlName;
-  if (table.id < 0) {  // without an index: a view, for example
+  if (table.id < 0) {  // there is no spatial index, as for a view
     Statement all =
         connection.prepare(fmt::format("SELECT min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), "
                                        "max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3)) FROM {1}",
@@ -66,7 +67,7 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
     return all.step() && !all.isNull(0) ? WKSEnvelope{all.real(0), all.real(1), all.real(2), all.real(3)}
                                         : WKSEnvelope();
   }
-  const Statement still = connection.holdStill();
+  const Statement snapshot = connection.readSnapshot();
   double sides[4];
   for (int side = 0; side < 4; ++side) {
     Statement boxes = connection.prepare(
@@ -74,10 +75,10 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
                     "WHERE vorn$id MATCH vorn_outermost({2})",
                     kSideColumns[side], shape, side, spatialIndexName(table.id), table.sqlName, kRowId));
     if (!boxes.step()) return {};
-    double& outmost = sides[side] = boxes.real(1);
-    // A box may go further than its shape, never less far.
-    while (boxes.step() && (side < 2 ? boxes.real(0) < outmost : boxes.real(0) > outmost))
-      outmost = side < 2 ? std::min(outmost, boxes.real(1)) : std::max(outmost, boxes.real(1));
+    double& extreme = sides[side] = boxes.real(1);
+    // A box contains its shape, so the search can stop at the first box that is within the bound found so far.
+    while (boxes.step() && (side < 2 ? boxes.real(0) < extreme : boxes.real(0) > extreme))
+      extreme = side < 2 ? std::min(extreme, boxes.real(1)) : std::max(extreme, boxes.real(1));
   }
   return {sides[0], sides[1], sides[2], sides[3]};
 }

@@ -1,7 +1,7 @@
-// The index over the shapes of a feature class: one box for each shape that isn't empty.
+// The spatial index of a feature class: an R-tree with one bounding box for each non-empty shape.
 //
-// Its columns are vorn$id, the row's number, and vorn$x0, vorn$x1, vorn$y0, vorn$y1. The boxes are
-// rounded outwards to 32 bits: good for finding, never for an extent.
+// Its columns are vorn$id (the rowid), vorn$x0, vorn$x1, vorn$y0 and vorn$y1. The boxes are rounded outwards to
+// 32-bit floats, so they can select candidates but do not give an exact extent.
 #pragma once
 
 #include <sqlite3.h>
@@ -17,12 +17,13 @@ namespace vorn::storage {
 std::string spatialIndexName(int32_t classId);
 void createSpatialIndex(Connection& connection, const TableSchema& table);
 
-// The exact bounds of all shapes, empty without any. Takes no longer when there are more of them.
+// Returns the exact bounds of all shapes, or an empty envelope if there are none. With a spatial index it reads
+// only the outermost shapes.
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table);
 
-// Gives a database the function vorn_bound(shape, n), which the index's triggers call: XMin, YMin,
-// XMax, YMax for n from 0 to 3, null for an empty shape. And vorn_outermost(n), which has the index
-// give its boxes in the order of that bound, the outermost first.
+// Registers two SQL functions. vorn_bound(shape, n), which the triggers call, returns XMin, YMin, XMax or YMax for
+// n from 0 to 3, or null for an empty shape. `MATCH vorn_outermost(n)` makes the R-tree return its boxes sorted by
+// that bound, outermost first.
 void registerSpatialFunctions(sqlite3* database);
 
 }  // namespace vorn::storage

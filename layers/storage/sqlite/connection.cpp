@@ -18,43 +18,44 @@ namespace {
 
 constexpr size_t kIdleStatements = 100;
 
-// What a failure is to a client. The database's own text follows where it says more.
-struct Meaning {
+// Maps an SQLite result code to the error that clients see. `withDetail` appends SQLite's own message.
+struct ErrorMapping {
   int code;
   HRESULT result;
   const char* text;
   bool withDetail = false;
 };
-constexpr Meaning kMeanings[] = {
+constexpr ErrorMapping kErrorMappings[] = {
     {SQLITE_BUSY, error::LockRefused, "Another process is writing to the workspace."},
     {SQLITE_LOCKED, error::LockRefused, "The table is in use."},
     {SQLITE_FULL, error::DatabaseError, "The disk is full. The change was undone."},
     {SQLITE_READONLY, error::ReadOnly, "The workspace can only be read."},
     {SQLITE_PERM, error::NoPermission, "The workspace file may not be opened."},
     {SQLITE_CANTOPEN, error::DatabaseError, "The workspace file can't be opened."},
-    {SQLITE_NOTADB, error::WrongWorkspaceType, "The file is no workspace."},
+    {SQLITE_NOTADB, error::WrongWorkspaceType, "The file is not a workspace."},
     {SQLITE_CORRUPT, error::DatabaseError, "The workspace file is damaged or cut short."},
     {SQLITE_IOERR, error::DatabaseError, "The workspace file can't be read or written", true},
     {SQLITE_AUTH, error::NotSupported,
-     "Transactions, settings, other files and changes of a table's fields have operations of their own."},
+     "SQL may not control transactions, change settings, attach files, alter tables, create triggers or temporary "
+     "objects, or change the system schema."},
     {SQLITE_TOOBIG, error::DatabaseError, "The value is too large to be stored."},
 };
 
-bool isOwn(const char* name) { return name && !sqlite3_strnicmp(name, kSystemPrefix, sizeof kSystemPrefix - 1); }
-// The index over shapes, not the tables in which it keeps its nodes.
+bool isSystemName(const char* name) { return name && !sqlite3_strnicmp(name, kSystemPrefix, sizeof kSystemPrefix - 1); }
+// Matches the R-tree itself, but not the shadow tables that store its nodes.
 bool isSpatialIndex(const char* name) {
   constexpr std::string_view kStart = "shapes_";
-  if (!isOwn(name)) return false;
+  if (!isSystemName(name)) return false;
   const std::string_view rest = name + sizeof kSystemPrefix - 1;
   return rest.starts_with(kStart) && rest.find_first_not_of("0123456789", kStart.size()) == rest.npos;
 }
 
-// What a client's statement may do.
+// The authorizer callback. It restricts only statements that prepareForeign is preparing.
 int authorize(void* foreign, int action, const char* first, const char* second, const char* database,
               const char* trigger) {
   auto& statement = *static_cast<Connection::Foreign*>(foreign);
   if (!statement.isPreparing) return SQLITE_OK;
-  // A temporary table would hide the real one of its name.
+  // A temporary table would hide the stored table of the same name.
   if (database && std::string_view(database) == "temp" && action != SQLITE_READ) return SQLITE_DENY;
   switch (action) {
     case SQLITE_ATTACH:
@@ -62,23 +63,23 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_PRAGMA:
     case SQLITE_TRANSACTION:
     case SQLITE_SAVEPOINT:
-    case SQLITE_ALTER_TABLE:     // the description of the table would no longer be true
-    case SQLITE_CREATE_TRIGGER:  // it would run as part of the workspace's own statements
+    case SQLITE_ALTER_TABLE:     // the system tables would no longer describe the table
+    case SQLITE_CREATE_TRIGGER:  // it would run inside the workspace's unrestricted statements
     case SQLITE_CREATE_TEMP_TRIGGER:
       return SQLITE_DENY;
     case SQLITE_CREATE_TABLE:
     case SQLITE_CREATE_VTABLE:
     case SQLITE_CREATE_VIEW:
     case SQLITE_DROP_VTABLE:
-      return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
+      return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_CREATE_INDEX:
     case SQLITE_DROP_INDEX:
-      return isOwn(first) || isOwn(second) ? SQLITE_DENY : SQLITE_OK;
+      return isSystemName(first) || isSystemName(second) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_TABLE:
       statement.dropsTable = true;
-      return isOwn(first) ? SQLITE_DENY : SQLITE_OK;
-    case SQLITE_DROP_TRIGGER:  // a table takes its own along
-      return isOwn(first) && !statement.dropsTable ? SQLITE_DENY : SQLITE_OK;
+      return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_DROP_TRIGGER:  // dropping a table also drops its system triggers
+      return isSystemName(first) && !statement.dropsTable ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
@@ -88,26 +89,36 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
   }
 }
 
+// Runs cleanup whose failure is not reported. Unlike guard, it leaves the error information alone, which
+// may describe the failure that caused the cleanup.
+template <class Action>
+void ignoreFailure(Action&& action) noexcept {
+  try {
+    action();
+  } catch (...) {
+  }
+}
+
 }  // namespace
 
 // --- Statement -----------------------------------------------------------------------------------
 
 Statement::~Statement() {
-  if (statement_) connection_->giveBack(statement_);
+  if (statement_) connection_->returnToCache(statement_);
 }
 
 void Statement::finish(int result) {
   sqlite3_reset(statement_);
   if (result == SQLITE_DONE) return;
-  connection_->noticeRollback();
-  connection_->raise(result);
+  connection_->detectRollback();
+  connection_->throwError(result);
 }
 
-void Statement::requireUnwritten() {
-  if (connection_->written() == connection_->written_) return;
+void Statement::requireFileUnchanged() {
+  if (connection_->readStamp() == connection_->stampAtOpen_) return;
   reset();
   throw Failure(error::DatabaseError,
-                u"Somebody wrote to the workspace since it was opened for reading: " + toUtf16(connection_->path()));
+                u"The workspace file was modified after it was opened read-only: " + toUtf16(connection_->path()));
 }
 
 void Statement::bind(int index, int64_t value) { sqlite3_bind_int64(statement_, index, value); }
@@ -116,17 +127,17 @@ void Statement::bind(int index, std::nullptr_t) { sqlite3_bind_null(statement_, 
 void Statement::bind(int index, std::string_view text) {
   if (const int result = sqlite3_bind_text64(statement_, index, text.data() ? text.data() : "", text.size(),
                                              SQLITE_TRANSIENT, SQLITE_UTF8))
-    connection_->raise(result);
+    connection_->throwError(result);
 }
 void Statement::bind(int index, std::u16string_view text) { bind(index, std::string_view(toUtf8(text))); }
 void Statement::bindText(int index, std::string_view text) {
   if (const int result = sqlite3_bind_text64(statement_, index, text.data() ? text.data() : "", text.size(),
                                              SQLITE_STATIC, SQLITE_UTF8))
-    connection_->raise(result);
+    connection_->throwError(result);
 }
 void Statement::bindBlob(int index, const void* data, size_t size) {
   if (const int result = sqlite3_bind_blob64(statement_, index, size ? data : "", size, SQLITE_STATIC))
-    connection_->raise(result);
+    connection_->throwError(result);
 }
 void Statement::bindPointer(int index, void* pointer, const char* type) {
   sqlite3_bind_pointer(statement_, index, pointer, type, nullptr);
@@ -147,15 +158,15 @@ std::string_view Statement::blob(int column) const {
 
 void Reader::setReading(bool reading) {
   auto& readers = connection_.readers_;
-  if (reading == (place_ != kNone)) return;
+  if (reading == (index_ != kNone)) return;
   if (reading) {
     readers.push_back(this);
-    place_ = readers.size() - 1;
+    index_ = readers.size() - 1;
   } else {
-    readers.back()->place_ = place_;
-    readers[place_] = readers.back();
+    readers.back()->index_ = index_;
+    readers[index_] = readers.back();
     readers.pop_back();
-    place_ = kNone;
+    index_ = kNone;
   }
 }
 
@@ -169,21 +180,21 @@ void Connection::parkReaders() noexcept {
 
 // --- Connection ----------------------------------------------------------------------------------
 
-Connection::Connection(const std::string& path) : path_(path), written_(written()), database_(openFile(path)) {
+Connection::Connection(const std::string& path) : path_(path), stampAtOpen_(readStamp()), database_(openFile(path)) {
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
-  isFrozen_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
+  isImmutable_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
 }
 
-Connection::Written Connection::written() const noexcept {
+Connection::FileStamp Connection::readStamp() const noexcept {
   struct stat status {};
   if (stat(path_.c_str(), &status)) return {};
   return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size};
 }
 
 Connection::~Connection() {
-  // Whoever let rows wait has flushed them; a transaction that nobody committed never was.
-  forgetStatements();
+  // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
+  clearStatementCache();
   sqlite3_close_v2(database_);
 }
 
@@ -207,18 +218,18 @@ Statement Connection::prepareNew(std::string_view sql) {
   const char* rest = nullptr;
   const int result = sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
                                         &statement, &rest);
-  if (result != SQLITE_OK) raise(result);
+  if (result != SQLITE_OK) throwError(result);
   Statement prepared(*this, statement);
   if (!statement || rest != sql.data() + sql.size())
     throw Failure(error::InvalidSql, u"One statement is expected: " + toUtf16(sql));
   return prepared;
 }
 
-void Connection::giveBack(sqlite3_stmt* statement) noexcept {
+void Connection::returnToCache(sqlite3_stmt* statement) noexcept {
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
-  // Clients' clauses come and go; those in use fill the place again at once.
-  if (idle_.size() >= kIdleStatements) forgetStatements();
+  // Clients' one-off clauses would fill the cache. Clearing it is cheap: statements in use soon return to it.
+  if (idle_.size() >= kIdleStatements) clearStatementCache();
   try {
     if (idle_.emplace(sqlite3_sql(statement), statement).second) return;
   } catch (const std::bad_alloc&) {
@@ -226,27 +237,27 @@ void Connection::giveBack(sqlite3_stmt* statement) noexcept {
   sqlite3_finalize(statement);
 }
 
-void Connection::forgetStatements() noexcept {
+void Connection::clearStatementCache() noexcept {
   for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
   idle_.clear();
 }
 
-void Connection::raise(int result) const {
+void Connection::throwError(int result) const {
   const int code = causeOf(database_, result);
   if (code == SQLITE_NOMEM) throw std::bad_alloc();
   const std::string_view detail = sqlite3_errmsg(database_);
-  for (const Meaning& meaning : kMeanings)
-    if (meaning.code == code)
-      throw Failure(meaning.result,
-                    toUtf16(meaning.withDetail ? fmt::format("{}: {}.", meaning.text, detail) : meaning.text));
-  const auto says = [&](std::string_view part) { return detail.find(part) != std::string_view::npos; };
-  HRESULT meaning = error::DatabaseError;
+  for (const ErrorMapping& mapping : kErrorMappings)
+    if (mapping.code == code)
+      throw Failure(mapping.result,
+                    toUtf16(mapping.withDetail ? fmt::format("{}: {}.", mapping.text, detail) : mapping.text));
+  const auto mentions = [&](std::string_view part) { return detail.find(part) != std::string_view::npos; };
+  HRESULT mapped = error::DatabaseError;
   if (code == SQLITE_ERROR) {
-    meaning = error::InvalidSql;
-    if (says("no such table")) meaning = error::TableNotFound;
-    if (says("no such column")) meaning = error::ColumnNotFound;
+    mapped = error::InvalidSql;
+    if (mentions("no such table")) mapped = error::TableNotFound;
+    if (mentions("no such column")) mapped = error::ColumnNotFound;
   }
-  throw Failure(meaning, toUtf16(detail));
+  throw Failure(mapped, toUtf16(detail));
 }
 
 // --- Transactions --------------------------------------------------------------------------------
@@ -254,89 +265,91 @@ void Connection::raise(int result) const {
 void Connection::execute(const char* sql) {
   const int result = sqlite3_exec(database_, sql, nullptr, nullptr, nullptr);
   if (result == SQLITE_OK) return;
-  noticeRollback();
-  raise(result);
+  detectRollback();
+  throwError(result);
 }
 
-// After some failures the database has already undone everything.
-void Connection::noticeRollback() noexcept {
+// Updates the state after an error, because some errors make SQLite roll back the whole transaction.
+void Connection::detectRollback() noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
   if (state_ == State::Waiting) {
     try {
-      lost_.push_back(waitingNumber_);
+      lostBatches_.push_back(batch_);
     } catch (const std::bad_alloc&) {
-      // The failure itself is reported all the same.
+      // The caller still gets the original error.
     }
     state_ = State::Idle;
   } else if (state_ == State::User) {
-    state_ = State::Undone;
-  } else if (!changes_) {
+    state_ = State::RolledBack;
+  } else if (!openChanges_) {
     return;
   }
   ++rollbacks_;
 }
 
-// Takes back everything but the numbers that rows got.
+// Rolls back, and records the rowid sequences so that restoreSequences can write them back.
 void Connection::rollBack(const char* sql) noexcept {
   ++rollbacks_;
   if (sqlite3_get_autocommit(database_)) return;
   parkReaders();
-  RowNumbers numbers;
-  static_cast<void>(guard([&] { numbers = rowNumbers(); }));
+  Sequences sequences;
+  ignoreFailure([&] { sequences = readSequences(); });
   sqlite3_exec(database_, sql, nullptr, nullptr, nullptr);
-  static_cast<void>(guard([&] {
-    if (numbers != rowNumbers()) undoneNumbers_.insert(undoneNumbers_.end(), numbers.begin(), numbers.end());
-  }));
+  ignoreFailure([&] {
+    if (sequences != readSequences())
+      sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
+  });
 }
 
-// All or nothing: what could not be written is not left open.
+// Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
-  parkReaders();  // what they found may be undone
+  parkReaders();  // a failed commit rolls back rows that they may be reading
   const int result = sqlite3_exec(database_, "COMMIT", nullptr, nullptr, nullptr);
   if (result == SQLITE_OK) return;
   try {
-    raise(result);
+    throwError(result);
   } catch (...) {
     rollBack();
     throw;
   }
 }
 
-Connection::RowNumbers Connection::rowNumbers() {
-  RowNumbers numbers;
+Connection::Sequences Connection::readSequences() {
+  Sequences sequences;
   Statement rows = prepare("SELECT name, seq FROM sqlite_sequence");
-  while (rows.step()) numbers.emplace_back(rows.text(0), rows.integer(1));
-  return numbers;
+  while (rows.step()) sequences.emplace_back(rows.text(0), rows.integer(1));
+  return sequences;
 }
 
-// Clients may still have rows that were undone, and must not find others under their numbers.
-void Connection::keepUndoneNumbers() {
-  RowNumbers numbers = std::exchange(undoneNumbers_, {});
+// Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows.
+void Connection::restoreSequences() {
+  Sequences sequences = std::exchange(sequencesToRestore_, {});
   try {
     Change change(*this);
-    for (const auto& [table, last] : numbers)
+    for (const auto& [table, last] : sequences)
       run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
     change.commit();
   } catch (...) {
-    undoneNumbers_ = std::move(numbers);
+    sequencesToRestore_ = std::move(sequences);
     throw;
   }
 }
 
-// Before another process gives them out. What fails here is tried again with the next write.
-void Connection::tryToKeepUndoneNumbers() noexcept {
-  if (!undoneNumbers_.empty()) static_cast<void>(guard([&] { keepUndoneNumbers(); }));
+// Restores the sequences at once, before another process can reuse the ids. After a failure, the next write tries
+// again.
+void Connection::tryToRestoreSequences() noexcept {
+  if (!sequencesToRestore_.empty()) ignoreFailure([&] { restoreSequences(); });
 }
 
 void Connection::requireWritable() {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
-  if (state_ == State::Undone)
-    throw Failure(error::DatabaseError, u"The transaction was undone after an earlier failure and must be ended.");
-  if (!undoneNumbers_.empty()) keepUndoneNumbers();
+  if (state_ == State::RolledBack)
+    throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
+  if (!sequencesToRestore_.empty()) restoreSequences();
 }
 
 bool Connection::startTransaction() {
-  if (inTransaction() || changes_) return false;
+  if (inTransaction() || openChanges_) return false;
   requireWritable();
   flush();
   parkReaders();
@@ -347,9 +360,9 @@ bool Connection::startTransaction() {
 
 void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
-  tryToKeepUndoneNumbers();
-  if (std::exchange(state_, State::Idle) == State::Undone)
-    throw Failure(error::DatabaseError, u"The transaction was undone after an earlier failure.");
+  tryToRestoreSequences();
+  if (std::exchange(state_, State::Idle) == State::RolledBack)
+    throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure.");
   commit();
 }
 
@@ -358,12 +371,12 @@ void Connection::abortTransaction() {
   parkReaders();
   rollBack();
   state_ = State::Idle;
-  tryToKeepUndoneNumbers();
+  tryToRestoreSequences();
 }
 
 void Connection::beforeWrite() {
   requireWritable();
-  if (!changes_) flush();
+  if (!openChanges_) flush();
   parkReaders();
 }
 
@@ -375,13 +388,13 @@ void Connection::beforeSideWrite() {
 uint64_t Connection::beforeWaitingWrite() {
   requireWritable();
   parkReaders();
-  if (state_ == State::User || changes_) return 0;
+  if (state_ == State::User || openChanges_) return 0;
   if (state_ == State::Idle) {
     execute("BEGIN IMMEDIATE");
     state_ = State::Waiting;
-    ++waitingNumber_;
+    ++batch_;
   }
-  return waitingNumber_;
+  return batch_;
 }
 
 bool Connection::flush() {
@@ -389,7 +402,7 @@ bool Connection::flush() {
   try {
     commit();
   } catch (...) {
-    lost_.push_back(waitingNumber_);
+    lostBatches_.push_back(batch_);
     state_ = State::Idle;
     throw;
   }
@@ -397,20 +410,22 @@ bool Connection::flush() {
   return true;
 }
 
-bool Connection::wasLost(uint64_t number) const noexcept { return std::ranges::find(lost_, number) != lost_.end(); }
+bool Connection::wasLost(uint64_t batch) const noexcept {
+  return std::ranges::find(lostBatches_, batch) != lostBatches_.end();
+}
 
 Connection::Change::Change(Connection& connection)
-    : connection_(connection), nested_(connection.changes_ || connection.inTransaction()) {
+    : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()) {
   connection_.requireWritable();
   connection_.flush();
   connection_.parkReaders();
   connection_.execute(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
-  ++connection_.changes_;
+  ++connection_.openChanges_;
 }
 
 Connection::Change::~Change() {
   if (!open_) return;
-  --connection_.changes_;
+  --connection_.openChanges_;
   connection_.parkReaders();
   if (!nested_)
     connection_.rollBack();
@@ -420,7 +435,7 @@ Connection::Change::~Change() {
 
 void Connection::Change::commit() {
   open_ = false;
-  --connection_.changes_;
+  --connection_.openChanges_;
   if (nested_)
     connection_.execute("RELEASE change");
   else

@@ -1,6 +1,6 @@
-// One open workspace file: its statements, its transactions, and failures that say what is wrong.
+// The SQLite connection to one workspace file, with its statements and transactions.
 //
-// What may throw raises Failure with a message. A connection serves one thread at a time.
+// Functions report errors by throwing a Failure with a message. Only one thread may use a connection at a time.
 #pragma once
 
 #include <sqlite3.h>
@@ -19,7 +19,8 @@ namespace vorn::storage {
 class Connection;
 class ReusedNumbers;
 
-// A prepared statement, borrowed from its connection.
+// A prepared statement. It returns to its connection's cache when destroyed, so it must not outlive the
+// connection.
 class Statement {
  public:
   Statement() noexcept = default;
@@ -39,21 +40,21 @@ class Statement {
   void bind(int index, std::string_view text);
   void bind(int index, std::u16string_view text);
   void bind(int index, std::nullptr_t);
-  // Not copied: the memory must last until the statement ran.
+  // These do not copy the data, which must stay valid until the statement has run.
   void bindText(int index, std::string_view text);
   void bindBlob(int index, const void* data, size_t size);
   void bindPointer(int index, void* pointer, const char* type);
 
-  // Runs on to the next row; false at the end, and the statement is ready to run again.
+  // Advances to the next row. At the end it returns false and resets the statement.
   bool step();
-  // Runs it to its end.
+  // Runs the statement to completion.
   void run() {
     while (step()) {
     }
   }
   void reset() noexcept { sqlite3_reset(statement_); }
-  bool isReading() const noexcept { return sqlite3_stmt_readonly(statement_) != 0; }
-  // The first column of the first row; 0 without one.
+  bool isReadOnly() const noexcept { return sqlite3_stmt_readonly(statement_) != 0; }
+  // Returns the first column of the first row, or 0 if there is no row, and resets the statement.
   int64_t number() {
     const int64_t value = step() ? integer(0) : 0;
     reset();
@@ -76,16 +77,16 @@ class Statement {
     std::swap(statement_, other.statement_);
   }
   void finish(int result);
-  void requireUnwritten();
+  void requireFileUnchanged();
 
   Connection* connection_ = nullptr;
   sqlite3_stmt* statement_ = nullptr;
 };
 
-// Something that reads with a statement left open between two calls of its user. An open statement
-// would keep this connection in the past, and tables from being changed or dropped: whoever writes
-// has the readers park first. They close their statement and remember how to go on; one that can't
-// tells its user when the next row is asked for.
+// The base of cursors that keep a statement open between calls. An open statement pins the connection to an old
+// snapshot and prevents tables from being altered or dropped, so every write first parks all readers. A parked
+// reader closes its statement and saves its position. If it cannot resume, it reports an error when the next row
+// is requested.
 class Reader {
  public:
   Reader(const Reader&) = delete;
@@ -95,19 +96,20 @@ class Reader {
   explicit Reader(Connection& connection) noexcept : connection_(connection) {}
   ~Reader() { setReading(false); }
   Connection& connection() const noexcept { return connection_; }
+  // Adds this reader to, or removes it from, those that parkReaders parks.
   void setReading(bool reading);
 
  private:
   friend class Connection;
   virtual void park() noexcept = 0;
   Connection& connection_;
-  size_t place_ = kNone;  // among the connection's readers
+  size_t index_ = kNone;  // the index in Connection::readers_
   static constexpr size_t kNone = SIZE_MAX;
 };
 
 class Connection {
  public:
-  // Opens a workspace that exists; see file.h.
+  // Opens an existing workspace file; see file.h.
   explicit Connection(const std::string& path);
   ~Connection();
   Connection(const Connection&) = delete;
@@ -117,7 +119,7 @@ class Connection {
   sqlite3* get() const noexcept { return database_; }
   bool isReadOnly() const noexcept { return readOnly_; }
 
-  // A statement of one's own until it goes out of scope; the connection keeps it for the next time.
+  // Returns a statement for the caller's exclusive use, from the cache if possible.
   Statement prepare(std::string_view sql);
   template <class... Values>
   Statement prepare(std::string_view sql, const Values&... values) {
@@ -130,15 +132,16 @@ class Connection {
   void run(std::string_view sql, const Values&... values) {
     prepare(sql, values...).run();
   }
-  // A client's statement. It can neither reach out of the file nor end a transaction, nor damage what
-  // the workspace keeps of its own.
+  // Prepares a client's statement under an authorizer. The statement cannot access other files, control
+  // transactions, or create or drop system tables.
   Statement prepareForeign(std::string_view sql);
+  // The authorizer's state during prepareForeign.
   struct Foreign {
     bool isPreparing = false;
     bool dropsTable = false;
   };
-  // While it lives, all statements see the file as it is now, whatever other processes write.
-  [[nodiscard]] Statement holdStill() {
+  // While the returned statement exists, all reads see one snapshot, unaffected by other processes' commits.
+  [[nodiscard]] Statement readSnapshot() {
     Statement reading = prepare("SELECT 1 FROM sqlite_schema");
     reading.step();
     return reading;
@@ -147,35 +150,38 @@ class Connection {
 
   // --- Transactions --------------------------------------------------------------------------
   //
-  //   Idle     every write is a transaction              startTransaction -> User, beforeWaitingWrite -> Waiting
-  //   Waiting  rows wait for the next flush              flush, or any write that may not wait -> Idle
-  //   User     the client decides                        commitTransaction, abortTransaction -> Idle
-  //   Undone   the database gave the client's up, when the disk was full for example; nothing can be
-  //            written until the client ends it          commitTransaction (fails), abortTransaction -> Idle
+  //   Idle        Each write commits by itself.     startTransaction -> User; beforeWaitingWrite -> Waiting
+  //   Waiting     Buffered rows await a flush.      flush, or any unbuffered write -> Idle
+  //   User        A client's transaction is open.   commitTransaction, abortTransaction -> Idle
+  //   RolledBack  SQLite rolled back the client's   commitTransaction (throws), abortTransaction -> Idle
+  //               transaction, e.g. on a full disk.
+  //               Writes fail until it is ended.
 
-  bool inTransaction() const noexcept { return state_ == State::User || state_ == State::Undone; }
-  bool startTransaction();  // false: one is open, and stays as it is
+  bool inTransaction() const noexcept { return state_ == State::User || state_ == State::RolledBack; }
+  bool startTransaction();  // returns false and does nothing if a transaction or Change is open
   void commitTransaction();
   void abortTransaction();
 
-  // Before a statement that writes and stands in no Change.
+  // Call before a write that is not inside a Change. Flushes buffered rows and parks the readers.
   void beforeWrite();
-  // The same for one that may wait for the next flush. Answers the number under which to ask later
-  // whether it was lost; 0 when the client's transaction decides.
+  // Call before a buffered write, which the next flush commits. Returns the batch number to pass to wasLost, or 0
+  // if the write belongs to an open transaction or Change.
   uint64_t beforeWaitingWrite();
-  // For one that goes along with what others write, whatever becomes of that.
+  // Call before a bookkeeping write. It joins any open batch or transaction, and is rolled back with it.
   void beforeSideWrite();
-  bool flush();  // false: nothing was waiting
-  bool wasLost(uint64_t number) const noexcept;
+  bool flush();  // commits the buffered rows; returns false if there were none
+  // Whether this batch of buffered rows was rolled back.
+  bool wasLost(uint64_t batch) const noexcept;
 
-  // Changes that count all or none. They may stand inside each other and inside a transaction.
+  // Makes a group of writes atomic: the destructor rolls them back unless commit was called. Inside a transaction
+  // or another Change it is a savepoint. Nested changes must end in reverse order.
   class Change {
    public:
     explicit Change(Connection& connection);
     ~Change();
     void commit();
-    // Inside a transaction that is about to end: it decides.
-    void leaveToTransaction() noexcept { connection_.changes_ -= std::exchange(open_, false); }
+    // Neither commits nor rolls back. Use it only just before the enclosing transaction ends.
+    void leaveToTransaction() noexcept { connection_.openChanges_ -= std::exchange(open_, false); }
 
    private:
     Connection& connection_;
@@ -183,68 +189,69 @@ class Connection {
     bool open_ = true;
   };
 
-  // Grows when changes are undone: whoever keeps something that the file said compares it.
+  // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
-  // Another one as soon as any table may be another one, also through other processes.
+  // Changes whenever any table's schema may have changed, in this process or another.
   struct SchemaMark {
     int64_t version = -1;
-    uint64_t rollbacks = 0;  // which count the version back
+    uint64_t rollbacks = 0;  // needed because a rollback restores an earlier version number
     friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
   };
   SchemaMark schemaMark() { return {prepare("PRAGMA schema_version").number(), rollbacks_}; }
 
   void parkReaders() noexcept;
 
-  // Raises the failure that the database reports.
-  [[noreturn]] void raise(int result) const;
+  // Throws the Failure that corresponds to an SQLite result code.
+  [[noreturn]] void throwError(int result) const;
 
  private:
   friend class Statement;
   friend class Reader;
   friend class ReusedNumbers;
-  enum class State : uint8_t { Idle, Waiting, User, Undone };
+  enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
   Statement prepareNew(std::string_view sql);
   void requireWritable();
-  using RowNumbers = std::vector<std::pair<std::u16string, int64_t>>;  // the last one of each table
-  RowNumbers rowNumbers();
-  void keepUndoneNumbers();
-  void tryToKeepUndoneNumbers() noexcept;
+  using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
+  Sequences readSequences();
+  void restoreSequences();
+  void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
   void commit();
   void rollBack(const char* sql = "ROLLBACK") noexcept;
-  void noticeRollback() noexcept;
-  void giveBack(sqlite3_stmt* statement) noexcept;
-  void forgetStatements() noexcept;
+  void detectRollback() noexcept;
+  void returnToCache(sqlite3_stmt* statement) noexcept;
+  void clearStatementCache() noexcept;
 
   std::string path_;
-  // When the file was last written, as long as it is read as if nobody ever would again.
-  struct Written {
+  // The file's modification time and size. SQLite does not detect changes to a file that it opened as immutable,
+  // so Statement::step compares this stamp instead.
+  struct FileStamp {
     int64_t seconds, nanoseconds, size;
-    friend bool operator==(const Written&, const Written&) = default;
+    friend bool operator==(const FileStamp&, const FileStamp&) = default;
   };
-  Written written() const noexcept;
+  FileStamp readStamp() const noexcept;
 
-  const Written written_;
+  const FileStamp stampAtOpen_;
   sqlite3* database_ = nullptr;
   bool readOnly_ = false;
-  bool isFrozen_ = false;
+  bool isImmutable_ = false;
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
-  int changes_ = 0;  // open inside each other
-  uint64_t waitingNumber_ = 0;
-  std::vector<uint64_t> lost_;
-  RowNumbers undoneNumbers_;
-  std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // by the text that the statement keeps
+  int openChanges_ = 0;  // the number of open Change objects
+  uint64_t batch_ = 0;   // the number of the latest batch of buffered rows
+  std::vector<uint64_t> lostBatches_;
+  Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
+  std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // the statement cache; each statement owns its key
   std::vector<Reader*> readers_;
   std::vector<ReusedNumbers*> reusedNumbers_;
 };
 
 inline bool Statement::step() {
   const int result = sqlite3_step(statement_);
-  if (connection_->isFrozen_) [[unlikely]]
-    requireUnwritten();
+  if (connection_->isImmutable_) [[unlikely]]
+    requireFileUnchanged();
   if (result == SQLITE_ROW) return true;
   finish(result);
   return false;

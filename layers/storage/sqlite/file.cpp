@@ -27,9 +27,9 @@ namespace vorn::storage {
 namespace {
 
 constexpr int kApplicationId = 0x566F726E;
-// Grows when older software could no longer keep the file whole.
+// Increase this when a change of format means that earlier releases could damage the file.
 constexpr int kFormatVersion = 1;
-constexpr int kWaitMilliseconds = 5000;  // for another process that writes
+constexpr int kWaitMilliseconds = 5000;  // how long to wait for another process to finish writing
 
 [[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
   throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
@@ -40,8 +40,8 @@ struct Close {
 };
 using Database = std::unique_ptr<sqlite3, Close>;
 
-// What stands at the start of a database file. Read before the database engine sees the file, since
-// that would already finish what somebody left undone in it.
+// The header of a database file. It is checked before SQLite opens the database, because opening may run recovery
+// and so change a file that is then rejected.
 struct Header {
   std::array<unsigned char, 100> bytes{};
   uint64_t fileSize = 0;
@@ -57,11 +57,11 @@ struct Header {
   bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
 };
 
-// The engine's own handle to a file. Closing any other one would take along all locks that this process
-// has on the file, and others would tidy up under its open workspaces.
-class EngineFile {
+// A file opened through SQLite's VFS. Closing an ordinary descriptor would release all POSIX locks that this
+// process holds on the file, and other processes could then delete the log of a workspace that is still open.
+class VfsFile {
  public:
-  explicit EngineFile(const std::string& path)
+  explicit VfsFile(const std::string& path)
       : name_(sqlite3_create_filename(path.c_str(), "", "", 0, nullptr), &sqlite3_free_filename) {
     sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
     memory_.resize(system->szOsFile);
@@ -69,11 +69,11 @@ class EngineFile {
     if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
       throwFileError(error::DatabaseError, "The file can't be opened", path);
   }
-  ~EngineFile() { file()->pMethods->xClose(file()); }
-  EngineFile(const EngineFile&) = delete;
-  EngineFile& operator=(const EngineFile&) = delete;
+  ~VfsFile() { file()->pMethods->xClose(file()); }
+  VfsFile(const VfsFile&) = delete;
+  VfsFile& operator=(const VfsFile&) = delete;
 
-  // What lies behind the end reads as zeros.
+  // Bytes past the end of the file are read as zeros.
   void readStart(std::span<unsigned char> bytes) {
     file()->pMethods->xRead(file(), bytes.data(), static_cast<int>(bytes.size()), 0);
   }
@@ -94,7 +94,7 @@ Header readHeader(const std::string& path) {
   }
   Header header;
   header.fileSize = static_cast<uint64_t>(status.st_size);
-  if (S_ISREG(status.st_mode)) EngineFile(path).readStart(header.bytes);
+  if (S_ISREG(status.st_mode)) VfsFile(path).readStart(header.bytes);
   if (!header.isWorkspace()) throwFileError(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
 }
@@ -122,12 +122,13 @@ Database connect(const std::string& path, int flags) {
   Database database(opened);
   if (!database) throw std::bad_alloc();
   require(result, database, path);
-  // A file's triggers keep its spatial indexes, which the engine calls unsafe there. What really is
-  // unsafe says so itself and can't be called by them. No statement reaches the engine's own tables.
+  // Triggers maintain the spatial indexes, which SQLite allows only in a trusted schema. Unsafe functions are
+  // registered as direct-only, so triggers still cannot call them. Defensive mode protects SQLite's internal
+  // tables.
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
   check(registerSqlFunctions(opened));
-  // Or a row that REPLACE deletes would stay in its spatial index.
+  // Without this, a row that REPLACE deletes would stay in the spatial index.
   require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
   registerSpatialFunctions(opened);
   registerSearchFunctions(opened);
@@ -135,18 +136,18 @@ Database connect(const std::string& path, int flags) {
   return database;
 }
 
-// As the file and its log say together. Raises when they can't be read.
+// Reads the format version through SQLite, which includes changes that are still in the log.
 int readFormat(const Database& database, const std::string& path) {
   int version = 0;
-  const auto note = [](void* number, int, char** values, char**) {
+  const auto store = [](void* number, int, char** values, char**) {
     *static_cast<int*>(number) = std::atoi(values[0]);
     return 0;
   };
-  require(sqlite3_exec(database.get(), "SELECT * FROM pragma_user_version", note, &version, nullptr), database, path);
+  require(sqlite3_exec(database.get(), "SELECT * FROM pragma_user_version", store, &version, nullptr), database, path);
   return version;
 }
 
-// The path as part of a URI.
+// Percent-encodes a path for use in a URI.
 std::string escaped(const std::string& path) {
   std::string result;
   for (const unsigned char c : path)
@@ -155,15 +156,16 @@ std::string escaped(const std::string& path) {
   return result;
 }
 
-// Whoever reads wants files beside the workspace too. Those of somebody who may not write it would lock
-// out all who may: he reads along with the ones that are there, or the file alone.
+// In WAL mode even a reader creates the -shm and -wal files. If a user without write access created them, they
+// would lock out all writers. Such a user therefore uses the existing files read-only or, if there are none, opens
+// the database as immutable.
 Database openDatabase(const std::string& path, bool hasLog) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
-  const bool hasMemory = !access((path + "-shm").c_str(), F_OK);
-  if (!access(path.c_str(), W_OK) && (hasMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
+  const bool hasSharedMemory = !access((path + "-shm").c_str(), F_OK);
+  if (!access(path.c_str(), W_OK) && (hasSharedMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
     return connect(path, SQLITE_OPEN_READWRITE);
-  const char* way = hasMemory || hasLog ? "readonly_shm" : "immutable";
-  return connect(fmt::format("file:{}?{}=1", escaped(path), way), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  const char* parameter = hasSharedMemory || hasLog ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), parameter), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
 }
 
 void removeLogs(const std::string& path) {
@@ -179,13 +181,18 @@ int causeOf(sqlite3* database, int result) noexcept {
 }
 
 bool isWorkspaceFile(const std::string& path) noexcept {
-  return succeeded(guard([&] { static_cast<void>(readHeader(path)); }));
+  try {
+    readHeader(path);
+    return true;
+  } catch (...) {
+    return false;  // this is a result, not a failure, so it sets no error information
+  }
 }
 
 sqlite3* openFile(const std::string& path) {
   const Header header = readHeader(path);
   requireKnownFormat(header.version(), path);
-  // Pages may still wait in the log beside the file.
+  // A short file is valid if the missing pages can still be in the log.
   struct stat log {};
   const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
   if (!hasLog && header.fileSize < header.expectedSize())
@@ -195,7 +202,7 @@ sqlite3* openFile(const std::string& path) {
                    path);
 
   Database database = openDatabase(path, hasLog);
-  // Closing would bring the log into a file that is refused.
+  // If the file is rejected, closing must not checkpoint the log into it.
   sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog}, nullptr);
   requireKnownFormat(readFormat(database, path), path);
   sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
@@ -203,13 +210,13 @@ sqlite3* openFile(const std::string& path) {
 }
 
 void createFile(const std::string& path) {
-  // Built beside its place, so that a half-made file never stands there.
+  // The file is built under a temporary name, so that an incomplete file never appears at the path.
   const std::string draft = fmt::format("{}.new{}", path, getpid());
   const auto remove = [](const std::string* name) {
     unlink(name->c_str());
     removeLogs(*name);
   };
-  const std::unique_ptr<const std::string, decltype(remove)> cleaning(&draft, remove);
+  const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
   {
     Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     const std::string sql = fmt::format(
@@ -217,10 +224,10 @@ void createFile(const std::string& path) {
         kApplicationId, kFormatVersion, kSchemaTables);
     require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
   }
-  // The log of a file that was deleted here would be taken for this one's.
+  // A log left by a deleted file of the same name would be applied to the new file.
   if (access(path.c_str(), F_OK)) removeLogs(path);
-  if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike a rename it replaces nothing
-  if (errno == EEXIST) throwFileError(error::DatasetExists, "There is a file of this name", path);
+  if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike rename, link never replaces a file
+  if (errno == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
   throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
 }
 

@@ -1,4 +1,4 @@
-// The workspace file: telling it from others, opening it, making a new one.
+// Recognizes, opens and creates workspace files.
 #pragma once
 
 #include <sqlite3.h>
@@ -7,14 +7,14 @@
 
 namespace vorn::storage {
 
-// Both raise Failure with a message. A file that is refused is left as it was.
+// Both throw a Failure with a message. A file that is rejected is left unchanged.
 sqlite3* openFile(const std::string& path);
 void createFile(const std::string& path);
 
-// The database's primary code for a failure; SQLITE_FULL in whatever way the disk has ended.
+// Returns SQLite's primary result code, or SQLITE_FULL for any error that was caused by a lack of disk space.
 int causeOf(sqlite3* database, int result) noexcept;
 
-// Only looks at it.
+// Checks the file's header without changing the file. Returns false if the file cannot be read.
 bool isWorkspaceFile(const std::string& path) noexcept;
 
 }  // namespace vorn::storage

@@ -47,7 +47,7 @@ int close(sqlite3_vtab_cursor* cursor) {
   return SQLITE_OK;
 }
 int start(sqlite3_vtab_cursor* cursor, int hasList, const char*, int, sqlite3_value** arguments) {
-  // Anybody's SQL may call it, but only this library can hand in a list.
+  // A client's SQL can call the function but cannot bind a pointer, so it gets an empty list.
   const void* list = hasList ? sqlite3_value_pointer(arguments[0], kPointerType) : nullptr;
   of(cursor).ids = list ? *static_cast<const IdList*>(list) : IdList();
   of(cursor).at = 0;

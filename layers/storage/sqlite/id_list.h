@@ -1,4 +1,4 @@
-// Lists of row numbers that statements can read: SELECT vorn$id FROM vorn_ids(?), in the list's order.
+// Passes a list of rowids to a statement. `SELECT vorn$id FROM vorn_ids(?)` yields them in the order of the list.
 #pragma once
 
 #include <sqlite3.h>
@@ -12,10 +12,10 @@ namespace vorn::storage {
 
 using IdList = std::span<const int64_t>;
 
-// Neither the list nor what it refers to is copied: both must last until the statement was reset.
+// Copies neither the span nor its elements. Both must stay valid until the statement is reset.
 void bindIds(Statement& statement, int parameter, const IdList& ids);
 
-// Gives a database the function vorn_ids.
+// Registers the table-valued function vorn_ids.
 void registerIdLists(sqlite3* database);
 
 }  // namespace vorn::storage

@@ -6,10 +6,10 @@
 
 namespace vorn::storage {
 
-// The database tells of its rows only while somebody wants to know.
+// The update hook runs for every written row, so it is installed only while a tracker exists.
 ReusedNumbers::ReusedNumbers(Connection& connection, const TableSchema& table, int64_t last)
     : connection_(connection), table_(toUtf8(table.name)), last_(last) {
-  if (table.key < 0) writesOfOthers_ = writesOfOthers();
+  if (table.key < 0) dataVersionAtStart_ = dataVersion();
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
 }
@@ -20,17 +20,17 @@ ReusedNumbers::~ReusedNumbers() {
 }
 
 void ReusedNumbers::onWritten(void* connection, int action, const char*, const char* table,
-                              sqlite3_int64 number) noexcept {
+                              sqlite3_int64 rowid) noexcept {
   if (action != SQLITE_INSERT) return;
   for (ReusedNumbers* each : static_cast<Connection*>(connection)->reusedNumbers_)
-    if (number <= each->last_ && each->table_ == table && succeeded(each->noted_))
-      each->noted_ = guard([&] { each->numbers_.insert(number); });
+    if (rowid <= each->last_ && each->table_ == table && succeeded(each->status_))
+      each->status_ = guard([&] { each->rowids_.insert(rowid); });
 }
 
-bool ReusedNumbers::contains(int64_t number) const {
-  if (failed(noted_) || (writesOfOthers_ && *writesOfOthers_ != writesOfOthers()))
+bool ReusedNumbers::contains(int64_t rowid) const {
+  if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != dataVersion()))
     throw Failure(error::CursorInvalidated);
-  return numbers_.contains(number);
+  return rowids_.contains(rowid);
 }
 
 }  // namespace vorn::storage

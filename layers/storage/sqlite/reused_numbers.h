@@ -1,5 +1,5 @@
-// The numbers of deleted rows that other rows got since. The database gives them again in a table
-// without an ObjectID of ours, so a number alone doesn't tell which row it is.
+// Tracks the rowids of deleted rows that were given to new rows. SQLite reuses rowids in tables without
+// AUTOINCREMENT, so there a rowid alone does not identify a row.
 #pragma once
 
 #include <optional>
@@ -12,26 +12,26 @@ namespace vorn::storage {
 
 class ReusedNumbers {
  public:
-  // From now on, among those up to `last`. Other connections' inserts aren't seen: where rows have
-  // no key to go by, no number is trusted once one of them has written.
+  // Starts to record inserts with a rowid up to `last`. Other connections' inserts cannot be observed, so for a
+  // table without an ObjectID field, any commit of theirs makes contains throw.
   ReusedNumbers(Connection& connection, const TableSchema& table, int64_t last);
   ~ReusedNumbers();
   ReusedNumbers(const ReusedNumbers&) = delete;
   ReusedNumbers& operator=(const ReusedNumbers&) = delete;
 
-  // Raises CursorInvalidated when it can't be known.
-  bool contains(int64_t number) const;
+  // Whether the rowid was reused. Throws CursorInvalidated if that cannot be determined.
+  bool contains(int64_t rowid) const;
 
  private:
-  int64_t writesOfOthers() const { return connection_.prepare("PRAGMA data_version").number(); }
-  static void onWritten(void* connection, int action, const char*, const char* table, sqlite3_int64 number) noexcept;
+  int64_t dataVersion() const { return connection_.prepare("PRAGMA data_version").number(); }
+  static void onWritten(void* connection, int action, const char*, const char* table, sqlite3_int64 rowid) noexcept;
 
   Connection& connection_;
   const std::string table_;
   const int64_t last_;
-  std::optional<int64_t> writesOfOthers_;  // none: they don't matter
-  std::unordered_set<int64_t> numbers_;
-  HRESULT noted_ = S_OK;
+  std::optional<int64_t> dataVersionAtStart_;  // empty if the table has an ObjectID field
+  std::unordered_set<int64_t> rowids_;
+  HRESULT status_ = S_OK;  // a failure if a rowid could not be recorded
 };
 
 }  // namespace vorn::storage

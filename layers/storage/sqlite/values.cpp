@@ -22,14 +22,14 @@
 namespace vorn::storage {
 namespace {
 
-void become(VARIANT& slot, VARTYPE type) {
+void setType(VARIANT& slot, VARTYPE type) {
   if (slot.vt == type) return;
   check(VariantClear(&slot));
   slot.llVal = 0;
   slot.vt = type;
 }
 
-// What the slot still holds can be filled again when nobody else kept it.
+// Returns the slot's object for reuse if the slot holds the only reference to it, otherwise null.
 template <class I>
 Ref<I> reusable(const VARIANT& slot) {
   if (slot.vt != VT_UNKNOWN || !slot.punkVal) return nullptr;
@@ -38,19 +38,19 @@ Ref<I> reusable(const VARIANT& slot) {
 }
 void put(VARIANT& slot, IUnknown* object) {
   object->AddRef();
-  become(slot, VT_UNKNOWN);
+  setType(slot, VT_UNKNOWN);
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
 }
 
-[[noreturn, gnu::noinline]] void refuseWideNumber() {
+[[noreturn, gnu::noinline]] void throwOutOfRange() {
   throw Failure(error::ValueTypeMismatch, u"A stored number is too large for its field.");
 }
-// SQL puts any number into any column.
+// SQLite does not enforce column types, so a stored integer may be out of range for its field.
 template <class T>
 T narrow(sqlite3_value* value) {
   const int64_t number = sqlite3_value_int64(value);
   if (!std::in_range<T>(number)) [[unlikely]]
-    refuseWideNumber();
+    throwOutOfRange();
   return static_cast<T>(number);
 }
 
@@ -62,26 +62,26 @@ std::string_view textOf(sqlite3_value* value) {
 
 void readText(sqlite3_value* value, VARIANT& slot) {
   const std::string_view text = textOf(value);
-  become(slot, VT_BSTR);
+  setType(slot, VT_BSTR);
   check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
   if (copyAscii(text.data(), text.size(), slot.bstrVal) == text.size()) return;
   SysFreeString(std::exchange(slot.bstrVal, nullptr));
   check(answer(&slot.bstrVal, text));
 }
 
-// Another tool's text that is no date says nothing.
+// A string that is not a valid date, which another tool may have stored, is read as null.
 void readDate(sqlite3_value* value, VARIANT& slot) {
   const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
   const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
-  become(slot, days ? VT_DATE : VT_NULL);
+  setType(slot, days ? VT_DATE : VT_NULL);
   if (days) slot.date = *days;
 }
 
-void readMoment(sqlite3_value* value, VARIANT& slot) {
-  Ref<ITimestampOffset> moment = reusable<ITimestampOffset>(slot);
-  if (!moment) check(create(CLSID_TimestampOffset, moment));
+void readTimestamp(sqlite3_value* value, VARIANT& slot) {
+  Ref<ITimestampOffset> timestamp = reusable<ITimestampOffset>(slot);
+  if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
   const BString text(toUtf16(textOf(value)));
-  return succeeded(moment->put_Text(text)) ? put(slot, moment.get()) : become(slot, VT_NULL);
+  return succeeded(timestamp->put_Text(text)) ? put(slot, timestamp.get()) : setType(slot, VT_NULL);
 }
 
 void readBytes(sqlite3_value* value, VARIANT& slot) {
@@ -93,37 +93,37 @@ void readBytes(sqlite3_value* value, VARIANT& slot) {
 
 }  // namespace
 
-// The value itself is asked, not the statement's column, which costs a good deal more. The connection
-// serves one thread, so nobody else touches it.
+// The sqlite3_value functions are much faster than the sqlite3_column ones. Using them on a column value is safe
+// here, because only one thread uses the connection.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
   sqlite3_value* value = sqlite3_column_value(statement, column);
-  if (sqlite3_value_type(value) == SQLITE_NULL) return become(slot, VT_NULL);
+  if (sqlite3_value_type(value) == SQLITE_NULL) return setType(slot, VT_NULL);
   switch (type_) {
     case vornFieldTypeSmallInteger:
-      become(slot, VT_I2);
+      setType(slot, VT_I2);
       slot.iVal = narrow<int16_t>(value);
       return;
     case vornFieldTypeInteger:
-      become(slot, VT_I4);
+      setType(slot, VT_I4);
       slot.lVal = narrow<int32_t>(value);
       return;
     case vornFieldTypeBigInteger:
-      become(slot, VT_I8);
+      setType(slot, VT_I8);
       slot.llVal = sqlite3_value_int64(value);
       return;
     case vornFieldTypeOID: {
       const int64_t id = sqlite3_value_int64(value);
       const bool isShort = id == static_cast<int32_t>(id);
-      become(slot, isShort ? VT_I4 : VT_I8);
+      setType(slot, isShort ? VT_I4 : VT_I8);
       slot.llVal = isShort ? static_cast<uint32_t>(id) : id;
       return;
     }
     case vornFieldTypeSingle:
-      become(slot, VT_R4);
+      setType(slot, VT_R4);
       slot.fltVal = static_cast<float>(sqlite3_value_double(value));
       return;
     case vornFieldTypeDouble:
-      become(slot, VT_R8);
+      setType(slot, VT_R8);
       slot.dblVal = sqlite3_value_double(value);
       return;
     case vornFieldTypeBlob:
@@ -132,7 +132,7 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     case vornFieldTypeXML:
       return readBytes(value, slot);
     case vornFieldTypeTimestampOffset:
-      return readMoment(value, slot);
+      return readTimestamp(value, slot);
     default:
       return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }
@@ -201,7 +201,7 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
   if (!value.punkVal) return statement.bind(index, nullptr);
   if (type == vornFieldTypeGeometry) {
     const auto shape = query<IGeometryBytes>(value.punkVal);
-    if (!shape) throw Failure(error::ValueTypeMismatch, u"The value is no geometry that can be stored.");
+    if (!shape) throw Failure(error::ValueTypeMismatch, u"The value is not a geometry that can be stored.");
     int32_t size = 0;
     check(shape->get_ByteCount(&size));
     memory.resize(size);
@@ -209,13 +209,13 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     return statement.bindBlob(index, memory.data(), memory.size());
   }
   if (type == vornFieldTypeTimestampOffset) {
-    const auto moment = query<ITimestampOffset>(value.punkVal);
-    if (!moment) throw Failure(error::ValueTypeMismatch, u"The value is no time with an offset.");
-    appendUtf8(memory, ask(*moment, &ITimestampOffset::get_Text).view());
+    const auto timestamp = query<ITimestampOffset>(value.punkVal);
+    if (!timestamp) throw Failure(error::ValueTypeMismatch, u"The value is not a timestamp with an offset.");
+    appendUtf8(memory, ask(*timestamp, &ITimestampOffset::get_Text).view());
     return statement.bindText(index, memory);
   }
   const auto stream = query<IByteBufferStream>(value.punkVal);
-  if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is no stream of bytes.");
+  if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is not a byte stream.");
   void* data = nullptr;
   uint32_t size = 0;
   check(stream->GetBuffer(&data, &size));

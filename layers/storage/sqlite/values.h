@@ -1,4 +1,4 @@
-// Values on their way between the columns of a statement and the slots of a row.
+// Converts between SQLite values and the VARIANT slots of a row.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ struct sqlite3_value;
 
 namespace vorn::storage {
 
-// Reads one field's values. Made once for many rows; what a slot holds is used again where it can be.
+// Reads one field's value from many rows. It reuses the string or object in the slot where it can.
 class ValueReader {
  public:
   explicit ValueReader(vornFieldType type, Ref<ISpatialReference> reference = {}) noexcept
@@ -24,17 +24,18 @@ class ValueReader {
   void readObject(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;
-  Ref<ISpatialReference> reference_;  // of shapes
+  Ref<ISpatialReference> reference_;  // assigned to the shapes that are read
 };
 
-// Whether the database holds the value as a number.
+// Whether the value is stored as a number.
 inline bool isNumber(const VARIANT& value) noexcept {
   return value.vt == VT_I2 || value.vt == VT_I4 || value.vt == VT_I8 || value.vt == VT_R4 || value.vt == VT_R8;
 }
 
-// Binds a field's value. Texts and bytes are kept in `memory`, which must live until the statement ran.
+// Binds a field's value. Strings and bytes are not copied by SQLite: `value` and the buffer `memory` must stay
+// valid until the statement has run.
 void bindValue(Statement& statement, int index, vornFieldType type, const VARIANT& value, std::string& memory);
-// In capitals, as all of them are stored.
+// Binds a GUID in upper case, the form in which all GUIDs are stored.
 void bindGuid(Statement& statement, int index, std::u16string_view id, std::string& memory);
 
 }  // namespace vorn::storage

@@ -1,0 +1,88 @@
+#include "storage/workspace/workspace_edit_session.h"
+
+#include <exception>
+
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+
+void WorkspaceEditSession::requireNoEditSession() const {
+  if (hasEditSession()) throw Failure(E_UNEXPECTED, u"An edit session is open.");
+}
+
+void WorkspaceEditSession::require(State expected) const {
+  if (state_ == expected) return;
+  if (state_ == State::Closed) throw Failure(E_UNEXPECTED, u"No edit session is open.");
+  throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
+}
+
+HRESULT WorkspaceEditSession::StartEditing() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    requireNoEditSession();
+    if (!connection().startTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    state_ = State::Editing;
+    workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
+  });
+}
+
+HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    const bool discardsOpenOperation = !saveEdits && state_ == State::InOperation;
+    if (!discardsOpenOperation) require(State::Editing);
+    state_ = State::Closed;
+    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->leaveToTransaction();
+    // The session is over even if the commit fails, so the failure is reported after the sinks are notified.
+    std::exception_ptr failure;
+    try {
+      saveEdits ? connection().commitTransaction() : connection().abortTransaction();
+    } catch (...) {
+      failure = std::current_exception();
+    }
+    workspace().updateTables();
+    workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
+    if (failure) std::rethrow_exception(failure);
+  });
+}
+
+HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::Editing);
+    operations_.push_back(std::make_unique<Connection::Change>(connection()));
+    state_ = State::InOperation;
+    workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
+  });
+}
+
+HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::InOperation);
+    state_ = State::Editing;
+    workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
+  });
+}
+
+void WorkspaceEditSession::rollBackLastOperation() {
+  operations_.pop_back();  // destroying an uncommitted Change rolls it back
+  workspace().updateTables();
+}
+
+HRESULT WorkspaceEditSession::AbortEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::InOperation);
+    state_ = State::Editing;
+    rollBackLastOperation();
+    workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
+  });
+}
+
+HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&]() -> HRESULT {
+    require(State::Editing);
+    if (operations_.empty()) return S_FALSE;
+    rollBackLastOperation();
+    workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
+    return S_OK;
+  });
+}
+
+}  // namespace vorn::storage

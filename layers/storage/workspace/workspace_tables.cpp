@@ -1,0 +1,143 @@
+#include "storage/workspace/workspace_tables.h"
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "framework/text/text.h"
+#include "storage/schema/fields.h"
+#include "storage/table/table.h"
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+namespace {
+
+constexpr int32_t kSimpleFeatures = 1;
+
+Guid idOf(IUID* uid, const Guid& otherwise = {}) {
+  if (!uid) return otherwise;
+  Guid id;
+  const auto guid = query<IUIDGuid>(uid);
+  if (!guid) throw Failure(E_INVALIDARG, u"The UID object does not provide a GUID.");
+  check(guid->GetGuid(&id, nullptr));
+  return id;
+}
+
+Ref<IFeatureClass> asFeatureClass(const Ref<Table>& table, std::u16string_view name) {
+  auto featureClass = query<IFeatureClass>(static_cast<ITable*>(table.get()));
+  if (!featureClass) throw Failure(error::DatasetNotFound, std::u16string(name));
+  return featureClass;
+}
+
+}  // namespace
+
+Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
+  const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
+  for (const auto& table : heldTables())
+    if (isNamed(*table) && table->update() && isNamed(*table)) return table;
+  auto schema = loadSchema(name);
+  if (const Ref<Table> renamed = findOpen(schema->id)) {
+    renamed->refresh();
+    return renamed;
+  }
+  const auto table = Ref<Table>::adopt(new Table(workspace(), schema));
+  tables_.push_back(table.get());
+  return table;
+}
+
+std::vector<Ref<Table>> WorkspaceTables::heldTables() const { return {tables_.begin(), tables_.end()}; }
+
+Table* WorkspaceTables::findOpen(int32_t classId) const noexcept {
+  const auto found = std::ranges::find(tables_, classId, [](const Table* table) { return table->schema()->id; });
+  return classId < 0 || found == tables_.end() ? nullptr : *found;
+}
+
+void WorkspaceTables::requireUnlocked(int32_t classId, std::u16string_view name) {
+  const Table* table = findOpen(classId);
+  const SchemaLock unheld;
+  if ((table ? table->schemaLock() : unheld).isHeldElsewhere(connection().path(), classId))
+    throw Failure(error::LockRefused, u"Another user has locked the schema of " + std::u16string(name) + u".");
+}
+
+std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_view name) {
+  const Statement snapshot = connection().readSnapshot();
+  TableSchema schema = loadTable(connection(), name);
+  schema.fieldObjects = makeFields(schema, workspace().domains());
+  return std::make_shared<const TableSchema>(std::move(schema));
+}
+
+void WorkspaceTables::forget(Table& table) noexcept { std::erase(tables_, &table); }
+
+void WorkspaceTables::updateTables() {
+  for (const auto& table : heldTables()) table->update();
+}
+
+HRESULT WorkspaceTables::OpenTable(BSTR name, ITable** table) noexcept {
+  return produce<IWorkspaceOpen>(table, [&] { return openTable(view(name)); });
+}
+
+void WorkspaceTables::addTable(const TableSchema& schema, IFields& fields) {
+  Connection::Change change(connection());
+  workspace().domains().addFrom(fields);
+  createTable(connection(), schema);
+  change.commit();
+}
+
+HRESULT WorkspaceTables::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR,
+                                     ITable** table) noexcept {
+  if (!fields) return E_POINTER;
+  return produce<IWorkspaceOpen>(table, [&] {
+    TableSchema schema;
+    schema.name = view(name);
+    describeFields(*fields, schema);
+    schema.locateFields();
+    schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
+    if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
+    schema.extension = idOf(extensionClsid);
+    addTable(schema, *fields);
+    return openTable(schema.name);
+  });
+}
+
+HRESULT WorkspaceTables::OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept {
+  return produce<IWorkspaceOpen>(featureClass, [&] { return asFeatureClass(openTable(view(name)), view(name)); });
+}
+
+HRESULT WorkspaceTables::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid,
+                                            int32_t featureType, BSTR shapeFieldName, BSTR,
+                                            IFeatureClass** featureClass) noexcept {
+  if (!fields) return E_POINTER;
+  return produce<IWorkspaceOpen>(featureClass, [&] {
+    TableSchema schema;
+    schema.name = view(name);
+    schema.featureType = featureType;
+    describeFields(*fields, schema);
+    const int shape = schema.findType(vornFieldTypeGeometry);
+    if (shape < 0 || (!view(shapeFieldName).empty() && schema.find(view(shapeFieldName)) != shape))
+      throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(view(shapeFieldName)));
+    schema.rowClass = idOf(clsid, CLSID_Feature);
+    schema.extension = idOf(extensionClsid);
+    addTable(schema, *fields);
+    return asFeatureClass(openTable(schema.name), schema.name);
+  });
+}
+
+// A workspace file holds no feature datasets, queries or relationship classes.
+HRESULT WorkspaceTables::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept {
+  RETURN_IF_FAILED(clearOut(dataset));
+  return refuse<IWorkspaceOpen>(error::DatasetNotFound, view(name));
+}
+HRESULT WorkspaceTables::CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset** dataset) noexcept {
+  return refuse<IWorkspaceOpen>(dataset, error::NotSupported);
+}
+HRESULT WorkspaceTables::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
+  return refuse<IWorkspaceOpen>(definition, E_NOTIMPL);
+}
+HRESULT WorkspaceTables::OpenQuery(BSTR, IQueryDefinition*, IUnknown** container) noexcept {
+  return refuse<IWorkspaceOpen>(container, E_NOTIMPL);
+}
+HRESULT WorkspaceTables::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
+  return refuse<IWorkspaceOpen>(relationshipClass, E_NOTIMPL);
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,52 @@
+// Creates and opens tables, and keeps track of the ones that are open.
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "storage/schema/schema.h"
+#include "storage/workspace/workspace_entry.h"
+
+namespace vorn::storage {
+
+class Table;
+
+class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
+ public:
+  // Returns the table's existing object if it is already open. Throws TableNotFound.
+  Ref<Table> openTable(std::u16string_view name);
+  // Reads a table's schema, including its field objects. Throws TableNotFound.
+  std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
+  // Removes a table from the open tables. A Table calls this on its final release.
+  void forget(Table& table) noexcept;
+  // Throws LockRefused if another workspace object, in any process, has locked the table's schema.
+  void requireUnlocked(int32_t classId, std::u16string_view name);
+  // Reloads the open tables whose schema has changed. Call it after a rollback or a client's SQL.
+  void updateTables();
+
+  HRESULT OpenTable(BSTR name, ITable** table) noexcept override;
+  HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR keyword,
+                      ITable** table) noexcept override;
+  HRESULT OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept override;
+  HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,
+                             BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept override;
+  HRESULT OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept override;
+  HRESULT CreateFeatureDataset(BSTR name, ISpatialReference* reference, IFeatureDataset** dataset) noexcept override;
+  HRESULT CreateQueryDefinition(IQueryDefinition** definition) noexcept override;
+  HRESULT OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept override;
+  HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept override;
+
+ private:
+  // Returns owning references, so that a loop over them is safe while tables are opened and released.
+  std::vector<Ref<Table>> heldTables() const;
+  Table* findOpen(int32_t classId) const noexcept;
+  void addTable(const TableSchema& schema, IFields& fields);
+
+  // One object for each open table, because clients compare tables by identity. The pointers are
+  // non-owning: each table owns the workspace, so the list is empty when the workspace is destroyed.
+  // The object of a dropped table stays here until it is released, because a rollback may restore the table.
+  std::vector<Table*> tables_;
+};
+
+}  // namespace vorn::storage
