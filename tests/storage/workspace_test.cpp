@@ -142,5 +142,29 @@ TEST(WorkspaceTest, AnAbortedTransactionTakesItsTablesAlong) {
   EXPECT_TRUE(newFeatureClass(workspace, u"Roads", roadFields()));
 }
 
+TEST(WorkspaceTest, AnIgnoredFailureDoesNotAppearInTheNextDescription) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  static_cast<void>(lastError());
+  ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED);
+  const std::string alone = lastError();
+  EXPECT_NE(alone.find("No edit session is open."), std::string::npos) << alone;
+
+  Ref<ITable> table;
+  ASSERT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Nope"), table.out()), error::TableNotFound);
+  ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED);
+  EXPECT_EQ(lastError(), alone);
+}
+
+TEST(WorkspaceTest, IsWorkspaceSetsNoErrorInformationForAMissingFile) {
+  const Folder folder;
+  static_cast<void>(lastError());
+  VARIANT_BOOL is = VARIANT_TRUE;
+  ASSERT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->IsWorkspace(wide(folder.file()), &is), S_OK);
+  EXPECT_FALSE(is);
+  EXPECT_EQ(lastError(), "");
+}
+
 }  // namespace
 }  // namespace vorn
