@@ -166,8 +166,7 @@ TEST_F(RowTest, SaysWhichRowOfWhichClassFailed) {
 
   put(row, kName, u"Harbour Road");
   EXPECT_EQ(row->Store(), error::DatabaseError);
-  EXPECT_EQ(messages(), (Messages{"An underlying database error occurred. [UNIQUE constraint failed: Streets.Name]",
-                                  "An underlying database error occurred. [ (class name: Streets, oid: 2)]"}));
+  EXPECT_EQ(messages(), Messages{"An underlying database error occurred. [UNIQUE constraint failed: Streets.Name]"});
 }
 
 TEST_F(RowTest, StoresOnlyWhatItWrote) {

@@ -1,13 +1,8 @@
 #include "rows/feature/feature.h"
 
-#include <algorithm>
-#include <utility>
-
-#include <vorn/id_sets.h>
-
 namespace vorn {
 
-// Rows of object classes.
+// A row of an object class.
 class ObjectRow final : public Implements<ObjectRow, Extends<Feature>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Object,
@@ -17,7 +12,7 @@ class ObjectRow final : public Implements<ObjectRow, Extends<Feature>> {
   ObjectRow() noexcept : Implements(RowKind::Object) {}
 };
 
-// Rows of plain tables: they are nobody's objects.
+// A row of a plain table, which does not implement IObject.
 class PlainRow final : public Implements<PlainRow, Refuse<IObject>, Extends<Feature>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Row,
@@ -28,23 +23,8 @@ class PlainRow final : public Implements<PlainRow, Refuse<IObject>, Extends<Feat
 };
 
 Feature::~Feature() {
-  for (IObjectCache* pool : std::exchange(pools_, {})) static_cast<void>(pool->RemoveByID(oid()));
+  leavePools();
   static_cast<void>(ClearValues());
-  CoTaskMemFree(slots_);
-}
-
-HRESULT Feature::AddPool(IObjectCache* pool) noexcept {
-  if (!pool) return E_POINTER;
-  if (!oidSlot_) return E_UNEXPECTED;  // a pool knows its rows by their ids
-  return guard([&] {
-    if (std::ranges::find(pools_, pool) == pools_.end()) pools_.push_back(pool);
-  });
-}
-
-HRESULT Feature::RemovePool(IObjectCache* pool) noexcept {
-  if (!oidSlot_) return E_UNEXPECTED;
-  std::erase(pools_, pool);
-  return S_OK;
 }
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// What a new shape has to fulfil, and what the row does for it: type, spatial reference, Z and M values.
+// Checks a new shape against its field, and adapts its spatial reference and its M values.
 #include <vorn/geometry_editing.h>
 #include <vorn/row_owner.h>
 #include <vorn/workspace.h>
@@ -6,7 +6,6 @@
 #include "core/errors.h"
 #include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
-#include "rows/feature/refusals.h"
 
 namespace vorn {
 namespace {
@@ -25,9 +24,9 @@ bool acceptsPoints(IFeatureClass* featureClass) noexcept {
   return acceptance && succeeded(acceptance->get_AcceptsPoints(&accepts)) && accepts;
 }
 
-// Workspaces of older releases can't keep lines that go straight up.
-HRESULT takesVerticalSegments(ITable* table, bool& takes) noexcept {
-  takes = true;
+// A database workspace below release 2.4 cannot store vertical segments.
+HRESULT supportsVerticalSegments(ITable* table, bool& supports) noexcept {
+  supports = true;
   const auto dataset = query<IDataset>(table);
   if (!dataset) return S_OK;
   Ref<IWorkspace> workspace;
@@ -35,13 +34,13 @@ HRESULT takesVerticalSegments(ITable* table, bool& takes) noexcept {
   vornWorkspaceType type = vornFileSystemWorkspace;
   if (!workspace || failed(workspace->get_Type(&type)) || type == vornFileSystemWorkspace) return S_OK;
   if (query<IWorkspaceWithoutRelease>(workspace)) return S_OK;
-  return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, takes);
+  return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, supports);
 }
 
 }  // namespace
 
-HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
-  const auto dataset = query<IGeoDataset>(owner_);
+HRESULT FeatureShape::PrepareGeometry(IGeometry* geometry) noexcept {
+  const auto dataset = query<IGeoDataset>(record().owner());
   if (!geometry || !dataset) return S_OK;
   Ref<ISpatialReference> wanted, own;
   RETURN_IF_FAILED(dataset->get_SpatialReference(wanted.out()));
@@ -56,28 +55,28 @@ HRESULT Feature::PrepareGeometry(IGeometry* geometry) noexcept {
   vornGeometryType type{};
   RETURN_IF_FAILED(geometry->get_GeometryType(&type));
   if (type != vornGeometryPolyline || !isZAware(geometry)) return S_OK;
-  bool takesVertical = true;
-  RETURN_IF_FAILED(takesVerticalSegments(owner_.get(), takesVertical));
-  if (takesVertical) return S_OK;
+  bool supportsVertical = true;
+  RETURN_IF_FAILED(supportsVerticalSegments(record().owner().get(), supportsVertical));
+  if (supportsVertical) return S_OK;
   VARIANT_BOOL hasVertical = VARIANT_FALSE;
   if (const auto z = query<IZValues>(geometry)) RETURN_IF_FAILED(z->get_HasVerticalSegments(&hasVertical));
   return hasVertical ? refuse<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
 }
 
-// With the transformation that the class knows between the two systems, when there is one.
-HRESULT Feature::Project(ISpatialReference* reference) noexcept {
-  IGeometry* geometry = shape();
+// Uses the class's transformation between the two coordinate systems, if it has one.
+HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
+  IGeometry* geometry = peekShape();
   if (!geometry) return S_OK;
   if (!reference) return E_POINTER;
-  RETURN_IF_FAILED(keepExtent(geometry));
+  RETURN_IF_FAILED(entry<ShapeChanges>().cacheExtent(geometry));
   Ref<ISpatialReference> own;
   RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
-  if (const auto dataset = query<IGeoDataset>(owner_); !own && dataset) {
+  if (const auto dataset = query<IGeoDataset>(record().owner()); !own && dataset) {
     RETURN_IF_FAILED(dataset->get_SpatialReference(own.out()));
     if (own) RETURN_IF_FAILED(geometry->putref_SpatialReference(own.get()));
   }
   if (sameObject(own.get(), reference)) return S_OK;
-  const auto featureClass = query<IFeatureClassImpl>(owner_);
+  const auto featureClass = query<IFeatureClassImpl>(record().owner());
   const auto transformed = query<ITransformedProjection>(geometry);
   if (own && featureClass && transformed) {
     int32_t direction = 0, kind = 0;
@@ -89,8 +88,8 @@ HRESULT Feature::Project(ISpatialReference* reference) noexcept {
   return geometry->Project(reference);
 }
 
-HRESULT Feature::checkShapeForField(IGeometry* geometry) noexcept {
-  if (const auto featureClass = query<IFeatureClass>(owner_)) {
+HRESULT FeatureShape::checkShapeForField(IGeometry* geometry) noexcept {
+  if (const auto featureClass = query<IFeatureClass>(record().owner())) {
     vornGeometryType type{}, wanted{};
     RETURN_IF_FAILED(geometry->get_GeometryType(&type));
     RETURN_IF_FAILED(featureClass->get_ShapeType(&wanted));
@@ -106,7 +105,7 @@ HRESULT Feature::checkShapeForField(IGeometry* geometry) noexcept {
   return valid ? S_OK : error::GeometryHasNullZ;
 }
 
-HRESULT Feature::prepareShapeMeasures(IGeometry* geometry) noexcept {
+HRESULT FeatureShape::prepareShapeMeasures(IGeometry* geometry) noexcept {
   bool hasM = false;
   RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasM, hasM));
   if (const auto m = query<IMAware>(geometry)) RETURN_IF_FAILED(m->put_MAware(flag(hasM)));
@@ -121,11 +120,11 @@ HRESULT Feature::prepareShapeMeasures(IGeometry* geometry) noexcept {
   return snaps && snapping ? snapping->SnapMsToSpatialReference() : S_OK;
 }
 
-HRESULT Feature::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {
+HRESULT FeatureShape::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {
   Ref<IField> field;
   Ref<IGeometryDef> definition;
   VARIANT_BOOL value = VARIANT_FALSE;
-  RETURN_IF_FAILED(fields_->get_Field(shapeField_, field.out()));
+  RETURN_IF_FAILED(record().fields()->get_Field(field_, field.out()));
   RETURN_IF_FAILED(field->get_GeometryDef(definition.out()));
   if (!definition) return E_UNEXPECTED;
   RETURN_IF_FAILED((definition.get()->*property)(&value));

@@ -1,5 +1,5 @@
-// Parts of a composite object follow it: when the origin of a relationship moves or turns, the
-// feature at the other end does the same.
+#include "rows/feature/related_objects.h"
+
 #include <vorn/collections.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
@@ -9,8 +9,8 @@
 namespace vorn {
 namespace {
 
-// The line from where a point feature was to where it is; null when it didn't move.
-Ref<ILine> moveOf(IObject* changed) noexcept {
+// Returns the line from a point feature's old position to its new one, or null if it did not move.
+Ref<ILine> displacementOf(IObject* changed) noexcept {
   const auto feature = query<IFeature>(changed);
   const auto changes = query<IFeatureChanges>(feature);
   VARIANT_BOOL moved = VARIANT_FALSE;
@@ -18,9 +18,9 @@ Ref<ILine> moveOf(IObject* changed) noexcept {
   Ref<IGeometry> before, after;
   if (failed(changes->get_ShapeBeforeChange(before.out())) || failed(feature->get_Shape(after.out()))) return nullptr;
   const auto from = query<IPoint>(before), to = query<IPoint>(after);
-  VARIANT_BOOL fromNowhere = VARIANT_TRUE, toNowhere = VARIANT_TRUE;
-  if (!from || !to || failed(from->get_IsEmpty(&fromNowhere)) || failed(to->get_IsEmpty(&toNowhere))) return nullptr;
-  if (fromNowhere || toNowhere) return nullptr;
+  VARIANT_BOOL isFromEmpty = VARIANT_TRUE, isToEmpty = VARIANT_TRUE;
+  if (!from || !to || failed(from->get_IsEmpty(&isFromEmpty)) || failed(to->get_IsEmpty(&isToEmpty))) return nullptr;
+  if (isFromEmpty || isToEmpty) return nullptr;
   const auto line = create<ILine>(CLSID_Line);
   Ref<ISpatialReference> reference;
   if (!line || failed(from->get_SpatialReference(reference.out()))) return nullptr;
@@ -30,20 +30,20 @@ Ref<ILine> moveOf(IObject* changed) noexcept {
 
 }  // namespace
 
-bool Feature::isPartBy(IRelationshipClass* relationshipClass) noexcept {
-  if (kind_ != RowKind::Feature || !owner_ || !relationshipClass) return false;
+bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClass) noexcept {
+  if (!entry<Feature>().isFeature() || !record().owner() || !relationshipClass) return false;
   VARIANT_BOOL composite = VARIANT_FALSE;
   Ref<IObjectClass> destination;
   return succeeded(relationshipClass->get_IsComposite(&composite)) && composite &&
          succeeded(relationshipClass->get_DestinationClass(destination.out())) && destination &&
-         sameObject(destination.get(), query<IObjectClass>(owner_).get());
+         sameObject(destination.get(), query<IObjectClass>(record().owner()).get());
 }
 
-// With a null set the row edits itself alone.
+// Applies the edit to `rows`, or to this row alone if `rows` is null.
 template <class Edit>
-HRESULT Feature::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept {
-  if (!isPartBy(relationshipClass)) return S_OK;
-  const auto editor = query<IFeatureEdit>(controlling());
+HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept {
+  if (!isCompositeDestination(relationshipClass)) return S_OK;
+  const auto editor = query<IFeatureEdit>(entry<Feature>().controlling());
   if (!editor) return E_NOINTERFACE;
   Ref<ISet> set(rows);
   if (!set) {
@@ -53,29 +53,29 @@ HRESULT Feature::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&
   return edit(editor.get(), set.get());
 }
 
-HRESULT Feature::OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept {
-  if (!isPartBy(relationshipClass)) return S_OK;
-  const auto move = moveOf(changed);
+HRESULT RelatedObjects::OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept {
+  if (!isCompositeDestination(relationshipClass)) return S_OK;
+  const auto move = displacementOf(changed);
   return move ? OnRelatedMoved(relationshipClass, changed, move.get()) : S_OK;
 }
 
-HRESULT Feature::OnRelatedMoved(IRelationshipClass* relationshipClass, IObject*, IUnknown* vector) noexcept {
+HRESULT RelatedObjects::OnRelatedMoved(IRelationshipClass* relationshipClass, IObject*, IUnknown* vector) noexcept {
   return follow(relationshipClass, nullptr,
                 [&](IFeatureEdit* editor, ISet* rows) { return editor->MoveRowSet(rows, vector); });
 }
-HRESULT Feature::OnRelatedSetMoved(IRelationshipClass* relationshipClass, ISet* toChange, ISet*,
-                                   IUnknown* vector) noexcept {
+HRESULT RelatedObjects::OnRelatedSetMoved(IRelationshipClass* relationshipClass, ISet* toChange, ISet*,
+                                          IUnknown* vector) noexcept {
   if (!toChange) return E_POINTER;
   return follow(relationshipClass, toChange,
                 [&](IFeatureEdit* editor, ISet* rows) { return editor->MoveRowSet(rows, vector); });
 }
-HRESULT Feature::OnRelatedRotated(IRelationshipClass* relationshipClass, IObject*, IUnknown* origin,
-                                  double angle) noexcept {
+HRESULT RelatedObjects::OnRelatedRotated(IRelationshipClass* relationshipClass, IObject*, IUnknown* origin,
+                                         double angle) noexcept {
   return follow(relationshipClass, nullptr,
                 [&](IFeatureEdit* editor, ISet* rows) { return editor->RotateRowSet(rows, origin, angle); });
 }
-HRESULT Feature::OnRelatedSetRotated(IRelationshipClass* relationshipClass, ISet* toChange, ISet*, IUnknown* origin,
-                                     double angle) noexcept {
+HRESULT RelatedObjects::OnRelatedSetRotated(IRelationshipClass* relationshipClass, ISet* toChange, ISet*,
+                                            IUnknown* origin, double angle) noexcept {
   if (!toChange) return E_POINTER;
   return follow(relationshipClass, toChange,
                 [&](IFeatureEdit* editor, ISet* rows) { return editor->RotateRowSet(rows, origin, angle); });

@@ -1,4 +1,5 @@
-// Rows with equal values, field by field.
+#include "rows/feature/row_compare.h"
+
 #include <vorn/collections.h>
 
 #include "framework/cloning/cloning.h"
@@ -17,30 +18,30 @@ bool contains(ILongArray* list, int32_t wanted) noexcept {
   return false;
 }
 
-// Shapes and bytes always count.
+// A difference in a shape, blob or XML field is never ignored.
 bool canBeIgnored(vornFieldType type) noexcept {
   return type != vornFieldTypeGeometry && type != vornFieldTypeBlob && type != vornFieldTypeXML;
 }
 
 }  // namespace
 
-HRESULT Feature::IsEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept {
-  return ValuesEqualExcept(other, nullptr, 0, nullptr, equal);
+HRESULT RowCompare::IsEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept {
+  return compareValues(other, nullptr, nullptr, equal);
 }
 
-HRESULT Feature::ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields, int32_t, VARIANT_BOOL* same,
-                                   VARIANT_BOOL* equal) noexcept {
+HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, VARIANT_BOOL* same,
+                                  VARIANT_BOOL* equal) noexcept {
   if (same) *same = VARIANT_FALSE;
   RETURN_IF_FAILED(answer(equal, false));
   if (!other) return E_POINTER;
   bool allSame = true;
-  for (int32_t index = 0; index < fieldCount(); ++index) {
+  for (int32_t index = 0; index < record().fieldCount(); ++index) {
     Ref<IField> field;
     vornFieldType type{};
     Variant mine, others;
-    RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
+    RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
     RETURN_IF_FAILED(field->get_Type(&type));
-    RETURN_IF_FAILED(get_Value(index, &mine));
+    RETURN_IF_FAILED(row()->get_Value(index, &mine));
     RETURN_IF_FAILED(other->get_Value(index, &others));
     if (equalValues(mine, others)) continue;
     if (mine.vt != others.vt || !canBeIgnored(type) || !contains(ignoredFields, index)) return S_OK;

@@ -1,17 +1,19 @@
-// How a table fills a row with a record's values, once or again for each record.
+#include "rows/feature/row_record.h"
+
 #include <algorithm>
 #include <span>
-#include <utility>
 
 #include <vorn/streams.h>
 
 #include "core/errors.h"
+#include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 namespace {
 
-void release(VARIANT& value) noexcept {
+// Frees what the value owns. The type is kept.
+void releaseValue(VARIANT& value) noexcept {
   VARIANT old = value;
   value.byref = nullptr;
   if (!old.byref) return;
@@ -25,7 +27,7 @@ void release(VARIANT& value) noexcept {
 
 }  // namespace
 
-HRESULT Feature::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept {
+HRESULT RowRecord::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept {
   if (!fields || !values) return E_INVALIDARG;
   void* data = nullptr;
   uint32_t size = 0;
@@ -34,16 +36,17 @@ HRESULT Feature::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* 
   if (fields != fields_.get()) fields_ = fields;
   slots_ = static_cast<RowValueSlot*>(data);
   slotCount_ = static_cast<int32_t>(size / sizeof(RowValueSlot));
-  oidSlot_ = shapeSlot_ = nullptr;
+  oidSlot_ = nullptr;
+  entry<FeatureShape>().resetSlot();
   RETURN_IF_FAILED(placeValues());
-  static_cast<void>(ResetFieldChangeStates());
-  mergeOriginalValues();
+  static_cast<void>(entry<FieldChangeStates>().ResetFieldChangeStates());
+  entry<RowChanges>().mergeOriginalValues();
   RETURN_IF_FAILED(findOidField(oidFieldIndex));
   if (owner_) oidSlot_ = slotOf(oidField_);
   return S_OK;
 }
 
-HRESULT Feature::placeValues() noexcept {
+HRESULT RowRecord::placeValues() noexcept {
   places_.clear();
   const auto info = query<IFieldsInfo>(fields_);
   if (!info) return E_NOINTERFACE;
@@ -63,7 +66,7 @@ HRESULT Feature::placeValues() noexcept {
       u"Feature setup failed because field map contained indexes past the end of the value array.");
 }
 
-HRESULT Feature::findOidField(int32_t index) noexcept {
+HRESULT RowRecord::findOidField(int32_t index) noexcept {
   oidField_ = index;
   if (index != -1 || !owner_) return S_OK;
   VARIANT_BOOL has = VARIANT_FALSE;
@@ -74,45 +77,51 @@ HRESULT Feature::findOidField(int32_t index) noexcept {
   return S_OK;
 }
 
-HRESULT Feature::SetShapeFieldIndex(int32_t index) noexcept {
-  shapeSlot_ = slotOf(index);
-  shapeField_ = shapeSlot_ ? index : -1;
+HRESULT RowRecord::ClearValues() noexcept {
+  // Visit the slots rather than the fields: after a failed Setup the row owns slots that no field maps to.
+  for (RowValueSlot& slot : std::span(slots_, slotCount_)) releaseValue(slot.value);
+  // A recycled row must not carry the change history over to its next record.
+  entry<RowChanges>().clearOriginalValues();
+  entry<ShapeChanges>().clearExtent();
   return S_OK;
 }
 
-HRESULT Feature::ClearValues() noexcept {
-  // All of them, not by field: after a set-up that failed the row owns slots that it can't place.
-  for (RowValueSlot& slot : std::span(slots_, slotCount_)) release(slot.value);
-  // The next record's values come now, and the last one's history is none of theirs.
-  if (!editOriginals_.empty()) editOriginals_.clear();
-  if (!readOriginals_.empty()) readOriginals_.clear();
-  extent_ = {};
-  return S_OK;
-}
-
-HRESULT Feature::CopyValuesTo(IByteBufferStream* values) noexcept {
+HRESULT RowRecord::CopyValuesTo(IByteBufferStream* values) noexcept {
   if (!values) return E_INVALIDARG;
   return values->PutBuffer(slots_, static_cast<uint32_t>(slotCount_ * sizeof(RowValueSlot)), 0);
 }
 
-HRESULT Feature::get_IsDeleted(VARIANT_BOOL* deleted) noexcept { return answer(deleted, deleted_); }
-
-HRESULT Feature::put_IsNew(VARIANT_BOOL isNew) noexcept {
+HRESULT RowRecord::put_IsNew(VARIANT_BOOL isNew) noexcept {
   isNew_ = isNew != VARIANT_FALSE;
-  if (isNew_) deleted_ = false;
+  if (isNew_) isDeleted_ = false;
   return S_OK;
 }
 
-HRESULT Feature::put_Recycled(VARIANT_BOOL recycled) noexcept {
-  recycled_ = recycled != VARIANT_FALSE;
+HRESULT RowRecord::put_Recycled(VARIANT_BOOL recycled) noexcept {
+  isRecycled_ = recycled != VARIANT_FALSE;
   return S_OK;
 }
 
-HRESULT Feature::get_Recycled(VARIANT_BOOL* recycled) noexcept { return answer(recycled, recycled_); }
-
-HRESULT Feature::ClearDeleted() noexcept {
-  deleted_ = false;
+HRESULT RowRecord::ClearDeleted() noexcept {
+  isDeleted_ = false;
   return S_OK;
+}
+
+HRESULT RowRecord::get_Fields(IFields** fields) noexcept {
+  RETURN_IF_FAILED(answer(fields, fields_));
+  return fields_ ? S_OK : E_FAIL;
+}
+
+int64_t RowRecord::oid() const noexcept { return oidSlot_ ? wholeNumberOf(oidSlot_->value).value_or(-1) : -1; }
+
+std::u16string RowRecord::rowText() const noexcept {
+  std::u16string text;
+  static_cast<void>(guard([&] {
+    BString name;
+    if (const auto dataset = query<IDataset>(owner_)) static_cast<void>(dataset->get_Name(name.out()));
+    text = vorn::rowText(name.view(), oidSlot_ ? std::optional(oid()) : std::nullopt);
+  }));
+  return text;
 }
 
 }  // namespace vorn

@@ -1,0 +1,47 @@
+// A feature's shape. get_Shape returns the object that the row holds, so a caller may change it in place.
+#pragma once
+
+#include <vorn/geometry.h>
+
+#include "rows/feature/feature_entry.h"
+
+namespace vorn {
+
+class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeatureSetup, IFeatureProject> {
+ public:
+  HRESULT SetShape(IGeometry* shape) noexcept override;
+  HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, field_); }
+  HRESULT SetShapeFieldIndex(int32_t index) noexcept override;
+  HRESULT Project(ISpatialReference* reference) noexcept override;
+
+  // The shape methods of IFeature and IFeatureBuffer.
+  HRESULT getShape(IGeometry** shape) noexcept;
+  HRESULT getShapeCopy(IGeometry** shape) noexcept;
+  HRESULT putShape(IGeometry* shape) noexcept;
+  HRESULT getExtent(IEnvelope** extent) noexcept;
+
+  // Projects a geometry into the class's spatial reference and snaps it, in place.
+  HRESULT PrepareGeometry(IGeometry* geometry) noexcept;
+  // Writes the class's area and length fields, if it has them.
+  HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept;
+
+  int32_t fieldIndex() const noexcept { return field_; }
+  // Returns the shape without a new reference, or null.
+  IGeometry* peekShape() const noexcept {
+    return slot_ && slot_->value.vt == VT_UNKNOWN ? static_cast<IGeometry*>(slot_->value.punkVal) : nullptr;
+  }
+  // Must be called whenever the record's slots are replaced.
+  void resetSlot() noexcept { slot_ = nullptr; }
+
+ private:
+  HRESULT checkShapeForField(IGeometry* geometry) noexcept;
+  HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
+  HRESULT shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept;
+
+  // The record's slot for field_. It is null if the shape was not fetched, and from Setup until
+  // SetShapeFieldIndex. An object in this slot is always held by its IGeometry pointer.
+  RowValueSlot* slot_ = nullptr;
+  int32_t field_ = -1;
+};
+
+}  // namespace vorn

@@ -1,0 +1,130 @@
+#include "rows/feature/row_changes.h"
+
+#include "framework/cloning/cloning.h"
+#include "rows/feature/feature.h"
+
+namespace vorn {
+namespace {
+
+bool sameSystem(ISpatialReference* a, ISpatialReference* b) noexcept {
+  if (a == b) return true;
+  const auto clone = query<IClone>(a);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  return clone && succeeded(clone->IsEqual(query<IClone>(b).get(), &equal)) && equal;
+}
+
+}  // namespace
+
+void resetChangeMark(IGeometry* shape) noexcept {
+  if (const auto mark = query<IChangeMark>(shape)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
+}
+
+HRESULT RowChanges::get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept {
+  if (!changed) return E_POINTER;
+  if (!record().hasField(index)) return E_INVALIDARG;
+  return answer(changed, editOriginals_.contains(index));
+}
+
+HRESULT RowChanges::get_OriginalValue(int32_t index, VARIANT* value) noexcept {
+  if (!value) return E_POINTER;
+  if (!record().hasField(index)) return E_INVALIDARG;
+  const auto original = editOriginals_.find(index);
+  return original == editOriginals_.end() ? row()->get_Value(index, value) : answer(value, original->second);
+}
+
+HRESULT RowChanges::put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept {
+  const int32_t field = static_cast<int32_t>(index);
+  const RowValueSlot* slot = record().slotOf(field);
+  if (!slot) return S_OK;
+  if (!changed) {
+    editOriginals_.erase(field);
+    return S_OK;
+  }
+  if (editOriginals_.contains(field)) return S_OK;
+  Variant current;
+  RETURN_IF_FAILED(VariantCopy(&current, &slot->value));
+  return guard([&] { editOriginals_.emplace(field, std::move(current)); });
+}
+
+HRESULT RowChanges::put_AllChanged(VARIANT_BOOL changed) noexcept {
+  if (!changed) mergeOriginalValues();
+  for (int32_t index = 0; changed && index < record().fieldCount(); ++index)
+    RETURN_IF_FAILED(put_ValueChanged(index, changed));
+  return S_OK;
+}
+
+HRESULT RowChanges::get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept {
+  for (const Values* originals : {&readOriginals_, &editOriginals_})
+    if (const auto original = originals->find(index); original != originals->end())
+      return answer(value, original->second);
+  const RowValueSlot* slot = record().slotOf(index);
+  return answer(value, slot ? slot->value : VARIANT{});
+}
+
+HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
+  RETURN_IF_FAILED(clearOut(shape));
+  if (entry<FeatureShape>().fieldIndex() == -1) return S_FALSE;
+  Variant original;
+  RETURN_IF_FAILED(get_ReadOriginalValue(entry<FeatureShape>().fieldIndex(), &original));
+  if (original.vt == VT_UNKNOWN) *shape = query<IGeometry>(original.punkVal).detach();
+  return *shape ? S_OK : S_FALSE;
+}
+
+HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
+  RETURN_IF_FAILED(entry<RowChanges>().get_ValueChanged(entry<FeatureShape>().fieldIndex(), changed));
+  if (!*changed) static_cast<void>(ShapeGeometryChanged(changed));
+  return S_OK;
+}
+
+HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {
+  RETURN_IF_FAILED(answer(changed, false));
+  if (const auto mark = query<IChangeMark>(entry<FeatureShape>().peekShape()))
+    static_cast<void>(mark->get_IsModified(changed));
+  return S_OK;
+}
+
+HRESULT ShapeChanges::get_ShapeBeforeChange(IGeometry** shape) noexcept {
+  RETURN_IF_FAILED(clearOut(shape));
+  Variant original;
+  RETURN_IF_FAILED(entry<RowChanges>().get_OriginalValue(entry<FeatureShape>().fieldIndex(), &original));
+  if (original.vt == VT_UNKNOWN) *shape = query<IGeometry>(original.punkVal).detach();
+  return S_OK;
+}
+
+HRESULT ShapeChanges::TrackShapeChange(VARIANT_BOOL on) noexcept {
+  return entry<RowChanges>().put_ValueChanged(static_cast<uint32_t>(entry<FeatureShape>().fieldIndex()), on);
+}
+
+HRESULT ShapeChanges::get_CachedExtent(WKSEnvelope* extent) noexcept {
+  if (!extent) return E_POINTER;
+  *extent = extent_;
+  return S_OK;
+}
+
+HRESULT ShapeChanges::put_CachedExtent(WKSEnvelope* extent) noexcept {
+  if (!extent) return E_POINTER;
+  extent_ = *extent;
+  return S_OK;
+}
+
+void ShapeChanges::startWatching(IGeometry* shape) noexcept {
+  resetChangeMark(shape);
+  watchedShape_ = shape;
+}
+
+HRESULT ShapeChanges::cacheExtent(IGeometry* shape) noexcept {
+  if (!extent_.IsEmpty()) return S_OK;
+  Ref<ISpatialReference> own, ofTable;
+  static_cast<void>(shape->get_SpatialReference(own.out()));
+  if (const auto dataset = query<IGeoDataset>(record().owner()))
+    static_cast<void>(dataset->get_SpatialReference(ofTable.out()));
+  Ref<IGeometry> projected(shape);
+  if (own && ofTable && !sameSystem(own.get(), ofTable.get())) {
+    RETURN_IF_FAILED(copyObject(shape, projected));
+    if (failed(projected->Project(ofTable.get()))) return S_OK;  // the table's system cannot represent it
+  }
+  if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent_));
+  return S_OK;
+}
+
+}  // namespace vorn

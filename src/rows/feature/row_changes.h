@@ -1,0 +1,83 @@
+// Tracks which values of a row have changed, and what they were before.
+#pragma once
+
+#include <map>
+
+#include <vorn/geometry.h>
+
+#include "rows/feature/feature_entry.h"
+
+namespace vorn {
+
+class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl> {
+ public:
+  HRESULT get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept override;
+  HRESULT get_OriginalValue(int32_t index, VARIANT* value) noexcept override;
+  HRESULT put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept override;
+  HRESULT put_AllChanged(VARIANT_BOOL changed) noexcept override;
+  HRESULT get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept override;
+  HRESULT get_OriginalShape(IGeometry** shape) noexcept override;
+
+  // Marks a field as changed. On its first change, returns the place where the caller must put the old
+  // value; otherwise returns null. Throws if memory runs out.
+  Variant* markChanged(int32_t index) {
+    const auto [original, isFirstChange] = editOriginals_.try_emplace(index);
+    return isFirstChange ? &original->second : nullptr;
+  }
+  // Marks every field as unchanged. The values that the row was read with are kept.
+  void mergeOriginalValues() noexcept {
+    if (editOriginals_.empty()) return;
+    readOriginals_.merge(editOriginals_);
+    editOriginals_.clear();
+  }
+  void clearOriginalValues() noexcept {
+    if (!editOriginals_.empty()) editOriginals_.clear();
+    if (!readOriginals_.empty()) readOriginals_.clear();
+  }
+
+ private:
+  using Values = std::map<int32_t, Variant>;  // by field index
+
+  // The value of each field before its first change since the last Setup or Store. A field counts as
+  // changed exactly when it has an element here.
+  Values editOriginals_;
+  // The value that a field was read with, for fields that changed before the last Store. An element is
+  // never overwritten.
+  Values readOriginals_;
+};
+
+// Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.
+class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeatureChangesImpl> {
+ public:
+  HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept override;
+  HRESULT get_ShapeBeforeChange(IGeometry** shape) noexcept override;
+  HRESULT TrackShapeChange(VARIANT_BOOL on) noexcept override;
+  HRESULT get_CachedExtent(WKSEnvelope* extent) noexcept override;
+  HRESULT put_CachedExtent(WKSEnvelope* extent) noexcept override;
+
+  // Reports whether the shape object was modified in place.
+  HRESULT ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept;
+
+  // Caches the shape's extent unless one is cached already. Call it before the shape can change.
+  HRESULT cacheExtent(IGeometry* shape) noexcept;
+  void clearExtent() noexcept { extent_ = {}; }
+
+  // Clears the shape's change mark, so that only later modifications count as changes.
+  void startWatching(IGeometry* shape) noexcept;
+  // Like startWatching, but keeps the change mark.
+  void setWatched(const IGeometry* shape) noexcept { watchedShape_ = shape; }
+  bool isWatched(const IGeometry* shape) const noexcept { return shape == watchedShape_; }
+
+ private:
+  // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
+  // so it is in the table's spatial reference.
+  WKSEnvelope extent_;
+  // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is
+  // non-owning and is only compared.
+  const IGeometry* watchedShape_ = nullptr;
+};
+
+// Clears the flag that a geometry sets when it is modified.
+void resetChangeMark(IGeometry* shape) noexcept;
+
+}  // namespace vorn

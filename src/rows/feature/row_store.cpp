@@ -1,0 +1,182 @@
+#include "rows/feature/row_store.h"
+
+#include <vorn/collections.h>
+#include <vorn/row_owner.h>
+#include <vorn/workspace.h>
+
+#include "core/errors.h"
+#include "rows/feature/feature.h"
+
+namespace vorn {
+namespace {
+
+bool isBeingEdited(ITable* table) noexcept {
+  const auto edit = query<IDatasetEdit>(table);
+  VARIANT_BOOL edited = VARIANT_FALSE;
+  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
+}
+
+// A topology may turn off the change notifications of a class that does not validate through events.
+bool skipsChangeNotices(ITable* table) noexcept {
+  const auto filter = query<IClassStoreNoticeFilter>(table);
+  VARIANT_BOOL value = VARIANT_FALSE;
+  if (!filter || failed(filter->get_IsInTopology(&value)) || !value) return false;
+  if (failed(filter->get_EventsValidate(&value)) || value) return false;
+  Ref<IUnknown> topology;
+  if (failed(filter->get_Topology(topology.out()))) return false;
+  const auto state = query<IStoreNoticeFilterState>(topology);
+  return state && succeeded(state->get_SkipsChangeNotices(&value)) && value;
+}
+
+// `edit` is null if the workspace does not support set edits.
+HRESULT findSetEdit(ITable* table, Ref<IWorkspaceSetEdit>& edit) noexcept {
+  Ref<IWorkspace> workspace;
+  if (const auto dataset = query<IDataset>(table)) RETURN_IF_FAILED(dataset->get_Workspace(workspace.out()));
+  if (!workspace) return E_FAIL;
+  edit = query<IWorkspaceSetEdit>(workspace);
+  return S_OK;
+}
+
+}  // namespace
+
+// Sends the notifications, then writes the row. The table groups the notifications between OpenBracket and
+// CloseBracket. OpenBracket returns S_FALSE if a bracket is open already; that one is left open.
+template <class Notify>
+HRESULT RowStore::store(Notify&& notify) noexcept {
+  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  const auto events = query<IRowEvents>(entry<Feature>().controlling());
+  if (!events) return refuse<IRowEvents>(error::FeatureInterfaceMissing);
+  const auto table = query<IClassRowNotify>(record().owner());
+  const HRESULT opened = table ? table->OpenBracket(row()) : S_FALSE;
+  HRESULT result = succeeded(opened) ? notify(events.get(), table.get()) : opened;
+  if (succeeded(opened) && opened != S_FALSE) {
+    const HRESULT closed = table->CloseBracket(row());
+    if (succeeded(result)) result = closed;
+  }
+  RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(WriteToTable());
+  return OnStored();
+}
+
+HRESULT RowStore::StoreNew() noexcept {
+  const bool wasNew = record().isNew();
+  record().setNew(false);  // a hook may call Store, which must not recurse into StoreNew
+  const HRESULT stored = store([&](IRowEvents* events, IClassRowNotify* table) {
+    RETURN_IF_FAILED(events->OnNew());
+    return table ? table->OnCreating(row()) : S_OK;
+  });
+  if (failed(stored)) record().setNew(wasNew);  // the next Store retries the insert
+  return stored;
+}
+
+HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
+  if (record().isRecycled() && isBeingEdited(record().owner().get())) return refuse<IRowEvents>(error::RecycledRow);
+  return store([&](IRowEvents* events, IClassRowNotify* table) {
+    if (skipChangeNotices) return S_OK;
+    RETURN_IF_FAILED(events->OnChanged());
+    return table && !skipsChangeNotices(record().owner().get()) ? table->OnStoring(row()) : S_OK;
+  });
+}
+
+template <class Call>
+HRESULT RowStore::storeWithClassCall(Call&& call) noexcept {
+  return store([&](IRowEvents* events, IClassRowNotify*) {
+    RETURN_IF_FAILED(events->OnChanged());
+    const auto table = query<IClassObjectStore>(record().owner());
+    return table ? call(table.get(), row()) : S_OK;
+  });
+}
+HRESULT RowStore::StoreWithClassCallA(void* argument) noexcept {
+  return storeWithClassCall([&](auto* table, IObject* object) { return table->OnStoringA(object, argument); });
+}
+HRESULT RowStore::StoreWithClassCallB(void* argument) noexcept {
+  return storeWithClassCall([&](auto* table, IObject* object) { return table->OnStoringB(object, argument); });
+}
+
+HRESULT RowStore::WriteToTable() noexcept {
+  const auto table = query<IClassRowWrite>(record().owner());
+  return table ? table->WriteRow(row()) : E_FAIL;
+}
+
+HRESULT RowStore::OnStored() noexcept {
+  record().setNew(false);
+  entry<RowChanges>().mergeOriginalValues();
+  if (IGeometry* held = entry<FeatureShape>().peekShape()) {
+    static_cast<void>(entry<ShapeChanges>().cacheExtent(held));
+    entry<ShapeChanges>().startWatching(held);
+  }
+  return S_OK;
+}
+
+HRESULT RowStore::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, record().isNew()); }
+
+// --- Deleting --------------------------------------------------------------------------------------
+
+HRESULT RowStore::DeleteRow() noexcept {
+  if (!record().owner()) return E_FAIL;
+  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  Ref<ISet> rows;
+  RETURN_IF_FAILED(create(CLSID_Set, rows));
+  RETURN_IF_FAILED(rows->Add(row()));
+  const auto table = query<ITableWrite>(record().owner());
+  if (!table) return E_FAIL;
+  RETURN_IF_FAILED(table->DeleteSet(rows.get()));
+  return MarkDeleted();
+}
+
+HRESULT RowStore::DeleteFromTable() noexcept {
+  if (!record().owner() || record().isDeleted()) return E_FAIL;
+  if (const auto table = query<IClassRowWrite>(record().owner())) RETURN_IF_FAILED(table->DeleteRow(row()));
+  return MarkDeleted();
+}
+
+HRESULT RowStore::MarkDeleted() noexcept {
+  record().markDeleted();
+  return S_OK;
+}
+
+// --- Set edits ---------------------------------------------------------------------------------------
+
+HRESULT RowStore::BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept {
+  RETURN_IF_FAILED(answer(started, false));
+  Ref<IWorkspaceSetEdit> edit;
+  RETURN_IF_FAILED(findSetEdit(record().owner().get(), edit));
+  return edit ? edit->BeginSetEdit(rows, started) : S_OK;
+}
+
+HRESULT RowStore::EndSetEdit() noexcept {
+  Ref<IWorkspaceSetEdit> edit;
+  RETURN_IF_FAILED(findSetEdit(record().owner().get(), edit));
+  return edit ? edit->EndSetEdit() : S_OK;
+}
+
+// --- Owner flags and forwarded methods -----------------------------------------------------------------
+
+HRESULT RowStore::put_OwnerFlagA(VARIANT_BOOL value) noexcept {
+  ownerFlagA_ = value;
+  return S_OK;
+}
+HRESULT RowStore::put_OwnerFlagB(VARIANT_BOOL value) noexcept {
+  ownerFlagB_ = value;
+  return S_OK;
+}
+
+HRESULT RowStore::ValuesEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept {
+  return entry<RowCompare>().IsEqual(other, equal);
+}
+HRESULT RowStore::ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields, int32_t, VARIANT_BOOL* same,
+                                    VARIANT_BOOL* equal) noexcept {
+  return entry<RowCompare>().compareValues(other, ignoredFields, same, equal);
+}
+
+HRESULT RowStore::AddPool(IObjectCache* pool) noexcept { return entry<RowPools>().AddPool(pool); }
+HRESULT RowStore::RemovePool(IObjectCache* pool) noexcept { return entry<RowPools>().RemovePool(pool); }
+
+HRESULT RowStore::putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept {
+  return entry<RowValidation>().writeValidationBit(bit, value);
+}
+HRESULT RowStore::getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept {
+  return entry<RowValidation>().readValidationBit(bit, value);
+}
+
+}  // namespace vorn

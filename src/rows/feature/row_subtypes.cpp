@@ -1,0 +1,72 @@
+#include "rows/feature/row_subtypes.h"
+
+#include "core/errors.h"
+#include "core/workspace/workspaces.h"
+#include "platform/values/variant.h"
+#include "rows/feature/feature.h"
+
+namespace vorn {
+
+HRESULT RowSubtypes::get_SubtypeCode(int32_t* code) noexcept {
+  RETURN_IF_FAILED(answer(code, -1));
+  const auto subtypes = query<IClassSubtypes>(record().owner());
+  if (!subtypes) return E_INVALIDARG;
+  int32_t field = -1;
+  RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&field));
+  if (field == -1) {
+    *code = 0;
+    return S_FALSE;
+  }
+  Variant value;
+  RETURN_IF_FAILED(row()->get_Value(field, &value));
+  if (const auto number = wholeNumberOf(value)) return answer(code, *number);
+  return refuse<IClassSubtypes>(value.vt == VT_NULL ? error::SubtypeCodeNull : error::SubtypeCodeNotInteger,
+                                record().rowText());
+}
+
+HRESULT RowSubtypes::put_SubtypeCode(int32_t code) noexcept {
+  const auto subtypes = query<IClassSubtypes>(record().owner());
+  if (!subtypes) return E_INVALIDARG;
+  int32_t field = -1;
+  RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&field));
+  BString name;
+  const bool isKnown = field == -1 ? code == 0 : subtypes->get_SubtypeName(code, name.out()) == S_OK;
+  if (!isKnown) return refuse<IRowSubtypes>(E_FAIL, u"The class has no such subtype.");
+  if (field == -1) return S_OK;
+  const Variant value(code);
+  return row()->put_Value(field, &value);
+}
+
+HRESULT RowSubtypes::InitDefaultValues() noexcept {
+  if (!record().fields()) return E_FAIL;
+  const auto subtypes = query<IClassSubtypes>(record().owner());
+  int32_t code = 0, subtypeField = -1;
+  const HRESULT found = get_SubtypeCode(&code);
+  if (failed(found)) {
+    // A row of a utility network gets the fields' own defaults even if its subtype code is invalid.
+    const bool isInUtilityNetwork = MerivalUtil::IsUtilityNetworkClass(record().owner().get());
+    if (!isInUtilityNetwork && found != error::SubtypeCodeNull) return found;
+    SetErrorInfo(0, nullptr);  // the failure is handled here
+    if (!isInUtilityNetwork) return S_FALSE;
+  }
+  if (subtypes) RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
+
+  for (int32_t index = 0; index < record().fieldCount(); ++index) {
+    if (index == subtypeField) continue;
+    Ref<IField> field;
+    BString name;
+    Variant value;
+    RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+    RETURN_IF_FAILED(field->get_Name(name.out()));
+    const auto given = [&](HRESULT result) { return result == S_OK && !value.isNull(); };
+    if (!(found == S_OK && given(subtypes->get_DefaultValue(code, name, value.out()))) &&
+        !given(field->get_DefaultValue(value.out())))
+      continue;
+    VARIANT_BOOL editable = VARIANT_FALSE;
+    RETURN_IF_FAILED(field->get_Editable(&editable));
+    RETURN_IF_FAILED(editable ? row()->put_Value(index, &value) : entry<ValueAccess>().WriteValue(index, &value));
+  }
+  return S_OK;
+}
+
+}  // namespace vorn

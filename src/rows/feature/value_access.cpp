@@ -1,0 +1,184 @@
+#include "rows/feature/value_access.h"
+
+#include <utility>
+
+#include "core/errors.h"
+#include "core/schema/field_types.h"
+#include "core/schema/values.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/display_text.h"
+#include "platform/values/variant.h"
+#include "rows/feature/feature.h"
+
+namespace vorn {
+namespace {
+
+// Refuses with the field's name as the detail.
+template <class I>
+HRESULT refuseField(HRESULT result, IField& field) noexcept {
+  BString name;
+  static_cast<void>(field.get_Name(name.out()));
+  return refuse<I>(result, MerivalUtil::GetUnQualifiedNameForServer(name.view()));
+}
+
+}  // namespace
+
+HRESULT ValueAccess::get_Value(int32_t index, VARIANT* value) noexcept {
+  if (record().isDeleted()) [[unlikely]]
+    return refuse<IRowBuffer>(error::FeatureDeleted);
+  if (!value) [[unlikely]]
+    return E_POINTER;
+  if (const RowValueSlot* slot = record().slotOf(index)) return copyToNew(value, slot->value);
+  if (!record().hasField(index))
+    return refuse<IRowBuffer>(error::FieldNotFound,
+                              record().oidSlot() && query<IDataset>(record().owner()) ? record().rowText() : u"");
+  VariantInit(value);
+  return S_OK;
+}
+
+HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
+  if (!value) return E_POINTER;
+  if (!record().slotOf(index)) return refuse<IRowBuffer>(error::IndexOutOfRange);
+  IField* field = record().peekField(index);
+  if (!field) return refuse<IRowBuffer>(error::FieldNotFound);
+  if (index == entry<FeatureShape>().fieldIndex()) {
+    if (value->vt == VT_NULL) return putref_Shape(nullptr);
+    if (value->vt == VT_UNKNOWN) return putref_Shape(query<IGeometry>(value->punkVal).get());
+    return refuseField<IRowBuffer>(E_FAIL, *field);
+  }
+  VARIANT_BOOL editable = VARIANT_FALSE;
+  RETURN_IF_FAILED(field->get_Editable(&editable));
+  return editable ? WriteValue(index, value) : refuseField<IRowBuffer>(error::FieldNotEditable, *field);
+}
+
+// Returns S_FALSE for the ObjectID and the GlobalID, which only PutOID and PutGuidValue may write.
+HRESULT ValueAccess::WriteValue(int32_t index, const VARIANT* value) noexcept {
+  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  if (!value) return E_POINTER;
+  if (record().hasField(index) && index == record().oidField()) return S_FALSE;
+  RowValueSlot* slot = record().slotOf(index);
+  if (!slot) return error::IndexOutOfRange;
+  IField* field = record().peekField(index);
+  if (!field) return refuse<IRowBuffer>(error::FieldNotFound);
+  vornFieldType type{};
+  RETURN_IF_FAILED(field->get_Type(&type));
+  if (type == vornFieldTypeGlobalID) return S_FALSE;
+  Variant fitted;
+  RETURN_IF_FAILED(fitValue(index, *field, type, *value, fitted));
+  return replaceValue(index, *slot, std::move(fitted));
+}
+
+HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value,
+                              Variant& fitted) noexcept {
+  const bool isEmptyGuid =
+      type == vornFieldTypeGUID && (value.vt == VT_EMPTY || (value.vt == VT_BSTR && view(value.bstrVal).empty()));
+  if (value.vt == VT_NULL || isEmptyGuid) {
+    VARIANT_BOOL nullable = VARIANT_FALSE;
+    RETURN_IF_FAILED(field.get_IsNullable(&nullable));
+    fitted = Variant::null();
+    return nullable ? S_OK : refuseField<IRowBuffer>(error::FieldNotNullable, field);
+  }
+  const VARTYPE wanted = record().valueType(index);
+  if (index == entry<FeatureShape>().fieldIndex() && value.vt == VT_UNKNOWN) {
+    const auto geometry = query<IGeometry>(value.punkVal);
+    fitted = geometry ? Variant(geometry) : Variant::null();
+    return geometry || !value.punkVal ? S_OK : refuseField<IRowBuffer>(E_NOINTERFACE, field);
+  }
+  if (value.vt == wanted) {
+    RETURN_IF_FAILED(copyToNew(&fitted, value));
+  } else if (wanted == VT_UNKNOWN) {
+    return refuseField<IRowBuffer>(E_INVALIDARG, field);
+  } else if (failed(VariantToDisplayText(&fitted, &value, wanted))) {
+    return refuseField<IFeature>(error::ValueTypeMismatch, field);
+  }
+  if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
+  if (type == vornFieldTypeGUID && !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)))
+    return refuseField<IRowBuffer>(error::FieldError, field);
+  return S_OK;
+}
+
+HRESULT ValueAccess::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {
+  return guard([&] {
+    Variant* original = entry<RowChanges>().markChanged(index);
+    auto& tracking = entry<ReplicaTracking>();
+    if (tracking.isUnchanged() && !equalValues(slot.value, value)) tracking.noteChange();
+    std::swap(slot.value, static_cast<VARIANT&>(value));
+    slot.changed = 1;
+    if (original) *original = std::move(value);
+  });
+}
+
+HRESULT ValueAccess::get_Fields(IFields** fields) noexcept { return record().get_Fields(fields); }
+
+HRESULT ValueAccess::get_Table(ITable** table) noexcept {
+  RETURN_IF_FAILED(answer(table, record().owner()));
+  return record().owner() ? S_OK : E_FAIL;
+}
+
+HRESULT ValueAccess::get_Class(IObjectClass** objectClass) noexcept {
+  const auto found = query<IObjectClass>(record().owner());
+  RETURN_IF_FAILED(answer(objectClass, found));
+  return found ? S_OK : E_FAIL;
+}
+
+HRESULT ValueAccess::get_FeatureType(int32_t* type) noexcept {
+  constexpr int32_t kSimple = 1;
+  RETURN_IF_FAILED(answer(type, kSimple));
+  if (const auto featureClass = query<IFeatureClass>(record().owner()))
+    static_cast<void>(featureClass->get_FeatureType(type));
+  return S_OK;
+}
+
+HRESULT ValueAccess::get_HasOID(VARIANT_BOOL* has) noexcept { return answer(has, record().oidSlot() != nullptr); }
+
+HRESULT ValueAccess::get_OID(int64_t* oid) noexcept {
+  RETURN_IF_FAILED(answer(oid, record().oid()));
+  return record().oidSlot() ? S_OK : E_FAIL;
+}
+
+HRESULT ValueAccess::PutOID64(int64_t oid) noexcept {
+  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  if (record().oidField() == -1) return S_FALSE;
+  RowValueSlot* slot = record().oidSlot();
+  if (!slot) return error::IndexOutOfRange;
+  const bool isSmall = oid == static_cast<int32_t>(oid);
+  Variant next = isSmall ? Variant(static_cast<int32_t>(oid)) : Variant(oid);
+  std::swap(slot->value, static_cast<VARIANT&>(next));
+  slot->changed = 1;
+  return S_OK;
+}
+
+HRESULT ValueAccess::PutDesignatedGuid(BSTR text) noexcept {
+  const auto indexes = query<IClassFieldIndexes>(record().owner());
+  if (!indexes) return E_FAIL;
+  int32_t index = -1;
+  RETURN_IF_FAILED(indexes->get_GlobalIDFieldIndex(&index));
+  return index == -1 ? S_FALSE : PutGuidValue(index, text);
+}
+
+HRESULT ValueAccess::PutGuidValue(int32_t index, BSTR text) noexcept {
+  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RowValueSlot* slot = record().slotOf(index);
+  if (!slot) return error::IndexOutOfRange;
+  const bool isGuid = FdaCoreUtil::ValidateGuidFormat(view(text));
+  Variant next = isGuid ? Variant(view(text)) : Variant::null();
+  if (isGuid && !next.bstrVal) return E_OUTOFMEMORY;
+  std::swap(slot->value, static_cast<VARIANT&>(next));
+  slot->changed = 1;
+  if (isGuid) return S_OK;
+  Ref<IField> field;
+  RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+  return refuseField<IRowBuffer>(error::FieldError, *field);
+}
+
+HRESULT ValueAccess::Store() noexcept {
+  return record().isNew() ? entry<RowStore>().StoreNew() : entry<RowStore>().StoreExisting();
+}
+HRESULT ValueAccess::Delete() noexcept { return entry<RowStore>().DeleteRow(); }
+
+HRESULT ValueAccess::get_Shape(IGeometry** shape) noexcept { return entry<FeatureShape>().getShape(shape); }
+HRESULT ValueAccess::get_ShapeCopy(IGeometry** shape) noexcept { return entry<FeatureShape>().getShapeCopy(shape); }
+HRESULT ValueAccess::putref_Shape(IGeometry* shape) noexcept { return entry<FeatureShape>().putShape(shape); }
+HRESULT ValueAccess::get_Extent(IEnvelope** extent) noexcept { return entry<FeatureShape>().getExtent(extent); }
+
+}  // namespace vorn
