@@ -1,4 +1,4 @@
-// Rows and features of stored tables, as users treat them.
+// Features of stored feature classes: shapes, concurrent changes and lifetime.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -112,7 +112,7 @@ TEST_F(FeatureTest, AShapeChangedInPlaceIsStored) {
   ASSERT_EQ(place->PutCoords(3, 4), S_OK);
   EXPECT_TRUE(hasChanged());
   EXPECT_EQ(pointsOf(shapeOf(feature)), (Points{{3, 4}}));
-  EXPECT_TRUE(hasChanged()) << "whoever looks at the shape again";
+  EXPECT_TRUE(hasChanged()) << "reading the shape again keeps the change mark";
   EXPECT_EQ(feature->Store(), S_OK) << lastError();
   EXPECT_FALSE(hasChanged());
   EXPECT_EQ(pointsOf(shapeOf(read(sites, 1))), (Points{{3, 4}}));
@@ -120,7 +120,7 @@ TEST_F(FeatureTest, AShapeChangedInPlaceIsStored) {
   Ref<IGeometry> copy;
   ASSERT_EQ(feature->get_ShapeCopy(copy.out()), S_OK);
   ASSERT_EQ(query<IPoint>(copy)->PutCoords(5, 6), S_OK);
-  EXPECT_FALSE(hasChanged()) << "only the copy did";
+  EXPECT_FALSE(hasChanged()) << "only the copy has changed";
   EXPECT_EQ(tracking->MarkUnchanged(), S_OK);
   EXPECT_EQ(feature->putref_Shape(copy.get()), S_OK);
   Ref<IGeometry> before;
@@ -131,7 +131,7 @@ TEST_F(FeatureTest, AShapeChangedInPlaceIsStored) {
   EXPECT_FALSE(unchanged);
 }
 
-TEST_F(FeatureTest, TakesOnlyShapesOfItsClass) {
+TEST_F(FeatureTest, RefusesShapesThatDoNotMatchTheClass) {
   const auto withZ = [](Ref<IGeometry> shape, double z) {
     EXPECT_EQ(query<IZAware>(shape)->put_ZAware(VARIANT_TRUE), S_OK);
     if (z == z) {
@@ -153,7 +153,7 @@ TEST_F(FeatureTest, TakesOnlyShapesOfItsClass) {
   EXPECT_FALSE(shapeOf(high));
 }
 
-TEST_F(FeatureTest, BringsShapesIntoTheSystemOfItsClass) {
+TEST_F(FeatureTest, ProjectsShapesIntoTheSpatialReferenceOfTheClass) {
   const auto sites = newClass(u"Sites", vornGeometryPoint, 25833);
   const auto shape = point(15, 0);
   ASSERT_EQ(shape->putref_SpatialReference(reference(4326).get()), S_OK);
@@ -169,7 +169,7 @@ TEST_F(FeatureTest, BringsShapesIntoTheSystemOfItsClass) {
   EXPECT_NEAR(x, 500000, 0.01);
 }
 
-TEST_F(FeatureTest, ShapesReadInAnotherSystemStayWhereTheyAre) {
+TEST_F(FeatureTest, UpdatingAProjectedFeatureKeepsItsStoredShape) {
   const auto sites = newClass(u"Sites", vornGeometryPoint, 25833);
   const auto shape = point(500123.456789, 5400321.987654);
   ASSERT_EQ(newFeature(sites, shape)->Store(), S_OK) << lastError();

@@ -1,14 +1,14 @@
-// Who hears of a row that is stored, and in which order: the object around the row and its table.
+// The notifications that a stored row sends to its outer object and to its table, and their order.
 #include <vorn/relationships.h>
 
-#include "rows/listening_table.h"
+#include "rows/recording_table.h"
 
 namespace vorn {
 namespace {
 
 using namespace stored;
 
-// An object around the row, which hears of what happens to it.
+// Aggregates a row and records its events.
 class Hooks final : public Implements<Hooks, IRowEvents> {
  public:
   static constexpr ClassInfo about{.name = u"Hooks"};
@@ -21,29 +21,29 @@ class Hooks final : public Implements<Hooks, IRowEvents> {
     const HRESULT own = Implements::InternalQueryInterface(iid, out);
     return own == E_NOINTERFACE ? row_->QueryInterface(iid, out) : own;
   }
-  HRESULT OnChanged() noexcept override { return heard("changed"); }
-  HRESULT OnDelete() noexcept override { return heard("deleted"); }
-  HRESULT OnInitialize() noexcept override { return heard("initialized"); }
-  HRESULT OnNew() noexcept override { return heard("new"); }
-  HRESULT OnValidate() noexcept override { return heard("validated"); }
+  HRESULT OnChanged() noexcept override { return record("changed"); }
+  HRESULT OnDelete() noexcept override { return record("deleted"); }
+  HRESULT OnInitialize() noexcept override { return record("initialized"); }
+  HRESULT OnNew() noexcept override { return record("new"); }
+  HRESULT OnValidate() noexcept override { return record("validated"); }
 
   Calls calls;
-  HRESULT answer = S_OK;
+  HRESULT result = S_OK;
 
  private:
-  HRESULT heard(const char* call) {
+  HRESULT record(const char* call) {
     calls.push_back(call);
-    return answer;
+    return result;
   }
   Ref<IUnknown> row_;
 };
 
-using NoticesTest = HeardStreetsTest;
+using NoticesTest = RecordedStreetsTest;
 
-TEST_F(NoticesTest, TheTableHearsOfARowBeforeItIsWritten) {
-  const auto row = heard(newRow(), true);
+TEST_F(NoticesTest, NotifiesTheTableBeforeWriting) {
+  const auto row = recordedRow(newRow(), true);
   EXPECT_EQ(row->Store(), S_OK) << lastError();
-  EXPECT_EQ(listener->calls, (Calls{"open", "creating", "close", "write"}));
+  EXPECT_EQ(recorder->calls, (Calls{"open", "creating", "close", "write"}));
   const struct {
     const char* failing;
     bool bracketIsOpen;
@@ -56,48 +56,48 @@ TEST_F(NoticesTest, TheTableHearsOfARowBeforeItIsWritten) {
       {"write", false, {"open", "storing", "close", "write"}},
   };
   for (const auto& each : cases) {
-    listener->failing = each.failing;
-    listener->bracketIsOpen = each.bracketIsOpen;
-    listener->calls.clear();
+    recorder->failing = each.failing;
+    recorder->bracketIsOpen = each.bracketIsOpen;
+    recorder->calls.clear();
     put(row, kName, u"Quay");
     EXPECT_EQ(row->Store(), *each.failing ? E_ABORT : S_OK);
-    EXPECT_EQ(listener->calls, each.calls) << each.failing;
+    EXPECT_EQ(recorder->calls, each.calls) << each.failing;
   }
-  listener->failing.clear();
+  recorder->failing.clear();
 }
 
-TEST_F(NoticesTest, SomeStoresAreQuieter) {
-  const auto row = heard(newStoredRow());
+TEST_F(NoticesTest, StoreVariantsSkipOrReplaceTheChangeNotification) {
+  const auto row = recordedRow(newStoredRow());
   const auto native = query<IRowImpl>(row);
   const auto calls = [&](HRESULT result) {
     EXPECT_EQ(result, S_OK) << lastError();
-    return std::exchange(listener->calls, {});
+    return std::exchange(recorder->calls, {});
   };
   EXPECT_EQ(calls(native->StoreRow(VARIANT_TRUE)), (Calls{"open", "close", "write"}));
   EXPECT_EQ(calls(native->StoreWithClassCallA(nullptr)), (Calls{"open", "storing A", "close", "write"}));
   EXPECT_EQ(calls(native->StoreWithClassCallB(nullptr)), (Calls{"open", "storing B", "close", "write"}));
-  listener->wantsNoChanges = true;
+  recorder->skipsChangeNotices = true;
   EXPECT_EQ(calls(row->Store()), (Calls{"open", "close", "write"}));
 }
 
 TEST_F(NoticesTest, ARecycledRowIsNotStoredWhileItsTableIsEdited) {
-  const auto row = heard(newStoredRow());
+  const auto row = recordedRow(newStoredRow());
   EXPECT_EQ(query<IRowSetup>(row)->put_Recycled(VARIANT_TRUE), S_OK);
   EXPECT_EQ(row->Store(), S_OK);
-  listener->isEdited = true;
+  recorder->isEdited = true;
   EXPECT_EQ(row->Store(), error::RecycledRow);
 }
 
-TEST_F(NoticesTest, TheObjectAroundTheRowHearsOfIt) {
+TEST_F(NoticesTest, CallsTheHooksOfTheOuterObject) {
   const auto events = make<Hooks, IRowEvents>();
   auto* hooks = static_cast<Hooks*>(events.get());
-  const auto row = heard(newRow(), true, events);
+  const auto row = recordedRow(newRow(), true, events);
   EXPECT_TRUE(sameObject(row.get(), events.get()));
   put(row, kName, u"Quay");
-  hooks->answer = E_ABORT;
+  hooks->result = E_ABORT;
   EXPECT_EQ(row->Store(), E_ABORT);
   EXPECT_EQ(count(table), 0) << "a hook stops the store";
-  hooks->answer = S_OK;
+  hooks->result = S_OK;
   EXPECT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(hooks->calls, (Calls{"new", "new", "changed"}));
@@ -131,7 +131,7 @@ class Relationship final : public Implements<Relationship, IRelationshipClass> {
   const bool isComposite_;
 };
 
-// A feature whose edits are a host's own.
+// Aggregates a feature and supplies its own IFeatureEdit.
 class Mover final : public Implements<Mover, IFeatureEdit> {
  public:
   static constexpr ClassInfo about{.name = u"Mover"};
@@ -147,16 +147,16 @@ class Mover final : public Implements<Mover, IFeatureEdit> {
   HRESULT DeleteRowSet(ISet*) noexcept override { return E_NOTIMPL; }
   HRESULT DelegateQuery(IRowQueryDelegate*, double, IUnknown**) noexcept override { return E_NOTIMPL; }
   HRESULT MoveRowSet(ISet* rows, IUnknown*) noexcept override { return rows->Find(controlling(), &moved); }
-  HRESULT RotateRowSet(ISet* rows, IUnknown*, double) noexcept override { return rows->Find(controlling(), &turned); }
+  HRESULT RotateRowSet(ISet* rows, IUnknown*, double) noexcept override { return rows->Find(controlling(), &rotated); }
   HRESULT Split(IGeometry*, ISet**) noexcept override { return E_NOTIMPL; }
 
-  VARIANT_BOOL moved = VARIANT_FALSE, turned = VARIANT_FALSE;
+  VARIANT_BOOL moved = VARIANT_FALSE, rotated = VARIANT_FALSE;
 
  private:
   Ref<IUnknown> feature_;
 };
 
-TEST_F(NoticesTest, OnlyPartsFollowTheirWhole) {
+TEST_F(NoticesTest, OnlyCompositeDestinationsFollowTheOrigin) {
   const auto others = newFeatureClass(
       workspace, u"Places", newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
   const auto streets = query<IObjectClass>(table);
@@ -167,12 +167,12 @@ TEST_F(NoticesTest, OnlyPartsFollowTheirWhole) {
   for (const auto& each : cases) {
     const auto object = make<Mover, IFeatureEdit>();
     const auto* mover = static_cast<Mover*>(object.get());
-    const auto events = query<IRelatedObjectEvents>(heard(newStoredRow(), false, object));
+    const auto events = query<IRelatedObjectEvents>(recordedRow(newStoredRow(), false, object));
     const auto relationship = make<Relationship, IRelationshipClass>(each.destination, each.isComposite);
     EXPECT_EQ(events->OnRelatedMoved(relationship.get(), nullptr, nullptr), S_OK);
     EXPECT_EQ(events->OnRelatedRotated(relationship.get(), nullptr, nullptr, 1), S_OK);
     EXPECT_EQ(mover->moved != VARIANT_FALSE, each.follows);
-    EXPECT_EQ(mover->turned != VARIANT_FALSE, each.follows);
+    EXPECT_EQ(mover->rotated != VARIANT_FALSE, each.follows);
   }
 }
 

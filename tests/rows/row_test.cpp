@@ -14,7 +14,7 @@ using namespace stored;
 
 class RowTest : public StreetsTest {
  protected:
-  // No two streets have one name.
+  // Adds a unique index on Name.
   void requireUniqueNames() {
     const auto index = create<IIndexEdit>(CLSID_Index);
     EXPECT_EQ(index->put_Name(BString(u"StreetNames")), S_OK);
@@ -24,7 +24,7 @@ class RowTest : public StreetsTest {
   }
 };
 
-TEST(RowKindsTest, AnswerWhatTheyHave) {
+TEST(RowKindsTest, EachKindImplementsItsOwnInterfaces) {
   const struct {
     const Guid& clsid;
     bool object, feature;
@@ -43,7 +43,7 @@ TEST(RowKindsTest, AnswerWhatTheyHave) {
 
 // --- Values ----------------------------------------------------------------------------------------
 
-TEST_F(RowTest, TakesValuesAsItsFieldsHoldThem) {
+TEST_F(RowTest, ConvertsValuesToTheFieldType) {
   const Variant noon = Variant::ofDate(45000.5), key(u"{0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4}");
   const struct {
     int32_t field;
@@ -78,7 +78,7 @@ TEST_F(RowTest, TakesValuesAsItsFieldsHoldThem) {
   }
 }
 
-TEST_F(RowTest, IdsAreWrittenOnlyByThoseWhoGiveThemOut) {
+TEST_F(RowTest, IdsAreWrittenOnlyByTheirOwnSetters) {
   const auto row = newRow();
   const auto native = query<IRowBufferImpl>(row);
   const Variant value(99), globalId = valueOf(row, kGlobalId);
@@ -99,7 +99,7 @@ TEST_F(RowTest, IdsAreWrittenOnlyByThoseWhoGiveThemOut) {
   EXPECT_EQ(native->PutGuidValue(kGlobalId, BString(u"no id")), error::FieldError);
 }
 
-TEST_F(RowTest, CarriesOnlyWhatWasAskedFor) {
+TEST_F(RowTest, HoldsOnlyTheFetchedFields) {
   static_cast<void>(newStoredRow());
   const auto row = next(search(table, where(u"", u"Name"), false));
   EXPECT_EQ(nameOf(row), u"Harbour Road");
@@ -108,7 +108,7 @@ TEST_F(RowTest, CarriesOnlyWhatWasAskedFor) {
   EXPECT_EQ(row->put_Value(kLanes, &lanes), error::IndexOutOfRange);
 }
 
-TEST_F(RowTest, SetUpRefusesValuesThatAreNotThere) {
+TEST_F(RowTest, SetupRefusesAFieldMapPastTheValueArray) {
   const auto fields = newFields({newField(u"Name", vornFieldTypeString), newField(u"Lanes", vornFieldTypeInteger)});
   int32_t* map = nullptr;
   ASSERT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
@@ -140,7 +140,7 @@ TEST_F(RowTest, KeepsItsValuesWhenItsFieldsChange) {
   EXPECT_EQ(nameOf(stored), u"Quay");
   EXPECT_EQ(valueOf(stored, indexOf(table, u"Length")).dblVal, 12.5);
 
-  // Somebody empties the very collection that the row knows.
+  // Empty the collection that the row itself holds.
   Ref<IFields> fields;
   ASSERT_EQ(row->get_Fields(fields.out()), S_OK);
   ASSERT_EQ(query<IFieldsEdit>(fields)->DeleteAllFields(), S_OK);
@@ -151,7 +151,7 @@ TEST_F(RowTest, KeepsItsValuesWhenItsFieldsChange) {
 
 // --- Storing and deleting --------------------------------------------------------------------------
 
-TEST_F(RowTest, SaysWhichRowOfWhichClassFailed) {
+TEST_F(RowTest, ErrorsNameTheRowOrTheField) {
   requireUniqueNames();
   static_cast<void>(newStoredRow());
   const auto row = newStoredRow(u"Quay");
@@ -160,7 +160,7 @@ TEST_F(RowTest, SaysWhichRowOfWhichClassFailed) {
   EXPECT_EQ(messages(), Messages{"An expected Field was not found or could not be retrieved properly. "
                                  "[ (class name: Streets, oid: 2)]"});
   value = u"yes";
-  EXPECT_EQ(row->put_Value(kLength, &value), error::ValueTypeMismatch);  // nobody asks why
+  EXPECT_EQ(row->put_Value(kLength, &value), error::ValueTypeMismatch);  // its error information stays unread
   EXPECT_EQ(row->put_Value(kRegistered, &value), error::FieldNotEditable);
   EXPECT_EQ(messages(), Messages{"Field is not editable. [Registered]"});
 
@@ -169,7 +169,7 @@ TEST_F(RowTest, SaysWhichRowOfWhichClassFailed) {
   EXPECT_EQ(messages(), Messages{"An underlying database error occurred. [UNIQUE constraint failed: Streets.Name]"});
 }
 
-TEST_F(RowTest, StoresOnlyWhatItWrote) {
+TEST_F(RowTest, StoresOnlyTheChangedFields) {
   const auto row = newStoredRow();
   const auto others = openElsewhere();
   Ref<IRow> other;
@@ -178,12 +178,12 @@ TEST_F(RowTest, StoresOnlyWhatItWrote) {
   ASSERT_EQ(other->Store(), S_OK) << lastError();
   put(row, kName, u"Quay");
   EXPECT_EQ(row->Store(), S_OK) << lastError();
-  EXPECT_EQ(row->Store(), S_OK) << "again, with nothing new";
+  EXPECT_EQ(row->Store(), S_OK) << "storing without changes succeeds";
   EXPECT_EQ(nameOf(read(1)), u"Quay");
   EXPECT_EQ(valueOf(read(1), kLanes).iVal, 4);
 }
 
-TEST_F(RowTest, AFailedInsertIsAnInsertStill) {
+TEST_F(RowTest, StaysNewAfterAFailedInsert) {
   requireUniqueNames();
   static_cast<void>(newStoredRow());
   const auto row = newRow();
@@ -198,7 +198,7 @@ TEST_F(RowTest, AFailedInsertIsAnInsertStill) {
   EXPECT_EQ(count(table), 2);
 }
 
-TEST_F(RowTest, ADeletedRowIsGoneForEveryCall) {
+TEST_F(RowTest, ADeletedRowRefusesAccess) {
   const auto row = newStoredRow(), other = read(1);
   EXPECT_EQ(row->Delete(), S_OK);
   EXPECT_EQ(count(table), 0);
@@ -233,10 +233,10 @@ TEST_F(RowTest, DeletesTheRowsOfItsTableFromASet) {
   VARIANT_BOOL found = VARIANT_FALSE;
   EXPECT_EQ(rows->get_Count(&left), S_OK);
   EXPECT_EQ(rows->Find(path.get(), &found), S_OK);
-  EXPECT_TRUE(left == 1 && found) << "the rows of other tables are left to those";
+  EXPECT_TRUE(left == 1 && found) << "rows of other tables stay in the set";
 }
 
-TEST_F(RowTest, OnlyWhoOpensASetEditEndsIt) {
+TEST_F(RowTest, ANestedSetEditJoinsTheOpenOne) {
   const auto first = newStoredRow(), second = newStoredRow(u"Quay");
   const auto rows = create<ISet>(CLSID_Set);
   const auto outer = query<IRowImpl>(first), inner = query<IRowImpl>(second);
@@ -286,7 +286,7 @@ TEST_F(RowTest, KeepsThreeFlagsInItsValidationStatus) {
 
 // --- Changes ---------------------------------------------------------------------------------------
 
-TEST_F(RowTest, RemembersWhatValuesWere) {
+TEST_F(RowTest, KeepsOriginalValues) {
   static_cast<void>(newStoredRow());
   const auto row = read(1);
   const auto changes = query<IRowChanges>(row);
@@ -318,7 +318,7 @@ TEST_F(RowTest, RemembersWhatValuesWere) {
   EXPECT_EQ(changes->get_ValueChanged(kFieldCount, &result), E_INVALIDARG);
 }
 
-TEST_F(RowTest, ARecycledRowHasNoPast) {
+TEST_F(RowTest, RecyclingClearsTheChangeHistory) {
   static_cast<void>(newStoredRow());
   static_cast<void>(newStoredRow(u"Mill Lane"));
   const auto cursor = search(table);
@@ -356,14 +356,14 @@ TEST_F(RowTest, ComparesFieldByField) {
   EXPECT_FALSE(equal);
 }
 
-TEST_F(RowTest, KnowsWhetherItChangedSinceItWasMarked) {
+TEST_F(RowTest, OnlyADifferentValueClearsTheUnchangedMark) {
   const auto row = newStoredRow();
   const auto tracking = query<IRowReplicaTracking>(row);
   VARIANT_BOOL unchanged = VARIANT_FALSE;
   EXPECT_EQ(tracking->MarkUnchanged(), S_OK);
   put(row, kName, u"Harbour Road");
   EXPECT_EQ(tracking->get_IsUnchanged(&unchanged), S_OK);
-  EXPECT_TRUE(unchanged) << "the same value again";
+  EXPECT_TRUE(unchanged) << "writing the same value is not a change";
   put(row, kName, u"harbour road");
   EXPECT_EQ(tracking->get_IsUnchanged(&unchanged), S_OK);
   EXPECT_FALSE(unchanged);

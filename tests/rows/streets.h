@@ -31,7 +31,7 @@ class StreetsTest : public testing::Test {
     return row;
   }
   Ref<IRow> read(int64_t oid) { return getRow(table, oid); }
-  // Another program that has the file open.
+  // Opens the table through a second connection, as another program would.
   Ref<ITable> openElsewhere() { return openTable(openWorkspace(folder.file()), u"Streets"); }
 
   template <class Row>
@@ -43,7 +43,7 @@ class StreetsTest : public testing::Test {
   }
   static std::u16string nameOf(const Ref<IRow>& row) { return text(valueOf(row, kName)); }
 
-  // What the user is told, the first failure first.
+  // Returns the messages of the thread's error chain, oldest first, and clears the chain.
   static std::vector<std::string> messages() {
     std::vector<std::string> result;
     Ref<IErrorInfo> info;

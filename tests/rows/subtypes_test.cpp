@@ -1,12 +1,12 @@
-// What a row's subtype brings: default values, codes that its class knows, domains that it is judged by.
-#include "rows/listening_table.h"
+// Subtype codes of rows, and the default values and domains that depend on them.
+#include "rows/recording_table.h"
 
 namespace vorn {
 namespace {
 
 using namespace stored;
 
-class RowSubtypesTest : public HeardStreetsTest {
+class RowSubtypesTest : public RecordedStreetsTest {
  protected:
   enum : int32_t { kStreet = 1, kPath = 2 };
 
@@ -27,7 +27,7 @@ class RowSubtypesTest : public HeardStreetsTest {
   }
 };
 
-TEST_F(RowSubtypesTest, AnotherSubtypeBringsOtherDefaults) {
+TEST_F(RowSubtypesTest, DefaultsDependOnTheSubtype) {
   addSubtypes();
   const auto row = newRow();
   const auto subtypes = query<IRowSubtypes>(row);
@@ -39,12 +39,12 @@ TEST_F(RowSubtypesTest, AnotherSubtypeBringsOtherDefaults) {
     EXPECT_EQ(valueOf(row, kLanes).iVal, lanes);
     EXPECT_EQ(nameOf(row), u"Quay") << "a field without a default keeps its value";
   }
-  EXPECT_EQ(text(valueOf(row, kRegistered)), u"yes") << "defaults reach fields that nobody may edit";
+  EXPECT_EQ(text(valueOf(row, kRegistered)), u"yes") << "defaults are also written to read-only fields";
   ASSERT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(codeOf(read(1)), kPath);
 }
 
-TEST_F(RowSubtypesTest, CodesThatAreNoneAreTold) {
+TEST_F(RowSubtypesTest, ReportsNullAndUnknownCodes) {
   const auto plain = newRow();
   EXPECT_EQ(codeOf(plain, S_FALSE), 0);
   EXPECT_EQ(query<IRowSubtypes>(plain)->put_SubtypeCode(0), S_OK);
@@ -58,27 +58,27 @@ TEST_F(RowSubtypesTest, CodesThatAreNoneAreTold) {
   EXPECT_EQ(messages(), Messages{"The value of the subtype code is NULL. [ (class name: Streets, oid: " +
                                  std::to_string(oidOf(row)) + ")]"});
   EXPECT_EQ(subtypes->InitDefaultValues(), S_FALSE);
-  EXPECT_EQ(messages(), Messages{}) << "that is no failure";
+  EXPECT_EQ(messages(), Messages{}) << "S_FALSE leaves no error information";
   EXPECT_EQ(valueOf(row, kLanes).vt, VT_EMPTY);
   EXPECT_EQ(subtypes->put_SubtypeCode(9), E_FAIL);
   EXPECT_EQ(messages(), Messages{"General function failure [The class has no such subtype.]"});
 }
 
-TEST_F(RowSubtypesTest, InAUtilityNetworkFieldsGiveTheirDefaultsWithoutASubtype) {
+TEST_F(RowSubtypesTest, UtilityNetworkRowsGetFieldDefaultsWithoutASubtype) {
   addSubtypes();
-  const auto row = heard(newStoredRow());
+  const auto row = recordedRow(newStoredRow());
   const Variant unnamed(u"Unnamed");
   ASSERT_EQ(query<IFieldEdit>(fieldOf(table, u"Name"))->put_DefaultValue(&unnamed), S_OK);
   put(row, kKind, Variant::null());
   EXPECT_EQ(query<IRowSubtypes>(row)->InitDefaultValues(), S_FALSE);
   EXPECT_EQ(nameOf(row), u"Harbour Road");
-  listener->isOfUtilityNetwork = true;
+  recorder->isOfUtilityNetwork = true;
   EXPECT_EQ(query<IRowSubtypes>(row)->InitDefaultValues(), S_OK);
   EXPECT_EQ(nameOf(row), u"Unnamed");
   EXPECT_EQ(messages(), Messages{});
 }
 
-TEST_F(RowSubtypesTest, AreJudgedByTheDomainsOfTheirFields) {
+TEST_F(RowSubtypesTest, ValidatesAgainstTheDomainsOfTheSubtype) {
   addSubtypes();
   const auto few = create<IRangeDomain>(CLSID_RangeDomain);
   const auto domain = query<IDomain>(few);
@@ -99,7 +99,7 @@ TEST_F(RowSubtypesTest, AreJudgedByTheDomainsOfTheirFields) {
       {kStreet, 2, u""},
       {kStreet, 9, u"Field Lanes attribute value 9 is not within range of 1 and 4 of range domain LaneCounts."},
       {kPath, 9, u""}};
-  const auto row = heard(newStoredRow());
+  const auto row = recordedRow(newStoredRow());
   const auto validation = query<IValidate>(row);
   for (const auto& each : cases) {
     put(row, kKind, each.kind);
@@ -119,7 +119,7 @@ TEST_F(RowSubtypesTest, AreJudgedByTheDomainsOfTheirFields) {
   }
 }
 
-TEST_F(RowSubtypesTest, ARowThatNobodyCanJudgeSaysSo) {
+TEST_F(RowSubtypesTest, ValidationFailsWithoutAValidator) {
   Ref<IFields> invalid;
   EXPECT_EQ(create<IValidate>(CLSID_Row)->Validate(invalid.out()), error::ValidationNeedsSql);
   EXPECT_EQ(messages(), Messages{"Validation not supported on non-SQL datasets."});

@@ -1,4 +1,4 @@
-// A table of a host's own, which stands around a stored one.
+// A host-defined table that wraps a stored table.
 #pragma once
 
 #include <string>
@@ -17,15 +17,14 @@ namespace vorn {
 
 using Calls = std::vector<std::string>;
 
-// A host's table around a stored one. It writes down what its rows tell it, and judges them by the domains
-// of their fields.
-class ListeningTable final
-    : public Implements<ListeningTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
+// Records the calls that its rows make, and validates rows against the domains of their fields.
+class RecordingTable final
+    : public Implements<RecordingTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
                         IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl,
                         When<IUtilityNetworkClass>> {
  public:
-  static constexpr ClassInfo about{.name = u"ListeningTable"};
-  explicit ListeningTable(Ref<ITable> table) : table_(std::move(table)) {}
+  static constexpr ClassInfo about{.name = u"RecordingTable"};
+  explicit RecordingTable(Ref<ITable> table) : table_(std::move(table)) {}
   HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
     const HRESULT own = Implements::InternalQueryInterface(iid, out);
     return own == E_NOINTERFACE ? table_->QueryInterface(iid, out) : own;
@@ -33,17 +32,17 @@ class ListeningTable final
 
   Calls calls;
   std::string failing;
-  bool bracketIsOpen = false, isEdited = false, wantsNoChanges = false, isOfUtilityNetwork = false;
+  bool bracketIsOpen = false, isEdited = false, skipsChangeNotices = false, isOfUtilityNetwork = false;
   bool offers(const IUtilityNetworkClass*) const noexcept { return isOfUtilityNetwork; }
 
-  HRESULT OpenBracket(IRow*) noexcept override { return bracketIsOpen ? S_FALSE : note("open"); }
-  HRESULT OnCreating(IRow*) noexcept override { return note("creating"); }
-  HRESULT OnStoring(IRow*) noexcept override { return note("storing"); }
-  HRESULT CloseBracket(IRow*) noexcept override { return note("close"); }
-  HRESULT OnStoringA(IObject*, void*) noexcept override { return note("storing A"); }
-  HRESULT OnStoringB(IObject*, void*) noexcept override { return note("storing B"); }
+  HRESULT OpenBracket(IRow*) noexcept override { return bracketIsOpen ? S_FALSE : record("open"); }
+  HRESULT OnCreating(IRow*) noexcept override { return record("creating"); }
+  HRESULT OnStoring(IRow*) noexcept override { return record("storing"); }
+  HRESULT CloseBracket(IRow*) noexcept override { return record("close"); }
+  HRESULT OnStoringA(IObject*, void*) noexcept override { return record("storing A"); }
+  HRESULT OnStoringB(IObject*, void*) noexcept override { return record("storing B"); }
   HRESULT WriteRow(IRow* row) noexcept override {
-    RETURN_IF_FAILED(note("write"));
+    RETURN_IF_FAILED(record("write"));
     return query<IClassRowWrite>(table_)->WriteRow(row);
   }
   HRESULT WriteRowUnnoticed(IRow*) noexcept override { return E_NOTIMPL; }
@@ -54,7 +53,7 @@ class ListeningTable final
 
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, isEdited); }
   HRESULT get_Topology(IUnknown** topology) noexcept override { return answer(topology, controlling()); }
-  HRESULT get_IsInTopology(VARIANT_BOOL* in) noexcept override { return answer(in, wantsNoChanges); }
+  HRESULT get_IsInTopology(VARIANT_BOOL* in) noexcept override { return answer(in, skipsChangeNotices); }
   HRESULT get_Weight(double*) noexcept override { return E_NOTIMPL; }
   HRESULT get_XYRank(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_ZRank(int32_t*) noexcept override { return E_NOTIMPL; }
@@ -126,7 +125,7 @@ class ListeningTable final
   HRESULT Refresh() noexcept override { return E_NOTIMPL; }
 
  private:
-  HRESULT note(const char* call) {
+  HRESULT record(const char* call) {
     calls.push_back(call);
     return failing == call ? E_ABORT : S_OK;
   }
@@ -135,24 +134,24 @@ class ListeningTable final
 
 namespace stored {
 
-class HeardStreetsTest : public StreetsTest {
+class RecordedStreetsTest : public StreetsTest {
  protected:
-  // A row object with the values of a stored row, as if the listener had made it.
-  Ref<IRow> heard(const Ref<IRow>& values, bool isNew = false,
-                  const Ref<IUnknown>& object = create<IUnknown>(CLSID_Object)) {
+  // Sets `object` up as a row of the recording table, with the values of another row.
+  Ref<IRow> recordedRow(const Ref<IRow>& values, bool isNew = false,
+                        const Ref<IUnknown>& object = create<IUnknown>(CLSID_Object)) {
     constexpr uint32_t kSize = kFieldCount * sizeof(RowValueSlot);
     auto* slots = static_cast<RowValueSlot*>(CoTaskMemAlloc(kSize));
     for (int32_t i = 0; i < kFieldCount; ++i) slots[i] = {valueOf(values, i).detach(), 0, 0};
     const auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
     EXPECT_EQ(buffer->PutBuffer(slots, kSize, false), S_OK);
     const auto row = query<IRowSetup>(object);
-    EXPECT_EQ(row->Setup(listener, kOid, buffer.get(), fieldsOf(table).get()), S_OK) << lastError();
+    EXPECT_EQ(row->Setup(recorder, kOid, buffer.get(), fieldsOf(table).get()), S_OK) << lastError();
     EXPECT_EQ(row->put_IsNew(flag(isNew)), S_OK);
     return query<IRow>(row);
   }
 
-  const Ref<ITable> holder = make<ListeningTable, ITable>(table);
-  ListeningTable* const listener = static_cast<ListeningTable*>(holder.get());
+  const Ref<ITable> holder = make<RecordingTable, ITable>(table);
+  RecordingTable* const recorder = static_cast<RecordingTable*>(holder.get());
 };
 
 }  // namespace stored
