@@ -1,4 +1,4 @@
-// What others may do with the rows that somebody owns.
+// Controls what users may do with rows that another user owns.
 #pragma once
 
 #include <vorn/serialize.h>
@@ -14,7 +14,8 @@ struct IOwnershipBasedAccessControl : IUnknown {
 struct IOwnershipBasedAccessControlImpl : IUnknown {
   static constexpr Guid iid{"048354C8-3277-4B86-999B-42E467C3F36D"};
   virtual HRESULT Init(VARIANT_BOOL enabled, VARIANT_BOOL othersDelete, VARIANT_BOOL othersUpdate) noexcept = 0;
-  // As a member "ownershipBasedAccessControl" and the suffix; null while it isn't enabled.
+  // Adds a member named "ownershipBasedAccessControl" plus `suffix`. Its value is null if access control is
+  // disabled.
   virtual HRESULT ToJSON(BSTR suffix, IJSONObject* parent) noexcept = 0;
   virtual HRESULT get_AllowOthersToQuery(VARIANT_BOOL* allow) noexcept = 0;
   virtual HRESULT put_AllowOthersToQuery(VARIANT_BOOL allow) noexcept = 0;

@@ -1,13 +1,12 @@
-// What only a back end knows of its workspaces and classes. It answers those of these that apply; the
-// library asks through core/workspace/workspaces.h and core/workspace/catalog.h, which know what it means when it
-// doesn't.
+// Optional interfaces that a back end implements on its workspaces and classes. The library calls them through
+// core/workspace/workspaces.h and core/workspace/catalog.h, which supply defaults if they are missing.
 #pragma once
 
 #include <vorn/unknown.h>
 
 namespace vorn {
 
-// A workspace that other releases made too.
+// Compares the release of a workspace's format with a given release.
 struct IWorkspaceRelease : IUnknown {
   static constexpr Guid iid{"FE8F2FEC-85AE-11D4-A0CA-00C04F6BDD84"};
   virtual HRESULT IsAtOrAbove(int32_t major, int32_t minor, int32_t bugfix, VARIANT_BOOL* is) noexcept = 0;
@@ -23,7 +22,7 @@ struct IUtilityNetworkClass : IUnknown {
   static constexpr Guid iid{"5B7F0C32-92AE-4D64-8C17-E4A63D08B95F"};
 };
 
-// A class that notes who made and changed each row, and when. Empty: no field tells that.
+// A class that records who created and last edited each row, and when. A name is empty if there is no such field.
 struct IEditorTrackedClass : IUnknown {
   static constexpr Guid iid{"5B7F0C33-92AE-4D64-8C17-E4A63D08B95F"};
   virtual HRESULT GetFieldNames(BSTR* creator, BSTR* creationDate, BSTR* editor, BSTR* editDate) noexcept = 0;

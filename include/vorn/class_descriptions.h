@@ -1,4 +1,4 @@
-// What a new table or feature class starts with. Tools find the descriptions by their category.
+// Class descriptions supply the defaults for a new table or feature class. Tools find them by component category.
 #pragma once
 
 #include <vorn/schema.h>
@@ -13,8 +13,8 @@ struct IObjectClassDescription : IUnknown {
   virtual HRESULT get_AliasName(BSTR* alias) noexcept = 0;
   virtual HRESULT get_ModelName(BSTR* name) noexcept = 0;
   virtual HRESULT get_DefaultFlag(VARIANT_BOOL* flag) noexcept = 0;
-  virtual HRESULT get_InstanceCLSID(IUID** clsid) noexcept = 0;        // of its rows
-  virtual HRESULT get_ClassExtensionCLSID(IUID** clsid) noexcept = 0;  // null: none
+  virtual HRESULT get_InstanceCLSID(IUID** clsid) noexcept = 0;        // the class of the row objects
+  virtual HRESULT get_ClassExtensionCLSID(IUID** clsid) noexcept = 0;  // null if none
   virtual HRESULT get_RequiredFields(IFields** fields) noexcept = 0;
 };
 struct IFeatureClassDescription : IUnknown {
@@ -22,7 +22,7 @@ struct IFeatureClassDescription : IUnknown {
   virtual HRESULT get_FeatureType(uint32_t* type) noexcept = 0;  // 1: simple
   virtual HRESULT get_ShapeFieldName(BSTR* name) noexcept = 0;
 };
-// Marks the descriptions of this library.
+// Marks the descriptions that this library provides.
 struct IVORNDefaultObjectClassDescription : IUnknown {
   static constexpr Guid iid{"7AA14D68-6C44-11D3-9FFF-00C04F6BC626"};
 };

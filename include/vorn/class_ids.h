@@ -212,7 +212,7 @@ inline constexpr Guid CLSID_RecursiveCTEFilterDef{"D595B4DA-F516-43D2-9C27-E5E33
 inline constexpr Guid CLSID_ArrayOfFieldType{"E216BA5C-EB12-4D3E-A9FD-563B2FFAB2A8"};
 inline constexpr Guid CLSID_AutoAppLock{"0029922B-7934-450A-AB75-6FAE4ED6D502"};
 
-// Component categories that some of them belong to.
+// The component categories that some of these classes belong to.
 inline constexpr Guid CATID_RowObjects{"D4E2A321-5D59-11D2-89FD-006097AFF44E"};
 inline constexpr Guid CATID_MetadataSynchronizers{"A802F1A4-E795-4169-997C-6B8FE2F53F98"};
 inline constexpr Guid CATID_ObjectClassDescriptions{"0813623A-A72E-11D2-8924-0000F877762D"};

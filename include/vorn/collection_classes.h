@@ -1,5 +1,5 @@
-// The ordered collections of the database's own objects. All have the same six operations and can
-// be copied, compared and written to streams, XML and JSON; those of the catalog not to streams.
+// Ordered collections of database objects. All have the same six methods, and can be cloned, compared and written
+// to XML and JSON. All but the catalog collections can also be written to streams.
 #pragma once
 
 #include <vorn/query.h>
@@ -15,10 +15,10 @@ struct ICollection : IUnknown {
   virtual HRESULT Remove(int32_t index) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
   virtual HRESULT Add(T element) noexcept = 0;
-  virtual HRESULT Insert(int32_t index, T element) noexcept = 0;  // -1: at the end
+  virtual HRESULT Insert(int32_t index, T element) noexcept = 0;  // index -1 appends
 };
 
-// Elements whose operations aren't declared yet; each moves with them to the header of its subject.
+// Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
 struct IRecord : IUnknown {
   static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
 };
@@ -111,12 +111,12 @@ struct IArrayOfFieldType : ICollection<vornFieldType> {
   static constexpr Guid iid{"F810B436-080B-4F41-A3D7-6237CB0BAA71"};
 };
 
-// The elements of any collection of objects, for code that doesn't know which one it has.
+// Untyped access to the elements of any object collection.
 struct IXMLObjectArrayImpl : IUnknown {
   static constexpr Guid iid{"87EDD101-3431-4518-823D-F62D10CCABF6"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT get_Object(int32_t index, IUnknown** object) noexcept = 0;
-  virtual HRESULT RemoveObject(IUnknown* object) noexcept = 0;  // S_FALSE: it isn't there
+  virtual HRESULT RemoveObject(IUnknown* object) noexcept = 0;  // S_FALSE if the object is absent
 };
 
 }  // namespace vorn

@@ -1,11 +1,11 @@
-// Small objects that carry other things: sets, arrays, options, ids.
+// General containers: property sets, arrays, sets and ids.
 #pragma once
 
 #include <vorn/unknown.h>
 
 namespace vorn {
 
-// Named values. Names compare without regard to case; an absent one fails to be read.
+// Named values. Names are case-insensitive, and reading an absent name fails.
 struct IPropertySet : IUnknown {
   static constexpr Guid iid{"F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
@@ -27,7 +27,7 @@ struct IArray : IUnknown {
   virtual HRESULT Remove(int32_t index) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
 };
-// The type under which the elements stand in documents.
+// Sets the type name of the elements in serialized documents.
 struct IArrayElementType : IUnknown {
   static constexpr Guid iid{"E262A50C-4526-4589-BF4A-4F8D35F91E8F"};
   virtual HRESULT put_TypeName(BSTR name) noexcept = 0;
@@ -53,7 +53,7 @@ struct IVariantArray : IUnknown {
   virtual HRESULT Remove(int32_t index) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
   virtual HRESULT Add(const VARIANT* element) noexcept = 0;
-  virtual HRESULT Insert(int32_t index, const VARIANT* element) noexcept = 0;  // -1: at the end
+  virtual HRESULT Insert(int32_t index, const VARIANT* element) noexcept = 0;  // index -1 appends
 };
 
 struct ILongArray : IUnknown {
@@ -63,12 +63,12 @@ struct ILongArray : IUnknown {
   virtual HRESULT Reserved5() noexcept = 0;
   virtual HRESULT get_Element(int32_t index, int32_t* element) noexcept = 0;
   virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Add(int32_t) noexcept { return E_NOTIMPL; }  // some lists are only read
+  virtual HRESULT Add(int32_t) noexcept { return E_NOTIMPL; }  // read-only arrays do not implement it
 };
 inline constexpr Guid CLSID_LongArray{"98BFB808-E91F-11D2-9F81-00C04F8ECE27"};
 inline constexpr Guid CLSID_VariantArray{"762F0474-ECA2-475B-99F4-26678D79436E"};
 
-// Each text once. They come back in order.
+// A set of distinct strings, which are returned in sorted order.
 struct IStringSet : IUnknown {
   static constexpr Guid iid{"1D311178-4DFF-4345-89DA-DB6D6D6A192F"};
   virtual HRESULT Add(BSTR text) noexcept = 0;
@@ -76,11 +76,11 @@ struct IStringSet : IUnknown {
 struct IStringSetExport : IUnknown {
   static constexpr Guid iid{"1BC26CF9-0694-4328-A175-BD2AAC63DF6E"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
-  virtual HRESULT ToArray(SAFEARRAY** texts) noexcept = 0;  // of BSTR; the caller's own
+  virtual HRESULT ToArray(SAFEARRAY** texts) noexcept = 0;  // an array of BSTR, owned by the caller
 };
 inline constexpr Guid CLSID_StringSet{"D9400043-2BF0-427B-8BB3-0F9E473E6557"};
 
-// Each object once, by identity, in the order of adding. A walk goes on while members are removed.
+// A set of objects, compared by identity and kept in insertion order. Members may be removed during enumeration.
 struct ISet : IUnknown {
   static constexpr Guid iid{"33848E02-983B-11D1-8463-0000F875B9C6"};
   virtual HRESULT Add(IUnknown* member) noexcept = 0;
@@ -93,14 +93,14 @@ struct ISet : IUnknown {
 };
 inline constexpr Guid CLSID_Set{"33848E03-983B-11D1-8463-0000F875B9C6"};
 
-// An id that travels as an object.
+// A GUID wrapped in an object.
 struct IUID : IUnknown {
   static constexpr Guid iid{"1714D59B-FB22-11D1-94A2-080009EEBECB"};
   virtual HRESULT get_SubType(int32_t* subtype) noexcept = 0;
   virtual HRESULT put_SubType(int32_t subtype) noexcept = 0;
   virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) noexcept = 0;
   virtual HRESULT Clear() noexcept = 0;
-  virtual HRESULT get_Value(VARIANT* value) noexcept = 0;  // the id's text in braces
+  virtual HRESULT get_Value(VARIANT* value) noexcept = 0;  // the GUID as a string in braces
   virtual HRESULT put_Value(const VARIANT* value) noexcept = 0;
   virtual HRESULT Generate() noexcept = 0;
 };

@@ -1,5 +1,5 @@
-// Which values the fields of a table may hold together: groups of fields, the combinations that are
-// allowed for each group, and the messages in which they travel.
+// Contingent values restrict which values the fields of a row may hold together. This header declares field
+// groups, the combinations that each group allows, and their exchange as protocol buffer messages.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -23,7 +23,7 @@ struct IFieldGroup : IUnknown {
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT get_FieldCount(int32_t* count) noexcept = 0;
   virtual HRESULT get_FieldName(int32_t index, BSTR* name) noexcept = 0;
-  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // none: -1 and S_FALSE
+  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // S_FALSE and -1 if none
   virtual HRESULT get_FieldNames(IEnumBSTR** names) noexcept = 0;
   virtual HRESULT get_IsRestrictive(VARIANT_BOOL* restrictive) noexcept = 0;
 };
@@ -44,7 +44,7 @@ struct IEnumFieldGroup : IUnknown {
   virtual HRESULT Next(IFieldGroup** group) noexcept = 0;  // S_FALSE at the end
 };
 
-// The groups of one class. It keeps the groups themselves, not copies of them.
+// The field groups of one class. The set holds references to the groups, not copies.
 struct IFieldGroupSet : IUnknown {
   static constexpr Guid iid{"D258B0CA-B65A-46DE-BAC2-6CF382DB8503"};
   virtual HRESULT Add(IFieldGroup* group) noexcept = 0;
@@ -58,7 +58,7 @@ struct IFieldGroupSet : IUnknown {
   virtual HRESULT RenameField(BSTR oldName, BSTR newName) noexcept = 0;  // in every group
 };
 
-// A group as the rest of the product describes it.
+// A plain description of a field group: its name and the names of its fields.
 struct IFieldGroupDescription : IUnknown {
   static constexpr Guid iid{"DC6412C9-AE28-4C8F-8CDF-509FF5B3F1E4"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
@@ -95,11 +95,11 @@ struct IContingentValue : IUnknown {
   virtual HRESULT get_ValueCount(int32_t* count) noexcept = 0;
 };
 
-// Not offered by the values that a set hands out.
+// The values that a set returns do not implement this interface.
 struct IContingentValueEdit : IContingentValue {
   static constexpr Guid iid{"1EA6DEB1-CFA8-495F-BDEF-CFB9B75C5130"};
-  virtual HRESULT SetFieldGroup(IFieldGroup* group) noexcept = 0;  // gives a place for each of its fields
-  virtual HRESULT put_ID(int32_t id) noexcept = 0;                 // once
+  virtual HRESULT SetFieldGroup(IFieldGroup* group) noexcept = 0;  // creates one entry for each field of the group
+  virtual HRESULT put_ID(int32_t id) noexcept = 0;                 // can be set only once
   virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;
   virtual HRESULT SetAnyValue(int32_t index) noexcept = 0;
   virtual HRESULT SetNullValue(int32_t index) noexcept = 0;
@@ -115,23 +115,23 @@ struct IEnumContingentValue : IUnknown {
   virtual HRESULT Next(IContingentValue** value) noexcept = 0;  // S_FALSE at the end
 };
 
-// All contingent values of one layer, by ascending id.
+// All contingent values of one layer, in ascending order of id.
 struct IContingentValueSet : IUnknown {
   static constexpr Guid iid{"2E065812-B6A0-421A-9C27-42ADFF55D655"};
-  virtual HRESULT Add(IContingentValue* value) noexcept = 0;     // keeps a copy with an id of its own
-  virtual HRESULT Update(IContingentValue* value) noexcept = 0;  // the one with the same id
+  virtual HRESULT Add(IContingentValue* value) noexcept = 0;     // stores a copy under a new id
+  virtual HRESULT Update(IContingentValue* value) noexcept = 0;  // replaces the value that has the same id
   virtual HRESULT Remove(int32_t id) noexcept = 0;
   virtual HRESULT get_ContingentValues(IEnumContingentValue** values) noexcept = 0;
-  // What follows a change of a field group.
+  // These five methods adjust the values after a field group has changed.
   virtual HRESULT InsertField(BSTR fieldGroupName, int32_t index) noexcept = 0;
   virtual HRESULT RemoveField(BSTR fieldGroupName, int32_t index) noexcept = 0;
   virtual HRESULT ReorderFields(BSTR fieldGroupName, IEnumBSTR* oldFieldNames, IEnumBSTR* newFieldNames) noexcept = 0;
   virtual HRESULT DeleteFieldGroup(BSTR fieldGroupName) noexcept = 0;
   virtual HRESULT RenameFieldGroup(BSTR oldName, BSTR newName) noexcept = 0;
-  // The set as bytes. What comes in is added to what is there.
+  // Read and write the set as bytes. Import adds to the existing values.
   virtual HRESULT Import(IByteBufferStream* buffer) noexcept = 0;
   virtual HRESULT Export(IByteBufferStream* buffer) noexcept = 0;
-  virtual HRESULT IsEqualToBuffer(IByteBufferStream* buffer) noexcept = 0;  // E_FAIL: it isn't
+  virtual HRESULT IsEqualToBuffer(IByteBufferStream* buffer) noexcept = 0;  // E_FAIL if they differ
   virtual HRESULT ReadFromCollection(int32_t layerId,
                                      const ContingentValueBuffer::ContingentValueCollection* message) noexcept = 0;
   virtual HRESULT WriteToCollection(int32_t layerId,
@@ -140,7 +140,7 @@ struct IContingentValueSet : IUnknown {
   virtual HRESULT Clear() noexcept = 0;
 };
 
-// For objects that bring a set into a collection's message and out of it.
+// Implemented by objects that read a set from a collection's message and write one to it.
 struct IContingentValueSetTransfer : IUnknown {
   static constexpr Guid iid{"FF94BCE9-8D59-4A63-9276-B2B7281DF13C"};
   virtual HRESULT ReadFromCollection(int32_t layerId,
@@ -153,9 +153,9 @@ struct IContingentValueSetTransfer : IUnknown {
 struct IContingentValueCollection : IUnknown {
   static constexpr Guid iid{"14974AAC-8D78-4085-BA90-631D97C8101F"};
   virtual HRESULT ReadSet(int32_t layerId, IUnknown* target) noexcept = 0;   // IContingentValueSetTransfer
-  virtual HRESULT WriteSet(int32_t layerId, IUnknown* source) noexcept = 0;  // the same
+  virtual HRESULT WriteSet(int32_t layerId, IUnknown* source) noexcept = 0;  // IContingentValueSetTransfer
   virtual HRESULT Import(IUnknown* buffer) noexcept = 0;                     // IByteBufferStream
-  // "pbf": the message's bytes; "json", or "pjson" with line breaks. As an array of bytes.
+  // Returns a byte array. `format` is "pbf" for the binary message, "json", or "pjson" for JSON with line breaks.
   virtual HRESULT Export(BSTR format, VARIANT* result) noexcept = 0;
 };
 

@@ -1,18 +1,18 @@
-// Cursors that are created by class id, set up, and then used like any other.
+// Cursors that are created by class id, initialized with Setup, and then used like any other cursor.
 #pragma once
 
 #include <vorn/tables.h>
 
 namespace vorn {
 
-// No rows, but the fields that a search for them would have.
+// A cursor that has the fields of a search but returns no rows.
 struct IEmptyCursorImpl : IUnknown {
   static constexpr Guid iid{"6E51B664-8E74-4D31-AC77-2C095AD88F03"};
   virtual HRESULT Setup(ITable* table, BSTR subFields) noexcept = 0;
 };
 
-// The rows whose key field has one of the keys, each once. The keys are an IVariantArray or an
-// IStringArray; without quotes they must be numbers.
+// Returns each row whose key field equals one of the keys, once. `keys` is an IVariantArray or an IStringArray.
+// Unless `quoteKeys` is true, the keys must be numbers.
 struct IBatchedInQueryCursorImpl : IUnknown {
   static constexpr Guid iid{"39D3B82F-0E6B-4531-A0CE-64E393BFD3F6"};
   virtual HRESULT Setup(ITable* table, IUnknown* keys, BSTR keyField, VARIANT_BOOL quoteKeys, VARIANT_BOOL recycling,
@@ -29,14 +29,14 @@ struct IObjectCursorImpl : IUnknown {
   virtual HRESULT Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept = 0;
 };
 
-// --- What a table may offer the object cursor -------------------------------------------------------
+// --- Optional table interfaces that the object cursor uses ---------------------------------------
 
-// 0 and null: the table gives an id of its own.
+// Creates a row with the given ids. For 0 or null, the table generates the id.
 struct ICreateRowWithIDs : IUnknown {
   static constexpr Guid iid{"4939C632-03AD-402C-B2D2-8A2C80EF58EA"};
   virtual HRESULT CreateRowWithIDs(int64_t oid, BSTR globalId, IRow** row) noexcept = 0;
 };
-// Stands around the insert of a raw record.
+// Called before and after a raw record is inserted.
 struct IInsertBracket : IUnknown {
   static constexpr Guid iid{"564C2F7D-7BD3-4CE0-BEA2-2379CBB3F948"};
   virtual HRESULT BeginInsert() noexcept = 0;

@@ -1,4 +1,4 @@
-// Messages of failures, and the chain of them that is a thread's error information.
+// Error messages, and the chain of errors that makes up a thread's error information.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -9,15 +9,15 @@ namespace vorn {
 struct IFDOErrorManager : IUnknown {
   static constexpr Guid iid{"7173AE81-241B-11D3-80B2-00C04F686238"};
   virtual HRESULT GetErrorDescription(HRESULT code, BSTR* message) noexcept = 0;  // S_FALSE when there is none
-  // Both return the code that they are given.
+  // Both add an error to the thread's chain, and return `code`.
   virtual HRESULT ChainError(HRESULT code, const Guid& iid, BSTR text) noexcept = 0;
   virtual HRESULT ChainErrorEx(HRESULT code, const Guid* clsid, BSTR source, const Guid& iid,
                                BSTR description) noexcept = 0;
   virtual HRESULT ClearError() noexcept = 0;
 };
 
-// What a chain tells, the first failure first. The chain is an IErrorInfo too, that of its first
-// failure, and an IErrorRecords.
+// The errors of a chain, oldest first. The chain also implements IErrorRecords, and IErrorInfo for its first
+// error.
 struct IErrorCollection : IUnknown {
   static constexpr Guid iid{"66353C17-DF5D-11D3-9FA0-00C04F6BDF0C"};
   virtual HRESULT get_ErrorCount(uint32_t* count) noexcept = 0;
@@ -29,8 +29,8 @@ struct IDuzIzidudodErrorRecords : IUnknown {
   virtual HRESULT get_ErrorDescription(int32_t index, BSTR* description) noexcept = 0;
 };
 
-// Adds to a chain. The class id names the service that knows the record's texts; without one it is
-// the library's own, which tells those given here.
+// Adds a record to a chain. `clsid` identifies the lookup service that supplies the record's messages. Without it,
+// the library's own service returns the strings that are passed here.
 struct IDuzIzidudodErrorRecordsImpl : IUnknown {
   static constexpr Guid iid{"590AEF0F-C78A-11D2-AAEA-00C04FA37585"};
   virtual HRESULT AddRecord(HRESULT code, const Guid& iid, BSTR source, BSTR description,

@@ -1,4 +1,4 @@
-// Failures as records: what failed where, and the service that tells a record's texts.
+// Error records, which say what failed and where, and the lookup service that supplies their messages.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -8,12 +8,12 @@ namespace vorn {
 struct ERRORINFO {
   HRESULT code;
   uint32_t minorCode;
-  Guid clsid;  // the lookup service that knows the record's texts
-  Guid iid;    // the interface whose operation failed
+  Guid clsid;  // the lookup service for the record's messages
+  Guid iid;    // the interface whose method failed
   int32_t dispatchId;
 };
 
-// Arguments of a record, which its lookup service puts into words.
+// The arguments of a record, from which its lookup service builds the message.
 struct DISPPARAMS {
   VARIANT* arguments;
   int32_t* names;

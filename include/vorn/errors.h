@@ -1,4 +1,4 @@
-// Results of the database: error::FieldExists and its like. errors.inc lists them with their texts.
+// The database's error codes, such as error::FieldExists. errors.inc lists them with their messages.
 #pragma once
 
 #include <vorn/results.h>
@@ -11,7 +11,7 @@ namespace vorn::error {
 #undef ERROR
 #undef GENERAL
 
-// Those that no message describes.
+// These codes have no message.
 inline constexpr HRESULT FieldGroupNotFound = static_cast<HRESULT>(0x80043057);
 inline constexpr HRESULT ContingentValueNotFound = static_cast<HRESULT>(0x80043058);
 inline constexpr HRESULT FieldGroupExists = static_cast<HRESULT>(0x80043059);

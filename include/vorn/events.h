@@ -1,12 +1,12 @@
-// What tables and workspaces tell to those who listen, and the helper through which they listen.
+// The events of tables and workspaces, and the helper that connects a listener to them.
 //
-// A source holds its sinks, and a listener mostly holds its source: connected directly, neither
-// would ever end. So a listener creates the helper of the events by class id and connects that:
+// A source owns its sinks, and a listener usually owns its source, so a direct connection would be a reference
+// cycle. A listener therefore creates the helper for the event interface, and connects through it:
 //
 //   helper = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
 //   helper->Connect(this, IObjectClassEvents::iid, table);
 //   ...
-//   helper->Disconnect(table);  // before the listener or the table ends: the helper holds neither
+//   helper->Disconnect(table);  // before the listener or the table is destroyed: the helper owns neither
 #pragma once
 
 #include <type_traits>
@@ -23,7 +23,7 @@ struct IConnectionHelper : IUnknown {
   virtual HRESULT Connect(IUnknown* sink, const Guid& events, IUnknown* source) noexcept = 0;
   virtual HRESULT Disconnect(IUnknown* source) noexcept = 0;
   virtual HRESULT get_Sink(IUnknown** sink) noexcept = 0;
-  // Tells the sink nothing more, without touching the source.
+  // Stops notifying the sink, without calling the source.
   virtual HRESULT Clear() noexcept = 0;
 };
 
@@ -55,11 +55,11 @@ struct IWorkspaceEditEvents : IUnknown {
   virtual HRESULT OnRedoEditOperation() noexcept = 0;
 };
 
-// --- Only passed on -------------------------------------------------------------------------------
+// --- Forwarded only ------------------------------------------------------------------------------
 
-// Events that a host's own sources may send. The library has helpers for them and sends none; what
-// each one means is between source and sink. They are told apart by number, from 1 to Last. A host
-// that has ids of its own for them connects the helpers under those.
+// Events that a host's own sources may send. The library has helpers that forward them, but sends none itself and
+// does not interpret them. They are numbered from 1 to Last. A host that has its own interface ids for them passes
+// those to Connect.
 template <int Number>
 struct EventNumber {};
 template <int Last, class Argument, class Fifth = Argument>

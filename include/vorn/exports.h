@@ -1,5 +1,5 @@
-// What libduzizidudod.so exports. A host that links it needs only QxCreateInstance (unknown.h);
-// one that loads it at run time looks these up by name.
+// The exports of libduzizidudod.so. A host that links the library needs only QxCreateInstance (unknown.h). A host
+// that loads it at run time looks these functions up by name.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -7,13 +7,13 @@
 namespace vorn {
 extern "C" {
 
-// The factory of a class.
+// Returns the factory of a class.
 HRESULT DllGetClassObject(const Guid& clsid, const Guid& iid, void** out) noexcept;
-// S_OK when no object of the library lives and nobody holds a lock on it.
+// Returns S_OK if no object of the library exists and no server lock is held.
 HRESULT DllCanUnloadNow() noexcept;
 HRESULT DllRegisterServer() noexcept;
 HRESULT DllUnregisterServer() noexcept;
-// Write the library's classes into the registry, and remove them.
+// These add the library's classes to the registry, and remove them from it.
 HRESULT vornDllRegisterServer() noexcept;
 HRESULT vornDllUnregisterServer() noexcept;
 

@@ -1,4 +1,4 @@
-// Finds out whether a workspace accepts names of fields and tables, and mends those that it doesn't.
+// Checks whether a workspace accepts field and table names, and suggests replacements for those that it does not.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -14,12 +14,12 @@ enum vornFieldNameErrorType : int32_t {
   vornFieldNameOK = 0,
   vornFieldNameReservedWord = 1,
   vornFieldNameDuplicate = 2,
-  vornFieldNameInvalidCharacter = 3,  // or text that isn't well-formed
-  vornFieldNameInvalidLength = 4,     // empty, or longer than the workspace keeps it
-  vornFieldNameDelimited = 5,         // in the quotes of the workspace's SQL
+  vornFieldNameInvalidCharacter = 3,  // or a malformed string
+  vornFieldNameInvalidLength = 4,     // empty, or longer than the workspace allows
+  vornFieldNameDelimited = 5,         // enclosed in SQL identifier quotes
 };
 
-// Bits: several may hold.
+// Flags, which may be combined.
 enum vornTableNameErrorType : uint32_t {
   vornTableNameReservedWord = 1,
   vornTableNameInvalidCharacter = 2,
@@ -43,10 +43,10 @@ struct IEnumFieldErrorImpl : IUnknown {
 
 struct IFieldChecker : IUnknown {
   static constexpr Guid iid{"7370629B-3E8F-11D2-AAE0-00C04FA33C20"};
-  // The fields stay as they are: a copy with other names is answered. No errors: null.
+  // Leaves `fields` unchanged and returns a copy with corrected names. `errors` is null if all names are valid.
   virtual HRESULT Validate(IFields* fields, IEnumFieldError** errors, IFields** fixedFields) noexcept = 0;
   virtual HRESULT ValidateTableName(BSTR name, BSTR* fixedName, uint32_t* errors) noexcept = 0;
-  // The one field is looked at; the error always carries index 0.
+  // Validates only the field at `index`. The error always reports index 0.
   virtual HRESULT ValidateField(int32_t index, IFields* fields, IEnumFieldError** errors,
                                 IFields** fixedFields) noexcept = 0;
   virtual HRESULT get_ValidateWorkspace(IWorkspace** workspace) noexcept = 0;
@@ -59,16 +59,17 @@ struct IFieldChecker : IUnknown {
 
 struct IFieldCheckerImpl : IUnknown {
   static constexpr Guid iid{"01FA2D22-5F88-4CF4-910B-73E0C8AF0219"};
-  // A name for the field at `index`; the finding is the result.
+  // Checks a proposed name for the field at `index`. Fails with error::FieldExists, error::FieldNameIsKeyword or
+  // error::InvalidFieldName.
   virtual HRESULT CheckName(BSTR name, int32_t index, IFields* fields) noexcept = 0;
 };
 
-// Characters of the caller's own in place of the workspace's.
+// Replaces the workspace's invalid characters with the caller's.
 struct IFieldCheckerCustomizer : IUnknown {
   static constexpr Guid iid{"565771F2-FC9D-45AA-8CA1-BD8773BACD17"};
   virtual HRESULT get_UseCustomCharacters(VARIANT_BOOL* use) noexcept = 0;
   virtual HRESULT put_UseCustomCharacters(VARIANT_BOOL use) noexcept = 0;
-  // Plain texts, which end at their null character.
+  // These take null-terminated strings, not BSTRs.
   virtual HRESULT put_CustomInvalidCharacters(const char16_t* characters) noexcept = 0;
   virtual HRESULT put_CustomInvalidStartingCharacters(const char16_t* characters) noexcept = 0;
 };

@@ -1,11 +1,11 @@
-// What changes the form of a geometry: simplifying, splitting, cutting, moving, filling in Z values.
+// Editing geometries: simplifying, splitting, cutting, moving and filling in Z values.
 #pragma once
 
 #include <vorn/geometry.h>
 
 namespace vorn {
 
-// The first operations of interfaces that go on further down.
+// The leading methods of interfaces that are completed below.
 namespace slots {
 struct IsSimple : IUnknown {
   virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept = 0;
@@ -14,7 +14,7 @@ struct NextLocation : IUnknown {
   virtual HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept = 0;  // S_FALSE at the end
 };
 struct NextSplit : IUnknown {
-  // One entry a place, with the part that begins there. S_FALSE at the end.
+  // Returns one entry for each split position, with the part that begins there. S_FALSE at the end.
   virtual HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept = 0;
 };
 struct ResetSplits : Unused<NextSplit, 4, 9> {
@@ -31,21 +31,21 @@ struct IZValues : Unused<IUnknown, 3, 6> {
   virtual HRESULT get_HasVerticalSegments(VARIANT_BOOL* has) noexcept = 0;
   virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
-  virtual HRESULT FillMissingZs() noexcept = 0;  // from present ones; S_OK also when there are none
+  virtual HRESULT FillMissingZs() noexcept = 0;  // derives them from existing Zs; S_OK even if there are none
   virtual HRESULT SetConstantZ(double z) noexcept = 0;
 };
 
-// For a geometry whose neighbours have no Zs to fill in from.
+// Supplies Z values for a geometry that has none to interpolate from.
 struct IZSurface : IUnknown {
   static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E813"};
-  // Every vertex gets its height on the plane nearest to the other geometry's points. `taken` false:
-  // they lie on no such plane, and nothing changed.
+  // Gives each vertex its height on the plane that best fits the points of `source`. If they define no such plane,
+  // `taken` is false and nothing changes.
   virtual HRESULT TakeZsFromPlane(IGeometry* source, VARIANT_BOOL* taken) noexcept = 0;
 };
 
 struct ISegmentFacet : Unused<IUnknown, 3, 15> {
   static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
-  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;  // with its spatial reference, if it has one
+  virtual HRESULT SetRectangle(IEnvelope* envelope) noexcept = 0;  // also adopts its spatial reference, if any
   virtual HRESULT Reserved17() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved18() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved19() noexcept { return E_NOTIMPL; }
@@ -53,13 +53,13 @@ struct ISegmentFacet : Unused<IUnknown, 3, 15> {
   virtual HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept = 0;
 };
 
-// One segment; also the vector of a move.
+// A single segment, which also serves as the vector of a move.
 struct ILine : Unused<ICurve, 23, 28> {
   static constexpr Guid iid{"FEA4C71C-C5AE-11D0-8307-0000F8034032"};
   virtual HRESULT PutCoords(IPoint* from, IPoint* to) noexcept = 0;
 };
 
-// --- Simplifying. A second run changes nothing. ------------------------------------------------------
+// --- Simplifying: a second call changes nothing --------------------------------------------------
 
 struct ISimplify : IUnknown {
   static constexpr Guid iid{"1B077911-38C5-11D0-92D2-00805F7C28B0"};
@@ -69,12 +69,12 @@ struct ISimplify : IUnknown {
 };
 struct IPolygonTopology : Unused<ISimplify, 6, 25> {
   static constexpr Guid iid{"6ABA2E62-630E-4D93-86CA-3D397C28CF44"};
-  // The pieces, the largest last; none when the line doesn't cut the polygon in two.
+  // Returns the pieces, with the largest last. There are none if the line does not divide the polygon.
   virtual HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept = 0;
 };
 struct ITopologyFlag : IUnknown {
   static constexpr Guid iid{"81D82F5F-0A39-11D3-9F37-00C04F6BDF0D"};
-  virtual HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept = 0;  // travels from a line to its pieces
+  virtual HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept = 0;  // the pieces of a line inherit it
   virtual HRESULT put_TopologyFlag(VARIANT_BOOL flag) noexcept = 0;
   virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
@@ -82,7 +82,7 @@ struct ITopologyFlag : IUnknown {
   virtual HRESULT Simplify() noexcept = 0;
 };
 
-// Simple: simplifying would change nothing. Reason 0 stands for simple.
+// A geometry is simple if simplifying would not change it. The reason is then 0.
 struct ISimplicity : Unused<slots::IsSimple, 4, 21> {
   static constexpr Guid iid{"805AEEB0-1D4C-11D4-9F75-00C04F6BDD7F"};
   virtual HRESULT put_IsKnownSimple(VARIANT_BOOL known) noexcept = 0;
@@ -97,14 +97,14 @@ struct IMultipointSimplicity : IUnknown {
   virtual HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept = 0;
 };
 
-// --- More and fewer vertices. Distances are planar, in the system's unit, and above 0. -----------
+// --- Densifying and generalizing: distances are planar, positive, in the system's unit -----------
 
 struct IVertexDensity : IUnknown {
   static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E814"};
-  // Longer segments are divided evenly, and so are their Zs and Ms. Refuses to add many millions.
+  // Divides longer segments evenly, interpolating Z and M. Fails if that would add many millions of vertices.
   virtual HRESULT Densify(double longestSegment) noexcept = 0;
-  // Leaves out vertices as long as the line moves no farther than the offset and doesn't cross itself.
-  // The others keep their Zs and Ms; no part is lost, and no ring falls flat.
+  // Removes vertices as long as the line moves by at most `offset` and does not cross itself. The remaining
+  // vertices keep their Z and M. No part is removed, and no ring collapses.
   virtual HRESULT Generalize(double offset) noexcept = 0;
 };
 
@@ -112,9 +112,9 @@ struct IVertexDensity : IUnknown {
 
 struct IEnumLocation : Unused<slots::NextLocation, 4, 23> {
   static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E811"};
-  virtual HRESULT get_DistanceAlong(double* distance) noexcept = 0;  // of the last one that Next gave
+  virtual HRESULT get_DistanceAlong(double* distance) noexcept = 0;  // of the position that Next returned last
 };
-// Every place where the line passes the point within the tolerance, in order along the line.
+// Finds every position where the line passes within the tolerance of a point, in order along the line.
 struct ILocationQuery : Unused<IUnknown, 3, 29> {
   static constexpr Guid iid{"EA7AB50B-1A9D-11D6-9FA9-00C04F6BDF0D"};
   virtual HRESULT FindLocations(int32_t options, double tolerance, IPoint* point, VARIANT_BOOL, int32_t* unused,
@@ -143,16 +143,16 @@ struct ITransform2D : IUnknown {
   virtual HRESULT Reserved3() noexcept { return E_NOTIMPL; }
   virtual HRESULT Move(ILine* vector) noexcept = 0;
   virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Rotate(IPoint* origin, double angle) noexcept = 0;  // radians, against the clock
+  virtual HRESULT Rotate(IPoint* origin, double angle) noexcept = 0;  // radians, counterclockwise
   virtual HRESULT Transform(int32_t direction, IUnknown* transformation) noexcept = 0;
 };
-// A transformation that works on geometries by itself.
+// A transformation that applies itself to a geometry.
 struct IGeometryTransformation : IUnknown {
   static constexpr Guid iid{"6CC6CAC0-5B9D-4794-BB13-5A1891F9B416"};
   virtual HRESULT TransformGeometry(int32_t direction, IGeometry* geometry) noexcept = 0;
 };
 
-// Made as a part of the library's geometry server.
+// The inner object that the library's geometry server aggregates.
 inline constexpr Guid CLSID_InnerGeometryServer{"0C38B104-A3A8-4BDE-858F-4231430F2101"};
 
 }  // namespace vorn

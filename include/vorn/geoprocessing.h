@@ -1,4 +1,4 @@
-// Values and data types as the geoprocessing framework sees them: fields and indexes are such values.
+// The values and data types of geoprocessing. Fields and indexes are such values.
 #pragma once
 
 #include <vorn/serialize.h>
@@ -11,7 +11,7 @@ struct IGPValue;
 
 struct IGPMessage : IUnknown {
   static constexpr Guid iid{"93D8ACCB-3A6E-4FA2-B283-197EE5D0E334"};
-  virtual HRESULT get_Type(int32_t* type) noexcept = 0;  // 100: an error
+  virtual HRESULT get_Type(int32_t* type) noexcept = 0;  // 100 means an error
   virtual HRESULT put_Type(int32_t type) noexcept = 0;
   virtual HRESULT get_ErrorCode(int32_t* code) noexcept = 0;
   virtual HRESULT put_ErrorCode(int32_t code) noexcept = 0;
@@ -50,7 +50,7 @@ struct IGPDescribe : IUnknown {
   virtual HRESULT Describe(BSTR property, VARIANT* value) noexcept = 0;
 };
 
-// The names of an enumeration's values, here those of the field types.
+// Supplies the names of an enumeration's values, such as the field types.
 struct ITypeNameProvider : IUnknown {
   static constexpr Guid iid{"BD65B611-AA51-462F-A11A-B0BA223D9E9C"};
   virtual HRESULT GetValueName(int32_t value, BSTR* name) noexcept = 0;

@@ -1,4 +1,4 @@
-// Proposes the grid of a feature class's spatial index.
+// Calculates grid sizes for the spatial index of a feature class.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -11,8 +11,8 @@ struct ITrackCancel;
 struct IGridSizeCalculator : IUnknown {
   static constexpr Guid iid{"954FD652-F4DD-4781-B41E-73F760224BDA"};
   virtual HRESULT Calculate(IFeatureClass* featureClass, ITrackCancel* tracker) noexcept = 0;
-  virtual HRESULT get_GridSize(int32_t level, double* size) noexcept = 0;  // levels 0 to 2; 0: not needed
-  // Leaves out the few features that are much larger than the others.
+  virtual HRESULT get_GridSize(int32_t level, double* size) noexcept = 0;  // levels 0 to 2; size 0 if not needed
+  // Ignores the few features that are much larger than the rest.
   virtual HRESULT CalculateRemovingOutlier(IFeatureClass* featureClass, ITrackCancel* tracker) noexcept = 0;
 };
 

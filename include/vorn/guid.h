@@ -18,7 +18,7 @@ struct Guid {
 
   constexpr Guid() = default;
 
-  // Guid{"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268"}: a mistyped id does not compile.
+  // Parses a literal such as Guid{"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268"}. A malformed id does not compile.
   consteval explicit Guid(const char (&text)[37]) {
     if (text[8] != '-' || text[13] != '-' || text[18] != '-' || text[23] != '-') throw "dash missing";
     Data1 = digits(text, 8);

@@ -1,4 +1,4 @@
-// Sets of ids, and collections that are keyed by numbers.
+// Sets of ids, and collections with integer keys.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -8,7 +8,7 @@ namespace vorn {
 
 struct IRow;
 
-// S_FALSE and -1 at the end.
+// Next returns S_FALSE and -1 at the end.
 struct IEnumIDs : IUnknown {
   static constexpr Guid iid{"7D84B001-1521-11D2-89ED-006097AFF44E"};
   virtual HRESULT Next(int64_t* id) noexcept = 0;
@@ -20,16 +20,19 @@ struct IEnumIDs64 : IUnknown {
   virtual HRESULT Reset() noexcept = 0;
 };
 
-// The set has a walk of its own besides the enumerators that it hands out; both go upwards.
+// A set of ObjectIDs in memory (CLSID_FIDSet), independent of any table. To search for its rows, see
+// IQueryFilterFIDSet.
 struct IFIDSet : IUnknown {
   static constexpr Guid iid{"D79BDAF1-CAA8-11D2-B2BE-0000F878229E"};
-  virtual HRESULT Add(int64_t id) noexcept = 0;
-  virtual HRESULT Delete(int64_t id) noexcept = 0;
-  virtual HRESULT Find(int64_t id, VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT Add(int64_t id) noexcept = 0;                        // S_OK even if the id is already present
+  virtual HRESULT Delete(int64_t id) noexcept = 0;                     // S_FALSE if the id is absent
+  virtual HRESULT Find(int64_t id, VARIANT_BOOL* found) noexcept = 0;  // S_OK whether found or not
+  // Returns the ids in ascending order, then S_FALSE and -1. All users of the set share this one position.
   virtual HRESULT Next(int64_t* id) noexcept = 0;
   virtual HRESULT Reset() noexcept = 0;
   virtual HRESULT Count(int64_t* count) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
+  // Returns an ascending enumerator with its own position. It reads the set itself, not a snapshot.
   virtual HRESULT get_IDs(IEnumIDs** ids) noexcept = 0;
 };
 struct IFIDSet64 : IUnknown {
@@ -42,14 +45,16 @@ struct IFIDSet64 : IUnknown {
   virtual HRESULT Count(int64_t* count) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
   virtual HRESULT get_IDs64(IEnumIDs64** ids) noexcept = 0;
-  virtual HRESULT AddList(VARIANT ids) noexcept = 0;  // an array of VT_I4 or VT_I8; negative ones are passed over
+  virtual HRESULT AddList(VARIANT ids) noexcept = 0;  // an array of VT_I4 or VT_I8; negative ids are skipped
 };
 enum vornSetOperation : int32_t {
   vornSetUnion = 1,
   vornSetIntersection = 2,
-  vornSetDifference = 3,  // what only the first one has
+  vornSetDifference = 3,  // the ids that are only in the first set
   vornSetSymmetricDifference = 4,
 };
+
+// Each method returns a new set and leaves both operands unchanged. `other` must not be null.
 struct IFIDSetOperator : IUnknown {
   static constexpr Guid iid{"ED3C0C61-0C11-49E1-9D71-F3D2CAFF085F"};
   virtual HRESULT Union(IFIDSet* other, IFIDSet** result) noexcept = 0;
@@ -70,11 +75,11 @@ struct IGUIDSet : IUnknown {
 };
 
 // --- Keyed by 32-bit numbers -----------------------------------------------------------------------
-// Each has one walk through its entries, which starts with Reset.
+// Each collection is also its own enumerator. Call Reset before the first Next.
 
 struct IIndexedGUIDSets : IUnknown {
   static constexpr Guid iid{"8892B17E-52DB-4481-999B-E6769777B2A1"};
-  virtual HRESULT Add(int32_t key, IUnknown* set) noexcept = 0;  // a key that is there keeps its set
+  virtual HRESULT Add(int32_t key, IUnknown* set) noexcept = 0;  // an existing key keeps its old set
   virtual HRESULT Remove(int32_t key) noexcept = 0;
   virtual HRESULT Find(int32_t key, IGUIDSet** set) noexcept = 0;
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
@@ -87,7 +92,7 @@ struct IEnumGUIDSet : IUnknown {
 
 struct IIndexedFIDSets : IUnknown {
   static constexpr Guid iid{"C6A2B17E-52DB-4481-999B-E6769777B2A1"};
-  virtual HRESULT Add(int32_t key, IFIDSet* set) noexcept = 0;  // E_FAIL: took the place of another
+  virtual HRESULT Add(int32_t key, IFIDSet* set) noexcept = 0;  // replaces an existing entry, but then returns E_FAIL
   virtual HRESULT Remove(int32_t key) noexcept = 0;
   virtual HRESULT Find(int32_t key, IFIDSet** set) noexcept = 0;
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
@@ -101,7 +106,7 @@ struct IEnumFIDSet : IUnknown {
 
 struct IIndexedIDMapping : IUnknown {
   static constexpr Guid iid{"292BF754-4883-4746-8D22-05C1658CA5EA"};
-  virtual HRESULT Add(int32_t from, int32_t to) noexcept = 0;  // E_FAIL: took the place of another
+  virtual HRESULT Add(int32_t from, int32_t to) noexcept = 0;  // replaces an existing entry, but then returns E_FAIL
   virtual HRESULT Remove(int32_t from) noexcept = 0;
   virtual HRESULT Find(int32_t from, int32_t* to) noexcept = 0;
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
@@ -128,15 +133,15 @@ struct IIndexedObjectSet : IUnknown {
   virtual HRESULT Remove(int64_t key) noexcept = 0;
   virtual HRESULT Find(int64_t key, IUnknown** object) noexcept = 0;
   virtual HRESULT get_Count(int64_t* count) noexcept = 0;
-  virtual HRESULT PurgeUnused(int32_t* count) noexcept = 0;  // drops what only the set still holds
+  virtual HRESULT PurgeUnused(int32_t* count) noexcept = 0;  // removes objects that only the set references
   virtual HRESULT RemoveAll() noexcept = 0;
-  virtual HRESULT AddFromSet(IIndexedObjectSet* other) noexcept = 0;  // and empties it
+  virtual HRESULT AddFromSet(IIndexedObjectSet* other) noexcept = 0;  // empties the source set
   virtual HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept = 0;
   virtual HRESULT get_Count2(int64_t* count) noexcept = 0;
   virtual HRESULT PurgeUnused64(int64_t* count) noexcept = 0;
 };
 
-// Rows by their object id, uncounted: a row that goes away tells the cache by RemoveByID.
+// A non-owning cache of rows by ObjectID. A row calls RemoveByID when it is destroyed.
 struct IObjectCache : IUnknown {
   static constexpr Guid iid{"5778323C-4225-43D2-A985-37B796A253C2"};
   virtual HRESULT Add(IRow* row) noexcept = 0;
@@ -145,7 +150,7 @@ struct IObjectCache : IUnknown {
   virtual HRESULT Find(int64_t oid, IRow** row) noexcept = 0;
   virtual HRESULT get_Count(int64_t* count) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
-  virtual HRESULT AddFromSet(IIndexedObjectSet* set) noexcept = 0;  // and empties it
+  virtual HRESULT AddFromSet(IIndexedObjectSet* set) noexcept = 0;  // empties the source set
   virtual HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept = 0;
 };
 

@@ -1,4 +1,4 @@
-// Names: small objects that stand for a workspace or a dataset without holding it open.
+// Name objects, which identify a workspace or a dataset without keeping it open.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -24,7 +24,7 @@ struct IWorkspaceNameImpl : IUnknown {
   virtual HRESULT put_Type(int32_t type) noexcept = 0;
 };
 
-// How names are told to programs that know other ones. The default rules change none.
+// Maps names for programs that use different ones. The default rules leave every name unchanged.
 struct INamingRules : IUnknown {
   static constexpr Guid iid{"43D4528B-764A-422B-B893-37590DFF6CF7"};
   virtual HRESULT MapName(BSTR name, BSTR* mapped) noexcept = 0;

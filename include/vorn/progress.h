@@ -1,11 +1,11 @@
-// How a caller follows a long operation and stops it. These objects are the caller's own.
+// Progress reporting and cancellation for long operations. The caller implements these interfaces.
 #pragma once
 
 #include <vorn/unused_slots.h>
 
 namespace vorn {
 
-// Of a progressor that counts steps. Whoever changes the range puts the old one back.
+// The range of a progressor that counts steps. Code that changes the range must restore it afterwards.
 struct IProgressRange : IUnknown {
   static constexpr Guid iid{"6C41DCE1-3B0E-4B6B-8D6C-1F2A7E9B5D31"};
   virtual HRESULT get_Minimum(int32_t* step) noexcept = 0;
@@ -16,8 +16,8 @@ struct IProgressRange : IUnknown {
 
 struct ITrackCancel : Unused<IUnknown, 3, 7> {
   static constexpr Guid iid{"6C41DCE1-3B0E-4B6B-8D6C-1F2A7E9B5D30"};
-  virtual HRESULT get_Progressor(IUnknown** progressor) noexcept = 0;  // null when nothing shows progress
-  virtual HRESULT Continue(VARIANT_BOOL* goOn) noexcept = 0;           // false, or any answer but S_OK: stop
+  virtual HRESULT get_Progressor(IUnknown** progressor) noexcept = 0;  // null if progress is not displayed
+  virtual HRESULT Continue(VARIANT_BOOL* goOn) noexcept = 0;           // false, or any result but S_OK, cancels
 };
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// What describes a search: which rows, which columns, in which form.
+// Filters and query definitions: which rows and fields a search returns, and in which form.
 #pragma once
 
 #include <string>
@@ -18,16 +18,26 @@ struct ISpatialReference;
 struct IStringArray;
 struct ITimeOffset;
 
-// A where clause is a condition in SQL: Species = 'QURO' AND Planted < '1970-01-01'. Stored dates
-// carry their time, so that day itself is Planted = '1970-01-01 00:00:00'.
+// Selects rows and fields (CLSID_QueryFilter). A new filter matches every row and fetches every field. The setters
+// do not validate SQL: mistakes are reported by the search that uses the filter.
 struct IQueryFilter : IUnknown {
   static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
+  // A comma-separated list of the fields to fetch; empty or "*" means all. Fields keep their indexes, and those
+  // that are not fetched read as VT_EMPTY. Include the ObjectID if the rows are to be stored or deleted.
   virtual HRESULT put_SubFields(BSTR fields) noexcept = 0;
+  // Appends a name to the list, unless it is already there or the list is "*". S_FALSE for an empty name.
   virtual HRESULT AddField(BSTR name) noexcept = 0;
   virtual HRESULT get_WhereClause(BSTR* clause) noexcept = 0;
+  // A SQL condition without the word WHERE, such as Species = 'QURO' AND Planted < '1970-01-01'. An empty clause
+  // matches every row. Comments and semicolons are rejected.
+  // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
+  // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
+  // - There are no parameters. Double every single quote in a string that you put into a clause.
   virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
   virtual HRESULT get_OutputSpatialReference(BSTR fieldName, ISpatialReference** reference) noexcept = 0;
+  // Makes searches project the shapes to this reference; null turns that off. With a reference, `fieldName` must
+  // not be empty (E_INVALIDARG). A filter holds one output reference, whatever the field name.
   virtual HRESULT putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept = 0;
 };
 struct IQueryFilter2 : IQueryFilter {
@@ -41,15 +51,16 @@ struct IQueryFilter3 : IQueryFilter2 {
   virtual HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept = 0;
 };
 
-// Only rows whose object id is in the set.
+// Restricts a filter to the rows whose ObjectID is in the set. Null removes the restriction; an empty set matches
+// no rows.
 struct IQueryFilterFIDSet : IUnknown {
   static constexpr Guid iid{"4430BBBE-47B7-11D4-9F52-00C04F79927C"};
   virtual HRESULT get_FIDSet(IFIDSet** ids) noexcept = 0;
   virtual HRESULT putref_FIDSet(IFIDSet* ids) noexcept = 0;
 };
 
-// More of a filter, which the same object answers. A postfix goes behind the where clause, such as
-// ORDER BY Height DESC; a prefix before the fields: DISTINCT.
+// More settings of the same filter object. The postfix clause follows the where clause and must begin with ORDER,
+// GROUP or LIMIT, as in ORDER BY Height DESC. The prefix clause precedes the fields: DISTINCT or ALL.
 struct IQueryFilterDefinition : IUnknown {
   static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
   virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;
@@ -64,7 +75,7 @@ struct IQueryFilterDefinition2 : IQueryFilterDefinition {
 };
 struct IQueryFilterDefinition3 : IQueryFilterDefinition2 {
   static constexpr Guid iid{"ADFE656B-A187-4CD2-ADD3-4F067F61D986"};
-  // The offset is a number of rows that are skipped; -1 means unset for both.
+  // `offset` is the number of rows to skip, and `limit` the most to return. -1 means not set.
   virtual HRESULT GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept = 0;
   virtual HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept = 0;
 };
@@ -81,7 +92,7 @@ struct IQueryFilterImpl : IUnknown {
   virtual HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept = 0;
 };
 
-// A condition that no where clause can hold; the workspace turns it into SQL.
+// A condition that a where clause cannot express. The workspace translates it to SQL.
 struct IFilterDef : IUnknown {
   static constexpr Guid iid{"8B67E76A-B7F8-4CDB-ACA2-B647581BD9EA"};
 };
@@ -95,7 +106,7 @@ struct IXMLFilterDef : IUnknown {
   virtual HRESULT put_Expression(BSTR expression) noexcept = 0;
 };
 
-// A field with the values that it may have. The list is the caller's own kind of object.
+// A field and the values that it may have. The caller implements the list of values.
 struct IFilterValues : IUnknown {
   static constexpr Guid iid{"03130222-5E58-4155-A618-C40B62A7B195"};
 };
@@ -107,8 +118,8 @@ struct IFieldValuesFilterDef : IUnknown {
   virtual HRESULT putref_Values(IFilterValues* values) noexcept = 0;
 };
 
-// A search that starts from its own results: a recursive common table expression. The workspace
-// knows what the texts, the number and the list say.
+// A recursive common table expression. The filter only stores the strings, the number and the list; the workspace
+// interprets them.
 struct IRecursiveCTEFilterDef : IUnknown {
   static constexpr Guid iid{"189365FC-5E7A-11EA-BC55-0242AC130003"};
   virtual HRESULT SetList(int32_t count, IStringArray* list) noexcept = 0;
@@ -129,7 +140,7 @@ struct IRecursiveCTEFilterDef : IUnknown {
   virtual HRESULT get_Number(int32_t* number) noexcept = 0;
 };
 
-// A query of its own: tables, columns and a where clause, joined by the workspace.
+// A query over one or more tables, given as table names, fields and a where clause.
 struct IQueryDefinition : IUnknown {
   static constexpr Guid iid{"97103D51-3A9E-11D1-8816-0000F877762D"};
   virtual HRESULT get_Tables(BSTR* tables) noexcept = 0;
@@ -148,11 +159,11 @@ struct IQueryDefinition2 : IQueryDefinition {
   virtual HRESULT put_PostfixClause(BSTR clause) noexcept = 0;
 };
 
-// The search as a line of SQL for logs and people, not for a database.
+// Describes a search in SQL-like form, for logs and display. The result is not meant to be executed.
 struct IQueryFilterText : IUnknown {
   static constexpr Guid iid{"0EF1A662-05B4-43C4-B081-1C5214ACBFD7"};
-  // Columns and where clause are those of the query that the filter is applied to. Without tables
-  // only the conditions that are no SQL are shown.
+  // The arguments describe the query that the filter is applied to. If `tables` is empty, only the conditions that
+  // are not SQL are shown.
   virtual std::u16string GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
                                         std::u16string_view whereClause) noexcept = 0;
   virtual std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept = 0;
@@ -168,23 +179,31 @@ enum vornSpatialRelEnum : int32_t {
   vornSpatialRelCrosses = 6,
   vornSpatialRelWithin = 7,    // the shape lies within the filter's geometry
   vornSpatialRelContains = 8,  // the shape contains the filter's geometry
-  vornSpatialRelRelation = 9,  // the description's pattern holds
+  vornSpatialRelRelation = 9,  // matches the pattern in SpatialRelDescription
 };
 enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttribute = 1 };
 
+// A query filter with a spatial condition (CLSID_SpatialFilter). A row must satisfy both that condition and the
+// where clause. The condition needs a geometry AND a relation: a new filter has vornSpatialRelUndefined, and
+// ignores its geometry until put_SpatialRel is called.
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;
+  // A performance hint. vornSearchOrderAttribute evaluates the where clause first and skips the spatial index.
   virtual HRESULT put_SearchOrder(vornSearchOrder order) noexcept = 0;
   virtual HRESULT get_SpatialRel(vornSpatialRelEnum* relation) noexcept = 0;
   virtual HRESULT put_SpatialRel(vornSpatialRelEnum relation) noexcept = 0;
   virtual HRESULT get_Geometry(IGeometry** geometry) noexcept = 0;
+  // Null removes the spatial condition. Searches do not modify the geometry: they project a copy if necessary. A
+  // geometry without a spatial reference is assumed to be in the output reference, or else in the class's.
   virtual HRESULT putref_Geometry(IGeometry* geometry) noexcept = 0;
+  // Like putref_Geometry. `owns` is only stored for get_FilterOwnsGeometry; the filter always holds a reference.
   virtual HRESULT SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept = 0;
   virtual HRESULT get_FilterOwnsGeometry(VARIANT_BOOL* owns) noexcept = 0;
   virtual HRESULT get_GeometryField(BSTR* name) noexcept = 0;
-  virtual HRESULT put_GeometryField(BSTR name) noexcept = 0;
+  virtual HRESULT put_GeometryField(BSTR name) noexcept = 0;  // empty means the class's shape field
   virtual HRESULT get_SpatialRelDescription(BSTR* description) noexcept = 0;
+  // The pattern for vornSpatialRelRelation; see IRelationalOperator::Relation.
   virtual HRESULT put_SpatialRelDescription(BSTR description) noexcept = 0;
 };
 

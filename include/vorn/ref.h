@@ -1,5 +1,5 @@
-// Owners of what components hand out: Ref for interfaces, BString for texts, Variant for values.
-// They add no cost and no state; a host may use them or count for itself.
+// Owning wrappers for out values: Ref for interfaces, BString for strings and Variant for values. They hold
+// nothing but the wrapped value, and hosts are free not to use them.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@
 
 namespace vorn {
 
-// A counted reference to an interface.
+// An owning reference to an interface.
 template <class I>
 class Ref {
  public:
@@ -45,7 +45,7 @@ class Ref {
   I& operator*() const noexcept { return *pointer_; }
   explicit operator bool() const noexcept { return pointer_ != nullptr; }
 
-  // For out parameters: lets go of what is held first.
+  // Releases the current object, and returns the address to pass as an out parameter.
   I** out() noexcept {
     *this = nullptr;
     return &pointer_;
@@ -59,8 +59,7 @@ class Ref {
   I* pointer_ = nullptr;
 };
 
-// The only way to ask for an interface: no call passes an id and a pointer that could disagree.
-// Null when the object is null or does not offer it.
+// A type-safe QueryInterface. Returns null if the object is null or does not implement I.
 template <class I, class J>
 [[nodiscard]] Ref<I> query(J* object) noexcept {
   Ref<I> result;
@@ -75,7 +74,7 @@ template <class I, class J>
   return query<I>(object.get());
 }
 
-// Creates an object by class id.
+// Creates an object by class id. The second form returns null on failure.
 template <class I>
 [[nodiscard]] HRESULT create(const Guid& clsid, Ref<I>& object) noexcept {
   void* out = nullptr;
@@ -96,7 +95,7 @@ template <class I, class J>
   return query<IUnknown>(a) == query<IUnknown>(b);
 }
 
-// The characters of a BSTR, none for null.
+// Returns the characters of a BSTR; empty for null.
 [[nodiscard]] inline std::u16string_view view(const char16_t* text) noexcept {
   return {text ? text : u"", SysStringLen(text)};
 }
@@ -122,7 +121,7 @@ class BString {
     return result;
   }
 
-  // Components take a BSTR and leave it with the caller.
+  // For passing as an argument. The BString keeps ownership.
   operator BSTR() const noexcept { return text_; }
   [[nodiscard]] std::u16string_view view() const noexcept { return vorn::view(text_); }
   [[nodiscard]] std::u16string str() const { return std::u16string(view()); }
@@ -146,7 +145,7 @@ class Variant : public VARIANT {
   Variant(int64_t value) noexcept : Variant(VT_I8) { llVal = value; }
   Variant(float value) noexcept : Variant(VT_R4) { fltVal = value; }
   Variant(double value) noexcept : Variant(VT_R8) { dblVal = value; }
-  Variant(std::same_as<bool> auto value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }  // no pointer
+  Variant(std::same_as<bool> auto value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }  // rejects pointers
   Variant(std::u16string_view text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
   Variant(const char16_t* text) noexcept : Variant(VT_BSTR) { bstrVal = SysAllocString(text); }
   Variant(const BString& text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }

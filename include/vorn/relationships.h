@@ -1,4 +1,4 @@
-// Relationship classes: which rows of one class belong to which of another.
+// Relationship classes, which relate the rows of one class to those of another.
 #pragma once
 
 #include <vorn/unknown.h>

@@ -1,4 +1,4 @@
-// Results that every component may give. Those of the database have names in errors.h.
+// Result codes that any component may return. The database's own codes are in errors.h.
 #pragma once
 
 #include <vorn/types.h>
@@ -6,7 +6,7 @@
 namespace vorn {
 
 inline constexpr HRESULT S_OK = 0;
-inline constexpr HRESULT S_FALSE = 1;  // nothing there, or the end of an enumeration
+inline constexpr HRESULT S_FALSE = 1;  // a success: nothing found, or the end of an enumeration
 inline constexpr HRESULT E_NOTIMPL = static_cast<HRESULT>(0x80004001);
 inline constexpr HRESULT E_NOINTERFACE = static_cast<HRESULT>(0x80004002);
 inline constexpr HRESULT E_POINTER = static_cast<HRESULT>(0x80004003);
@@ -23,7 +23,7 @@ inline constexpr HRESULT CONNECT_E_CANNOTCONNECT = static_cast<HRESULT>(0x800402
 inline constexpr HRESULT CLASS_E_NOAGGREGATION = static_cast<HRESULT>(0x80040110);
 inline constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = static_cast<HRESULT>(0x80040111);
 inline constexpr HRESULT REGDB_E_CLASSNOTREG = static_cast<HRESULT>(0x80040154);
-inline constexpr HRESULT CO_E_CLASSSTRING = static_cast<HRESULT>(0x800401F3);  // not the text of an id
+inline constexpr HRESULT CO_E_CLASSSTRING = static_cast<HRESULT>(0x800401F3);  // the string is not a GUID
 inline constexpr HRESULT STG_E_FILENOTFOUND = static_cast<HRESULT>(0x80030002);
 inline constexpr HRESULT STG_E_WRITEFAULT = static_cast<HRESULT>(0x8003001D);
 inline constexpr HRESULT STG_E_READFAULT = static_cast<HRESULT>(0x8003001E);  // the stream ends too early

@@ -1,4 +1,4 @@
-// What a row asks of its table, its workspace and its spatial reference when they offer it.
+// Optional interfaces that a row queries on its table, its workspace and its spatial reference.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -12,7 +12,7 @@ struct ISpatialReference;
 struct ITable;
 struct WKSEnvelope;
 
-// What a feature class knows of its shapes. Indexes are -1 when there is no such field.
+// The shape-related services of a feature class. An index is -1 if there is no such field.
 struct IFeatureClassImpl : Unused<IUnknown, 3, 5> {
   static constexpr Guid iid{"E73D68E0-37A3-11D2-B28F-0000F878229E"};
   virtual HRESULT OnShapeWritten(const WKSEnvelope* extent) noexcept = 0;
@@ -26,13 +26,13 @@ struct IFeatureClassImpl : Unused<IUnknown, 3, 5> {
                                      IUnknown** transformation, int32_t* kind) noexcept = 0;
 };
 
-// The class extension of a class that takes points beside shapes of its own type.
+// Implemented by the extension of a class that accepts points as well as its own geometry type.
 struct IAcceptsPoints : IUnknown {
   static constexpr Guid iid{"2A6C7E0B-94D3-4F58-8B1E-6D0F35A9C271"};
   virtual HRESULT get_AcceptsPoints(VARIANT_BOOL* accepts) noexcept = 0;
 };
 
-// What has to be drawn anew.
+// Collects the area that must be redrawn.
 struct IRedrawArea : Unused<IUnknown, 3, 4> {
   virtual HRESULT AddGeometry(IGeometry* geometry) noexcept = 0;
 };
@@ -44,7 +44,7 @@ struct IRedrawAreaHolder : IUnknown {
 
 // --- Storing -------------------------------------------------------------------------------------
 
-// Hears of rows that are stored by IRowImpl::StoreWithClassCallA and B.
+// Is notified of rows that are stored by IRowImpl::StoreWithClassCallA or StoreWithClassCallB.
 struct IClassObjectStore : IUnknown {
   static constexpr Guid iid{"47978B09-D10B-11D2-9F34-00C04F6BDF0C"};
   virtual HRESULT Reserved3() noexcept { return E_NOTIMPL; }
@@ -52,7 +52,7 @@ struct IClassObjectStore : IUnknown {
   virtual HRESULT OnStoringB(IObject* object, void* argument) noexcept = 0;
 };
 
-// A class of a topology, which may switch off what the class hears of changed rows.
+// A class that can belong to a topology. The topology may suppress the class's notifications of changed rows.
 struct IClassStoreNoticeFilter : IUnknown {
   static constexpr Guid iid{"FB93B289-790E-42B6-9DD3-8F0C0728DA9F"};
   virtual HRESULT get_Topology(IUnknown** topology) noexcept = 0;
@@ -67,15 +67,15 @@ struct IStoreNoticeFilterState : Unused<IUnknown, 3, 11> {
   virtual HRESULT get_SkipsChangeNotices(VARIANT_BOOL* skips) noexcept = 0;
 };
 
-// A row buffer that is filled for another table than it came from.
+// A row buffer that is destined for a table other than the one that created it.
 struct IBufferTargetClass : Unused<IUnknown, 3, 7> {
   static constexpr Guid iid{"C57614A2-E548-40EE-A16F-72D0B43C10D2"};
   virtual HRESULT get_TargetClass(ITable** table) noexcept = 0;
 };
 
-// --- Fitting shapes --------------------------------------------------------------------------------
+// --- Preparing shapes for storage ----------------------------------------------------------------
 
-// A workspace whose release is never asked for.
+// Marks a workspace to which release checks do not apply.
 struct IWorkspaceWithoutRelease : IUnknown {
   static constexpr Guid iid{"209B2A41-2440-4B23-93E5-37F58F2D54CB"};
 };

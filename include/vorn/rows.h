@@ -1,4 +1,4 @@
-// Rows and features: values by field index, a shape, and the way back into their table.
+// Rows and features: their values and shapes, and how they are stored and deleted.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -21,31 +21,67 @@ struct ITable;
 struct ITimeOffset;
 struct WKSEnvelope;
 
-// One chain: a feature is an object, an object a row, a row a buffer of values.
+// The values of a row, by field index (see IClass::FindField). IRow, IObject and IFeature extend this interface in
+// turn. Reading or setting a value of a deleted row fails with error::FeatureDeleted.
+//
+//   Field type                         VARIANT type
+//   SmallInteger, Integer, BigInteger  VT_I2, VT_I4, VT_I8
+//   Single, Double                     VT_R4, VT_R8
+//   String, GUID, GlobalID             VT_BSTR
+//   Date, DateOnly, TimeOnly           VT_DATE
+//   OID                                VT_I4 or VT_I8; IRow::get_OID returns either
+//   Geometry, Blob, TimestampOffset    VT_UNKNOWN: IGeometry, IByteBufferStream, ITimestampOffset
 struct IRowBuffer : IUnknown {
   static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
+  // Returns VT_NULL for a null value, and VT_EMPTY for a field that was not fetched or, in a new row, not set. An
+  // object is shared with the row, not copied. A bad index fails with error::FieldNotFound.
   virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
+  // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch). Also fails with
+  // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
+  // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
+  // shape field it acts as IFeature::putref_Shape.
   virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
 };
+
+// A row of a table. It is a snapshot: changes made through other row objects do not appear in it.
 struct IRow : IRowBuffer {
   static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
   virtual HRESULT get_HasOID(VARIANT_BOOL* has) noexcept = 0;
-  virtual HRESULT get_OID(int64_t* oid) noexcept = 0;
+  virtual HRESULT get_OID(int64_t* oid) noexcept = 0;  // E_FAIL if the row has no ObjectID, or it was not fetched
   virtual HRESULT get_Table(ITable** table) noexcept = 0;
+  // Inserts a new row, or writes the changed values of an existing one. Outside a transaction each call commits,
+  // which is slow for many rows; see ITransactions. Fails with error::RowNotFound if the row no longer exists or
+  // was read without its ObjectID, and with error::RecycledRow for a recycled row during an edit session.
   virtual HRESULT Store() noexcept = 0;
+  // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   virtual HRESULT Delete() noexcept = 0;
 };
 struct IObject : IRow {
   static constexpr Guid iid{"1AFCDB34-AC09-11D2-8A1E-006097AFF44E"};
   virtual HRESULT get_Class(IObjectClass** objectClass) noexcept = 0;
 };
+
+// A row with a shape.
 struct IFeature : IObject {
   static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
+  // Like get_Shape, but returns a copy that the caller may change, or keep while a cursor recycles the feature.
   virtual HRESULT get_ShapeCopy(IGeometry** shape) noexcept = 0;
+  // Returns the feature's own geometry, or S_OK and null if it has none. Changing the geometry changes the
+  // feature, and Store writes it. E_FAIL if the search did not fetch the shape field.
   virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
+  // Sets the shape, or clears it for null. The feature keeps the caller's object and MODIFIES IT IN PLACE: it is
+  // projected to the class's spatial reference, snapped to that reference's grid, and made M-aware or not to match
+  // the field. A geometry without a spatial reference is assumed to be in the class's.
+  //
+  // A loader that reuses one geometry must therefore call putref_SpatialReference again for each feature.
+  // Otherwise the next coordinates are taken to be in the class's system, and are stored in the wrong place.
+  //
+  // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
+  // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,
+  // it must not be Z-aware (error::GeometryMustNotHaveZ).
   virtual HRESULT putref_Shape(IGeometry* shape) noexcept = 0;
-  virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;
+  virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;  // a new envelope; empty if there is no shape
   virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;
 };
 
@@ -53,20 +89,23 @@ struct IRow64 : IRowBuffer {
   static constexpr Guid iid{"48007814-923C-4BD3-ABAD-4C2D38A6D562"};
   virtual HRESULT get_OID64(int64_t* oid) noexcept = 0;
 };
+
+// The values for IFeatureCursor::InsertFeature. The methods act as those of IFeature: in particular, putref_Shape
+// projects and snaps the caller's geometry in place.
 struct IFeatureBuffer : IRowBuffer {
   static constexpr Guid iid{"956A4E53-2482-11D1-89D8-006097AFF44E"};
   virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
   virtual HRESULT putref_Shape(IGeometry* shape) noexcept = 0;
 };
 
-// --- How tables hand rows out ------------------------------------------------------------------
+// --- How tables create rows ----------------------------------------------------------------------
 
-// One value of a row. A table allocates an array of them with CoTaskMemAlloc, one for each fetched
-// field, and gives it to the row inside a byte buffer; the row frees it.
+// One value of a row. A table allocates an array of slots with CoTaskMemAlloc, one for each fetched field, and
+// passes it to the row in a byte buffer. The row frees it.
 struct RowValueSlot {
   VARIANT value;
   uint32_t reserved;
-  uint32_t changed;  // 1 once the row wrote it
+  uint32_t changed;  // 1 after the value was set
 };
 static_assert(sizeof(RowValueSlot) == 32);
 
@@ -87,7 +126,7 @@ struct IFeatureSetup : IUnknown {
   virtual HRESULT SetShapeFieldIndex(int32_t index) noexcept = 0;
 };
 
-// Writes values past the editable test; object ids and GUIDs are written only here.
+// Writes values without checking that the field is editable. ObjectIDs and GlobalIDs can be set only here.
 struct IRowBufferImpl : IUnknown {
   static constexpr Guid iid{"A1EC2E2B-33D9-11D3-9F6A-00C04F6BDF0C"};
   virtual HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept = 0;
@@ -103,7 +142,7 @@ struct IFeatureBufferImpl : IUnknown {
   virtual HRESULT get_ShapeFieldIndex(int32_t* index) noexcept = 0;  // -1: none
 };
 
-// Tells caches that a row is gone; they don't count it.
+// Registers caches to be notified when the row is destroyed. The caches do not own the row.
 struct IRowObjectPool : IUnknown {
   static constexpr Guid iid{"C36D2C59-9F18-44C0-A9D2-4150141730A8"};
   virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
@@ -112,20 +151,20 @@ struct IRowObjectPool : IUnknown {
 
 // --- Storing and deleting ------------------------------------------------------------------------
 
-// For tables and edit code. What Store and Delete of IRow do, in their variants.
+// The steps and variants of IRow::Store and IRow::Delete, for tables and editing code.
 struct IRowImpl : IUnknown {
   static constexpr Guid iid{"710D797E-3C47-11D2-992B-0000F80372B4"};
   virtual HRESULT get_IsNew(VARIANT_BOOL* isNew) noexcept = 0;
   virtual HRESULT OnStored() noexcept = 0;
   virtual HRESULT StoreNew() noexcept = 0;
   virtual HRESULT StoreExisting() noexcept = 0;
-  // The argument goes to the table's IClassObjectStore.
+  // `argument` is passed to the table's IClassObjectStore.
   virtual HRESULT StoreWithClassCallA(void* argument) noexcept = 0;
   virtual HRESULT StoreWithClassCallB(void* argument) noexcept = 0;
   virtual HRESULT DeleteRow() noexcept = 0;
   virtual HRESULT WriteToTable() noexcept = 0;
   virtual HRESULT DeleteFromTable() noexcept = 0;
-  // `started` false: a set edit was open already, and whoever opened it ends it.
+  // `started` is false if a set edit is already open; the caller must then not call EndSetEdit.
   virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;
   virtual HRESULT EndSetEdit() noexcept = 0;
   virtual HRESULT MarkDeleted() noexcept = 0;
@@ -133,12 +172,12 @@ struct IRowImpl : IUnknown {
   virtual HRESULT Reserved16() noexcept = 0;
   virtual HRESULT ValuesEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept = 0;
   virtual HRESULT Reserved18() noexcept = 0;
-  // `same`: not even an ignored field differs.
+  // `same` may be null. It is true only if the ignored fields are equal too.
   virtual HRESULT ValuesEqualExcept(IRowBuffer* other, ILongArray* ignoredFields, int32_t unused, VARIANT_BOOL* same,
                                     VARIANT_BOOL* equal) noexcept = 0;
   virtual HRESULT AddPool(IObjectCache* pool) noexcept = 0;
   virtual HRESULT RemovePool(IObjectCache* pool) noexcept = 0;
-  // Two values that a table keeps on its rows.
+  // Two flags that the row's table may use for its own purposes.
   virtual HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT get_OwnerFlagA(VARIANT_BOOL* value) noexcept = 0;
@@ -152,7 +191,7 @@ struct IRowImpl : IUnknown {
   virtual HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept = 0;
 };
 
-// Hooks for an object that aggregates the row; a failure stops what is going on.
+// Hooks for an object that aggregates the row. A failure cancels the operation.
 struct IRowEvents : IUnknown {
   static constexpr Guid iid{"8C387320-12C6-11D2-AAD1-00C04FA37B81"};
   virtual HRESULT OnChanged() noexcept = 0;
@@ -168,7 +207,7 @@ struct IFeatureEvents : IUnknown {
   virtual HRESULT OnInitShape() noexcept = 0;
 };
 
-// --- What changed --------------------------------------------------------------------------------
+// --- Change tracking -----------------------------------------------------------------------------
 
 struct IRowChanges : IUnknown {
   static constexpr Guid iid{"022F7462-69FA-11D3-9FD0-00C04F6BDD84"};
@@ -180,11 +219,11 @@ struct IRowChangesImpl : IUnknown {
   virtual HRESULT put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept = 0;
   virtual HRESULT put_AllChanged(VARIANT_BOOL changed) noexcept = 0;
   virtual HRESULT get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept = 0;  // as the row was read
-  virtual HRESULT get_OriginalShape(IGeometry** shape) noexcept = 0;                  // S_FALSE: there was none
+  virtual HRESULT get_OriginalShape(IGeometry** shape) noexcept = 0;                  // S_FALSE if there was none
 };
 struct IFeatureChanges : IUnknown {
   static constexpr Guid iid{"022F7463-69FA-11D3-9FD0-00C04F6BDD84"};
-  virtual HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept = 0;  // also when changed in place
+  virtual HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept = 0;  // includes changes in place
   virtual HRESULT get_ShapeBeforeChange(IGeometry** shape) noexcept = 0;
 };
 struct IFeatureChangesImpl : IUnknown {
@@ -194,7 +233,7 @@ struct IFeatureChangesImpl : IUnknown {
   virtual HRESULT put_CachedExtent(WKSEnvelope* extent) noexcept = 0;
 };
 
-// The slots' `changed` words, by field.
+// Reads and sets RowValueSlot::changed, by field index.
 struct IRowStatusImpl : IUnknown {
   static constexpr Guid iid{"E5EEBC87-C462-11D3-9F6B-00C04F6BDDD9"};
   virtual HRESULT put_FieldChangeState(int32_t index, uint32_t state) noexcept = 0;
@@ -203,7 +242,7 @@ struct IRowStatusImpl : IUnknown {
   virtual HRESULT get_AnyFieldChanged(VARIANT_BOOL* changed) noexcept = 0;
 };
 
-// A row marked unchanged stays so until a value really changes.
+// A row that is marked as unchanged stays so until a field is set to a different value.
 struct IRowReplicaTracking : IUnknown {
   static constexpr Guid iid{"84C9DE12-01A9-423F-B626-6C6BDF5C2E77"};
   virtual HRESULT MarkUnchanged() noexcept = 0;
@@ -223,10 +262,15 @@ struct IRowCompare : IUnknown {
 
 // --- Subtypes and rules --------------------------------------------------------------------------
 
+// The subtype and the default values of a row. The setters change the row in memory only.
 struct IRowSubtypes : IUnknown {
   static constexpr Guid iid{"D3F18540-BF77-11D2-AAF2-00C04FA37B82"};
-  virtual HRESULT get_SubtypeCode(int32_t* code) noexcept = 0;  // S_FALSE and 0: the table has no subtypes
-  virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;
+  // Returns S_FALSE and 0 if the table has no subtypes. Fails with error::SubtypeCodeNull if the code is null, and
+  // with error::SubtypeCodeNotInteger if it was not fetched or set.
+  virtual HRESULT get_SubtypeCode(int32_t* code) noexcept = 0;
+  virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;  // E_FAIL for an unknown code
+  // Sets each field that has a default, preferring the subtype's default to the field's. If the table has
+  // subtypes, set the code first. With a null code, this returns S_FALSE and changes nothing.
   virtual HRESULT InitDefaultValues() noexcept = 0;
 };
 struct IValidate : IUnknown {
@@ -239,7 +283,7 @@ struct IValidate : IUnknown {
 
 // --- Related rows ----------------------------------------------------------------------------------
 
-// Parts of a composite object move and turn with the whole.
+// Notifies the parts of a composite object, so that they move and rotate with it.
 struct IRelatedObjectEvents : IUnknown {
   static constexpr Guid iid{"22B0069A-8895-11D2-8A0D-006097AFF44E"};
   virtual HRESULT OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept = 0;
@@ -260,14 +304,14 @@ struct IRelatedObjectEventsExImpl : IUnknown {
 
 // --- Editing sets of rows --------------------------------------------------------------------------
 
-// Answers a question about a row that the row itself can't.
+// A callback for IRowEdit::DelegateQuery, which computes a result for a row.
 struct IRowQueryDelegate : IUnknown {
   virtual HRESULT Reserved3() noexcept { return E_NOTIMPL; }
   virtual HRESULT Query(IRow* row, double value, IUnknown** result) noexcept = 0;
 };
 struct IRowEdit : IUnknown {
   static constexpr Guid iid{"192ADA11-33F1-11D3-9F6A-00C04F6BDF0C"};
-  // Deletes the rows of this row's table, and takes them out of the set.
+  // Deletes those rows of the set that belong to this row's table, and removes them from the set.
   virtual HRESULT DeleteRowSet(ISet* rows) noexcept = 0;
   virtual HRESULT DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept = 0;
 };
@@ -278,7 +322,7 @@ struct IFeatureEdit : IRowEdit {
   virtual HRESULT Split(IGeometry* splitter, ISet** newFeatures) noexcept = 0;
 };
 
-// What the edits above are made of; for tables and other edit code.
+// The steps of the IFeatureEdit methods, for tables and other editing code.
 struct IFeatureEditImpl : IUnknown {
   static constexpr Guid iid{"C87BCA81-D848-11D2-8A52-000000000000"};
   virtual HRESULT PrepareShape() noexcept = 0;
@@ -300,7 +344,7 @@ struct IFeatureEditImpl : IUnknown {
   virtual HRESULT TransformRemainingRows(ISet* rows, IUnknown* transformation, VARIANT_BOOL end) noexcept = 0;
 };
 
-// Brings the feature's own shape into another system, in place.
+// Projects the feature's own shape to another spatial reference, in place.
 struct IFeatureProject : IUnknown {
   static constexpr Guid iid{"0AD74A92-B396-4819-AC73-BB6CCC5CA326"};
   virtual HRESULT Project(ISpatialReference* reference) noexcept = 0;
@@ -308,13 +352,13 @@ struct IFeatureProject : IUnknown {
 
 // --- Small services --------------------------------------------------------------------------------
 
-// In this process only: the operations give pointers into the feature.
+// For use in the same process only: the methods return pointers into the feature.
 struct IFeatureTileSupportNative : IUnknown {
   static constexpr Guid iid{"5E4FCA58-0EC1-4F91-95F9-B11F5C454434"};
   virtual WKSEnvelope* TileEnvelope() noexcept = 0;
   virtual WKSEnvelope* SetTileEnvelope(const WKSEnvelope& envelope) noexcept = 0;
 };
-// Turns the row's timestamps to another offset, in place.
+// Converts the row's timestamps to another UTC offset, in place.
 struct ITimeOffsetProject : IUnknown {
   static constexpr Guid iid{"24E728D7-806C-4F5D-AA36-1DF858538F50"};
   virtual HRESULT ProjectTimeOffsets(ITimeOffset* offset) noexcept = 0;

@@ -1,4 +1,4 @@
-// Selection sets: some of a table's rows, kept by their ids or, when they are few, as the rows themselves.
+// Selection sets: subsets of a table's rows, held as ids or, for small sets, as row objects.
 #pragma once
 
 #include <vorn/id_sets.h>
@@ -24,8 +24,8 @@ struct ISelectionSet : IUnknown {
   virtual HRESULT RemoveList(int64_t count, const int64_t* oids) noexcept = 0;
 };
 
-// For tables, which set a selection up, and for its cursors and other selections. The container keeps
-// the ids when the table's own workspace can't; it may be null.
+// Used by tables to initialize a selection, and by its cursors and other selections. `container` stores the ids if
+// the table's own workspace cannot; it may be null.
 struct ISelectionSetImpl : IUnknown {
   static constexpr Guid iid{"F87875E1-D8B4-11D1-89EA-006097AFF44E"};
   virtual HRESULT InitRows(ITable* table, IWorkspace* container, ITable* idTable) noexcept = 0;

@@ -1,7 +1,7 @@
-// Writing objects into XML and JSON documents and reading them back.
+// Writing objects to XML and JSON documents, and reading them back.
 //
-// An object says how it is written (IXMLSerialize, IJSONObjectSerialize, IJSONArraySerialize); the
-// document's side hands it a place to write to or read from.
+// An object serializes itself through IXMLSerialize, IJSONObjectSerialize or IJSONArraySerialize. The caller
+// passes it the element, object or array to write to or read from.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -10,7 +10,7 @@ namespace vorn {
 
 struct IPropertySet;  // options; see collections.h
 
-// One XML element being written or read. A child is found by its name, wherever it stands.
+// An XML element that is being written or read. Children are found by name, in any order.
 struct IXMLSerializeData : IUnknown {
   static constexpr Guid iid{"B94A19A8-1D2C-4B7B-9C8A-5E3F0E1C7A11"};
   virtual HRESULT get_TypeName(BSTR* name) noexcept = 0;
@@ -19,8 +19,8 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT put_TypeNamespaceURI(BSTR uri) noexcept = 0;
   virtual HRESULT get_Properties(IPropertySet** properties) noexcept = 0;  // of the whole document
   virtual HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept = 0;     // for the rest of this element
-  virtual HRESULT Find(BSTR name, int32_t* index) noexcept = 0;            // S_OK only when the child is there
-  virtual HRESULT get_Count(int32_t* count) noexcept = 0;                  // 0 also when it fails
+  virtual HRESULT Find(BSTR name, int32_t* index) noexcept = 0;            // S_OK only if the child exists
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;                  // 0 after a failure
 
   virtual HRESULT GetString(int32_t index, BSTR* value) noexcept = 0;
   virtual HRESULT GetBoolean(int32_t index, VARIANT_BOOL* value) noexcept = 0;
@@ -30,10 +30,11 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT GetFloat(int32_t index, float* value) noexcept = 0;
   virtual HRESULT GetDouble(int32_t index, double* value) noexcept = 0;
   virtual HRESULT GetByteArray(int32_t index, SAFEARRAY** bytes) noexcept = 0;
-  // Makes the object that the child describes: by the type written there, else by the one given.
+  // Creates the object that a child describes. The child's own type is used if it has one, otherwise the given
+  // type.
   virtual HRESULT GetObject(int32_t index, BSTR typeNamespace, BSTR typeName, IUnknown** object) noexcept = 0;
   virtual HRESULT GetDate(int32_t index, double* date) noexcept = 0;
-  virtual HRESULT GetVariant(int32_t index, VARIANT* value) noexcept = 0;  // of the VARTYPE written
+  virtual HRESULT GetVariant(int32_t index, VARIANT* value) noexcept = 0;  // has the VARTYPE that was written
 
   virtual HRESULT AddString(BSTR name, BSTR value) noexcept = 0;
   virtual HRESULT AddBoolean(BSTR name, VARIANT_BOOL value) noexcept = 0;
@@ -43,23 +44,25 @@ struct IXMLSerializeData : IUnknown {
   virtual HRESULT AddFloat(BSTR name, float value) noexcept = 0;
   virtual HRESULT AddDouble(BSTR name, double value) noexcept = 0;
   virtual HRESULT AddByteArray(BSTR name, SAFEARRAY* bytes) noexcept = 0;
-  virtual HRESULT AddObject(BSTR name, IUnknown* object) noexcept = 0;  // null is written too
+  virtual HRESULT AddObject(BSTR name, IUnknown* object) noexcept = 0;  // `object` may be null
   virtual HRESULT AddDate(BSTR name, double date) noexcept = 0;
   virtual HRESULT AddVariant(BSTR name, const VARIANT* value) noexcept = 0;
 
-  // Whether a flag was set for this element or one around it, or is a property of the document.
+  // Returns whether a flag is set on this element or an enclosing one, or as a property of the document.
   virtual HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept = 0;
-  // The namespace that tells the document's version.
+  // Returns the namespace, which identifies the document's version.
   virtual HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept = 0;
 };
 
-// 64-bit integers, answered by the same object.
+// Adds 64-bit integers to IXMLSerializeData. The same object implements both.
 struct IXMLSerializeData64 : IUnknown {
   static constexpr Guid iid{"E9A0F087-F1F7-455B-9489-FF34E16B9CC7"};
   virtual HRESULT GetLong64(int32_t index, int64_t* value) noexcept = 0;
   virtual HRESULT AddLong64(BSTR name, int64_t value) noexcept = 0;
 };
 
+// Implemented by objects that can be written as an XML element. If Deserialize fails, the object may be partly
+// loaded.
 struct IXMLSerialize : IUnknown {
   static constexpr Guid iid{"C8545045-6615-48E3-AF27-52A0E5FC35E2"};
   virtual HRESULT Serialize(IXMLSerializeData* data) noexcept = 0;
@@ -81,22 +84,22 @@ struct IJSONArraySerialize : IUnknown {
   virtual HRESULT FromJSON(IPropertySet* options, IJSONArray* json) noexcept = 0;
 };
 
-// Another id that hosts know a JSON object by, before they let somebody fill or read it.
+// A marker interface of JSON objects, which hosts query before they pass one on to be filled or read.
 struct IJSONMembers : IUnknown {
   static constexpr Guid iid{"912E9E23-2730-4194-AF50-2ED87FB62289"};
 };
 
-// A JSON object. Members keep the order in which they were put. An absent member is S_OK with
-// `found` false, which leaves the out value alone, and so is a null where it isn't said otherwise;
-// a value of the wrong kind is a failure.
+// A JSON object. Members keep their insertion order. For an absent member, the TryGet methods return S_OK, set
+// `found` to false and leave the value untouched. They treat a JSON null the same way, except where noted. A value
+// of the wrong type is a failure.
 struct IJSONObject : IJSONMembers {
   static constexpr Guid iid{"EEA70515-FA6B-4DEE-AB79-D7935BF3A838"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT GetName(int32_t index, BSTR* name) noexcept = 0;
   virtual HRESULT TryGetAsArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) noexcept = 0;
-  virtual HRESULT TryGetAsObject(BSTR name, IJSONObject** value,
-                                 VARIANT_BOOL* found) noexcept = 0;  // JSON null: found, null
-  virtual HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept = 0;  // null: VT_NULL
+  // For a JSON null, `found` is true and `value` is null.
+  virtual HRESULT TryGetAsObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) noexcept = 0;
+  virtual HRESULT TryGetAsVariant(BSTR name, VARIANT* value, VARIANT_BOOL* found) noexcept = 0;  // JSON null is VT_NULL
   virtual HRESULT TryGetSerializable(BSTR name, IPropertySet* options, BSTR typeName, IUnknown** value,
                                      VARIANT_BOOL* found) noexcept = 0;
   virtual HRESULT TryGetAsBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) noexcept = 0;
@@ -142,8 +145,8 @@ struct IJSONArray : IUnknown {
   virtual HRESULT ToText(BSTR* text) noexcept = 0;
 };
 
-// Writes JSON as it comes, for documents too large to be held as objects. Members of an object need
-// a name; the document, and what stands in an array, has none.
+// Writes JSON sequentially, for documents that are too large to hold as objects. Members of an object need a name;
+// the root and the elements of an array have none.
 struct IJSONWriter : IUnknown {
   static constexpr Guid iid{"5D543160-39BD-4DE5-8F53-9D9E8F09A426"};
   virtual HRESULT Init() noexcept = 0;                        // starts an empty document
@@ -190,7 +193,7 @@ inline constexpr Guid CLSID_JSONObject{"DB25E387-8D9F-4D79-B1DF-8F65694465F0"};
 inline constexpr Guid CLSID_JSONArray{"7F763998-814E-45BD-9EBD-28CDA2A10FC6"};
 inline constexpr Guid CLSID_JSONWriter{"BEC303DC-37AE-4EB3-92F5-397E5B6E7509"};
 
-// What an object can be written for: older documents don't know newer classes.
+// Reports whether an object can be saved in a given document version. Older versions lack the newer classes.
 struct IDocumentVersionSupport : IUnknown {
   static constexpr Guid iid{"C9E7A782-3DDC-411F-8A66-908C579F123D"};
   virtual HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept = 0;

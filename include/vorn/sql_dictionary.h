@@ -1,4 +1,4 @@
-// The words and characters that names have to avoid.
+// The reserved words and invalid characters that names must avoid.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -6,7 +6,7 @@
 
 namespace vorn {
 
-// Reserved words, without regard to case.
+// Reserved words, which are case-insensitive.
 struct ISqlKeywordDictionary : IUnknown {
   static constexpr Guid iid{"764F1A3D-3E8B-11D2-AAE0-00C04FA33C20"};
   virtual HRESULT put_Text(BSTR text) noexcept = 0;
@@ -14,11 +14,11 @@ struct ISqlKeywordDictionary : IUnknown {
   virtual HRESULT AddKeyword(BSTR word) noexcept = 0;
   virtual HRESULT RemoveKeyword(BSTR word) noexcept = 0;
   virtual HRESULT ResetKeywords() noexcept = 0;
-  virtual HRESULT ClearAll() noexcept = 0;  // the characters too
+  virtual HRESULT ClearAll() noexcept = 0;  // also clears the invalid characters
   virtual HRESULT IsKeyword(BSTR word, VARIANT_BOOL* is) noexcept = 0;
 };
 
-// Each a text of all the characters. The blank always belongs to them.
+// Each property is one string of all the invalid characters. It always includes the space.
 struct ISqlInvalidCharacterDictionary : IUnknown {
   static constexpr Guid iid{"B9F1CFD7-2C2F-11D3-BBAC-000000000000"};
   virtual HRESULT put_InvalidCharacters(BSTR characters) noexcept = 0;

@@ -1,4 +1,4 @@
-// Streams that hold their bytes in memory: blobs, and what moves values between rows.
+// Streams in memory, which hold blob values and pass values between rows.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -12,13 +12,14 @@ struct IFileByteStream : IStream {
   virtual HRESULT SaveToFile(BSTR path) noexcept = 0;
   virtual HRESULT LoadFromFile(BSTR path) noexcept = 0;
 };
-// After new bytes came in as a whole, the position is at their start.
+// Replacing the whole content resets the position to the start.
 struct IByteBufferStream : IFileByteStream {
   static constexpr Guid iid{"BC92995F-E736-11D0-9A93-080009EC734B"};
-  // Refers to the caller's memory, or takes it over when it was allocated with CoTaskMemAlloc.
+  // Uses the caller's memory without copying it. With a nonzero `takeOver`, the stream owns the memory, which must
+  // come from CoTaskMemAlloc.
   virtual HRESULT PutBuffer(void* data, uint32_t size, int32_t takeOver) noexcept = 0;
   virtual HRESULT ImportFromMemory(const void* data, uint32_t size) noexcept = 0;  // copies
-  // The stream's own memory, until its size changes.
+  // Returns the stream's own memory, which is valid until its size changes.
   virtual HRESULT GetBuffer(void** data, uint32_t* size) noexcept = 0;
 };
 

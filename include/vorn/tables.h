@@ -1,4 +1,4 @@
-// Tables and feature classes, the cursors that walk through them, and what a table offers its rows.
+// Tables, feature classes and their cursors, and the interfaces that rows use to reach their table.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -20,18 +20,35 @@ struct ISelectionSet;
 struct IUID;
 struct IWorkspace;
 
-// --- Cursors: S_FALSE and null at the end, again and again ---------------------------------------
+// --- Cursors -------------------------------------------------------------------------------------
 
+// Reads or writes the rows of a table. ITable::Search opens a cursor that reads, Update one that also updates and
+// deletes, and Insert one that only inserts. The methods of the other kinds return
+// error::CursorOperationNotSupported.
+//
+// The table may be written while a cursor is open: rows that were deleted meanwhile are skipped. If the table is
+// dropped or renamed, or loses a field that the cursor uses, the cursor fails with error::CursorInvalidated.
 struct ICursor : IUnknown {
   static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
+  // Field indexes are those of the table, even if the filter selects only some fields. -1: no such field.
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
+  // Returns the next row, or S_FALSE and null at the end and on every later call. It can fail at any row, for
+  // example on a damaged shape; do not mistake that for the end.
   virtual HRESULT NextRow(IRow** row) noexcept = 0;
+  // Writes the changes of the current row. E_FAIL if `row` is not the row that NextRow returned last.
   virtual HRESULT UpdateRow(IRow* row) noexcept = 0;
+  // Deletes the current row. E_FAIL if there is none.
   virtual HRESULT DeleteRow() noexcept = 0;
+  // Inserts the buffer's values as a new row with a new ObjectID and GlobalID. `oid` receives the ObjectID, as
+  // VT_I4 or, if it is too large, VT_I8. The buffer keeps its values and can be reused.
   virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
+  // Commits the pending rows of a buffered insert cursor; S_FALSE if there are none. Releasing the cursor flushes
+  // too, but cannot report a failure, so always call Flush and check its result.
   virtual HRESULT Flush() noexcept = 0;
 };
+
+// ICursor for features, with the same rules. The cursors of a feature class implement both.
 struct IFeatureCursor : IUnknown {
   static constexpr Guid iid{"D4803EF8-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;
@@ -43,21 +60,21 @@ struct IFeatureCursor : IUnknown {
   virtual HRESULT Flush() noexcept = 0;
 };
 
-// What a table knows of the cursors that insert, update and delete its rows.
+// The internal interface of cursors that insert, update or delete rows.
 struct ICursorImpl : IUnknown {
   static constexpr Guid iid{"1F024175-E497-11D3-A0B1-00C04F6BDF0E"};
   virtual HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept = 0;  // keeps the buffer's ObjectID and GlobalID
   virtual HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   virtual HRESULT StartListener() noexcept = 0;
-  virtual HRESULT SetState(uint32_t state) noexcept = 0;  // 1: invalidated; S_FALSE: it had one
+  virtual HRESULT SetState(uint32_t state) noexcept = 0;  // 1: invalidated; S_FALSE if a state is already set
 };
 
-// Puts a row back as it was, with its ObjectID and GlobalID.
+// Inserts a deleted row again, with its ObjectID and GlobalID.
 struct IXunRestoreRowImpl : IUnknown {
   static constexpr Guid iid{"CAAA27CF-5A03-4E28-A6A3-3043A440E311"};
   virtual HRESULT RestoreRow(IRowBuffer* buffer) noexcept = 0;
 };
-// Asked of cursors over stored rows before they are handed on.
+// Called on a cursor over stored rows before it is passed to another object.
 struct IStoredCursorImpl : IUnknown {
   static constexpr Guid iid{"77E5F493-5AEC-4DB6-8EFC-9B513153082F"};
   virtual HRESULT PrepareToHandOn() noexcept = 0;
@@ -68,7 +85,7 @@ struct IStoredCursorImpl : IUnknown {
 enum vornSelectionType : int32_t {
   vornSelectionTypeIDs = 1,
   vornSelectionTypeRows = 2,
-  vornSelectionTypeRowsOrIDs = 3,  // as the selection finds best
+  vornSelectionTypeRowsOrIDs = 3,  // the selection chooses
   vornSelectionTypeGlobalIDs = 4,
 };
 enum vornSelectionOption : int32_t {
@@ -77,55 +94,90 @@ enum vornSelectionOption : int32_t {
   vornSelectionOptionNone = 3,
 };
 
+// The schema of a table or feature class. Field names are case-insensitive. A schema change either succeeds
+// completely or changes nothing; it fails with error::LockRefused while another connection holds the exclusive
+// schema lock. After adding or deleting a field, look up field indexes again.
 struct IClass : IUnknown {
   static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
-  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // -1: there is none
+  virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // S_OK and -1 if there is no such field
+  // Returns the table's own collection, which its rows share. Do not modify it or its fields; clone it first.
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
+  // Returns a snapshot. A feature class also lists its spatial index, named "Shape".
   virtual HRESULT get_Indexes(IIndexes** indexes) noexcept = 0;
+  // Appends a field, which is null in existing rows (a GlobalID field is filled). Its domain is added to the
+  // workspace unless one of that name exists. Fails with error::FieldExists, error::InvalidFieldName or
+  // error::FieldNameIsKeyword. ObjectID and geometry fields cannot be added later.
   virtual HRESULT AddField(IField* field) noexcept = 0;
+  // Deletes the field of that name, and every index that includes it. Fails with error::FieldNotFound, or with
+  // error::FieldError for the ObjectID, shape or subtype field.
   virtual HRESULT DeleteField(IField* field) noexcept = 0;
+  // Creates an index. Its fields are matched by name (error::FieldNotFound). The shape field is indexed
+  // automatically and returns error::NotSupported.
   virtual HRESULT AddIndex(IIndex* index) noexcept = 0;
+  // Deletes the index of that name; E_INVALIDARG if there is none, error::NotSupported for the spatial index.
   virtual HRESULT DeleteIndex(IIndex* index) noexcept = 0;
   virtual HRESULT get_HasOID(VARIANT_BOOL* has) noexcept = 0;
-  virtual HRESULT get_OIDFieldName(BSTR* name) noexcept = 0;
-  virtual HRESULT get_CLSID(IUID** clsid) noexcept = 0;
-  virtual HRESULT get_EXTCLSID(IUID** clsid) noexcept = 0;
-  virtual HRESULT get_Extension(IUnknown** extension) noexcept = 0;
-  virtual HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept = 0;
+  virtual HRESULT get_OIDFieldName(BSTR* name) noexcept = 0;         // empty if there is no ObjectID field
+  virtual HRESULT get_CLSID(IUID** clsid) noexcept = 0;              // the class of the row objects
+  virtual HRESULT get_EXTCLSID(IUID** clsid) noexcept = 0;           // the class of the extension; null if none
+  virtual HRESULT get_Extension(IUnknown** extension) noexcept = 0;  // null if none
+  virtual HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept = 0;  // null if none
 };
 
-// A recycling search fills one row object again and again: fast, and nothing to keep.
+// The rows of a table. These rules hold for all methods:
+// - A null filter matches every row. A bad filter fails with error::InvalidSql, error::SqlWithComments or
+//   error::ColumnNotFound. The filter is read when the method is called, and may be changed afterwards.
+// - A recycling cursor reuses one row object. It is faster, but the row and the objects in it, such as its shape,
+//   are valid only until the next call to NextRow.
+// - Outside a transaction, every write commits by itself, which is slow for many rows; see ITransactions.
 struct ITable : IClass {
   static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
+  // Returns a new row that has its ObjectID and GlobalID but no other values, not even defaults (see
+  // IRowSubtypes::InitDefaultValues). The row is not in the table until IRow::Store is called.
   virtual HRESULT CreateRow(IRow** row) noexcept = 0;
+  // Reads the row with this ObjectID into a new object. Fails with error::RowNotFound, or error::NoOidField.
   virtual HRESULT GetRow(int64_t oid, IRow** row) noexcept = 0;
+  // Opens a read-only cursor over the rows with these ObjectIDs, in the given order; missing rows are skipped.
+  // `oids` is VT_ARRAY | VT_I4 or VT_ARRAY | VT_I8 (otherwise E_INVALIDARG), and stays with the caller.
   virtual HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  // Returns an empty buffer for ICursor::InsertRow or UpdateSearchedRows.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
+  // Writes the values that were set in `buffer` to every matching row. Other fields keep their values.
   virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept = 0;
-  virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept = 0;
+  virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept = 0;  // a null filter deletes all rows
   virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) noexcept = 0;
+  // Opens a read-only cursor. Its rows can still be written with IRow::Store and IRow::Delete if they include the
+  // ObjectID. The order of rows is unspecified unless the filter has an ORDER BY postfix clause.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  // Opens a cursor that can update and delete its current row. It always fetches the ObjectID, and does not
+  // recycle during an edit session.
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  // Opens an insert cursor. Outside a transaction, a buffered cursor commits its rows together: at Flush, or at
+  // the next other write to the workspace. Until then, other connections cannot write.
   virtual HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
+  // Creates a selection set of the matching rows. `container` may be null. Fails with error::NoOidField if the
+  // table has no ObjectID, and with CLASS_E_CLASSNOTAVAILABLE if the library has no selection set class.
   virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                          IWorkspace* container, ISelectionSet** selection) noexcept = 0;
 };
 
 struct IObjectClass : IClass {
   static constexpr Guid iid{"1AFCDB31-AC09-11D2-8A1E-006097AFF44E"};
-  virtual HRESULT get_ObjectClassID(int32_t* id) noexcept = 0;  // -1: not registered
+  virtual HRESULT get_ObjectClassID(int32_t* id) noexcept = 0;  // -1 for a table that was created with plain SQL
   virtual HRESULT get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept = 0;
-  virtual HRESULT get_AliasName(BSTR* alias) noexcept = 0;
+  virtual HRESULT get_AliasName(BSTR* alias) noexcept = 0;  // the table's name if it has no alias
 };
 
+// A table with a shape field. The same object implements ITable. Each method that has a counterpart there follows
+// its rules and returns its errors: GetFeature, for example, fails with error::RowNotFound.
 struct IFeatureClass : IObjectClass {
   static constexpr Guid iid{"D4803EE6-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ShapeType(vornGeometryType* type) noexcept = 0;
   virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;  // 1: simple
   virtual HRESULT get_ShapeFieldName(BSTR* name) noexcept = 0;
-  virtual HRESULT get_AreaField(IField** field) noexcept = 0;
-  virtual HRESULT get_LengthField(IField** field) noexcept = 0;
-  virtual HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept = 0;
+  virtual HRESULT get_AreaField(IField** field) noexcept = 0;                  // S_OK and null if none
+  virtual HRESULT get_LengthField(IField** field) noexcept = 0;                // S_OK and null if none
+  virtual HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept = 0;  // S_OK and null if none
   virtual HRESULT CreateFeature(IFeature** feature) noexcept = 0;
   virtual HRESULT GetFeature(int64_t oid, IFeature** feature) noexcept = 0;
   virtual HRESULT GetFeatures(VARIANT oids, VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept = 0;
@@ -152,6 +204,7 @@ enum vornDatasetType : int32_t {
   vornDTRelationshipClass = 11,
 };
 
+// Implemented by tables, feature classes and workspaces. Unsupported methods return error::NotSupported.
 struct IDataset : IUnknown {
   static constexpr Guid iid{"2D04C042-7766-11D0-B77D-00805F7CED21"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
@@ -166,9 +219,10 @@ struct IDataset : IUnknown {
   virtual HRESULT CanCopy(VARIANT_BOOL* can) noexcept = 0;
   virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) noexcept = 0;
   virtual HRESULT CanDelete(VARIANT_BOOL* can) noexcept = 0;
+  // Drops a table with all its rows. Searching or writing it afterwards fails with error::TableNotFound.
   virtual HRESULT Delete() noexcept = 0;
   virtual HRESULT CanRename(VARIANT_BOOL* can) noexcept = 0;
-  virtual HRESULT Rename(BSTR name) noexcept = 0;
+  virtual HRESULT Rename(BSTR name) noexcept = 0;  // error::TableExists or error::InvalidName
 };
 struct IEnumDataset : IUnknown {
   static constexpr Guid iid{"2D04C044-7766-11D0-B77D-00805F7CED21"};
@@ -178,38 +232,49 @@ struct IEnumDataset : IUnknown {
 
 struct IGeoDataset : IUnknown {
   static constexpr Guid iid{"34C20004-4D3C-11D0-92D8-00805F7C28B0"};
-  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;
-  virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;
+  virtual HRESULT get_SpatialReference(ISpatialReference** reference) noexcept = 0;  // null if none; do not modify it
+  virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;  // the bounds of the shapes; empty if none
 };
 
-// --- What a stored table answers besides -----------------------------------------------------------
+// --- Other interfaces of a stored table ----------------------------------------------------------
 
+// Subtypes: an integer code in one field selects the default values and domains of a row's other fields. Every
+// setter is a schema change (see IClass) and is stored at once. It fails with error::ClassNotRegistered for a
+// table that was created with plain SQL, and with error::FieldNotFound for an unknown field name.
 struct IClassSubtypes : IUnknown {
   static constexpr Guid iid{"AEF78514-848F-11D2-AABA-00C04FA37B82"};
-  virtual HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept = 0;
+  virtual HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept = 0;  // whether a subtype field is set
   virtual HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept = 0;
   virtual HRESULT put_DefaultSubtypeCode(int32_t code) noexcept = 0;
-  virtual HRESULT get_DefaultValue(int32_t code, BSTR fieldName,
-                                   VARIANT* value) noexcept = 0;  // S_OK only when defined
+  // Returns S_FALSE and VT_EMPTY if the subtype has no default of its own. The field's default is not consulted.
+  virtual HRESULT get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept = 0;
+  // Converts the value to the field's type (error::ValueTypeMismatch). VT_NULL removes the default.
   virtual HRESULT put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept = 0;
-  virtual HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept = 0;  // S_FALSE: none
+  // Returns the subtype's domain for the field, or else the field's own; S_FALSE and null if there is neither.
+  virtual HRESULT get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept = 0;
+  // The workspace must already have a domain of that name (error::DatasetNotFound). Null removes the assignment.
   virtual HRESULT putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept = 0;
   virtual HRESULT get_SubtypeFieldName(BSTR* name) noexcept = 0;
+  // The field must be a SmallInteger or Integer field (error::SubtypeCodeNotInteger). An empty name turns subtypes
+  // off, and fails with error::FieldError while any exist.
   virtual HRESULT put_SubtypeFieldName(BSTR name) noexcept = 0;
-  virtual HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept = 0;      // -1: no subtypes
-  virtual HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept = 0;  // S_FALSE: unknown code
-  virtual HRESULT get_Subtypes(IUnknown** subtypes) noexcept = 0;          // an enumeration of code and name
+  virtual HRESULT get_SubtypeFieldIndex(int32_t* index) noexcept = 0;      // -1 if there is no subtype field
+  virtual HRESULT get_SubtypeName(int32_t code, BSTR* name) noexcept = 0;  // S_FALSE for an unknown code
+  // Query the result for IEnumSubtype. A table without a subtype field lists one subtype: code 0, with its name.
+  virtual HRESULT get_Subtypes(IUnknown** subtypes) noexcept = 0;
+  // Adds a subtype, or renames the one with this code. Set the subtype field first (error::FieldNotFound).
   virtual HRESULT AddSubtype(int32_t code, BSTR name) noexcept = 0;
+  // Also removes the subtype's defaults and domain assignments, but no rows. E_INVALIDARG for an unknown code.
   virtual HRESULT DeleteSubtype(int32_t code) noexcept = 0;
 };
 
-// The subtypes of a class, each a code with its name.
+// Enumerates the subtypes of a class as codes and names.
 struct IEnumSubtype : IUnknown {
   static constexpr Guid iid{"F6289406-8952-11D2-AABC-00C04FA37B82"};
   virtual HRESULT Next(int32_t* code, BSTR* name) noexcept = 0;  // S_FALSE at the end
   virtual HRESULT Reset() noexcept = 0;
 };
-// For whoever fills the enumeration.
+// Fills the enumerator.
 struct IEnumSubtypeImpl : IUnknown {
   static constexpr Guid iid{"3C444563-9D8F-441B-BD5C-3F75E1FF3DEF"};
   virtual HRESULT Add(int32_t code, BSTR name) noexcept = 0;
@@ -245,7 +310,7 @@ struct IGlobalIDClass : IUnknown {
   virtual HRESULT get_GlobalIDFieldName(BSTR* name) noexcept = 0;
 };
 
-// Whether searches honour a filter's set of ids, so that nobody has to write lists of them.
+// Reports whether searches apply a filter's FID set. If not, callers must list the ids in the where clause.
 struct IFIDSetFilterCapability : IUnknown {
   static constexpr Guid iid{"DE727B4F-4AE2-444E-BA95-EB84DE94C4D3"};
   virtual HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept = 0;
@@ -256,7 +321,7 @@ struct IDatasetEdit : IUnknown {
   virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;
 };
 
-// Stores and deletes one row for it.
+// Called by a row to write itself to its table, or to delete itself.
 struct IClassRowWrite : IUnknown {
   static constexpr Guid iid{"415BE490-4892-4542-BE5C-964E9888C59A"};
   virtual HRESULT WriteRow(IRow* row) noexcept = 0;
@@ -267,38 +332,38 @@ struct IClassRowWrite : IUnknown {
   virtual HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
 };
 
-// Hears of a row before it is written; a failure stops the store.
+// Is notified before a row is written. A failure cancels the store.
 struct IClassRowNotify : IUnknown {
   static constexpr Guid iid{"41E49E87-EFEE-11D4-9FEF-00C04F6BDF0C"};
   virtual HRESULT OnStoring(IRow* row) noexcept = 0;
   virtual HRESULT OnCreating(IRow* row) noexcept = 0;
-  virtual HRESULT OpenBracket(IRow* row) noexcept = 0;  // S_FALSE: one is open already
+  virtual HRESULT OpenBracket(IRow* row) noexcept = 0;  // S_FALSE if a bracket is already open
   virtual HRESULT CloseBracket(IRow* row) noexcept = 0;
 };
 
-// Rows past the table's public face: no edit session, no events.
+// Direct access to the stored rows, which bypasses edit sessions and events.
 struct IStoredClassDefinition : IUnknown {
-  virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null: a plain table
+  virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null for a plain table
   virtual HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept = 0;
-  virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // is in the table at once, without values
+  virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // inserts a row without values immediately
 };
 struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
   virtual HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept = 0;
   virtual HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   virtual HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
-  // Both answer ICursorImpl; InsertRow of the second keeps the ids that the buffer has.
+  // Both cursors implement ICursorImpl. InsertRow of the second keeps the buffer's ObjectID and GlobalID.
   virtual HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   virtual HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
-  // Open cursors hear when their table changes under them. They aren't counted.
+  // Registered cursors are invalidated when the table's schema changes. The table does not own them.
   virtual HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept = 0;
   virtual HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept = 0;
 };
 struct IStoredClassImpl : Unused<IStoredClassRows, 22, 24> {
   static constexpr Guid iid{"9A082D91-9812-11D1-8851-0000F877762D"};
-  virtual HRESULT NotifyUpdateCursor() noexcept = 0;  // somebody else opened one that writes
+  virtual HRESULT NotifyUpdateCursor() noexcept = 0;  // called when another object opens a cursor that writes
 };
 
-// Edits sets of the table's own rows.
+// Writes or deletes a set of rows, which must belong to this table.
 struct ITableWrite : IUnknown {
   static constexpr Guid iid{"D4C2BE91-C50C-11D1-8876-0000F877762D"};
   virtual HRESULT WriteSet(ISet* rows) noexcept = 0;

@@ -1,7 +1,7 @@
-// The values that cross every interface: results, texts, variants and arrays.
+// The value types of all interfaces: results, strings, variants and arrays.
 //
-// Their layout is fixed, since hosts and libraries hand them to each other: a BSTR points behind
-// its 32-bit length in bytes, a VARIANT has 24 bytes, a result 32 bits.
+// Their layout is fixed, because hosts and libraries exchange them. A BSTR points just past its 32-bit length in
+// bytes, a VARIANT has 24 bytes, and an HRESULT has 32 bits.
 #pragma once
 
 #include <cstddef>
@@ -52,10 +52,10 @@ enum : VARTYPE {
   VT_TYPEMASK = 0x0FFF,
 };
 
-// An array of one dimension that starts at 0.
+// A one-dimensional array whose indexes start at 0.
 struct SAFEARRAY {
   VARTYPE type;
-  bool ownsData;  // false: wraps a caller's buffer
+  bool ownsData;  // false if it wraps a caller's buffer
   int32_t lockCount;
   uint32_t elementSize;
   uint32_t count;
@@ -89,9 +89,9 @@ struct VARIANT {
 };
 static_assert(sizeof(VARIANT) == 24);
 
-// Texts.
+// Strings.
 BSTR SysAllocString(const char16_t* text) noexcept;                      // null for null
-BSTR SysAllocStringLen(const char16_t* text, uint32_t length) noexcept;  // null text: not filled
+BSTR SysAllocStringLen(const char16_t* text, uint32_t length) noexcept;  // uninitialized if `text` is null
 void SysFreeString(BSTR text) noexcept;
 uint32_t SysStringLen(const char16_t* text) noexcept;  // in code units
 
@@ -99,10 +99,10 @@ uint32_t SysStringLen(const char16_t* text) noexcept;  // in code units
 void VariantInit(VARIANT* value) noexcept;
 HRESULT VariantClear(VARIANT* value) noexcept;
 HRESULT VariantCopy(VARIANT* target, const VARIANT* source) noexcept;
-// Locale 0x400 is the user's; others are Windows locale ids.
+// `locale` is a numeric locale id: 0x400 is the user's locale, and 0x7F the invariant one.
 HRESULT VariantChangeTypeEx(VARIANT* target, const VARIANT* source, uint32_t locale, uint16_t flags,
                             VARTYPE type) noexcept;
-// 0 below, 1 equal, 2 above, 3 when one of them is null.
+// Returns 0 if `left` is less, 1 if the values are equal, 2 if `left` is greater, and 3 if either is null.
 HRESULT VarCmp(const VARIANT* left, const VARIANT* right, uint32_t locale, uint32_t flags) noexcept;
 
 // Arrays.

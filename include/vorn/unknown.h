@@ -1,5 +1,45 @@
-// What every component is built from: asking for interfaces, creating by class id, streams,
-// error information and connection points. Operations stand in slot order; the order is the ABI.
+// The base of every component: querying interfaces, creating objects by class id, streams, error information and
+// connection points. Methods are declared in slot order, and that order is the ABI.
+//
+// These conventions hold for all headers of this directory, unless a comment says otherwise.
+//
+// Results
+//   A method returns an HRESULT and never throws. A negative result is a failure: test it with failed() or
+//   succeeded(). S_FALSE is a success that means "nothing", "no" or "the end". A Next method therefore has three
+//   outcomes: S_OK with an item, S_FALSE at the end, and a failure. A loop on `Next(...) == S_OK` mistakes a
+//   failure for the end and silently loses items; use a helper such as `fetched` in examples/host.h.
+//   The comments name the errors that a caller can act on, not all of them. Methods named ReservedN only hold
+//   a slot; do not call them.
+//
+// Ownership
+//   The caller owns every out value: it releases an interface with Release, a BSTR with SysFreeString, a VARIANT
+//   with VariantClear and a SAFEARRAY with SafeArrayDestroy. Ref, BString and Variant (ref.h) do this. A method
+//   overwrites an out value without releasing it, so pass an empty one; their out() provides that.
+//   Arguments stay with the caller. A put_ method copies its value. A putref_ method keeps a reference to the
+//   object itself, so later changes to that object are visible to both sides. Likewise, a getter usually returns
+//   the object that is held, not a copy.
+//
+// Arguments
+//   Out pointers must not be null (usually E_POINTER). A BSTR stores its length before its first character, so
+//   make one with BString or SysAllocString, and never cast a literal. Most methods treat a null BSTR as empty.
+//   Pass only VARIANT_TRUE (-1) or VARIANT_FALSE as a VARIANT_BOOL: some setters treat 1 as false.
+//   Indexes start at 0.
+//
+// Out values after a failure
+//   Do not use them. Most methods clear them (null, 0 or VT_EMPTY), but some leave them untouched, so initialize
+//   them before the call.
+//
+// Error information
+//   Many failures, including those of the database, also set a description, which GetErrorInfo returns. Others,
+//   such as a null pointer or a bad index, often return only a code and leave the error information as it was.
+//   A success does not reliably clear it either. So read it right after a failure, and discard it with
+//   SetErrorInfo(0, nullptr) when you ignore one; otherwise it may seem to describe a later failure.
+//
+// Threads
+//   Creating objects and counting references are thread-safe, and each thread has its own error information.
+//   Other methods are not synchronized, not even getters: use an object from one thread at a time.
+//   A workspace, with its tables, cursors and rows, belongs to the thread that opened it. To work in parallel,
+//   open the file once in each thread.
 #pragma once
 
 #include <vorn/guid.h>
@@ -10,7 +50,7 @@ namespace vorn {
 
 struct IUnknown {
   static constexpr Guid iid{"00000000-0000-0000-C000-000000000046"};
-  virtual HRESULT QueryInterface(const Guid& iid, void** out) noexcept = 0;
+  virtual HRESULT QueryInterface(const Guid& iid, void** out) noexcept = 0;  // E_NOINTERFACE if not implemented
   virtual uint32_t AddRef() noexcept = 0;
   virtual uint32_t Release() noexcept = 0;
 
@@ -24,11 +64,12 @@ struct IClassFactory : IUnknown {
   virtual HRESULT LockServer(int32_t lock) noexcept = 0;
 };
 
-// Class context "all": the only one that callers pass.
+// The context to pass to QxCreateInstance.
 inline constexpr uint32_t kAnyContext = 23;
 
-// Creates an object of any loaded library by class id. REGDB_E_CLASSNOTREG for an id that none of them
-// knows, CLASS_E_CLASSNOTAVAILABLE for a class that is listed but not built.
+// Creates an object of any loaded library by class id. `outer` is null unless the object is to be aggregated.
+// Returns REGDB_E_CLASSNOTREG for an unknown id, and CLASS_E_CLASSNOTAVAILABLE for a class that is listed but not
+// implemented. create() in ref.h is the typed form.
 HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
@@ -39,12 +80,18 @@ struct IClassID : IUnknown {
   virtual HRESULT GetProgID(BSTR* progId) noexcept = 0;
 };
 
+// Copies and compares objects. Read the outcome of a comparison from its out value: for "different", some classes
+// return S_FALSE and others S_OK.
 struct IClone : IUnknown {
   static constexpr Guid iid{"9BFF8AEB-E415-11D0-943C-080009EEBECB"};
+  // Returns a new object of the same class. Most parts are copied, but a few are shared with the original: a
+  // field's domain, a geometry's spatial reference and a spatial filter's geometry.
   virtual HRESULT Clone(IClone** clone) noexcept = 0;
+  // Copies `source` into this object. Fails if `source` is null or of an incompatible class. For fields, indexes
+  // and filters, some properties that `source` never set keep their value here; Clone gives an exact copy.
   virtual HRESULT Assign(IClone* source) noexcept = 0;
-  virtual HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept = 0;
-  virtual HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept = 0;
+  virtual HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept = 0;          // compares contents
+  virtual HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept = 0;  // whether it is the same object
 };
 
 struct StreamStatistics {
@@ -85,20 +132,27 @@ struct IPersist : IUnknown {
   virtual HRESULT GetClassID(Guid* clsid) noexcept = 0;
 };
 
+// Saves an object to a binary stream and loads it again. CLSID_MemoryStream (streams.h) is a stream in memory.
+// Save does not write the object's own class id: to load, create an object of the class that GetClassID returned.
 struct IPersistStream : IPersist {
   static constexpr Guid iid{"00000109-0000-0000-C000-000000000046"};
+  // Returns S_OK if the object has unsaved changes, and S_FALSE if not. Geometries and filters do not track
+  // changes and always return S_OK.
   virtual HRESULT IsDirty() noexcept = 0;
+  // Reads from the current position. Fails if the data is truncated (STG_E_READFAULT), invalid or of a newer
+  // version. The object may then be partly loaded and should be discarded.
   virtual HRESULT Load(IStream* stream) noexcept = 0;
+  // Writes at the current position. A nonzero `clearDirty` marks the object as saved.
   virtual HRESULT Save(IStream* stream, int32_t clearDirty) noexcept = 0;
-  virtual HRESULT GetSizeMax(uint64_t* size) noexcept = 0;
+  virtual HRESULT GetSizeMax(uint64_t* size) noexcept = 0;  // most classes return E_NOTIMPL or 0
 };
 
 struct IPersistStreamInit : IPersistStream {
   static constexpr Guid iid{"7FD52380-4E07-101B-AE2D-08002B2EC713"};
-  virtual HRESULT InitNew() noexcept = 0;  // in place of Load, for an object that has no stream yet
+  virtual HRESULT InitNew() noexcept = 0;  // called instead of Load for an object that has no stream
 };
 
-// --- Error information, one slot a thread ----------------------------------------------------
+// --- Error information, one object for each thread -----------------------------------------------
 
 struct ISupportErrorInfo : IUnknown {
   static constexpr Guid iid{"DF0B3D60-548F-101B-8E65-08002B2BD119"};
@@ -125,7 +179,9 @@ struct ICreateErrorInfo : IUnknown {
 
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept;
 HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info) noexcept;  // null clears
-HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out) noexcept;  // hands over and clears
+
+// Takes it from the thread; S_FALSE and null if none.
+HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out) noexcept;
 
 // --- Connection points ------------------------------------------------------------------------
 

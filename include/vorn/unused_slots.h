@@ -1,4 +1,4 @@
-// Holds the place of operations that no caller has, so that those behind them keep their slots.
+// Placeholders for unused methods, which keep the later methods of an interface in their slots.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -8,7 +8,7 @@ namespace vorn {
 template <int>
 struct Slot {};
 
-// `Before` with slots First to Last behind it, counted with the three of IUnknown.
+// Extends `Before` with the slots First to Last. Slot numbers include the three methods of IUnknown.
 template <class Before, int First, int Last>
 struct Unused : Unused<Before, First, Last - 1> {
   virtual HRESULT Reserved(Slot<Last>) noexcept { return E_NOTIMPL; }

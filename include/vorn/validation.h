@@ -1,4 +1,4 @@
-// Rules that rows have to keep.
+// Validation rules for rows.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -24,7 +24,7 @@ struct IRule : IUnknown {
   virtual HRESULT get_Type(int32_t* type) noexcept = 0;  // 1: attribute rule
 };
 
-// The values of one field, in the rows of one subtype, belong to a domain.
+// Requires the values of one field, in the rows of one subtype, to belong to a domain.
 struct IAttributeRule : IRule {
   static constexpr Guid iid{"9ED62772-475D-11D2-9932-0000F80372B4"};
   virtual HRESULT get_DomainName(BSTR* name) noexcept = 0;
@@ -36,12 +36,12 @@ struct IAttributeRule : IRule {
 };
 struct IAttributeRuleImpl : IAttributeRule {
   static constexpr Guid iid{"4ED6272F-0BF1-4606-9A29-E2B119A92FCF"};
-  virtual HRESULT Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept = 0;  // S_FALSE: not valid
+  virtual HRESULT Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept = 0;  // S_FALSE if invalid
   virtual HRESULT get_Flag(VARIANT_BOOL* flag) noexcept = 0;
   virtual HRESULT put_Flag(VARIANT_BOOL flag) noexcept = 0;
 };
 
-// The rules of a class, and which of its rows break them.
+// Manages the rules of a class, and finds the rows that break them.
 struct IValidation : IUnknown {
   static constexpr Guid iid{"D410A9BA-475A-11D2-9932-0000F80372B4"};
   virtual HRESULT get_Rules(IEnumRule** rules) noexcept = 0;
@@ -59,7 +59,7 @@ struct IValidation2 : IValidation {
   virtual HRESULT AlterRule(IRule* rule) noexcept = 0;
 };
 
-// For the table that the rules belong to and for its rows.
+// The internal interface that a table and its rows use to evaluate the table's rules.
 struct IValidationImpl : IUnknown {
   static constexpr Guid iid{"4E07F5CA-475B-11D2-9932-0000F80372B4"};
   virtual HRESULT ReplaceFieldRule(IAttributeRule* rule) noexcept = 0;

@@ -1,4 +1,4 @@
-// A workspace: the database with its tables.
+// Workspaces: creating and opening a database, its tables and domains, transactions and edit sessions.
 #pragma once
 
 #include <vorn/collections.h>
@@ -17,44 +17,77 @@ enum vornWorkspaceType : int32_t {
 
 struct IWorkspaceFactory;
 
+// An open database file. Query it for IWorkspaceOpen, IWorkspaceDomains, ITransactions and IWorkspaceEdit. The
+// file stays open while the workspace or any of its tables, cursors or rows is referenced. Closing it rolls back
+// an open transaction or edit session.
+//
+// Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
+// error::LockRefused after waiting five seconds for another connection to finish writing.
 struct IWorkspace : IUnknown {
   static constexpr Guid iid{"D4803EE1-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept = 0;
   virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept = 0;
+  // Enumerates the datasets of a type, sorted by name. vornDTAny gives both tables and feature classes.
   virtual HRESULT get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept = 0;
   virtual HRESULT get_DatasetNames(vornDatasetType type, IEnumDatasetName** names) noexcept = 0;
-  virtual HRESULT get_PathName(BSTR* path) noexcept = 0;
+  virtual HRESULT get_PathName(BSTR* path) noexcept = 0;  // absolute, with symbolic links resolved
   virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
   virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
+  // Runs one statement and discards any result rows. It sends no row events. Statements that control transactions,
+  // alter tables, create triggers or temporary objects, attach files or set pragmas fail with error::NotSupported.
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };
 
+// Creates and opens workspaces; CLSID_LocalWorkspaceFactory is the usual class. `window` is ignored: pass 0.
 struct IWorkspaceFactory : IUnknown {
   static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
   virtual HRESULT get_WorkspaceType(vornWorkspaceType* type) noexcept = 0;
+  // `is` is false if the file is missing or is not a workspace. An empty path fails with E_INVALIDARG.
   virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
-  // Makes the file and answers its name object, which may be left out. `parent` is a folder; without
-  // one the file is made among the temporary ones.
+  // Creates the empty workspace `name` in the folder `parent`, without opening it. An empty `parent` means the
+  // temporary folder. `properties` is ignored. `workspaceName` may be null; otherwise it receives a name object,
+  // which requires the class CLSID_WorkspaceName. An existing file is never replaced: error::DatasetExists.
   virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
                          IName** workspaceName) noexcept = 0;
+  // Like OpenFromFile, with the path in the property "DATABASE" (E_INVALIDARG if it is missing).
   virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) noexcept = 0;
+  // Returns the existing object if this thread already has the file open through the same factory class. Fails
+  // with error::DatasetNotFound, error::NoPermission, or error::WrongWorkspaceType if the file is not a workspace.
   virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) noexcept = 0;
   virtual HRESULT GetClassID(IUID** clsid) noexcept = 0;
   virtual HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept = 0;
 };
 
-// Kinds of workspaces. All are files of the same form; what a kind can do follows its factory.
+// The workspace factories. All use the same file format; the factory determines the workspace's type.
 inline constexpr Guid CLSID_LocalWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};
 inline constexpr Guid CLSID_ScratchWorkspaceFactory{"7F2BC55C-B902-43D0-A566-AA47EA9FDA2C"};
 inline constexpr Guid CLSID_FolderWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};
 inline constexpr Guid CLSID_ServerWorkspaceFactory{"D9B4FA40-D6D9-11D1-AA81-00C04FA33A15"};
 
+// Opens and creates tables. Names are case-insensitive. Opening a table twice returns the same object.
 struct IWorkspaceOpen : IUnknown {
   static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
+  // Opens a table, feature class or view. Fails with error::TableNotFound.
   virtual HRESULT OpenTable(BSTR name, ITable** table) noexcept = 0;
+  // Like CreateFeatureClass, but needs neither a geometry nor an ObjectID field. Without an ObjectID, stored rows
+  // can be changed only through an update cursor or a filter. With a geometry field, the table is a feature class.
   virtual HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR keyword,
                               ITable** table) noexcept = 0;
+  // Fails with error::TableNotFound, or with error::DatasetNotFound if the table has no shape field.
   virtual HRESULT OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept = 0;
+  // Creates a feature class with its spatial index, and opens it. A failure creates nothing.
+  //   name            Must be usable in SQL without quotes, and must not begin with "vorn_" or "sqlite_"
+  //                   (error::InvalidName). error::TableExists if it is taken.
+  //   fields          Must include one ObjectID field (error::NoOidField) and one geometry field
+  //                   (error::FieldNotFound) that has an IGeometryDef (error::NoGeometryDef). A bad name fails
+  //                   with error::InvalidFieldName, error::FieldNameIsKeyword or error::FieldExists. The fields are
+  //                   copied; their domains are added to the workspace unless it has domains of those names.
+  //   clsid           The class of the row objects. Null means CLSID_Feature.
+  //   extensionClsid  The class of an extension, or null. It is stored for IClass::get_EXTCLSID.
+  //   featureType     1 for simple features. It is stored for get_FeatureType.
+  //   shapeFieldName  The name of the geometry field (otherwise error::FieldNotFound), or null to find it by type.
+  //   keyword         A storage configuration keyword. It is ignored: pass null.
+  //   featureClass    Receives the new class.
   virtual HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,
                                      BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept = 0;
   virtual HRESULT OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept = 0;
@@ -64,15 +97,20 @@ struct IWorkspaceOpen : IUnknown {
   virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
 };
 
-// The domains that the workspace stores, by name. What a client changes about one counts for others
-// once AlterDomain stored it.
+// The domains that a workspace stores, identified by name. Changes to a domain object are not stored until
+// AlterDomain is called. The getters return the object that the workspace's fields share, so clone it to
+// experiment.
 struct IWorkspaceDomains : IUnknown {
   static constexpr Guid iid{"56A5E6D4-01C6-11D4-A057-00C04F6BDD84"};
+  // Stores a copy, and sets the new id in `domain` too. Fails with error::InvalidName if the name is empty, and
+  // with error::DatasetExists if it is taken.
   virtual HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept = 0;
+  // Replaces the stored domain of the same name (error::DatasetNotFound). Existing rows are not checked.
   virtual HRESULT AlterDomain(IDomain* domain) noexcept = 0;
-  virtual HRESULT DeleteDomain(BSTR name) noexcept = 0;  // refused while a field uses it
+  // Fails with error::DatasetNotFound, or with error::LockRefused while a field or subtype uses the domain.
+  virtual HRESULT DeleteDomain(BSTR name) noexcept = 0;
   virtual HRESULT get_Domains(IEnumDomain** domains) noexcept = 0;
-  virtual HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept = 0;  // S_FALSE: none
+  virtual HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept = 0;  // S_FALSE and null if none
 };
 
 struct IWorkspaceCatalogSchema : IUnknown {
@@ -94,41 +132,55 @@ struct ISQLSyntax : IUnknown {
   virtual HRESULT GetStringComparisonCase(VARIANT_BOOL* caseSensitive) noexcept = 0;
 };
 
-// How the workspace itself would store a name, shortened for instance. Other names than the given one
-// are proposals; none is a refusal.
 enum vornNameKind : uint32_t { vornTableNameKind = 1, vornFieldNameKind = 3 };
+
+// Returns the name under which the workspace would store a table or field, for example a shortened one. A
+// different name is a suggested replacement; an empty one rejects the name.
 struct IWorkspaceNameRules : IUnknown {
   static constexpr Guid iid{"27EAC2DF-89C1-496D-88BA-7A82C2DDBA05"};
   virtual HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept = 0;
 };
-// The name by which the workspace's queries know a field.
+// Returns the name to use for a field in the workspace's queries.
 struct IQueryNameSupport : IUnknown {
   static constexpr Guid iid{"02A26BFF-C48D-11D4-9FF2-00C04F6BDF06"};
   virtual HRESULT GetQueryName(BSTR fieldName, BSTR* queryName) noexcept = 0;
 };
 
+// Groups writes so that they are committed or rolled back together. Outside a transaction, each IRow::Store and
+// each other write commits by itself, which costs tens of times as much as the write: use a transaction or a
+// buffered insert cursor for many rows. Transactions do not nest. While one is open, other connections can read
+// the committed data but cannot write.
 struct ITransactions : IUnknown {
   static constexpr Guid iid{"F05D9BC1-D03C-11D1-887F-0000F877762D"};
-  virtual HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept = 0;
-  virtual HRESULT StartTransaction() noexcept = 0;  // S_FALSE: one was open, which the caller leaves alone
+  virtual HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept = 0;  // also true during an edit session
+  // Returns S_FALSE if a transaction is already open. The caller must then leave it to its owner to end.
+  virtual HRESULT StartTransaction() noexcept = 0;
+  // If the commit fails, the transaction is rolled back. E_UNEXPECTED if no transaction is open, or during an edit
+  // session.
   virtual HRESULT CommitTransaction() noexcept = 0;
+  // Rolls back rows and schema changes. Row objects keep their values, so read them again. E_UNEXPECTED if no
+  // transaction is open, or during an edit session.
   virtual HRESULT AbortTransaction() noexcept = 0;
 };
 
-// Edits that are saved or given up together. The last operations can be undone until then. Who writes
-// outside of an operation writes as part of the one before.
+// An edit session: a transaction that is divided into operations, which can be undone in reverse order until the
+// session stops. A write outside an operation becomes part of the previous operation. Neither sessions nor
+// operations nest. A call in the wrong state fails with E_UNEXPECTED.
 struct IWorkspaceEdit : IUnknown {
   static constexpr Guid iid{"ACECFB13-1443-439F-97C6-5CCAFD5B4A9B"};
   virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;
-  virtual HRESULT StartEditing() noexcept = 0;
+  virtual HRESULT StartEditing() noexcept = 0;  // no transaction may be open
+  // Commits or discards the session's edits. To save, stop or abort the open operation first. If the commit fails,
+  // the session still ends and its edits are lost.
   virtual HRESULT StopEditing(VARIANT_BOOL saveEdits) noexcept = 0;
   virtual HRESULT StartEditOperation() noexcept = 0;
   virtual HRESULT StopEditOperation() noexcept = 0;
-  virtual HRESULT AbortEditOperation() noexcept = 0;
-  virtual HRESULT UndoEditOperation() noexcept = 0;  // S_FALSE: there is none
+  virtual HRESULT AbortEditOperation() noexcept = 0;  // rolls back the open operation
+  // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.
+  virtual HRESULT UndoEditOperation() noexcept = 0;
 };
 
-// A value that a workspace tells of itself, such as what it can do. One that isn't supported has no meaning.
+// A property of a workspace, such as a capability. Its value is meaningless if it is not supported.
 struct IWorkspaceProperty : IUnknown {
   static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
   virtual HRESULT get_PropertyValue(VARIANT* value) noexcept = 0;
@@ -143,7 +195,8 @@ struct IWorkspaceProperties : IUnknown {
   virtual HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept = 0;
 };
 
-// All that happens in between counts as one edit.
+// Groups the writes between the two calls into one edit. `started` is false if a set edit is already open; the
+// caller must then not call EndSetEdit.
 struct IWorkspaceSetEdit : IUnknown {
   static constexpr Guid iid{"C80702E2-D7FD-11D2-8A52-000000000000"};
   virtual HRESULT BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept = 0;

@@ -1,4 +1,4 @@
-// The name of a workspace: where it is and who opens it.
+// The name object of a workspace: its location, and the factory that opens it.
 #pragma once
 
 #include <vorn/workspace.h>

@@ -5,7 +5,7 @@
 
 namespace vorn {
 
-// As what a tag's content is indexed.
+// The data type that a tag's content is indexed as.
 enum vornXMLIndexTagDataType : int32_t {
   vornXMLIndexTagDataTypeDouble = 0,
   vornXMLIndexTagDataTypeString = 1,
@@ -36,13 +36,13 @@ struct IXMLIndexTags : IUnknown {
   static constexpr Guid iid{"22715D9C-B744-453B-84E2-7CBEA383A70F"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT get_Tag(int32_t position, IXMLIndexTag** tag) noexcept = 0;
-  virtual HRESULT FindTag(BSTR name, int32_t* position) noexcept = 0;  // the exact name; -1: none
+  virtual HRESULT FindTag(BSTR name, int32_t* position) noexcept = 0;  // exact match; -1 if none
   virtual HRESULT Add(IXMLIndexTag* tag) noexcept = 0;
   virtual HRESULT Remove(IXMLIndexTag* tag) noexcept = 0;
   virtual HRESULT RemoveAll() noexcept = 0;
 };
 
-// Lists of tags under a name, for several indexes. A list is never missing: null gives an empty one.
+// A named list of tags that several indexes can use. The list is never null: setting null makes it empty.
 struct IXMLIndexTemplate : IUnknown {
   static constexpr Guid iid{"5C2B7178-119E-4D2D-BAD6-57769F9A2EEC"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
@@ -55,7 +55,7 @@ struct IXMLIndexTemplate : IUnknown {
   virtual HRESULT put_Description(BSTR description) noexcept = 0;
 };
 
-// What such an index has besides IIndex.
+// The properties that an XML index has in addition to IIndex.
 struct IXMLIndex : IUnknown {
   static constexpr Guid iid{"5240CEAA-366D-42ED-97FE-61DFB3C20248"};
   virtual HRESULT get_XmlIndexType(vornXMLIndexType* type) noexcept = 0;
