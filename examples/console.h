@@ -1,4 +1,4 @@
-// How the tour shows itself: texts, tables and progress on the console.
+// Console output for the demo: text, tables and a progress bar.
 #pragma once
 
 #include <unistd.h>
@@ -18,12 +18,12 @@ inline void title(const std::string& text) {
   std::printf(isTerminal ? "\n\033[1m%s\033[0m\n" : "\n%s\n", text.c_str());
 }
 
-// Characters, not bytes: the continuation bytes of UTF-8 take no room.
+// Counts the characters of a UTF-8 string, by skipping continuation bytes.
 inline size_t width(std::string_view text) {
   return std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; });
 }
 
-// Columns as wide as their widest cell, numbers to the right. Of many rows the first ones are shown.
+// A table whose columns fit their widest cell. Numbers are right-aligned, and only the first few rows are printed.
 class Table {
  public:
   explicit Table(std::vector<std::string> head) : rows_{std::move(head)} {}
@@ -59,11 +59,11 @@ class Table {
     return rows_.size() > 1 && !rows_[1][column].empty() &&
            rows_[1][column].find_first_not_of("0123456789.-") == std::string::npos;
   }
-  std::vector<std::vector<std::string>> rows_;  // the head first
+  std::vector<std::vector<std::string>> rows_;  // the first row is the header
   size_t total_ = 0;
 };
 
-// A bar that grows, only where somebody can see it.
+// Draws a progress bar, if the output is a terminal.
 inline void showProgress(int done, int total) {
   constexpr int kWidth = 40;
   if (!isTerminal || done % (total / kWidth)) return;

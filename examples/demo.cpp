@@ -1,5 +1,5 @@
-// A tour of the library, as a host program uses it: makes a database of a town's trees, fills it,
-// searches and edits it. Everything is created by class id and used through its interfaces.
+// A tour of the library from a host program: it creates a database of a town's trees, fills it, searches it and
+// edits it. Every object is created by class id and used through its interfaces.
 #include <cmath>
 #include <random>
 
@@ -12,9 +12,9 @@
 
 using namespace vorn;
 using console::say, console::title;
-using host::check, host::lastError, host::make, host::textOf;
+using host::as, host::check, host::fetched, host::indexOf, host::lastError, host::make, host::textOf;
 
-// --- What a tree is -------------------------------------------------------------------------------------
+// --- Schema --------------------------------------------------------------------------------------
 
 enum TreeKind : int32_t { StreetTree = 1, ParkTree = 2 };
 
@@ -32,7 +32,7 @@ static Ref<IDomain> speciesDomain() {
     const Variant value(code);
     check(species->AddCode(&value, BString(name)));
   }
-  const auto domain = query<IDomain>(species);
+  const auto domain = as<IDomain>(species);
   check(domain->put_Name(BString(u"Species")));
   check(domain->put_FieldType(vornFieldTypeString));
   return domain;
@@ -43,7 +43,7 @@ static Ref<IDomain> heightDomain() {
   const Variant lowest(0.5), highest(45.0);
   check(range->put_MinValue(&lowest));
   check(range->put_MaxValue(&highest));
-  const auto domain = query<IDomain>(range);
+  const auto domain = as<IDomain>(range);
   check(domain->put_Name(BString(u"TreeHeight")));
   check(domain->put_FieldType(vornFieldTypeDouble));
   return domain;
@@ -80,10 +80,10 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
 
   constexpr int32_t kSimpleFeatures = 1;
   Ref<IFeatureClass> trees;
-  check(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
-                                                             kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
+  check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
+                                                          kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
 
-  const auto kinds = query<IClassSubtypes>(trees);
+  const auto kinds = as<IClassSubtypes>(trees);
   check(kinds->put_SubtypeFieldName(BString(u"Kind")));
   check(kinds->AddSubtype(StreetTree, BString(u"Street tree")));
   check(kinds->AddSubtype(ParkTree, BString(u"Park tree")));
@@ -100,12 +100,6 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
 
 // --- Rows -----------------------------------------------------------------------------------------------
 
-static int32_t indexOf(const Ref<IFeatureClass>& trees, const char16_t* field) {
-  int32_t index = -1;
-  check(trees->FindField(BString(field), &index));
-  return index;
-}
-
 static void plant(const Ref<IFeatureClass>& trees, int count) {
   const int32_t kind = indexOf(trees, u"Kind"), species = indexOf(trees, u"Species");
   const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
@@ -114,9 +108,11 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
   check(trees->Insert(VARIANT_TRUE, cursor.out()));
   check(trees->CreateFeatureBuffer(tree.out()));
 
-  std::mt19937 random(7);  // the same town every time
+  std::mt19937 random(7);  // a fixed seed gives the same trees on every run
   const auto between = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
   const auto put = [&](int32_t field, const Variant& value) { check(tree->put_Value(field, &value)); };
+  // putref_Shape projects the point in place. Reusing it is safe here only because these coordinates are already
+  // in the class's coordinate system.
   const auto place = make<IPoint>(CLSID_Point);
   for (int i = 1; i <= count; ++i) {
     const double x = between(0, 4000), y = between(0, 4000);
@@ -130,7 +126,7 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
     check(cursor->InsertFeature(tree.get(), oid.out()));
     console::showProgress(i, count);
   }
-  check(cursor->Flush());
+  check(cursor->Flush());  // commits the rows; releasing the cursor would too, but could not report a failure
 }
 
 // --- Searches -------------------------------------------------------------------------------------------
@@ -140,7 +136,7 @@ static Ref<IQueryFilter> where(const char16_t* clause, const Ref<IQueryFilter>& 
   return filter;
 }
 
-// All trees within the distance of a place, as a polygon of 36 corners.
+// Returns a filter for the trees within `distance` of a point. A polygon of 36 vertices approximates the circle.
 static Ref<IQueryFilter> around(double x, double y, double distance) {
   const auto circle = make<IGeometry>(CLSID_Polygon);
   WKSPoint corners[36];
@@ -150,10 +146,10 @@ static Ref<IQueryFilter> around(double x, double y, double distance) {
   }
   const auto filter = make<ISpatialFilter>(CLSID_SpatialFilter);
   const auto ring = make<IGeometry>(CLSID_Ring);
-  check(query<IPointCollection>(ring)->AddWKSPoints(std::size(corners), corners));
-  check(query<IGeometryCollection>(circle)->AddGeometry(ring.get(), nullptr, nullptr));
+  check(as<IPointCollection>(ring)->AddWKSPoints(std::size(corners), corners));
+  check(as<IGeometryCollection>(circle)->AddGeometry(ring.get(), nullptr, nullptr));
   check(filter->putref_Geometry(circle.get()));
-  check(filter->put_SpatialRel(vornSpatialRelIntersects));
+  check(filter->put_SpatialRel(vornSpatialRelIntersects));  // without a relation, the geometry is ignored
   return filter;
 }
 
@@ -173,7 +169,7 @@ static void show(const Ref<IFeatureClass>& trees, const std::string& question, c
   console::Table table({"Tree", "Kind", "Species", "Height", "Planted"});
   Ref<IFeatureCursor> cursor;
   check(trees->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-  for (Ref<IFeature> tree; cursor->NextFeature(tree.out()) == S_OK;) {
+  for (Ref<IFeature> tree; fetched(cursor->NextFeature(tree.out()));) {
     const auto value = [&](int32_t field) {
       Variant value;
       check(tree->get_Value(field, value.out()));
@@ -182,7 +178,7 @@ static void show(const Ref<IFeatureClass>& trees, const std::string& question, c
     int64_t oid = 0;
     BString kindName;
     check(tree->get_OID(&oid));
-    check(query<IClassSubtypes>(trees)->get_SubtypeName(value(kind).lVal, kindName.out()));
+    check(as<IClassSubtypes>(trees)->get_SubtypeName(value(kind).lVal, kindName.out()));
     table.add({std::to_string(oid), host::utf8(kindName.view()), speciesName(value(species)), textOf(value(height)),
                textOf(value(planted))});
   }
@@ -191,24 +187,26 @@ static void show(const Ref<IFeatureClass>& trees, const std::string& question, c
 
 // --- Edits ----------------------------------------------------------------------------------------------
 
-// The tallest ginkgos are pruned by a tenth; two others are felled.
-static void edit(const Ref<IFeatureClass>& trees) {
+// Prunes the tallest ginkgos by a tenth, and deletes two other trees.
+static void edit(const Ref<IWorkspace>& workspace, const Ref<IFeatureClass>& trees) {
   const int32_t height = indexOf(trees, u"Height");
   Ref<IFeatureCursor> cursor;
   Ref<IFeature> tree;
 
   const auto tall = where(u"Species = 'GIBI' AND Height > 37.5", make<IQueryFilter>(CLSID_QueryFilter));
   check(trees->Search(tall.get(), VARIANT_FALSE, cursor.out()));
+  const auto transactions = as<ITransactions>(workspace);
+  check(transactions->StartTransaction());  // otherwise each Store and Delete commits by itself
   title("Pruned");
   console::Table pruned({"Tree", "Height was", "Height is"});
-  while (cursor->NextFeature(tree.out()) == S_OK) {
+  while (fetched(cursor->NextFeature(tree.out()))) {
     int64_t oid = 0;
     Variant before, after;
     check(tree->get_OID(&oid));
     check(tree->get_Value(height, after.out()));
     after.dblVal = std::round(after.dblVal * 9) / 10;
     check(tree->put_Value(height, &after));
-    check(query<IRowChanges>(tree)->get_OriginalValue(height, before.out()));
+    check(as<IRowChanges>(tree)->get_OriginalValue(height, before.out()));
     check(tree->Store());
     pruned.add({std::to_string(oid), textOf(before), textOf(after)});
   }
@@ -220,26 +218,31 @@ static void edit(const Ref<IFeatureClass>& trees) {
     check(tree->Delete());
     say("  Tree " + std::to_string(oid));
   }
+  check(transactions->CommitTransaction());
 }
 
-static void showRefusals(const Ref<IFeatureClass>& trees) {
-  title("Refused, and why");
-  const auto attempt = [](const char* what, HRESULT result) {
+static void showErrors(const Ref<IFeatureClass>& trees) {
+  title("Calls that fail, and why");
+  const auto expectFailure = [](const char* what, HRESULT result) {
+    if (succeeded(result)) {
+      std::fprintf(stderr, "Unexpected success: %s\n", what);
+      std::exit(1);
+    }
     std::printf("  %s: 0x%08X\n    %s\n", what, static_cast<unsigned>(result), lastError().c_str());
   };
   Ref<IFeature> tree;
   Ref<IFeatureCursor> cursor;
-  attempt("A tree that was felled", trees->GetFeature(17, tree.out()));
+  expectFailure("A tree that was felled", trees->GetFeature(17, tree.out()));
   const auto misspelt = where(u"Heigth > 30", make<IQueryFilter>(CLSID_QueryFilter));
-  attempt("A search for a field that isn't there", trees->Search(misspelt.get(), VARIANT_TRUE, cursor.out()));
+  expectFailure("A search for a field that isn't there", trees->Search(misspelt.get(), VARIANT_TRUE, cursor.out()));
 
   check(trees->GetFeature(1, tree.out()));
   const int32_t height = indexOf(trees, u"Height");
   const Variant text(u"very tall"), hundred(100.0);
-  attempt("A height that is no number", tree->put_Value(height, &text));
-  attempt("A tree with the shape of a line", tree->putref_Shape(make<IGeometry>(CLSID_Polyline).get()));
+  expectFailure("A height that is not a number", tree->put_Value(height, &text));
+  expectFailure("A tree with the shape of a line", tree->putref_Shape(make<IGeometry>(CLSID_Polyline).get()));
 
-  // Domains let anybody write what they like: a rule tells which rows break them.
+  // Writing a value does not enforce its domain. An attribute rule finds the rows that violate it.
   check(tree->put_Value(height, &hundred));
   const auto rule = make<IAttributeRuleImpl>(CLSID_AttributeRule);
   check(rule->put_FieldName(BString(u"Height")));
@@ -267,8 +270,8 @@ int main(int argumentCount, char** arguments) {
        where(u"Species = 'QURO' AND Height > 37", make<IQueryFilter>(CLSID_QueryFilter)));
   show(trees, "Trees within 150 metres of the town hall", around(502000, 5502000, 150));
   show(trees, "Limes among them", where(u"Species = 'TICO'", around(502000, 5502000, 150)));
-  edit(trees);
-  showRefusals(trees);
+  edit(workspace, trees);
+  showErrors(trees);
 
   title("The database is an ordinary SQLite file");
   say("  sqlite3 " + path.string() + " \"SELECT Species, count(*), max(Height) FROM Trees GROUP BY Species\"");

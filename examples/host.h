@@ -1,4 +1,4 @@
-// What every host program needs around the library: failures as sentences, values as text.
+// Helpers for host programs: checking results, creating objects and formatting values.
 #pragma once
 
 #include <chrono>
@@ -8,26 +8,39 @@
 #include <string>
 
 #include <vorn/ref.h>
+#include <vorn/tables.h>
 
 namespace host {
 
 inline std::string utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 
-// What the library says about the last failure on this thread.
+// Takes the description from this thread's error information. It is empty if the failure set none.
 inline std::string lastError() {
   vorn::Ref<vorn::IErrorInfo> info;
   vorn::BString text;
-  if (vorn::GetErrorInfo(0, info.out()) == vorn::S_OK) static_cast<void>(info->GetDescription(text.out()));
+  if (vorn::GetErrorInfo(0, info.out()) != vorn::S_OK || vorn::failed(info->GetDescription(text.out()))) return {};
   return utf8(text.view());
 }
 
+// Exits with an error message if the result is a failure. S_FALSE is not a failure.
 inline void check(vorn::HRESULT result) {
   if (vorn::succeeded(result)) return;
-  std::printf("Failed with 0x%08X: %s\n", static_cast<unsigned>(result), lastError().c_str());
+  const std::string description = lastError();
+  std::fprintf(stderr, "Failed with 0x%08X%s%s\n", static_cast<unsigned>(result), description.empty() ? "" : ": ",
+               description.c_str());
   std::exit(1);
 }
 
-// Creates an object by class id, or says why there is none.
+// The condition of a loop over a cursor or enumerator: true for an item, false at the end. Exits on a failure,
+// which a plain comparison with S_OK would mistake for the end.
+//
+//   for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ...
+[[nodiscard]] inline bool fetched(vorn::HRESULT result) {
+  check(result);
+  return result == vorn::S_OK;
+}
+
+// Creates an object by class id, or exits with an error message.
 template <class I>
 vorn::Ref<I> make(const vorn::Guid& clsid) {
   vorn::Ref<I> object;
@@ -35,6 +48,24 @@ vorn::Ref<I> make(const vorn::Guid& clsid) {
   return object;
 }
 
+// Returns another interface of an object, or exits if the object does not implement it.
+template <class I, class J>
+vorn::Ref<I> as(const vorn::Ref<J>& object) {
+  vorn::Ref<I> result = vorn::query<I>(object);
+  if (!result) check(vorn::E_NOINTERFACE);
+  return result;
+}
+
+// Returns the index of a field, or exits if there is none. FindField itself reports that as S_OK and -1.
+inline int32_t indexOf(const vorn::Ref<vorn::IClass>& table, const char16_t* field) {
+  int32_t index = -1;
+  check(table->FindField(vorn::BString(field), &index));
+  if (index >= 0) return index;
+  std::fprintf(stderr, "There is no field named %s.\n", utf8(field).c_str());
+  std::exit(1);
+}
+
+// Formats a value for display. A date is shown without its time.
 inline std::string textOf(const vorn::VARIANT& value) {
   if (value.vt == vorn::VT_NULL) return "-";
   if (value.vt == vorn::VT_DATE) {
