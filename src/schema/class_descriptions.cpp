@@ -10,9 +10,8 @@
 namespace vorn {
 namespace {
 
-HRESULT answerId(IUID** out, const Guid& clsid) noexcept {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+HRESULT returnAsUid(IUID** out, const Guid& clsid) noexcept {
+  RETURN_IF_FAILED(clearOut(out));
   Ref<IUIDGuid> id;
   RETURN_IF_FAILED(create(CLSID_UID, id));
   RETURN_IF_FAILED(id->SetGuid(clsid, 0));
@@ -30,7 +29,7 @@ class ObjectClassDescription
   HRESULT get_AliasName(BSTR* alias) noexcept override { return get_ModelName(alias); }
   HRESULT get_ModelName(BSTR* name) noexcept override { return answer(name, u""); }
   HRESULT get_DefaultFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, false); }
-  HRESULT get_InstanceCLSID(IUID** clsid) noexcept override { return answerId(clsid, rowClass()); }
+  HRESULT get_InstanceCLSID(IUID** clsid) noexcept override { return returnAsUid(clsid, rowClass()); }
   HRESULT get_ClassExtensionCLSID(IUID** clsid) noexcept override { return answer(clsid, Ref<IUID>()); }
   HRESULT get_RequiredFields(IFields** fields) noexcept override {
     return FdaCoreUtil::GetRequiredFields(vornGeometryNull, fields);

@@ -1,5 +1,5 @@
-// What the data types of fields and indexes share: the geoprocessing framework asks them what their
-// values are called and has them made.
+// The common code of the geoprocessing data types of fields and indexes. A data type names, creates and
+// validates values of one class.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -10,7 +10,7 @@
 
 namespace vorn {
 
-// IGPDataType, from the class's `displayName` (the id of a text), `valueClass` and
+// Implements IGPDataType from the class's `displayName` (a string resource id), `valueClass` and
 // `controlClass`.
 struct GeoprocessingDataType {
   using Interface = IGPDataType;
@@ -19,19 +19,12 @@ struct GeoprocessingDataType {
     HRESULT get_Name(BSTR* name) noexcept override { return answer(name, std::u16string_view(Self::about.name)); }
     HRESULT get_DisplayName(BSTR* name) noexcept override { return answer(name, loadString(Self::displayName)); }
     HRESULT get_ControlCLSID(Guid* clsid) noexcept override { return answer(clsid, Self::controlClass); }
-    HRESULT get_FullName(IUnknown** name) noexcept override {
-      if (!name) return E_POINTER;
-      Ref<IUnknown> created;
-      const HRESULT result = create(kNameClass, created);
-      *name = created.detach();
-      return result;
-    }
+    HRESULT get_FullName(IUnknown** name) noexcept override { return createInto(kNameClass, name); }
     HRESULT get_HelpFile(BSTR* file) noexcept override { return answer(file, u"vorn_DataTypes.hlp"); }
     HRESULT get_HelpContext(int32_t* context) noexcept override { return answer(context, 0); }
     HRESULT get_MetadataFile(BSTR* file) noexcept override { return answer(file, u""); }
     HRESULT CreateValue(BSTR text, IGPValue** value) noexcept override {
-      if (!value) return E_POINTER;
-      *value = nullptr;
+      RETURN_IF_FAILED(clearOut(value));
       Ref<IGPValue> created;
       RETURN_IF_FAILED(create(Self::valueClass, created));
       RETURN_IF_FAILED(created->SetText(text, nullptr));
@@ -55,7 +48,7 @@ struct GeoprocessingDataType {
   };
 };
 
-// IClone for them: they differ in nothing but their class.
+// Implements IClone for a data type. Unlike Cloned, IsIdentical returns S_OK for a different object too.
 struct ClonedDataType {
   using Interface = IClone;
   template <class Self>

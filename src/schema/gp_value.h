@@ -1,5 +1,5 @@
-// What fields and indexes share as geoprocessing values: their text is their name, and they tell of
-// themselves by property name.
+// The common code of fields and indexes as geoprocessing values. A value's text is its name, and
+// IGPDescribe returns its properties by name.
 #pragma once
 
 #include <span>
@@ -12,7 +12,16 @@
 
 namespace vorn {
 
-// How an operation went, in the framework's words: a message without a text says that all is well.
+// Creates an object of the class and stores it in an out parameter.
+template <class I>
+HRESULT createInto(const Guid& clsid, I** out) noexcept {
+  RETURN_IF_FAILED(clearOut(out));
+  Ref<I> created;
+  RETURN_IF_FAILED(create(clsid, created));
+  return answer(out, created);
+}
+
+// Creates the geoprocessing message for a result. The message for a success is empty.
 inline HRESULT report(HRESULT result, uint32_t textId, IGPMessage** message) noexcept {
   *message = nullptr;
   const auto made = create<IGPMessage>(CLSID_GPMessage);
@@ -26,19 +35,13 @@ inline HRESULT report(HRESULT result, uint32_t textId, IGPMessage** message) noe
   return answer(message, made);
 }
 
-// IGPValue, from the class's get_Name, put_Name and `valueText` (the member behind them), `dataType`
-// (the class id of its data type) and `setTextError` (the message for a text that it refuses).
+// Implements IGPValue from the class's get_Name, put_Name, `valueText()` (the name member), `dataType`
+// (the class id of its data type) and `setTextError` (the message id for a rejected text).
 struct GeoprocessingValue {
   using Interface = IGPValue;
   template <class Self>
   struct Body : Face<Self, IGPValue> {
-    HRESULT get_DataType(IGPDataType** type) noexcept override {
-      if (!type) return E_POINTER;
-      Ref<IGPDataType> created;
-      const HRESULT result = create(Self::dataType, created);
-      *type = created.detach();
-      return result;
-    }
+    HRESULT get_DataType(IGPDataType** type) noexcept override { return createInto(Self::dataType, type); }
     HRESULT TestEmpty(VARIANT_BOOL* empty) noexcept override { return answer(empty, self().valueText().empty()); }
     HRESULT Empty() noexcept override {
       self().valueText() = u"";
@@ -70,7 +73,7 @@ struct GeoprocessingValue {
   };
 };
 
-// What IGPDescribe answers for one name.
+// One property that IGPDescribe::Describe returns.
 template <class Self>
 struct Property {
   std::u16string_view name;
@@ -86,7 +89,7 @@ HRESULT describe(Self& self, std::span<const Property<Self>> properties, BSTR na
   return error::PropertyNotFound;
 }
 
-// IGPDescribe for those who have nothing to tell.
+// Implements IGPDescribe for a class without properties.
 struct Undescribed {
   using Interface = IGPDescribe;
   template <class Self>

@@ -1,4 +1,4 @@
-// Carries a table's access settings between the places that keep them. It decides nothing itself.
+// Holds a table's ownership-based access settings. It does not enforce them.
 #include <vorn/access_control.h>
 #include <vorn/class_ids.h>
 
@@ -46,7 +46,7 @@ class OwnershipBasedAccessControl final
 
   VARIANT_BOOL enabled_ = VARIANT_FALSE;
   VARIANT_BOOL othersDelete_ = VARIANT_FALSE, othersUpdate_ = VARIANT_FALSE;
-  VARIANT_BOOL othersQuery_ = VARIANT_FALSE;  // only services ask for it, so only their JSON has it
+  VARIANT_BOOL othersQuery_ = VARIANT_FALSE;  // persisted only by ToJSON with the suffix "ForFeatures"
 };
 
 HRESULT OwnershipBasedAccessControl::ToJSON(BSTR suffix, IJSONObject* parent) noexcept {
@@ -64,10 +64,14 @@ HRESULT OwnershipBasedAccessControl::ToJSON(BSTR suffix, IJSONObject* parent) no
   });
 }
 
+namespace {
 using Item = StreamForm<OwnershipBasedAccessControl>::Item;
+using Element = DocumentForm<OwnershipBasedAccessControl>::Element;
+}  // namespace
+
 const StreamForm<OwnershipBasedAccessControl> OwnershipBasedAccessControl::streamForm(
     {1}, {
-             // First of all forgets the former settings: a damaged stream must not mix them with its own.
+             // Reset first, so that a truncated stream does not leave a mix of old and new settings.
              Item(&OwnershipBasedAccessControl::othersDelete_).reading([](auto& self, IStream* stream) {
                static_cast<void>(self.Init(VARIANT_FALSE, VARIANT_FALSE, VARIANT_FALSE));
                return read(stream, self.othersDelete_);
@@ -76,7 +80,6 @@ const StreamForm<OwnershipBasedAccessControl> OwnershipBasedAccessControl::strea
              &OwnershipBasedAccessControl::enabled_,
          });
 
-using Element = DocumentForm<OwnershipBasedAccessControl>::Element;
 const DocumentForm<OwnershipBasedAccessControl> OwnershipBasedAccessControl::documentForm = {
     {u"Enabled", nullptr, &OwnershipBasedAccessControl::enabled_},
     Element(u"AllowOthersToDelete", nullptr, &OwnershipBasedAccessControl::othersDelete_).when(isEnabled),

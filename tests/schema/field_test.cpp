@@ -51,7 +51,7 @@ TEST(FieldTest, AQuotedNameShowsWithoutQuotesUntilAnAliasIsSet) {
   EXPECT_EQ(field->put_Name(nullptr), E_INVALIDARG);
 }
 
-TEST(FieldTest, IdentityFieldsBelongToTheDatabase) {
+TEST(FieldTest, IdentityFieldsAreRequiredReadOnlyAndNotNullable) {
   for (const auto& [type, length] : {std::pair{vornFieldTypeOID, 4}, {vornFieldTypeGlobalID, 38}}) {
     const auto field = newField(u"Id", type);
     EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), length);
@@ -88,13 +88,13 @@ TEST(FieldTest, ValuesMustFitTheType) {
   };
   for (const auto& [type, value, valid] : cases) {
     const auto field = newField(u"Value", type, 10);
-    VARIANT_BOOL answered = VARIANT_FALSE;
-    EXPECT_EQ(field->CheckValue(&value, &answered), valid ? S_OK : S_FALSE) << type << " " << value.vt;
-    EXPECT_EQ(answered, flag(valid));
+    VARIANT_BOOL actual = VARIANT_FALSE;
+    EXPECT_EQ(field->CheckValue(&value, &actual), valid ? S_OK : S_FALSE) << type << " " << value.vt;
+    EXPECT_EQ(actual, flag(valid));
   }
 }
 
-TEST(FieldTest, DefinitionsBelongToTheirType) {
+TEST(FieldTest, OnlyAGeometryFieldTakesAGeometryDef) {
   const auto geometry = create<IGeometryDef>(CLSID_GeometryDef);
   const auto field = newField(u"Shape", vornFieldTypeInteger);
   EXPECT_EQ(field->putref_GeometryDef(geometry.get()), E_FAIL);
@@ -112,14 +112,14 @@ TEST(FieldTest, DefinitionsBelongToTheirType) {
   EXPECT_TRUE(equal(field.get(), clone.get()));
 }
 
-TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
+TEST(FieldTest, ACopyIsEqualUntilItIsChanged) {
   const auto field = sample::field();
   Ref<IClone> clone;
   ASSERT_EQ(query<IClone>(field)->Clone(clone.out()), S_OK);
   const auto copy = query<IFieldEdit>(clone);
   EXPECT_TRUE(equal(field.get(), copy.get()));
   EXPECT_EQ(copy->put_Required(VARIANT_FALSE), S_OK);
-  EXPECT_TRUE(equal(field.get(), copy.get())) << "flags don't count";
+  EXPECT_TRUE(equal(field.get(), copy.get())) << "flags are not compared";
   EXPECT_EQ(copy->put_Length(9), S_OK);
   EXPECT_FALSE(equal(field.get(), copy.get()));
   EXPECT_FALSE(equal(field.get(), create<IUnknown>(CLSID_GeometryDef).get()));
@@ -128,7 +128,7 @@ TEST(FieldTest, ACopyIsEqualAndADifferenceIsSeen) {
   EXPECT_TRUE(equal(field.get(), copy.get()));
   EXPECT_EQ(query<IFieldImpl>(copy)->put_QueryName(BString(u"q")), S_OK);
   EXPECT_EQ(query<IClone>(copy)->Assign(query<IClone>(copy).get()), S_OK);
-  EXPECT_FALSE(equal(field.get(), copy.get())) << "it lost what its query calls it";
+  EXPECT_FALSE(equal(field.get(), copy.get())) << "self-assignment must keep the query name";
 }
 
 TEST(FieldTest, DescribesItselfToGeoprocessing) {
@@ -151,9 +151,9 @@ TEST(FieldTest, DescribesItselfToGeoprocessing) {
 
 // --- Persisted forms ---------------------------------------------------------------------------------
 
-TEST(FieldTest, StreamsGrewWithTheirDocuments) {
+TEST(FieldTest, TheStreamVersionFollowsTheDocumentVersion) {
   const auto field = sample::field();
-  EXPECT_EQ(bytesLeft(saved(field.get(), 0).get()), 0u) << "the oldest documents know no fields";
+  EXPECT_EQ(bytesLeft(saved(field.get(), 0).get()), 0u) << "document version 0 cannot hold fields";
   for (const int32_t version : kDocumentVersions) {
     int16_t written = 0;
     ASSERT_EQ(read(saved(field.get(), version).get(), written), S_OK);
@@ -161,7 +161,18 @@ TEST(FieldTest, StreamsGrewWithTheirDocuments) {
   }
 }
 
-// Streams of version 1 end where a raster definition stands now.
+TEST(FieldTest, ASaveThatWritesNothingKeepsTheDirtyFlag) {
+  for (const int32_t version : {0, 1}) {
+    const auto field = query<IPersistStream>(sample::field());
+    Ref<IStream> stream;
+    ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
+    ASSERT_EQ(setStreamDocumentVersion(stream.get(), version), S_OK);
+    EXPECT_EQ(field->Save(stream.get(), true), S_OK);
+    EXPECT_EQ(field->IsDirty(), version == 0 ? S_OK : S_FALSE);
+  }
+}
+
+// A version 1 stream ends where later versions have the raster definition.
 TEST(FieldTest, OlderStreamsHaveNoRasterDefinition) {
   const auto stream = saved(newField(u"Picture", vornFieldTypeRaster).get(), 7);
   const uint64_t size = bytesLeft(stream.get()), kNoObject = sizeof(Guid) + sizeof(uint32_t);
@@ -174,7 +185,7 @@ TEST(FieldTest, OlderStreamsHaveNoRasterDefinition) {
   EXPECT_EQ(query<IPersistStream>(copy)->IsDirty(), S_FALSE);
 }
 
-TEST(FieldTest, OnlyNewDocumentsKnowTheTypeInTheDatabase) {
+TEST(FieldTest, OnlyTheNewestXmlAndJsonHoldTheDbmsType) {
   const auto field = sample::field();
   EXPECT_EQ(query<IFieldImpl>(field)->put_DBMSType(77), S_OK);
   const auto expectType = [](const Ref<IUnknown>& copy, bool known) {
@@ -189,14 +200,14 @@ TEST(FieldTest, OnlyNewDocumentsKnowTheTypeInTheDatabase) {
   expectType(throughJson(field.get()), true);
 }
 
-TEST(FieldTest, APlainFieldIsAShortDocument) {
+TEST(FieldTest, XmlOmitsOptionalElements) {
   const std::string plain = savedXml(create<IField>(CLSID_Field).get());
   EXPECT_EQ(plain.substr(plain.find('>') + 1),
             "<Name></Name><Type>vornFieldTypeInteger</Type><IsNullable>true</IsNullable><Length>0</Length>"
             "<Precision>0</Precision><Scale>0</Scale></Object>");
 }
 
-TEST(FieldTest, ClonesInXmlKeepTheNameOfTheirQuery) {
+TEST(FieldTest, XmlForACloneHoldsTheQueryName) {
   const auto field = sample::field();
   const auto forClone = create<IPropertySet>(CLSID_PropertySet);
   const Variant yes(true);
@@ -223,7 +234,16 @@ TEST(FieldTest, DocumentsObeyTheRulesOfTheType) {
   EXPECT_EQ(loadJson(u"{\"isNullable\":\"no\"}", nullptr, field.get()), DISP_E_TYPEMISMATCH);
 }
 
-// What can't be written doesn't take the rest of the field with it.
+TEST(FieldTest, AnUnknownTypeIsWrittenEmptyAndFailsToLoad) {
+  const auto field = newField(u"Odd", vornFieldType{99});
+  const std::u16string json = savedJson(field.get());
+  EXPECT_NE(json.find(uR"("type":"")"), json.npos);
+  EXPECT_EQ(loadJson(json, nullptr, create<IField>(CLSID_Field).get()), error::InvalidRestParameter);
+  Ref<IUnknown> loaded;
+  EXPECT_EQ(loadXml(savedXml(field.get()), nullptr, loaded), error::InvalidRestParameter);
+}
+
+// The members after the omitted default value are still written.
 TEST(FieldTest, ADefaultThatIsNoDateIsLeftOut) {
   const auto field = newField(u"Day", vornFieldTypeDate);
   const auto domain = create<IDomain>(CLSID_CodedValueDomain);
@@ -244,7 +264,7 @@ TEST(FieldTest, ADefaultThatIsNoDateIsLeftOut) {
   }
 }
 
-TEST(FieldTest, ACopyIsWholeOrThereIsNone) {
+TEST(FieldTest, CloningWithoutMemoryLeavesNoPartialCopy) {
   const auto field = query<IClone>(stored::newShapeField(u"Shape", vornGeometryPolygon));
   EXPECT_EQ(withFailingMemory([&] {
               Ref<IClone> copy;
@@ -256,7 +276,7 @@ TEST(FieldTest, ACopyIsWholeOrThereIsNone) {
             S_OK);
 }
 
-TEST(FieldTest, ItsDataTypeOffersTheTypesToChooseFrom) {
+TEST(FieldTest, ItsDataTypeListsTheFieldTypes) {
   Ref<IUnknown> choices;
   ASSERT_EQ(create<IGPChoiceList>(CLSID_FieldType)->ListChoices(nullptr, nullptr, choices.out()), S_OK);
   BString name;
@@ -264,7 +284,19 @@ TEST(FieldTest, ItsDataTypeOffersTheTypesToChooseFrom) {
   EXPECT_EQ(name.view(), u"vornFieldTypeTimestampOffset");
 }
 
-// A list of codes with a hole must not become a range that lets nothing in.
+TEST(FieldTest, AJsonDomainWithNullCodesIsARange) {
+  const auto field = create<IField>(CLSID_Field);
+  ASSERT_EQ(loadJson(uR"({"domain":{"fieldType":"vornFieldTypeInteger","codedValues":null,"minValue":1,"maxValue":9}})",
+                     nullptr, field.get()),
+            S_OK);
+  Ref<IDomain> domain;
+  ASSERT_EQ(field->get_Domain(domain.out()), S_OK);
+  Variant max;
+  EXPECT_EQ(query<IRangeDomain>(domain)->get_MaxValue(max.out()), S_OK);
+  EXPECT_EQ(max.dblVal, 9);
+}
+
+// A damaged list of codes must not be loaded as an empty range.
 TEST(FieldTest, ADamagedDomainInJsonIsIgnored) {
   for (const char16_t* domain : {u"{\"domainName\":7}", u"{\"codedValues\":[{\"name\":\"A\"}]}"}) {
     const auto field = sample::field();

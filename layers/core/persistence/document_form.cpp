@@ -57,7 +57,7 @@ HRESULT DocumentPlace::find(const ElementName& name, int32_t& index, bool& found
   return S_OK;
 }
 
-// An absent child leaves the value of a document in XML as it was.
+// In XML, a missing child leaves `value` unchanged.
 template <class Value, class FromXml, class FromJson>
 HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, FromXml fromXml,
                             FromJson fromJson) const noexcept {
@@ -72,9 +72,9 @@ HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, 
     RETURN_IF_FAILED(find(name, index, found));
     return found ? (xml_->*fromXml)(index, out()) : S_OK;
   }
-  VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED((json_->*fromJson)(name.json, out(), &there));
-  found = there;
+  VARIANT_BOOL isPresent = VARIANT_FALSE;
+  RETURN_IF_FAILED((json_->*fromJson)(name.json, out(), &isPresent));
+  found = isPresent;
   return S_OK;
 }
 HRESULT DocumentPlace::get(const ElementName& name, BString& value, bool& found) const noexcept {
@@ -103,9 +103,9 @@ HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Re
     RETURN_IF_FAILED(find(name, index, found));
     return found ? xml_->GetObject(index, BString(c_xml_ns_vorn), type, object.out()) : S_OK;
   }
-  VARIANT_BOOL there = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &there));
-  found = there && object;  // a JSON null stands for "none"
+  VARIANT_BOOL isPresent = VARIANT_FALSE;
+  RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &isPresent));
+  found = isPresent && object;  // a JSON null counts as a missing child
   return S_OK;
 }
 

@@ -1,10 +1,10 @@
-// How a class stands in XML and JSON documents, as one table of its elements.
+// Describes a class's XML and JSON formats as one table of its elements.
 //
 //   class GeometryDef final : public Implements<GeometryDef, ..., XmlDocumented, JsonDocumented, ...> {
 //     static const DocumentForm<GeometryDef> documentForm;
 //
-// The entries of the interface list bring the operations along; a class with an odd form overrides
-// them. Reading goes through the class's setters.
+// The list entries XmlDocumented and JsonDocumented implement the interfaces from the table; a class
+// with an unusual format overrides those methods. Loading calls the class's setters.
 #pragma once
 
 #include <concepts>
@@ -23,13 +23,13 @@
 
 namespace vorn {
 
-// A child's name in both kinds of document. Kept as BSTRs, since every document asks for them.
+// A child's name in XML and in JSON. The names are BSTRs so that they are not converted on every use.
 struct ElementName {
   BString xml;   // null: not in XML
   BString json;  // null: not in JSON
 };
 
-// One object being written or read, whichever kind of document it is in.
+// The XML element or JSON object that is being written or read. The pointers are non-owning.
 class DocumentPlace {
  public:
   explicit DocumentPlace(IXMLSerializeData* xml) : xml_(xml) {}
@@ -37,19 +37,21 @@ class DocumentPlace {
   IXMLSerializeData* xml() const { return xml_; }
   IJSONObject* json() const { return json_; }
   IPropertySet* options() const { return options_; }
-  // The version that the document is written for; JSON has only the newest.
+  // The document version that is being written. It is always the newest for JSON.
   int32_t documentVersion() const noexcept;
-  // The same place for who writes the newest form into every document.
+  // Returns a copy that reports the newest document version, whatever the document's namespace is.
   DocumentPlace newest() const {
     DocumentPlace place = *this;
     place.newest_ = true;
     return place;
   }
-  // Whether the document as a whole carries such a property.
+  // Whether the XML serializer's properties, or the JSON options, contain this property.
   bool hasProperty(const char16_t* name) const noexcept;
+  // Whether the child exists in this kind of document.
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
-  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;  // without data: JSON's null
+  // A view whose data() is null is written as null in JSON.
+  HRESULT put(const ElementName& name, std::u16string_view value) const noexcept;
   template <std::same_as<BString> T>
   HRESULT put(const ElementName& name, const T& value) const noexcept {
     if (json_ && !value) return json_->PutNull(name.json);
@@ -61,13 +63,13 @@ class DocumentPlace {
   HRESULT put(const ElementName& name, const VARIANT& value) const noexcept;
   HRESULT put(const ElementName& name, IUnknown* object) const noexcept;
 
-  // `found` tells whether the child is there; an absent one is no failure.
+  // A missing child is not an error: `found` is then false.
   HRESULT get(const ElementName& name, BString& value, bool& found) const noexcept;
   HRESULT get(const ElementName& name, bool& value, bool& found) const noexcept;
   HRESULT get(const ElementName& name, int32_t& value, bool& found) const noexcept;
   HRESULT get(const ElementName& name, double& value, bool& found) const noexcept;
   HRESULT get(const ElementName& name, Variant& value, bool& found) const noexcept;
-  // `typeName`: what to make when the document doesn't say.
+  // `typeName` is the type to create if the document does not name one.
   HRESULT get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object, bool& found) const noexcept;
 
  private:
@@ -80,10 +82,10 @@ class DocumentPlace {
   bool newest_ = false;
 };
 
-// JSON has no dates: the number that stands for one counts the milliseconds since 1970.
+// Converts a JSON number, in milliseconds since 1970, to a date. Other values are left unchanged.
 void dateFromJson(Variant& value) noexcept;
 
-// A setter that may refuse what a document says: the class's own rules then stand.
+// Wraps a setter so that loading continues if the setter rejects the document's value.
 template <class Self, class Argument>
 auto lenient(HRESULT (Self::*setter)(Argument) noexcept) {
   return [setter](Self& self, Argument value) {
@@ -99,16 +101,16 @@ class DocumentForm {
    public:
     using Write = std::function<HRESULT(const Self&, const DocumentPlace&, const ElementName&)>;
     using Read = std::function<HRESULT(Self&, const DocumentPlace&, const ElementName&)>;
-    // For a child that has a way of its own.
+    // A child with custom write and read functions.
     Element(const char16_t* xml, const char16_t* json, Write write, Read read)
         : name_{xml ? BString(xml) : BString(), json ? BString(json) : BString()},
           write_(std::move(write)),
           read_(std::move(read)) {}
 
-    // What a member holds: a text, number, flag or VARIANT. `taker` is given what the document says: a
-    // setter of the class, or the member itself where no rule applies.
-    template <class T, class Holder, class Taker>
-    requires std::is_object_v<T> Element(const char16_t* xml, const char16_t* json, T Holder::*member, Taker taker)
+    // A string, number, flag or VARIANT member. `target` receives the loaded value: it is a setter of
+    // the class, or the member itself if the value needs no checks.
+    template <class T, class Holder, class Target>
+    requires std::is_object_v<T> Element(const char16_t* xml, const char16_t* json, T Holder::*member, Target target)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
@@ -117,22 +119,23 @@ class DocumentForm {
                 else
                   return place.put(name, self.*member);
               },
-              [taker](Self& self, const DocumentPlace& place, const ElementName& name) {
-                std::conditional_t<kIsFlag<T>, bool, std::conditional_t<kIsText<T>, BString, T>> value{};
+              [target](Self& self, const DocumentPlace& place, const ElementName& name) {
+                std::conditional_t<kIsFlag<T>, bool, std::conditional_t<kIsString<T>, BString, T>> value{};
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, value, found));
                 if (!found) return S_OK;
                 if constexpr (kIsFlag<T>)
-                  return give(self, taker, flag(value));
+                  return assign(self, target, flag(value));
                 else
-                  return give(self, taker, value);
+                  return assign(self, target, value);
               }) {}
     template <class T, class Holder>
     Element(const char16_t* xml, const char16_t* json, T Holder::*member) : Element(xml, json, member, member) {}
 
-    // An enumeration, written by name. An unknown name is refused.
-    template <class E, class Holder, class Taker>
-    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member, Taker taker,
+    // An enumeration, written by name. A value without a name is written as a null string. An unknown
+    // name fails to load.
+    template <class E, class Holder, class Target>
+    Element(const char16_t* xml, const char16_t* json, NamedValues values, E Holder::*member, Target target,
             LetterCase letterCase = LetterCase::Matters)
         : Element(
               xml, json,
@@ -140,7 +143,7 @@ class DocumentForm {
                 const char16_t* text = nameOf(values, self.*member);
                 return place.put(name, text ? std::u16string_view(text) : std::u16string_view());
               },
-              [values, taker, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [values, target, letterCase](Self& self, const DocumentPlace& place, const ElementName& name) {
                 BString text;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, text, found));
@@ -148,40 +151,46 @@ class DocumentForm {
                 int32_t value = 0;
                 if (!valueOf(values, text.view(), value, letterCase))
                   return refuse<IXMLSerialize>(error::InvalidRestParameter, text.view());
-                return give(self, taker, static_cast<E>(value));
+                return assign(self, target, static_cast<E>(value));
               }) {}
 
-    // An object, written only while there is one.
-    template <class I, class Holder, class Taker>
-    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member, Taker taker)
+    // An object member that is omitted while it is null.
+    template <class I, class Holder, class Target>
+    Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member, Target target)
         : Element(
               xml, json,
               [member](const Self& self, const DocumentPlace& place, const ElementName& name) {
                 return place.put(name, (self.*member).get());
               },
-              [typeName, taker](Self& self, const DocumentPlace& place, const ElementName& name) {
+              [typeName, target](Self& self, const DocumentPlace& place, const ElementName& name) {
                 Ref<IUnknown> object;
                 bool found = false;
                 RETURN_IF_FAILED(place.get(name, typeName, object, found));
                 if (!found) return S_OK;
                 const Ref<I> value = query<I>(object);
                 if (object && !value) return E_NOINTERFACE;
-                return give(self, taker, value.get());
+                return assign(self, target, value.get());
               }) {
       when_ = [member](const Self& self, const DocumentPlace&) { return (self.*member) != nullptr; };
     }
-    // An object that is read as it stands; documents tell when there is none.
+    // An object member that is written even if it is null, and is loaded without a setter.
     template <class I, class Holder>
     Element(const char16_t* xml, const char16_t* json, const char16_t* typeName, Ref<I> Holder::*member)
         : Element(xml, json, typeName, member, member) {
       when_ = nullptr;
     }
 
-    // For a child that is only read in a way of its own.
+    // Replaces the write function only.
+    Element writing(Write write) && {
+      write_ = std::move(write);
+      return std::move(*this);
+    }
+    // Replaces the read function only.
     Element reading(Read read) && {
       read_ = std::move(read);
       return std::move(*this);
     }
+    // The child is written only if the condition holds. Loading is not affected.
     Element when(std::function<bool(const Self&, const DocumentPlace&)> condition) && {
       when_ = std::move(condition);
       return std::move(*this);
@@ -192,18 +201,18 @@ class DocumentForm {
     template <class T>
     static constexpr bool kIsFlag = std::is_same_v<T, bool> || std::is_same_v<T, VARIANT_BOOL>;
     template <class T>
-    static constexpr bool kIsText = std::is_same_v<T, std::u16string>;
+    static constexpr bool kIsString = std::is_same_v<T, std::u16string>;
 
-    template <class Taker, class Value>
-    static HRESULT give(Self& self, Taker taker, const Value& value) {
-      if constexpr (std::is_member_function_pointer_v<Taker> && std::is_same_v<Value, Variant>) {
-        return (self.*taker)(&value);
-      } else if constexpr (!std::is_member_object_pointer_v<Taker>) {
-        return std::invoke(taker, self, value);
-      } else if constexpr (requires { keep(self.*taker, value); }) {
-        return keep(self.*taker, value);
+    template <class Target, class Value>
+    static HRESULT assign(Self& self, Target target, const Value& value) {
+      if constexpr (std::is_member_function_pointer_v<Target> && std::is_same_v<Value, Variant>) {
+        return (self.*target)(&value);
+      } else if constexpr (!std::is_member_object_pointer_v<Target>) {
+        return std::invoke(target, self, value);
+      } else if constexpr (requires { keep(self.*target, value); }) {
+        return keep(self.*target, value);
       } else {
-        self.*taker = value;
+        self.*target = value;
         return S_OK;
       }
     }
@@ -215,12 +224,12 @@ class DocumentForm {
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
-  // A base's elements, then the class's own.
+  // The elements of a base class, followed by the class's own.
   DocumentForm(DocumentForm base, std::initializer_list<Element> elements) : elements_(std::move(base.elements_)) {
     elements_.insert(elements_.end(), elements);
   }
 
-  // S_FALSE: something had no form in the document and was left out.
+  // Returns S_FALSE if a value could not be represented and was omitted.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
     HRESULT result = S_OK;
     for (const Element& element : elements_) {
@@ -243,7 +252,7 @@ class DocumentForm {
   std::vector<Element> elements_;
 };
 
-// IXMLSerialize by Self::documentForm, as an element of type Self::about.xmlType.
+// Implements IXMLSerialize from Self::documentForm, as an element of type Self::about.xmlType.
 struct XmlDocumented {
   using Interface = IXMLSerialize;
   template <class Self>
@@ -261,7 +270,7 @@ struct XmlDocumented {
   };
 };
 
-// IJSONObjectSerialize by Self::documentForm.
+// Implements IJSONObjectSerialize from Self::documentForm.
 struct JsonDocumented {
   using Interface = IJSONObjectSerialize;
   template <class Self>
@@ -277,7 +286,7 @@ struct JsonDocumented {
   };
 };
 
-// IDocumentVersionSupport: every document from Oldest on can hold the object.
+// Implements IDocumentVersionSupport for a class that document versions from Oldest on can hold.
 template <int32_t Oldest>
 struct SinceDocumentVersion {
   using Interface = IDocumentVersionSupport;
@@ -287,14 +296,14 @@ struct SinceDocumentVersion {
       return answer(supported, version >= Oldest);
     }
     HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
-      if (!object) return E_POINTER;
-      if constexpr (Oldest != 1) *object = nullptr;  // fields and their collections never touched it
-      return S_OK;
+      // There is no substitute object. Field and FieldSet (Oldest is 1) leave the out value unchanged.
+      if constexpr (Oldest == 1) return object ? S_OK : E_POINTER;
+      return clearOut(object);
     }
   };
 };
 
-// IXMLVersionSupport: the same as an XML namespace.
+// Implements IXMLVersionSupport: returns the XML namespace of document version Oldest.
 template <int32_t Oldest>
 struct SinceXmlNamespace {
   using Interface = IXMLVersionSupport;

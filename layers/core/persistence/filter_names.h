@@ -1,4 +1,4 @@
-// The names that documents and display texts use for what a spatial filter asks for.
+// The names of a spatial filter's enumeration values in documents and display strings.
 #pragma once
 
 #include <vorn/query.h>

@@ -1,4 +1,4 @@
-// Enumerations by name.
+// Converts between enumeration values and their names.
 #pragma once
 
 #include <cstdint>
@@ -7,15 +7,16 @@
 
 namespace vorn {
 
-// An enumeration's values and the texts by which documents name them.
+// An enumeration value and its name in documents.
 struct NamedValue {
   int32_t value;
   const char16_t* name;
 };
 using NamedValues = std::span<const NamedValue>;
-// Null for a value without a name.
+// Returns null if the value has no name.
 const char16_t* nameOf(NamedValues values, int32_t value) noexcept;
 enum class LetterCase { Matters, Ignored };
+// Returns false, and leaves `value` unchanged, if the name is unknown.
 bool valueOf(NamedValues values, std::u16string_view name, int32_t& value,
              LetterCase letterCase = LetterCase::Matters) noexcept;
 

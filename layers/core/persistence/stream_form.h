@@ -1,10 +1,10 @@
-// How a class is written to a stream and read back, as a table of its members.
+// Describes a class's stream format as a table of its members.
 //
 //   class GeometryDef final : public Implements<GeometryDef, ..., Streamed, ...> {
 //     static const StreamForm<GeometryDef> streamForm;  // members in the order of the stream
 //
-// The entry of the interface list brings the operations along; a class with an odd form overrides
-// them. Reading sets the members as they stand.
+// The list entry Streamed implements IPersistStream from the table; a class with an unusual format
+// overrides those methods. Loading assigns the members directly, without calling the setters.
 #pragma once
 
 #include <functional>
@@ -17,9 +17,40 @@
 
 namespace vorn {
 
-// Where a class can't be written for a document version: nothing is written, or a mark that every
-// reader refuses.
-inline constexpr int16_t kNothing = -1, kRefused = -2;
+// Says which version of its stream format a class writes for each document version.
+//
+//   {1}                                                                     // always version 1
+//   {{.fromDocument = 1, .version = 2}, {.fromDocument = 8, .version = 3}}  // nothing for document version 0
+class StreamVersions {
+ public:
+  // Pseudo versions for documents that cannot hold the class.
+  static constexpr int16_t kWriteNothing = -1;
+  static constexpr int16_t kWriteInvalidMarker = -2;  // only the version number -1, which Load rejects
+
+  struct Step {
+    // A sequential document version, 0 to 10. QxStreamGetSaveVersion maps the versions that are named
+    // after releases onto these: 208 counts as 6, 300 as 7, 310 as 8.
+    int32_t fromDocument;
+    int16_t version;
+  };
+
+  StreamVersions(int16_t version) : byDocument_{version} {}
+  // The steps are in ascending order. Nothing is written for documents older than the first step.
+  StreamVersions(std::initializer_list<Step> steps) {
+    for (const Step& step : steps) {
+      byDocument_.resize(step.fromDocument, byDocument_.empty() ? kWriteNothing : byDocument_.back());
+      byDocument_.push_back(step.version);
+    }
+  }
+
+  int16_t forStream(IStream* stream) const noexcept {
+    return QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), byDocument_);
+  }
+  int16_t newest() const noexcept { return byDocument_.back(); }
+
+ private:
+  std::vector<int16_t> byDocument_;  // indexed by sequential document version
+};
 
 template <class Self>
 class StreamForm {
@@ -27,7 +58,7 @@ class StreamForm {
   class Item {
    public:
     template <class T, class Holder>
-    Item(T Holder::*member)  // of the class itself or of a base
+    Item(T Holder::*member)  // a member of the class or of a base
         : write_([member](const Self& self, IStream* stream, [[maybe_unused]] int32_t clearDirty) {
             if constexpr (requires { write(stream, self.*member, clearDirty); })
               return write(stream, self.*member, clearDirty);
@@ -35,25 +66,27 @@ class StreamForm {
               return write(stream, self.*member);
           }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
-    // For a member that has a way of its own.
+    // An item with custom write and read functions.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
         : write_(
               [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
           read_(std::move(read)) {}
-    // For one that is only read in a way of its own.
+    // Replaces the read function only.
     Item reading(std::function<HRESULT(Self&, IStream*)> read) && {
       read_ = std::move(read);
       return std::move(*this);
     }
+    // The item exists from this stream version on.
     Item since(int16_t version) && {
       since_ = version;
       return std::move(*this);
     }
-    // For a member that only some versions have.
+    // The item exists only in the stream versions that the predicate accepts.
     Item in(bool (*versions)(int16_t version)) && {
       in_ = versions;
       return std::move(*this);
     }
+    // The item exists only if the condition holds. When loading, it sees the items read so far.
     Item when(bool (*condition)(const Self&)) && {
       when_ = condition;
       return std::move(*this);
@@ -71,17 +104,17 @@ class StreamForm {
     bool (*when_)(const Self&) = nullptr;
   };
 
-  // `versions`: what is written for each document version; the largest is the newest that can be read,
-  // `oldest` the oldest.
-  StreamForm(std::vector<int16_t> versions, std::initializer_list<Item> items, int16_t oldest = 0)
-      : versions_(std::move(versions)), items_(items), oldest_(oldest) {
-    for (int16_t version : versions_) newest_ = std::max(newest_, version);
-  }
+  // `load` accepts the stream versions from `oldest` up to the newest one that is written.
+  StreamForm(StreamVersions versions, std::initializer_list<Item> items, int16_t oldest = 0)
+      : versions_(std::move(versions)), items_(items), oldest_(oldest) {}
+
+  // False if the stream's document version cannot hold the class: `save` then succeeds without the members.
+  bool canSaveTo(IStream* stream) const noexcept { return versions_.forStream(stream) >= 0; }
 
   HRESULT save(const Self& self, IStream* stream, int32_t clearDirty = false) const noexcept {
-    const int16_t version = QxStreamGetSaveVersion(QxStreamGetDocumentVersion(stream), versions_);
-    if (version == kNothing) return S_OK;
-    if (version == kRefused) return write(stream, int16_t{-1});
+    const int16_t version = versions_.forStream(stream);
+    if (version == StreamVersions::kWriteNothing) return S_OK;
+    if (version == StreamVersions::kWriteInvalidMarker) return write(stream, int16_t{-1});
     RETURN_IF_FAILED(write(stream, version));
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream, clearDirty));
@@ -90,20 +123,19 @@ class StreamForm {
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
-    if (version < oldest_ || version > newest_) return refuseVersion();
+    if (version < oldest_ || version > versions_.newest()) return refuseVersion();
     for (const Item& item : items_)
       if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
     return S_OK;
   }
 
  private:
-  std::vector<int16_t> versions_;
+  StreamVersions versions_;
   std::vector<Item> items_;
   int16_t oldest_;
-  int16_t newest_ = 0;
 };
 
-// IPersistStream by Self::streamForm. Setters set `dirty_`.
+// Implements IPersistStream from Self::streamForm. The class's setters must set `dirty_`.
 struct Streamed {
   using Interface = IPersistStream;
   template <class Self>
@@ -120,13 +152,13 @@ struct Streamed {
     HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
       if (!stream) return E_POINTER;
       RETURN_IF_FAILED(Self::streamForm.save(static_cast<const Self&>(*this), stream, clearDirty));
-      if (clearDirty) dirty_ = false;
+      if (clearDirty && Self::streamForm.canSaveTo(stream)) dirty_ = false;
       return S_OK;
     }
     HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
 
    protected:
-    // What setters do: the member changes, and there is something to save.
+    // For setters: assigns the member and marks the object dirty.
     template <class T, class U>
     HRESULT set(T& member, const U& value) noexcept {
       member = value;

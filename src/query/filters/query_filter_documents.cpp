@@ -20,7 +20,10 @@ bool since(const QueryFilter&, const DocumentPlace& place) {
 }  // namespace
 
 const StreamForm<QueryFilter> QueryFilter::streamForm(
-    {1, 1, 3, 3, 4, 4, 5},
+    {{.fromDocument = 0, .version = 1},
+     {.fromDocument = 2, .version = 3},
+     {.fromDocument = 4, .version = 4},
+     {.fromDocument = 6, .version = 5}},
     {
         &QueryFilter::subFields_,
         &QueryFilter::whereClause_,

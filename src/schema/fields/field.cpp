@@ -120,7 +120,7 @@ HRESULT Field::put_Type(vornFieldType type) noexcept {
   return S_OK;
 }
 
-// The database writes such a field, so nobody else may, and it always has a value.
+// The database assigns ObjectIDs and GlobalIDs, so such a field is required, read-only and not nullable.
 HRESULT Field::setIdentity(int32_t length) noexcept {
   if (isNullableSet_ && isNullable_) return refuse<IFieldEdit>(error::FieldNotNullable);
   length_ = length;
@@ -181,8 +181,8 @@ HRESULT Field::CopyTo(IUnknown* target) noexcept {
   return field ? copyTo(*field) : E_FAIL;
 }
 
-// Through the target's setters: what this field never set leaves the target as it is, and the
-// type's own rules hold there too.
+// Uses the target's setters, so that the rules of the field type apply. Properties that were never set on
+// this field keep the target's values.
 HRESULT Field::copyTo(Field& target) noexcept {
   if (&target == this) return S_OK;
   if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
@@ -191,7 +191,7 @@ HRESULT Field::copyTo(Field& target) noexcept {
   RETURN_IF_FAILED(target.put_QueryName(BString(queryName())));
   if (hasDefaultValue_) RETURN_IF_FAILED(target.put_DefaultValue(&defaultValue_));
   if (domain_) target.set(target.domain_, domain_);
-  target.isNullableSet_ = false;  // or the target's former nullability would refuse an identity type
+  target.isNullableSet_ = false;  // otherwise a nullable target would reject an identity type
   RETURN_IF_FAILED(target.put_Type(type_));
   target.length_ = length_;
   target.precision_ = precision_;
@@ -216,7 +216,7 @@ HRESULT Field::IsEqualField(IField* other, VARIANT_BOOL* equal) noexcept {
   return *equal ? S_OK : S_FALSE;
 }
 
-// What tables agree on; domain and flags may differ between equal fields.
+// The domain and the Required, Editable and DomainFixed flags are not compared.
 bool Field::isEqual(Field& other) noexcept {
   return sameName(name_, other.name_) && sameName(queryName(), other.queryName()) &&
          aliasNameSet_ == other.aliasNameSet_ && sameName(aliasName_, other.aliasName_) &&

@@ -1,4 +1,4 @@
-// One column of a table: its name, type and size, what it may hold, its domain and its geometry.
+// One column of a table: its name, type, size, constraints, domain and geometry definition.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@
 
 namespace vorn {
 
-// Something that other programs keep with a field in the newest streams.
+// An opaque object that is stored with a field from stream version 3 on. Field only loads and saves it.
 struct IFieldAttachment : IUnknown {
   static constexpr Guid iid{"ABEC5727-2A92-410A-B300-71C90757B543"};
 };
@@ -101,7 +101,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT readDomain(const DocumentPlace& place, const ElementName& name) noexcept;
 
   std::u16string name_, aliasName_, modelName_;
-  std::u16string queryName_;  // empty: the name
+  std::u16string queryName_;  // empty if it is the same as the name
   Variant defaultValue_ = Variant::null();
   Ref<IDomain> domain_;
   Ref<IGeometryDef> geometryDef_;
@@ -109,7 +109,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   Ref<IFieldAttachment> attachment_;
   vornFieldType type_ = vornFieldTypeInteger;
   int32_t length_ = 0, precision_ = 0, scale_ = 0;
-  std::optional<int32_t> dbmsType_;  // the column's type as the database calls it
+  std::optional<int32_t> dbmsType_;  // the database's own code for the column type
   bool hasDefaultValue_ = false;
   bool isNullable_ = true, isNullableSet_ = false;
   bool aliasNameSet_ = false, modelNameSet_ = false;

@@ -1,4 +1,4 @@
-// How a field is kept in streams, XML and JSON.
+// The stream, XML and JSON formats of a field.
 #include <vorn/collections.h>
 
 #include "core/schema/field_types.h"
@@ -10,7 +10,7 @@
 namespace vorn {
 
 const StreamForm<Field> Field::streamForm(
-    {kNothing, 2, 2, 2, 2, 2, 2, 2, 3},
+    {{.fromDocument = 1, .version = 2}, {.fromDocument = 8, .version = 3}},
     {
         &Field::name_,
         &Field::aliasNameSet_,
@@ -43,12 +43,19 @@ const StreamForm<Field> Field::streamForm(
         StreamForm<Field>::Item(&Field::attachmentFlag_).since(3),
     });
 
+namespace {
 using Element = DocumentForm<Field>::Element;
+}  // namespace
 
-// A field's type comes with rules of its own, so the setters behind it may refuse what follows.
+// The rules of a field type can make a setter reject a value. The lenient setters ignore that.
 const DocumentForm<Field> Field::documentForm = {
     {u"Name", u"name", &Field::name_, &Field::put_Name},
-    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, lenient(&Field::put_Type)),
+    Element(u"Type", u"type", kFieldTypeNames, &Field::type_, lenient(&Field::put_Type))
+        .writing([](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          // An unknown type is written as an empty string, which fails to load. A null would be skipped.
+          const char16_t* type = nameOf(kFieldTypeNames, self.type_);
+          return place.put(name, std::u16string_view(type ? type : u""));
+        }),
     Element(u"IsNullable", u"isNullable", &Field::isNullable_, lenient(&Field::put_IsNullable)),
     {u"Length", u"length", &Field::length_, &Field::put_Length},
     {u"Precision", u"precision", &Field::precision_, &Field::put_Precision},
@@ -96,12 +103,12 @@ const DocumentForm<Field> Field::documentForm = {
           return found ? self.put_DBMSType(type) : S_OK;
         })
         .when([](auto& self, auto& place) {
-          constexpr int32_t kFirstVersionWithIt = 208;
-          return self.dbmsType_ && place.documentVersion() >= kFirstVersionWithIt;
+          constexpr int32_t kFirstVersionWithDbmsType = 208;
+          return self.dbmsType_ && place.documentVersion() >= kFirstVersionWithDbmsType;
         }),
 };
 
-// Dates are kept as dates, whatever kind of value was given; S_FALSE when it can't be one.
+// A date field's default value is converted to a date. Returns S_FALSE if that is impossible.
 HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept {
   if (type_ == vornFieldTypeTimestampOffset) {
     const bool isObject = defaultValue_.vt == VT_UNKNOWN && defaultValue_.punkVal;
@@ -113,7 +120,7 @@ HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& 
   return place.put(name, date);
 }
 
-// JSON has one kind of number; the field knows which one it was.
+// JSON has only one number type, so a number is converted to the field's value type.
 void Field::fitJsonNumber(Variant& value) const noexcept {
   if (isDateType(type_)) return dateFromJson(value);
   VARTYPE varType = VT_EMPTY;
@@ -136,8 +143,8 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
   return found ? put_DefaultValue(&value) : S_OK;
 }
 
-// JSON doesn't name the kind of domain, but only one kind has codes. A domain that can't be read is
-// ignored.
+// JSON does not name the kind of domain: it is a coded value domain if "codedValues" is present and not
+// null. A JSON domain that fails to load is ignored.
 HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) noexcept {
   if (place.xml()) {
     Ref<IUnknown> object;
@@ -153,7 +160,8 @@ HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) n
   if (!json) return S_OK;
   Variant codes;
   RETURN_IF_FAILED(json->TryGetAsVariant(u"codedValues"_bstr, codes.out(), &found));
-  const auto domain = create<IDomain>(found ? CLSID_CodedValueDomain : CLSID_RangeDomain);
+  const bool hasCodes = found && codes.vt != VT_NULL;
+  const auto domain = create<IDomain>(hasCodes ? CLSID_CodedValueDomain : CLSID_RangeDomain);
   const auto reader = query<IJSONObjectSerialize>(domain);
   const bool isRead = reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get()));
   return isRead ? putref_Domain(domain.get()) : S_OK;

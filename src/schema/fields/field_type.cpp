@@ -1,4 +1,4 @@
-// What fields are to the geoprocessing framework.
+// The geoprocessing data type of fields.
 #include "schema/gp_data_type.h"
 
 namespace vorn {
@@ -17,8 +17,7 @@ class FieldType final : public Implements<FieldType, IFieldType, GeoprocessingDa
   bool isEqual(FieldType&) noexcept { return true; }
 
   HRESULT ListChoices(IUnknown* context, IUnknown* filter, IUnknown** choices) noexcept override {
-    if (!choices) return E_POINTER;
-    *choices = nullptr;
+    RETURN_IF_FAILED(clearOut(choices));
     const auto list = create<IGPChoiceList>(CLSID_FieldTypeChoiceList);
     return list ? list->ListChoices(context, filter, choices) : E_FAIL;
   }

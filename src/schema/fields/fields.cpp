@@ -12,7 +12,7 @@ std::u16string_view withoutQuotes(std::u16string_view name) {
   return name.size() >= 2 && name.front() == u'"' && name.back() == u'"' ? name.substr(1, name.size() - 2) : name;
 }
 
-// The field's name; a view of its own characters when it is one of this library.
+// Calls `use` with the field's unquoted name. The name is not copied if the field is one of ours.
 template <class Use>
 auto withNameOf(IField* field, Use&& use) {
   if (const auto native = query<IFieldNative>(field)) return use(withoutQuotes(native->GetNameView()));
@@ -21,7 +21,7 @@ auto withNameOf(IField* field, Use&& use) {
   return use(withoutQuotes(name.view()));
 }
 
-// The column's part of a qualified name; the whole name when it has no such parts.
+// Returns the column part of a qualified name, or the whole name if it cannot be parsed.
 std::u16string columnPart(ISQLSyntax& syntax, BSTR name) {
   BString database, owner, table, column;
   const bool split = succeeded(syntax.ParseColumnName(name, database.out(), owner.out(), table.out(), column.out()));
@@ -41,8 +41,7 @@ uint32_t valueTypeOf(IField* field) {
 }  // namespace
 
 HRESULT FieldSet::get_Field(int32_t index, IField** field) noexcept {
-  if (!field) return E_POINTER;
-  *field = nullptr;
+  RETURN_IF_FAILED(clearOut(field));
   if (index < 0 || index >= std::ssize(fields_)) return E_INVALIDARG;
   return fields_[index] ? answer(field, fields_[index]) : error::FieldNotFound;
 }
@@ -59,7 +58,7 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
         if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names_.add(each, i); });
     *index = names_.find(key);
     if (*index >= 0) return;
-    // A field may have got another name since, or be meant by another spelling.
+    // The field may have been renamed since the index was built, or may match only with full case folding.
     for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i)
       if (fields_[i] && withNameOf(fields_[i].get(), [&](std::u16string_view each) {
             return MerivalUtil::CompareFoldCase2(each, key) == 0;
@@ -108,7 +107,7 @@ void FieldSet::listChanged() noexcept {
   columns_.clear();
 }
 
-// Every field has its value at its own position.
+// Resets the field map to the identity and recomputes the value types.
 void FieldSet::layOut() {
   fieldMap_.resize(fields_.size());
   std::iota(fieldMap_.begin(), fieldMap_.end(), 0);
@@ -164,7 +163,7 @@ HRESULT FieldSet::append(IField* field) noexcept {
   if (!field) return E_POINTER;
   if (isSecondOid(field, -1)) return refuse<IFieldsEdit>(error::SeveralOidFields);
   return guard([&] {
-    // Room for all three first: a list that half grew would lie to its rows.
+    // Reserve first, so that a failed allocation cannot leave the three vectors with different sizes.
     fieldMap_.reserve(fields_.size() + 1);
     valueTypes_.reserve(fields_.size() + 1);
     fields_.emplace_back(field);

@@ -1,4 +1,4 @@
-// The ordered fields of a table, with the place and type of each field's value in a row.
+// The ordered fields of a table, with the position and type of each field's value in a row.
 #pragma once
 
 #include <string>
@@ -48,7 +48,7 @@ class FieldSet final
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
 
  private:
-  // Positions by name, without regard to case; of several fields with one name the first counts.
+  // Maps names to positions, ignoring case. If several fields have the same name, the first one wins.
   class NameIndex {
    public:
     int32_t find(std::u16string_view name) const {
@@ -60,7 +60,7 @@ class FieldSet final
     bool empty() const noexcept { return positions_.empty(); }
 
    private:
-    // Tells "STRASSE" from "straße", which may be columns of one table.
+    // Distinguishes "STRASSE" from "straße", which may both be columns of one table.
     struct SameLetters {
       using is_transparent = void;
       bool operator()(std::u16string_view a, std::u16string_view b) const noexcept { return wcsicmp(a, b) == 0; }
@@ -70,9 +70,9 @@ class FieldSet final
 
   bool isSecondOid(IField* field, int32_t position) const noexcept;
   void listChanged() noexcept;
-  HRESULT append(IField* field) noexcept;  // layOut must follow
+  HRESULT append(IField* field) noexcept;  // the caller must call layOut afterwards
   void layOut();
-  // In place of those that were here, or not at all.
+  // Replaces all fields. Changes nothing if it fails.
   HRESULT putAll(std::vector<Ref<IField>> fields) noexcept;
   HRESULT loadFields(IStream* stream) noexcept;
   HRESULT saveFieldMap(IStream* stream) const noexcept;
@@ -80,7 +80,7 @@ class FieldSet final
   HRESULT writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readFieldArray(const DocumentPlace& place, const ElementName& name) noexcept;
 
-  std::vector<Ref<IField>> fields_;  // null: a place not yet filled
+  std::vector<Ref<IField>> fields_;  // null at a position that is not filled yet
   std::vector<int32_t> fieldMap_;
   std::vector<uint32_t> valueTypes_;
   NameIndex names_, columns_;

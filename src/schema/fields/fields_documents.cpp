@@ -1,18 +1,20 @@
-// How a collection of fields is kept in streams, XML and JSON.
+// The stream, XML and JSON formats of a field collection.
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
 
 #include "schema/fields/fields.h"
 
 namespace vorn {
-
+namespace {
 using Item = StreamForm<FieldSet>::Item;
+}  // namespace
 
 const StreamForm<FieldSet> FieldSet::streamForm(
-    {kNothing, 2}, {
-                       Item(&FieldSet::fields_).reading(std::mem_fn(&FieldSet::loadFields)),
-                       Item(std::mem_fn(&FieldSet::saveFieldMap), std::mem_fn(&FieldSet::loadFieldMap)).since(2),
-                   });
+    {{.fromDocument = 1, .version = 2}},
+    {
+        Item(&FieldSet::fields_).reading(std::mem_fn(&FieldSet::loadFields)),
+        Item(std::mem_fn(&FieldSet::saveFieldMap), std::mem_fn(&FieldSet::loadFieldMap)).since(2),
+    });
 
 const DocumentForm<FieldSet> FieldSet::documentForm = {
     {u"FieldArray", nullptr, std::mem_fn(&FieldSet::writeFieldArray), std::mem_fn(&FieldSet::readFieldArray)},
@@ -30,11 +32,11 @@ HRESULT FieldSet::saveFieldMap(IStream* stream) const noexcept {
 
 HRESULT FieldSet::loadFieldMap(IStream* stream) noexcept {
   const HRESULT result = QxStreamRead(stream, fieldMap_.data(), fieldMap_.size() * sizeof(int32_t));
-  if (failed(result)) static_cast<void>(DeleteAllFields());  // with half a map, rows would mix up their values
+  if (failed(result)) static_cast<void>(DeleteAllFields());  // a partial map would misplace row values
   return result;
 }
 
-// What was loaded still has to be saved with whatever holds it.
+// Unlike other classes, a field collection is dirty after loading.
 HRESULT FieldSet::Load(IStream* stream) noexcept {
   RETURN_IF_FAILED(Streamed::Body<FieldSet>::Load(stream));
   dirty_ = true;
@@ -52,7 +54,7 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
   Ref<IUnknown> object;
   bool found = false;
   RETURN_IF_FAILED(place.get(name, u"ArrayOfField", object, found));
-  // Older writers gave the only child another name.
+  // The array is the only child, so it is accepted under any name.
   if (!found)
     RETURN_IF_FAILED(place.xml()->GetObject(0, BString(c_xml_ns_vorn), BString(u"ArrayOfField"), object.out()));
   const auto array = query<IFieldArray>(object);
@@ -68,7 +70,8 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
 
 namespace {
 
-// Services name the columns by a map of their own and want the shape last.
+// JSON for services includes only the fields listed in the option "fieldNames". When it is read, the
+// geometry field is moved to the end.
 bool isForServices(IPropertySet* options) {
   Variant objective;
   return options && succeeded(options->GetProperty(BString(u"serializationObjective"), objective.out())) &&
@@ -133,7 +136,7 @@ HRESULT FieldSet::DeserializeJSONObject(IPropertySet* options, IJSONObject* json
   const size_t before = fields_.size();
   const HRESULT result = readElements();
   if (failed(result))
-    fields_.resize(before);  // all of them or none
+    fields_.resize(before);  // add all fields or none
   else
     layOut();
   return result;

@@ -25,7 +25,7 @@ HRESULT GeometryDef::put_GridCount(int32_t count) noexcept {
 
 HRESULT GeometryDef::get_SpatialReference(ISpatialReference** reference) noexcept {
   RETURN_IF_FAILED(answer(reference, spatialReference_));
-  return spatialReference_ ? S_OK : refuse<IWorkspaceOpen>(error::NoSpatialReference);  // as callers know it
+  return spatialReference_ ? S_OK : refuse<IWorkspaceOpen>(error::NoSpatialReference);  // callers expect this IID
 }
 
 HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
@@ -33,13 +33,13 @@ HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
   return S_OK;
 }
 
-// --- The database's own index --------------------------------------------------------------------------
+// --- The native spatial index --------------------------------------------------------------------------
 
 GeometryDef::NativeIndex& GeometryDef::native() noexcept {
   if (settingsSource_) {
     Ref<IUnknown> object;
     if (succeeded(settingsSource_->GetObject(object.out()))) {
-      settingsSource_ = nullptr;  // first, since the filler comes back through the setters
+      settingsSource_ = nullptr;  // cleared first: Fill calls the setters, which call native()
       if (const auto filler = query<ISpatialIndexFiller>(object)) static_cast<void>(filler->Fill(this));
     }
   }
@@ -94,7 +94,7 @@ bool GeometryDef::NativeIndex::operator==(const NativeIndex& other) const noexce
 
 // --- Copy and comparison -------------------------------------------------------------------------------
 
-// What this one never got (point count, grid) leaves the target's as it is.
+// If the point count or the grid was never set, the target keeps its own.
 HRESULT GeometryDef::copyColumnTo(GeometryDef& target) noexcept {
   return guard([&] {
     if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
@@ -119,12 +119,12 @@ void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
 HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {
   RETURN_IF_FAILED(copyColumnTo(target));
   target.internalFlag_ = internalFlag_;
-  target.settingsSource_ = settingsSource_;  // which fills the copy when that is asked
+  target.settingsSource_ = settingsSource_;  // the copy loads its settings on first use
   if (!settingsSource_) copyIndexTo(target);
   return S_OK;
 }
 
-// Takes over what the column is, not whose it is: the owner's flag and a source of its own stay.
+// Unlike a clone, this object keeps its settings source, and the internal flag is not copied.
 HRESULT GeometryDef::Assign(IClone* source) noexcept {
   if (!source) return E_POINTER;
   GeometryDef* other = implementationOf<GeometryDef>(source);
@@ -168,7 +168,7 @@ const StreamForm<GeometryDef> GeometryDef::streamForm({1}, {
                                                                &GeometryDef::hasM_,
                                                            });
 
-// Whatever is wrong with a stream, callers are told the same.
+// Load and Save report every stream failure as E_FAIL.
 HRESULT GeometryDef::Load(IStream* stream) noexcept {
   if (!stream) return E_POINTER;
   return succeeded(Streamed::Body<GeometryDef>::Load(stream)) ? S_OK : E_FAIL;

@@ -1,4 +1,4 @@
-// The geometry column of a feature class: its kind of shapes, their spatial reference and the grid
+// The geometry column of a feature class: its geometry type, its spatial reference and the grid
 // of the spatial index.
 #pragma once
 
@@ -61,7 +61,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   HRESULT putref_SettingsSource(ISpatialIndexSource* source) noexcept override;
 
  private:
-  // A database's own grid index. Not persisted: the database knows it better.
+  // The settings of a database's native grid index. They are read from the database, not persisted.
   struct NativeIndex {
     VARIANT_BOOL used = VARIANT_FALSE;
     std::array<int32_t, 4> densities{1, 1, 1, 1};
@@ -70,7 +70,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
     Ref<IUnknown> boundingBox;
     bool operator==(const NativeIndex& other) const noexcept;
   };
-  // After the source, if one waits, has filled it.
+  // Returns the settings, first loading them from the settings source if one is pending.
   NativeIndex& native() noexcept;
   HRESULT copyColumnTo(GeometryDef& target) noexcept;
   void copyIndexTo(GeometryDef& target) noexcept;
@@ -79,7 +79,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   HRESULT readGridSizes(const DocumentPlace& place) noexcept;
 
   int32_t avgNumPoints_ = 0;
-  std::vector<double> gridSizes_;  // one a level
+  std::vector<double> gridSizes_;  // one for each level
   vornGeometryType type_ = vornGeometryNull;
   Ref<ISpatialReference> spatialReference_;
   VARIANT_BOOL hasZ_ = VARIANT_FALSE, hasM_ = VARIANT_FALSE;

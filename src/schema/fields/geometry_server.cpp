@@ -1,4 +1,4 @@
-// Stands for the geometry server of another library: what it can do, this one can.
+// Aggregates the geometry server of another library and exposes its interfaces.
 #include <vorn/class_ids.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/ref.h>
@@ -13,7 +13,7 @@ class GeometryServer final : public Implements<GeometryServer> {
 
   HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
     if (const HRESULT own = Implements::InternalQueryInterface(iid, out); own != E_NOINTERFACE) return own;
-    // Made when it is first needed: only then is it known who counts for both.
+    // Created on first use, because the controlling unknown is not known during construction.
     if (!inner_) {
       void* made = nullptr;
       if (failed(QxCreateInstance(CLSID_InnerGeometryServer, controlling(), kAnyContext, IUnknown::iid, &made)))

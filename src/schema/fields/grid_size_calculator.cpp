@@ -15,13 +15,13 @@ namespace vorn {
 namespace {
 
 // Derives a grid from the sizes of features. Cells should be a few times as large as a feature, so
-// that most lie in one cell and no cell holds too many. Features that would lie in many cells make a
-// level of their own.
+// that most features lie in one cell and no cell holds too many. Features that would span many cells
+// get a coarser level.
 class GridSizeCalc {
  public:
   using Sizes = std::array<double, 3>;
 
-  // False for an envelope that is empty.
+  // Returns false for an empty envelope.
   bool AddEnvelope(IEnvelope& envelope) {
     const double size = std::max(ask(envelope, &IEnvelope::get_Width), ask(envelope, &IEnvelope::get_Height));
     if (size > 0) sizes_.push_back(size);
@@ -78,8 +78,7 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     return calculate(featureClass, tracker, true);
   }
   HRESULT get_GridSize(int32_t level, double* size) noexcept override {
-    if (!size) return E_POINTER;
-    *size = 0;
+    RETURN_IF_FAILED(clearOut(size));
     if (level < 0 || level >= std::ssize(grid_)) return E_UNEXPECTED;
     return answer(size, grid_[level]);
   }
@@ -97,7 +96,7 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     });
   }
 
-  // Points have no size: a cell for each, were they spread evenly.
+  // Points have no size, so the cell size is chosen to give one point per cell if they were spread evenly.
   HRESULT fromDensity(IFeatureClass& featureClass) {
     const auto table = query<ITable>(&featureClass);
     const auto dataset = query<IGeoDataset>(&featureClass);
@@ -119,20 +118,15 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     check(create(CLSID_QueryFilter, filter));
     check(filter->put_SubFields(ask(featureClass, &IFeatureClass::get_ShapeFieldName)));
     check(featureClass.Search(filter.get(), VARIANT_TRUE, cursor.out()));
-    constexpr int64_t kBetweenQuestions = 1000;
+    constexpr int64_t kCancelCheckInterval = 1000;
     GridSizeCalc extents;
     int64_t added = 0;
-    Ref<IFeature> feature;
-    const auto next = [&] {
-      const HRESULT result = cursor->NextFeature(feature.out());
-      check(result);
-      return result == S_OK;
-    };
-    while (next()) {
+    for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
       Ref<IEnvelope> extent;
       if (failed(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
-      VARIANT_BOOL goOn = VARIANT_TRUE;
-      if (added++ % kBetweenQuestions == 0 && tracker && (tracker->Continue(&goOn) != S_OK || !goOn))
+      VARIANT_BOOL shouldContinue = VARIANT_TRUE;
+      if (added++ % kCancelCheckInterval == 0 && tracker &&
+          (tracker->Continue(&shouldContinue) != S_OK || !shouldContinue))
         throw Failure(E_ABORT);
     }
     if (!added) throw Failure(E_FAIL);

@@ -19,8 +19,7 @@ void forEachField(IFields* fields, Use&& use) {
 }  // namespace
 
 HRESULT Index::get_Name(BSTR* name) noexcept {
-  if (!name) return E_POINTER;
-  *name = nullptr;
+  RETURN_IF_FAILED(clearOut(name));
   if (nameSet_) return answer(name, name_);
   if (!fields_) return E_FAIL;
   return guard([&] {
@@ -39,7 +38,8 @@ HRESULT Index::put_Name(BSTR name) noexcept {
   return set(nameSet_, true);
 }
 
-// What this one never got leaves the target's as it is. The copy of a derived name is a name given.
+// If the name or the fields were never set, the target keeps its own. A derived name becomes the target's
+// explicit name.
 HRESULT Index::copyTo(Index& target) noexcept {
   BString name;
   if (succeeded(get_Name(name.out())) && !name.empty()) RETURN_IF_FAILED(target.put_Name(name));

@@ -1,4 +1,4 @@
-// One index of a table: its name, the fields that it covers, whether their values are unique.
+// One index of a table: its name, its fields, and whether it is unique.
 #pragma once
 
 #include <string>
@@ -41,7 +41,7 @@ class Index final : public Implements<Index, Also<IIndex, IIndexEdit>, IIndexEdi
 
  private:
   std::u16string name_;
-  bool nameSet_ = false;  // else the fields make the name
+  bool nameSet_ = false;  // if false, the name is derived from the field names
   Ref<IFields> fields_;
   bool isUnique_ = false, isAscending_ = true;
 };

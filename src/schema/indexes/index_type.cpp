@@ -1,4 +1,4 @@
-// What indexes are to the geoprocessing framework.
+// The geoprocessing data type of indexes.
 #include "schema/gp_data_type.h"
 
 namespace vorn {

@@ -11,8 +11,7 @@
 namespace vorn {
 
 HRESULT IndexSet::get_Index(int32_t position, IIndex** index) noexcept {
-  if (!index) return E_POINTER;
-  *index = nullptr;
+  RETURN_IF_FAILED(clearOut(index));
   if (!has(position)) return E_INVALIDARG;
   return indexes_[position] ? answer(index, indexes_[position]) : E_FAIL;
 }
@@ -27,23 +26,19 @@ HRESULT IndexSet::FindIndex(BSTR name, int32_t* position) noexcept {
   return answer(position, found == indexes_.end() ? -1 : found - indexes_.begin());
 }
 
-// The last one first, as callers that delete what they find want it.
+// Enumerates the matching indexes in reverse order.
 HRESULT IndexSet::FindIndexesByFieldName(BSTR fieldName, IEnumIndex** indexes) noexcept {
-  if (!indexes) return E_POINTER;
-  *indexes = nullptr;
-  return guard([&]() -> HRESULT {
+  return produce(indexes, [&] {
     std::vector<Ref<IIndex>> covering;
     for (auto index = indexes_.rbegin(); index != indexes_.rend(); ++index) {
       if (!*index) continue;
-      Ref<IFields> fields;
+      const auto fields = ask(**index, &IIndex::get_Fields);
+      if (!fields) throw Failure(E_FAIL);
       int32_t position = -1;
-      RETURN_IF_FAILED((*index)->get_Fields(fields.out()));
-      if (!fields) return E_FAIL;
-      RETURN_IF_FAILED(fields->FindField(fieldName, &position));
+      check(fields->FindField(fieldName, &position));
       if (position >= 0) covering.push_back(*index);
     }
-    *indexes = make<SimpleEnumerator2<IEnumIndex>, IEnumIndex>(std::move(covering)).detach();
-    return S_OK;
+    return make<SimpleEnumerator2<IEnumIndex>, IEnumIndex>(std::move(covering));
   });
 }
 
@@ -107,7 +102,7 @@ HRESULT IndexSet::writeElements(const DocumentPlace& place, const ElementName& n
     RETURN_IF_FAILED(place.json()->PutNewArray(name.json, elements.out()));
     for (const Ref<IIndex>& index : indexes_) {
       const auto writer = query<IJSONObjectSerialize>(index);
-      if (index && !writer) return E_NOINTERFACE;  // as one on an XML column
+      if (index && !writer) return E_NOINTERFACE;  // an XML index has no JSON format
       RETURN_IF_FAILED(elements->AddSerializable(place.options(), writer.get()));
     }
     return S_OK;

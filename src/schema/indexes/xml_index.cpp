@@ -1,4 +1,4 @@
-// An index on an XML column: a table holds it beside its other indexes. It is never unique.
+// An index on an XML column. A table lists it among its other indexes. It is never unique.
 #include "schema/indexes/xml_index_parts.h"
 
 namespace vorn {
@@ -14,7 +14,7 @@ class XMLIndex final
                                    .errorSource = u"ERROR_PROGID",
                                    .helpFile = u"ERROR_HELPFILE",
                                    .xmlType = u"XmlIndex"};
-  static constexpr Guid dataType{};  // it has none
+  static constexpr Guid dataType{};  // no geoprocessing data type
   static constexpr uint32_t setTextError = text::XmlIndexNotSetFromText;
   static const StreamForm<XMLIndex> streamForm;
   static const DocumentForm<XMLIndex> documentForm;
@@ -37,7 +37,7 @@ class XMLIndex final
   HRESULT get_Description(BSTR* description) noexcept override { return answer(description, description_); }
   HRESULT put_XmlIndexType(vornXMLIndexType type) noexcept override;
   HRESULT putref_IncludedTags(IXMLIndexTags* tags) noexcept override { return keepTags(includedTags_, tags); }
-  // Where the included tags are all there is, none can be excluded.
+  // An index of type Defined covers exactly its included tags, so its excluded tags are always empty.
   HRESULT putref_ExcludedTags(IXMLIndexTags* tags) noexcept override {
     return keepTags(excludedTags_, type_ == vornXMLIndexTypeDefined ? nullptr : tags);
   }
@@ -55,7 +55,7 @@ class XMLIndex final
 };
 
 HRESULT XMLIndex::putref_Fields(IFields* fields) noexcept {
-  const Ref<IFields> given = fields;  // it may be the one that is let go
+  const Ref<IFields> given = fields;  // keeps it alive if fields_ is its only owner
   fields_ = nullptr;
   if (!given) return S_OK;
   Ref<IField> first;
@@ -88,11 +88,11 @@ HRESULT XMLIndex::assign(IXMLIndex& source) {
 bool XMLIndex::isEqual(IXMLIndex& other) {
   const auto index = query<IIndex>(&other);
   return index && type_ == ask(other, &IXMLIndex::get_XmlIndexType) &&
-         sameText(name_, ask(*index, &IIndex::get_Name)) &&
-         sameText(description_, ask(other, &IXMLIndex::get_Description)) &&
-         equalWhereHeld(ask(*index, &IIndex::get_Fields), fields_) &&
-         equalWhereHeld(ask(other, &IXMLIndex::get_IncludedTags), includedTags_) &&
-         equalWhereHeld(ask(other, &IXMLIndex::get_ExcludedTags), excludedTags_);
+         sameString(name_, ask(*index, &IIndex::get_Name)) &&
+         sameString(description_, ask(other, &IXMLIndex::get_Description)) &&
+         equalIfPresent(ask(*index, &IIndex::get_Fields), fields_) &&
+         equalIfPresent(ask(other, &IXMLIndex::get_IncludedTags), includedTags_) &&
+         equalIfPresent(ask(other, &IXMLIndex::get_ExcludedTags), excludedTags_);
 }
 
 // --- Persisted forms -----------------------------------------------------------------------------------
@@ -106,12 +106,14 @@ const StreamForm<XMLIndex> XMLIndex::streamForm(kXmlIndexStreamVersions, {
                                                                              &XMLIndex::description_,
                                                                          });
 
-static constexpr NamedValue kTypeNames[] = {
+namespace {
+constexpr NamedValue kTypeNames[] = {
     {vornXMLIndexTypeAuto, u"vornXMLIndexTypeAuto"},
     {vornXMLIndexTypeAutoString, u"vornXMLIndexTypeAutoString"},
     {vornXMLIndexTypeDefined, u"vornXMLIndexTypeDefined"},
     {vornXMLIndexTypeTemplate, u"vornXMLIndexTypeTemplate"},
 };
+}  // namespace
 
 const DocumentForm<XMLIndex> XMLIndex::documentForm = {
     {u"Name", nullptr, &XMLIndex::name_, &XMLIndex::put_Name},
@@ -124,7 +126,7 @@ const DocumentForm<XMLIndex> XMLIndex::documentForm = {
     {u"ExcludedTags", nullptr, u"XmlIndexTags", &XMLIndex::excludedTags_, &XMLIndex::putref_ExcludedTags},
 };
 
-// Documents name the column only: its table knows the rest.
+// XML stores only the column's name; the table defines the rest of the field.
 HRESULT XMLIndex::writeField(const DocumentPlace& place, const ElementName& name) const noexcept {
   return guard([&] {
     Ref<IField> field;

@@ -1,4 +1,4 @@
-// What the classes around XML indexes share.
+// The common code of the XML index classes.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -13,30 +13,32 @@
 
 namespace vorn {
 
-// Documents know XML indexes since this version.
+// The first document version that can hold XML indexes.
 inline constexpr int32_t kFirstXmlIndexVersion = 4;
-inline const std::vector<int16_t> kXmlIndexStreamVersions = {kRefused, kRefused, kRefused, kRefused, 1};
+inline const StreamVersions kXmlIndexStreamVersions = {
+    {.fromDocument = 0, .version = StreamVersions::kWriteInvalidMarker},
+    {.fromDocument = kFirstXmlIndexVersion, .version = 1}};
 
-// Holds a list of tags; null gives a new, empty one.
+// Stores the tag list, or a new empty list if it is null.
 inline HRESULT keepTags(Ref<IXMLIndexTags>& target, IXMLIndexTags* tags) noexcept {
   if (!tags) return create(CLSID_XMLIndexTags, target);
   target = tags;
   return S_OK;
 }
 
-// Letter by letter; no text differs from an empty one.
-inline bool sameText(const BString& a, const BString& b) noexcept {
+// Compares exactly. A null string differs from an empty one.
+inline bool sameString(const BString& a, const BString& b) noexcept {
   return (a == nullptr) == (b == nullptr) && a.view() == b.view();
 }
 
-// What the other one lacks isn't compared.
+// Compares two members. If the other object's member is null, they count as equal.
 template <class I>
-bool equalWhereHeld(const Ref<I>& others, const Ref<I>& own) noexcept {
+bool equalIfPresent(const Ref<I>& others, const Ref<I>& own) noexcept {
   return !others || equalObjects(others.get(), own.get());
 }
 
-// An enumeration in documents. People write its names by hand: case doesn't matter, and what is no
-// name changes nothing.
+// An enumeration element for XML that may be written by hand: names are matched ignoring case, and an
+// unknown name leaves the member unchanged.
 template <class Self, class E>
 typename DocumentForm<Self>::Element enumeration(const char16_t* xml, NamedValues values, E Self::*member) {
   return {xml, nullptr,

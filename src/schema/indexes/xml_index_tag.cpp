@@ -1,4 +1,4 @@
-// One XML tag that an index covers, and as what.
+// One XML tag that an index covers, and the data type under which it is indexed.
 #include "schema/indexes/xml_index_parts.h"
 
 namespace vorn {
@@ -13,7 +13,7 @@ class XMLIndexTag final
                                    .errorSource = u"ERROR_PROGID",
                                    .helpFile = u"ERROR_HELPFILE",
                                    .xmlType = u"XmlIndexTag"};
-  static constexpr Guid dataType{};  // it has none
+  static constexpr Guid dataType{};  // no geoprocessing data type
   static constexpr uint32_t setTextError = text::XmlIndexNotSetFromText;
   static const StreamForm<XMLIndexTag> streamForm;
   static const DocumentForm<XMLIndexTag> documentForm;
@@ -28,8 +28,8 @@ class XMLIndexTag final
   bool isEqual(IXMLIndexTag& other) {
     return dataType_ == ask(other, &IXMLIndexTag::get_DataType) &&
            locationAlias_ == ask(other, &IXMLIndexTag::get_LocationAlias) &&
-           sameText(name_, ask(other, &IXMLIndexTag::get_Name)) &&
-           sameText(description_, ask(other, &IXMLIndexTag::get_Description));
+           sameString(name_, ask(other, &IXMLIndexTag::get_Name)) &&
+           sameString(description_, ask(other, &IXMLIndexTag::get_Description));
   }
 
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
@@ -60,11 +60,13 @@ const StreamForm<XMLIndexTag> XMLIndexTag::streamForm(kXmlIndexStreamVersions, {
                                                                                    &XMLIndexTag::description_,
                                                                                });
 
-static constexpr NamedValue kDataTypeNames[] = {
+namespace {
+constexpr NamedValue kDataTypeNames[] = {
     {vornXMLIndexTagDataTypeDouble, u"vornXMLIndexTagDataTypeDouble"},
     {vornXMLIndexTagDataTypeString, u"vornXMLIndexTagDataTypeString"},
     {vornXMLIndexTagDataTypeVarChar, u"vornXMLIndexTagDataTypeVarChar"},
 };
+}  // namespace
 
 const DocumentForm<XMLIndexTag> XMLIndexTag::documentForm = {
     {u"Name", nullptr, &XMLIndexTag::name_, &XMLIndexTag::put_Name},

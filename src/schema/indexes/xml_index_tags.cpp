@@ -1,4 +1,4 @@
-// The tags that an XML index covers or leaves out, in order.
+// The tags that an XML index includes or excludes, in order.
 #include <algorithm>
 
 #include "platform/values/text_literal.h"
@@ -42,8 +42,7 @@ class XMLIndexTags final
 
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, tags_.size()); }
   HRESULT get_Tag(int32_t position, IXMLIndexTag** tag) noexcept override {
-    if (!tag) return E_POINTER;
-    *tag = nullptr;
+    RETURN_IF_FAILED(clearOut(tag));
     if (position < 0 || position >= std::ssize(tags_)) return refuse<IXMLIndexTags>(error::IndexOutOfRange);
     return answer(tag, tags_[position]);
   }
@@ -51,7 +50,7 @@ class XMLIndexTags final
     const BString wanted = name ? BString(view(name)) : BString();
     return guard([&] {
       const auto found = std::ranges::find_if(
-          tags_, [&](const Ref<IXMLIndexTag>& tag) { return sameText(ask(*tag, &IXMLIndexTag::get_Name), wanted); });
+          tags_, [&](const Ref<IXMLIndexTag>& tag) { return sameString(ask(*tag, &IXMLIndexTag::get_Name), wanted); });
       return answer(position, found == tags_.end() ? -1 : found - tags_.begin());
     });
   }
@@ -73,7 +72,7 @@ class XMLIndexTags final
 
   HRESULT get_DataType(IGPDataType**) noexcept override { return E_NOTIMPL; }
   HRESULT TestEmpty(VARIANT_BOOL* empty) noexcept override { return answer(empty, tags_.empty()); }
-  HRESULT Empty() noexcept override { return S_OK; }  // it has no text, and keeps its tags
+  HRESULT Empty() noexcept override { return S_OK; }  // there is no text to clear; the tags stay
   HRESULT GetText(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT SetText(BSTR, IGPMessage**) noexcept override { return E_NOTIMPL; }
   HRESULT SerializeJSONObject(IPropertySet*, IJSONObject*) noexcept override { return E_NOTIMPL; }
@@ -107,7 +106,7 @@ const StreamForm<XMLIndexTags> XMLIndexTags::streamForm(
         StreamForm<XMLIndexTags>::Item(&XMLIndexTags::tags_).reading([](XMLIndexTags& self, IStream* stream) {
           std::vector<Ref<IXMLIndexTag>> tags;
           RETURN_IF_FAILED(read(stream, tags));
-          for (const auto& tag : tags) RETURN_IF_FAILED(self.Add(tag.get()));  // behind those that are there
+          for (const auto& tag : tags) RETURN_IF_FAILED(self.Add(tag.get()));  // appended to the existing tags
           return S_OK;
         }),
     });

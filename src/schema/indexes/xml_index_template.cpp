@@ -1,4 +1,4 @@
-// Tags for several XML indexes under one name.
+// A named set of included and excluded tags that several XML indexes can share.
 #include "schema/indexes/xml_index_parts.h"
 
 namespace vorn {
@@ -17,10 +17,10 @@ class XMLIndexTemplate final : public Implements<XMLIndexTemplate, IXMLIndexTemp
     return putref_ExcludedTags(cloneOf(ask(source, &IXMLIndexTemplate::get_ExcludedTags)).get());
   }
   bool isEqual(IXMLIndexTemplate& other) {
-    return sameText(name_, ask(other, &IXMLIndexTemplate::get_Name)) &&
-           sameText(description_, ask(other, &IXMLIndexTemplate::get_Description)) &&
-           equalWhereHeld(ask(other, &IXMLIndexTemplate::get_IncludedTags), includedTags_) &&
-           equalWhereHeld(ask(other, &IXMLIndexTemplate::get_ExcludedTags), excludedTags_);
+    return sameString(name_, ask(other, &IXMLIndexTemplate::get_Name)) &&
+           sameString(description_, ask(other, &IXMLIndexTemplate::get_Description)) &&
+           equalIfPresent(ask(other, &IXMLIndexTemplate::get_IncludedTags), includedTags_) &&
+           equalIfPresent(ask(other, &IXMLIndexTemplate::get_ExcludedTags), excludedTags_);
   }
 
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
