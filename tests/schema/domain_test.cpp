@@ -12,6 +12,7 @@
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
 #include "schema/foreign_workspace.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -33,13 +34,14 @@ Ref<ICodedValueDomain2> codes(vornFieldType type, std::initializer_list<std::pai
   return domain;
 }
 
-enum Answer { Member, Stranger, Unfit, Refused };
+// The result of MemberOf. The last three are S_OK, S_FALSE and a failure.
+enum Membership { Member, NotMember, NotConvertible, Failed };
 template <class D>
-Answer ask(const D& domain, const Variant& value) {
+Membership membership(const D& domain, const Variant& value) {
   VARIANT_BOOL member = VARIANT_FALSE;
   const HRESULT result = query<IDomain>(domain)->MemberOf(&value, &member);
   if (member) return Member;
-  return result == S_OK ? Stranger : result == S_FALSE ? Unfit : Refused;
+  return result == S_OK ? NotMember : result == S_FALSE ? NotConvertible : Failed;
 }
 
 // "code=name" of every entry, in order.
@@ -68,28 +70,28 @@ double bound(HRESULT (IRangeDomain::*getter)(VARIANT*) noexcept, const Ref<IRang
 
 // --- Ranges --------------------------------------------------------------------------------------------
 
-TEST(RangeDomainTest, TakesTheValuesFromOneBoundToTheOther) {
+TEST(RangeDomainTest, AcceptsValuesWithinItsBounds) {
   const struct {
     vornFieldType type;
     Variant min, max, value;
-    Answer answer;
+    Membership expected;
   } cases[] = {
       {vornFieldTypeInteger, 1, 10, 1, Member},
       {vornFieldTypeInteger, 1, 10, 10, Member},
-      {vornFieldTypeInteger, 1, 10, 0, Stranger},
-      {vornFieldTypeInteger, 1, 10, int64_t{11}, Stranger},
+      {vornFieldTypeInteger, 1, 10, 0, NotMember},
+      {vornFieldTypeInteger, 1, 10, int64_t{11}, NotMember},
       {vornFieldTypeInteger, 1, 10, Variant::null(), Member},
-      {vornFieldTypeInteger, 1, 10, u"5", Refused},
-      {vornFieldTypeInteger, 1, 10, Variant(), Refused},
-      {vornFieldTypeInteger, 1, 10, true, Refused},
-      {vornFieldTypeDouble, 10, 1, 5.0, Stranger},
+      {vornFieldTypeInteger, 1, 10, u"5", Failed},
+      {vornFieldTypeInteger, 1, 10, Variant(), Failed},
+      {vornFieldTypeInteger, 1, 10, true, Failed},
+      {vornFieldTypeDouble, 10, 1, 5.0, NotMember},
       {vornFieldTypeSingle, 0.0, 0.1, 0.1f, Member},
       {vornFieldTypeDateOnly, 3.5, 3.5, 3.9, Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(45000.3), Member},
-      {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), Stranger},
+      {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), NotMember},
   };
-  for (const auto& [type, min, max, value, answer] : cases)
-    EXPECT_EQ(ask(range(type, min, max), value), answer) << type << " " << value.vt << " " << value.dblVal;
+  for (const auto& [type, min, max, value, expected] : cases)
+    EXPECT_EQ(membership(range(type, min, max), value), expected) << type << " " << value.vt << " " << value.dblVal;
 }
 
 TEST(RangeDomainTest, BoundsFollowTheFieldType) {
@@ -97,7 +99,8 @@ TEST(RangeDomainTest, BoundsFollowTheFieldType) {
   const auto common = query<IDomain>(domain);
   EXPECT_EQ(common->put_FieldType(vornFieldTypeString), E_INVALIDARG);
   EXPECT_EQ(common->put_FieldType(vornFieldTypeTimeOnly), S_OK);
-  EXPECT_EQ(bound(&IRangeDomain::get_MinValue, domain), 0.25) << "cut to their times, the bounds change places";
+  EXPECT_EQ(bound(&IRangeDomain::get_MinValue, domain), 0.25)
+      << "the bounds are swapped when they are cut to times of day";
   EXPECT_EQ(bound(&IRangeDomain::get_MaxValue, domain), 0.75);
   const Variant text(u"soon");
   EXPECT_EQ(domain->put_MinValue(&text), S_FALSE);
@@ -113,43 +116,55 @@ TEST(RangeDomainTest, BoundsFollowTheFieldType) {
 
 // --- Codes ---------------------------------------------------------------------------------------------
 
-TEST(CodedValueDomainTest, TakesItsCodesOnly) {
+TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
   const auto none = create<ICodedValueDomain2>(CLSID_CodedValueDomain);
-  EXPECT_EQ(ask(none, Variant::null()), Member);
-  EXPECT_EQ(ask(none, u""), Member);
-  EXPECT_NE(ask(none, 1), Member);
+  EXPECT_EQ(membership(none, Variant::null()), Member);
+  EXPECT_EQ(membership(none, u""), Member);
+  EXPECT_EQ(membership(none, 1), NotMember);
+  EXPECT_EQ(membership(none, u"x"), NotMember);
 
   const auto numbers = codes(vornFieldTypeInteger, {{5, u"five"}, {7, u"seven"}});
   const auto texts = codes(vornFieldTypeString, {{u"hw", u"highway"}, {u"HW", u"High Water"}});
   const auto reals = codes(vornFieldTypeDouble, {{0.1, u"tenth"}, {1e10, u"much"}});
-  const auto singles = codes(vornFieldTypeSingle, {{0.1, u"tenth"}});
+  const auto shorts = codes(vornFieldTypeSmallInteger, {{int16_t{5}, u"five"}});
+  const auto singles = codes(vornFieldTypeSingle, {{0.1f, u"tenth"}});
+  const auto wide = codes(vornFieldTypeDouble, {{16777217.0, u"not a float"}});
+  const auto moments = codes(vornFieldTypeDate, {{Variant::ofDate(45000.503), u"just after noon"}});
   const auto days = codes(vornFieldTypeDateOnly, {{Variant::ofDate(45000), u"a day"}});
   const struct {
     const Ref<ICodedValueDomain2>& domain;
     Variant value;
-    Answer answer;
+    Membership expected;
   } cases[] = {
       {numbers, 5, Member},
       {numbers, int16_t{7}, Member},
       {numbers, u"5", Member},
       {numbers, 5.0, Member},
-      {numbers, 5.4, Stranger},
-      {numbers, 6, Stranger},
-      {numbers, u"five", Unfit},
+      {numbers, 5.4, NotMember},
+      {numbers, 6, NotMember},
+      {numbers, u"five", NotConvertible},
       {texts, u"hw", Member},
-      {texts, u"Hw", Stranger},
+      {texts, u"Hw", NotMember},
       {reals, 0.3 - 0.2, Member},
-      {reals, 0.1001, Stranger},
-      {reals, std::numeric_limits<double>::quiet_NaN(), Stranger},
+      {reals, 0.1001, NotMember},
+      {reals, std::numeric_limits<double>::quiet_NaN(), NotMember},
+      {reals, std::numeric_limits<double>::infinity(), NotMember},
+      {shorts, 5, Member},
+      {shorts, 70000, NotConvertible},
       {singles, 0.1f, Member},
+      {singles, 0.1, Member},
+      {singles, 0.1000001, Member},
+      {wide, 16777216.0f, NotMember},
+      {moments, 45000.503, Member},
+      {moments, 45000.5f, NotMember},
       {days, Variant::ofDate(45000.7), Member},
-      {days, Variant::ofDate(45001), Stranger},
+      {days, Variant::ofDate(45001), NotMember},
   };
-  for (const auto& [domain, value, answer] : cases)
-    EXPECT_EQ(ask(domain, value), answer) << value.vt << " " << value.dblVal;
+  for (const auto& [domain, value, expected] : cases)
+    EXPECT_EQ(membership(domain, value), expected) << value.vt << " " << value.dblVal;
 }
 
-TEST(CodedValueDomainTest, RefusesCodesThatDoNotFit) {
+TEST(CodedValueDomainTest, RejectsDuplicateAndMismatchedCodes) {
   const auto domain = codes(vornFieldTypeInteger, {{1, u"one"}, {2, u"two"}, {3, u"three"}});
   const auto common = query<IDomain>(domain);
   ASSERT_EQ(common->put_Name(BString(u"Landuse")), S_OK);
@@ -166,8 +181,8 @@ TEST(CodedValueDomainTest, RefusesCodesThatDoNotFit) {
   EXPECT_EQ(domain->DeleteCode(&gone), S_FALSE);
   EXPECT_EQ(domain->DeleteCode(&two), S_OK);
   EXPECT_EQ(list(domain), u"1=one 3=three");
-  EXPECT_EQ(ask(domain, 2), Stranger);
-  EXPECT_EQ(ask(domain, 3), Member);
+  EXPECT_EQ(membership(domain, 2), NotMember);
+  EXPECT_EQ(membership(domain, 3), Member);
   EXPECT_EQ(add(2), S_OK);
   EXPECT_EQ(domain->get_Name(3, BString().out()), E_INVALIDARG);
 
@@ -178,11 +193,11 @@ TEST(CodedValueDomainTest, RefusesCodesThatDoNotFit) {
   EXPECT_EQ(query<IDomain>(empty)->get_FieldType(&type), E_UNEXPECTED);
 }
 
-TEST(CodedValueDomainTest, CodesBecomeDaysWithTheirField) {
+TEST(CodedValueDomainTest, ADateOnlyFieldTypeCutsCodesToDays) {
   const auto domain = codes(vornFieldTypeDouble, {{1.5, u"a"}, {2.5, u"b"}});
   EXPECT_EQ(query<IDomain>(domain)->put_FieldType(vornFieldTypeDateOnly), S_OK);
   EXPECT_EQ(list(domain), u"1=a 2=b");
-  EXPECT_EQ(ask(domain, 1.9), Member);
+  EXPECT_EQ(membership(domain, 1.9), Member);
 }
 
 TEST(CodedValueDomainTest, SortsByNameAndByCode) {
@@ -191,20 +206,48 @@ TEST(CodedValueDomainTest, SortsByNameAndByCode) {
   EXPECT_EQ(list(domain), u"1=B 2=a 3=b");
   EXPECT_EQ(domain->SortByValue(VARIANT_TRUE), S_OK);
   EXPECT_EQ(list(domain), u"3=b 2=a 1=B");
-  EXPECT_EQ(ask(domain, 2), Member);
-  constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
-  const auto odd = codes(vornFieldTypeDouble, {{kNoNumber, u"z"}, {2.0, u"b"}, {1.0, u"a"}});
+  EXPECT_EQ(membership(domain, 2), Member);
+  constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+  const auto odd = codes(vornFieldTypeDouble, {{kNaN, u"z"}, {2.0, u"b"}, {1.0, u"a"}});
   EXPECT_EQ(odd->SortByName(VARIANT_FALSE), S_OK);
-  EXPECT_EQ(ask(odd, 2.0), Member);
-  EXPECT_EQ(ask(odd, kNoNumber), Member);
+  EXPECT_EQ(membership(odd, 2.0), Member);
+  EXPECT_EQ(membership(odd, kNaN), Member);
   const auto texts = codes(vornFieldTypeString, {{u"b", u""}, {u"B", u""}, {u"a", u""}});
   EXPECT_EQ(texts->SortByValue(VARIANT_FALSE), S_OK);
   EXPECT_EQ(list(texts).substr(0, 2), u"a=");
 }
 
+TEST(CodedValueDomainTest, ComparesCodesAndNamesExactly) {
+  constexpr vornFieldType kNoType{-1};
+  const auto expectEqual = [](const auto& a, const auto& b, bool expected) {
+    EXPECT_EQ(equal(a.get(), b.get()), expected);
+    EXPECT_EQ(equal(b.get(), a.get()), expected);
+  };
+  expectEqual(codes(kNoType, {{1, u"a"}, {2, u"b"}}), codes(kNoType, {{2, u"b"}, {1, u"a"}}), true);
+  expectEqual(codes(kNoType, {{1, u"a"}}), codes(kNoType, {{1, u"A"}}), false);
+  expectEqual(codes(kNoType, {{1, u"a"}}), codes(kNoType, {{u"1", u"a"}}), false);
+  expectEqual(codes(vornFieldTypeSingle, {{1.0f, u"a"}, {5.0f, u"a"}}),
+              codes(vornFieldTypeSingle, {{1.0f, u"a"}, {1.0000001f, u"a"}}), false);
+}
+
+TEST(CodedValueDomainTest, DocumentsConvertCodesToTheFieldType) {
+  const auto integers = codes(vornFieldTypeDouble, {{5, u"five"}});
+  const auto doubles = codes(vornFieldTypeDouble, {{5.0, u"five"}});
+  EXPECT_TRUE(equal(doubles.get(), throughXml(integers.get()).get()));
+  EXPECT_TRUE(equal(doubles.get(), throughJson(integers.get()).get()));
+}
+
+TEST(CodedValueDomainTest, XmlWithAnotherObjectInPlaceOfTheCodesFails) {
+  std::string xml = savedXml(codes(vornFieldTypeInteger, {}).get());
+  const std::string type = "ArrayOfCodedValue";
+  xml.replace(xml.find(type), type.size(), "Field");
+  Ref<IUnknown> loaded;
+  EXPECT_EQ(loadXml(xml, nullptr, loaded), E_NOINTERFACE) << xml;
+}
+
 // --- What both kinds share -------------------------------------------------------------------------------
 
-TEST(DomainTest, ANewDomainBelongsToNobody) {
+TEST(DomainTest, ANewDomainHasNoWorkspace) {
   for (const Guid& kind : {CLSID_RangeDomain, CLSID_CodedValueDomain}) {
     const auto domain = create<IDomain>(kind);
     int32_t id = 0;
@@ -232,10 +275,59 @@ TEST(DomainTest, OnlyItsOwnerLocksADomain) {
       << "the workspace lists no tables";
 }
 
-// One domain of every kind of value, with all that a document can hold.
+// A host's own domain class. It aggregates one of ours, which is then reachable only through its interfaces.
+class HostDomain final : public Implements<HostDomain> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostDomain"};
+  explicit HostDomain(const Guid& kind) {
+    void* inner = nullptr;
+    check(QxCreateInstance(kind, controlling(), kAnyContext, IUnknown::iid, &inner));
+    inner_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
+  }
+  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
+    const HRESULT own = Implements::InternalQueryInterface(iid, out);
+    return own == E_NOINTERFACE ? inner_->QueryInterface(iid, out) : own;
+  }
+
+ private:
+  Ref<IUnknown> inner_;
+};
+
+TEST(DomainTest, CopiesToAndComparesWithAHostsDomain) {
+  for (const auto& [domain, kind, otherKind] : {std::tuple{sample::codes(), CLSID_CodedValueDomain, CLSID_RangeDomain},
+                                                {sample::range(), CLSID_RangeDomain, CLSID_CodedValueDomain}}) {
+    const auto source = query<IDomainImpl>(domain);
+    const auto host = query<IDomain>(make<HostDomain, IUnknown>(kind));
+    VARIANT_BOOL same = VARIANT_FALSE;
+    ASSERT_EQ(source->CopyTo(host.get()), S_OK);
+    EXPECT_EQ(query<IDomainImpl>(host)->CopyTo(host.get()), S_FALSE);
+    EXPECT_EQ(source->IsEqual(host.get(), &same), S_OK);
+    EXPECT_EQ(same, VARIANT_TRUE);
+    ASSERT_EQ(query<IDomainImpl>(host)->ClearValues(), S_OK);
+    EXPECT_EQ(source->IsEqual(host.get(), &same), S_FALSE);
+
+    const auto other = create<IDomain>(otherKind);
+    EXPECT_EQ(source->CopyTo(other.get()), E_NOINTERFACE);
+    EXPECT_EQ(source->IsEqual(other.get(), &same), S_FALSE) << "the policies differ, and are compared first";
+    EXPECT_EQ(create<IDomainImpl>(kind)->IsEqual(other.get(), &same), E_NOINTERFACE);
+  }
+}
+
+TEST(DomainTest, CopyingADomainWithoutFieldTypeKeepsTheTargetsType) {
+  for (const Guid& kind : {CLSID_RangeDomain, CLSID_CodedValueDomain}) {
+    const auto target = create<IDomain>(kind);
+    ASSERT_EQ(target->put_FieldType(vornFieldTypeDouble), S_OK);
+    ASSERT_EQ(create<IDomainImpl>(kind)->CopyTo(target.get()), S_OK);
+    vornFieldType type{};
+    EXPECT_EQ(target->get_FieldType(&type), S_OK);
+    EXPECT_EQ(type, vornFieldTypeDouble);
+  }
+}
+
+// One domain for each value type, with every persisted property set.
 std::vector<Ref<IDomain>> fullDomains() {
   const Variant noon = Variant::ofDate(45000.5), later = Variant::ofDate(45100.25);
-  constexpr vornFieldType kNoType{-1};  // of a new domain
+  constexpr vornFieldType kNoType{-1};  // the field type of a new domain
   std::vector<Ref<IDomain>> domains = {
       range<IDomain>(vornFieldTypeSmallInteger, -5, 100000),  // wider than its field
       range<IDomain>(vornFieldTypeInteger, 0.5, 20),
@@ -250,7 +342,7 @@ std::vector<Ref<IDomain>> fullDomains() {
       query<IDomain>(codes(vornFieldTypeBigInteger, {{int64_t{1} << 60, u"x"}, {int64_t{3}, u"y"}})),
       query<IDomain>(codes(vornFieldTypeSingle, {{0.1f, u"x"}})),
       query<IDomain>(codes(vornFieldTypeDouble, {{0.1, u"x"}, {1.0 / 3, u"y"}})),
-      query<IDomain>(codes(vornFieldTypeDouble, {{5, u"whole codes for a real field"}})),
+      query<IDomain>(codes(vornFieldTypeDouble, {{5.0, u"no fraction"}})),
       query<IDomain>(codes(vornFieldTypeDate, {{noon, u"noon"}, {later, u"later"}})),
       query<IDomain>(codes(vornFieldTypeTimeOnly, {{noon, u"noon"}})),
       query<IDomain>(codes(vornFieldTypeString, {{u" a<b & ü ", u"\"quoted\""}, {u"A", u"Ähre"}})),
@@ -317,7 +409,7 @@ TEST(DomainTest, EveryFormReadsBackEqual) {
   }
 }
 
-TEST(DomainTest, AFieldTakesItsDomainAlong) {
+TEST(DomainTest, AFieldPersistsItsDomain) {
   for (const auto& domain : fullDomains()) {
     SCOPED_TRACE(describe(domain));
     const auto field = create<IFieldEdit>(CLSID_Field);
@@ -372,7 +464,7 @@ TEST(DomainTest, DamagedFormsFail) {
 
 // --- Subtypes ----------------------------------------------------------------------------------------------
 
-TEST(SubtypeEnumTest, HandsOutPairsInOrder) {
+TEST(SubtypeEnumTest, ReturnsPairsInOrder) {
   const auto list = create<IEnumSubtype>(CLSID_SubtypeEnumImpl);
   int32_t code = 1;
   BString name(u"x");

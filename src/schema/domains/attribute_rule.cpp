@@ -18,7 +18,8 @@ namespace {
 
 constexpr bool isReal(VARTYPE type) { return type == VT_R4 || type == VT_R8; }
 
-// As messages show numbers: real ones in a column of their own, with the decimals that say something.
+// Formats a number for a message. Floating-point numbers are padded to 11 characters, then lose their
+// trailing zeros.
 std::u16string numberText(const VARIANT& value) {
   std::string text;
   withNumber(value, [&]<class T>(T number) {
@@ -33,13 +34,13 @@ std::u16string numberText(const VARIANT& value) {
   return toUtf16(text);
 }
 
-// The row's value in the rule's field and the domain that it has to belong to.
-struct Checked {
+// The row's value in the rule's field, and the field's domain for the row's subtype.
+struct ValueAndDomain {
   Variant value;
-  Ref<IDomain> domain;
+  Ref<IDomain> domain;  // null if the field has none
 };
 
-Checked lookUp(IRow* row, const std::u16string& fieldName) {
+ValueAndDomain lookUp(IRow* row, const std::u16string& fieldName) {
   const auto object = query<IObject>(row);
   const auto subtype = query<IRowSubtypes>(row);
   if (!object || !subtype) throw Failure(E_NOINTERFACE);
@@ -52,10 +53,10 @@ Checked lookUp(IRow* row, const std::u16string& fieldName) {
   if (index < 0) throw Failure(E_FAIL);
   const auto subtypes = query<IClassSubtypes>(table);
   if (!subtypes) throw Failure(E_NOINTERFACE);
-  Checked result;
+  ValueAndDomain result;
   const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
   check(found);
-  if (found == S_FALSE || !result.domain) throw Failure(refuse<IValidation>(error::DefaultDomainNotFound));
+  if (found == S_FALSE || !result.domain) return {};
   check(row->get_Value(index, result.value.out()));
   return result;
 }
@@ -67,11 +68,12 @@ HRESULT AttributeRule::Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) n
   *valid = VARIANT_TRUE;
   if (!row) return E_INVALIDARG;
   return guard([&]() -> HRESULT {
-    constexpr vornDomainType kOfAnyValue{3};
+    constexpr vornDomainType kAllowsAnyValue{3};
     const auto [value, domain] = lookUp(row, fieldName_);
+    if (!domain) return refuse<IValidation>(error::DefaultDomainNotFound);
     vornDomainType type{};
     check(domain->get_Type(&type));
-    if (type == kOfAnyValue) return S_OK;
+    if (type == kAllowsAnyValue) return S_OK;
     if (type != vornDTRange && type != vornDTCodedValue) return E_FAIL;
     check(domain->MemberOf(&value, valid));
     if (*valid) return S_OK;

@@ -1,5 +1,5 @@
-// A rule that the values of one field belong to a domain. It finds out whether a row keeps it, and
-// tells people which value doesn't.
+// A rule that requires a field's values to belong to its domain. Validate checks a row and describes
+// the value that violates the rule.
 #pragma once
 
 #include <string>

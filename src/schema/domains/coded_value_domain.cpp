@@ -21,14 +21,14 @@ int64_t wholeNumber(const VARIANT& code) {
 }
 double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal : code.dblVal; }
 
-// 5.4 becomes 5 as a whole number, but isn't it.
+// False if converting `value` to the integer `code` rounded it: 5.4 must not match the code 5.
 bool isExact(const VARIANT& code, const VARIANT& value) {
   Variant exact;
   return !isWhole(code.vt) || (succeeded(VariantToDisplayText(&exact, &value, VT_R8)) &&
                                exact.dblVal == static_cast<double>(wholeNumber(code)));
 }
 
-// What a field of days or of times keeps of a code.
+// Cuts a code to whole days or to the time of day if the field type requires it.
 void fit(VARIANT& code, vornFieldType type) {
   if (code.vt == VT_R4)
     code.fltVal = static_cast<float>(fitDate(code.fltVal, type));
@@ -51,7 +51,7 @@ bool CodedValueDomain::CodeEqual::operator()(const VARIANT& a, const VARIANT& b)
   if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
   if (isWhole(a.vt)) return wholeNumber(a) == wholeNumber(b);
   const double x = realNumber(a), y = realNumber(b);
-  return x == y || (std::isnan(x) && std::isnan(y));  // a code is found again, also one that is no number
+  return x == y || (std::isnan(x) && std::isnan(y));  // a NaN code must be found again too
 }
 
 // --- Membership ----------------------------------------------------------------------------------------
@@ -60,42 +60,26 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   if (!value || !member) return E_POINTER;
   *member = flag(value->vt == VT_NULL || (value->vt == VT_BSTR && view(value->bstrVal).empty()));
   if (*member) return S_OK;
-  const CodedValue* found = nullptr;
-  const HRESULT result = find(*value, found);
-  *member = flag(found);
-  return result;
-}
-
-// Numbers of different sizes compare as they are.
-HRESULT CodedValueDomain::find(const VARIANT& value, const CodedValue*& found) const noexcept {
-  if (value.vt == valueType_ || (isWhole(value.vt) && isWhole(valueType_)) ||
-      (isRealOrDate(value.vt) && isRealOrDate(valueType_))) {
-    found = findCode(value);
-    return S_OK;
-  }
+  if (valueType_ == VT_EMPTY) return S_OK;
+  if (value->vt == valueType_) return answer(member, contains(*value));
   Variant code;
-  if (failed(VariantToDisplayText(&code, &value, valueType_))) return S_FALSE;
-  if (isExact(code, value)) found = findCode(code);
-  return S_OK;
+  if (failed(VariantToDisplayText(&code, value, valueType_))) return S_FALSE;
+  return answer(member, isExact(code, *value) && contains(code));
 }
 
-const CodedValueDomain::CodedValue* CodedValueDomain::findCode(VARIANT code) const noexcept {
+bool CodedValueDomain::contains(VARIANT code) const noexcept {
   fit(code, fieldType_);
-  const auto position = index_.find(code);
-  return position != index_.end() ? &codes_[position->second] : findNear(code);
-}
-
-// Real numbers that went through a database, a text or a calculation differ in their last bits.
-const CodedValueDomain::CodedValue* CodedValueDomain::findNear(const VARIANT& code) const noexcept {
-  if (!isRealOrDate(code.vt)) return nullptr;
-  const bool single = code.vt == VT_R4 || fieldType_ == vornFieldTypeSingle;
-  const double epsilon = single ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
+  if (index_.contains(code)) return true;
+  if (valueType_ != VT_R4 && valueType_ != VT_R8) return false;
+  // A floating-point value that was stored, parsed or computed may differ from its code in the last bits.
+  const double epsilon =
+      valueType_ == VT_R4 ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
   const double value = realNumber(code);
-  const auto found = std::ranges::find_if(codes_, [&](const CodedValue& each) {
+  return std::ranges::any_of(codes_, [&](const CodedValue& each) {
     const double number = realNumber(each.code);
-    return std::abs(number - value) <= ((std::abs(number) + std::abs(value)) * 0.5 + 1) * epsilon;
+    const double tolerance = (std::abs(number) * 0.5 + std::abs(value) * 0.5 + 1) * epsilon;
+    return std::isfinite(tolerance) && std::abs(number - value) <= tolerance;
   });
-  return found != codes_.end() ? &*found : nullptr;
 }
 
 // --- The list ------------------------------------------------------------------------------------------
@@ -107,9 +91,9 @@ HRESULT CodedValueDomain::get_FieldType(vornFieldType* type) noexcept {
 
 HRESULT CodedValueDomain::put_FieldType(vornFieldType type) noexcept {
   if (type == fieldType_) return S_OK;
-  const bool forTexts = type == vornFieldTypeString;
-  if (!hasOrderedValues(type) && !forTexts) return E_INVALIDARG;
-  if (valueType_ != VT_EMPTY && forTexts != (valueType_ == VT_BSTR))
+  const bool isString = type == vornFieldTypeString;
+  if (!hasOrderedValues(type) && !isString) return E_INVALIDARG;
+  if (valueType_ != VT_EMPTY && isString != (valueType_ == VT_BSTR))
     return refuse<ICodedValueDomain>(error::CodeFieldTypeMismatch);
   if (type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly)
     RETURN_IF_FAILED(guard([&]() -> HRESULT {
@@ -150,7 +134,7 @@ HRESULT CodedValueDomain::add(Variant code, std::u16string_view name) {
   if (!isWhole(code.vt) && !isRealOrDate(code.vt) && code.vt != VT_BSTR)
     return refuse<ICodedValueDomain>(error::CodeValueTypeMismatch);
   fit(code, fieldType_);
-  // Room first: nothing may fail between the index and the list.
+  // Reserve first, so that push_back cannot fail after the index has changed.
   if (codes_.size() == codes_.capacity()) codes_.reserve(codes_.size() * 2 + 8);
   CodedValue added{std::move(code), std::u16string(name)};
   if (!index_.emplace(added.code, codes_.size()).second)
@@ -216,23 +200,26 @@ HRESULT CodedValueDomain::SortByValue(VARIANT_BOOL descending) noexcept {
 
 // --- Copy and comparison ---------------------------------------------------------------------------------
 
-HRESULT CodedValueDomain::copyTo(CodedValueDomain& target) const {
-  if (&target == this) return S_FALSE;
-  RETURN_IF_FAILED(target.replaceCodes(codes_));
-  target.valueType_ = valueType_;
-  target.fieldType_ = fieldType_;
-  copyCommonTo(target);
-  return S_OK;
+void CodedValueDomain::copyValuesTo(IDomain& target) const {
+  check(query<IDomainImpl>(&target)->ClearValues());
+  static_cast<void>(target.put_FieldType(fieldType_));  // if this domain has none, the target keeps its own
+  const auto list = query<ICodedValueDomain>(&target);
+  for (const CodedValue& each : codes_) check(list->AddCode(&each.code, BString(each.name)));
 }
 
-// The order doesn't count.
-bool CodedValueDomain::isEqual(CodedValueDomain& other) noexcept {
-  return isEqualCommon(other) && codes_.size() == other.codes_.size() &&
-         std::ranges::all_of(other.codes_, [this](const CodedValue& each) {
-           const CodedValue* own = nullptr;
-           static_cast<void>(find(each.code, own));
-           return own && own->name == each.name;
-         });
+// Codes and names are compared exactly, without conversion or tolerance. Their order is ignored.
+bool CodedValueDomain::hasSameValues(IDomain& other) const {
+  const auto list = query<ICodedValueDomain>(&other);
+  if (ask(*list, &ICodedValueDomain::get_CodeCount) != std::ssize(codes_)) return false;
+  for (int32_t i = 0; i < std::ssize(codes_); ++i) {
+    Variant code;
+    BString name;
+    check(list->get_Value(i, code.out()));
+    check(list->get_Name(i, name.out()));
+    const auto found = code.vt == valueType_ ? index_.find(code) : index_.end();
+    if (found == index_.end() || codes_[found->second].name != name.view()) return false;
+  }
+  return true;
 }
 
 }  // namespace vorn

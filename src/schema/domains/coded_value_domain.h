@@ -1,4 +1,4 @@
-// A domain that lists its values: codes, each with a name for people.
+// A domain that allows a list of values, the codes. Each code has a display name.
 #pragma once
 
 #include <string>
@@ -19,8 +19,9 @@ class CodedValueDomain final
   static constexpr vornDomainType kind = vornDTCodedValue;
   static const StreamForm<CodedValueDomain> streamForm;
   static const DocumentForm<CodedValueDomain> documentForm;
-  HRESULT copyTo(CodedValueDomain& target) const;
-  bool isEqual(CodedValueDomain& other) noexcept;
+  using ValueInterface = ICodedValueDomain;
+  void copyValuesTo(IDomain& target) const;
+  bool hasSameValues(IDomain& other) const;
 
   HRESULT get_FieldType(vornFieldType* type) noexcept override;
   HRESULT put_FieldType(vornFieldType type) noexcept override;
@@ -45,9 +46,10 @@ class CodedValueDomain final
   };
   using CodedValues = std::vector<CodedValue>;
 
-  // Where a code stands in the list. The keys share the texts of the codes there; all are of one type.
+  // Maps a code to its position in codes_. All keys have the type valueType_. They are non-owning:
+  // string keys point into codes_.
   struct CodeHash {
-    size_t operator()(const VARIANT& code) const;  // were it noexcept, the map would hash texts again and again
+    size_t operator()(const VARIANT& code) const;  // not noexcept, so that the map caches the hashes
   };
   struct CodeEqual {
     bool operator()(const VARIANT& a, const VARIANT& b) const noexcept;
@@ -57,10 +59,8 @@ class CodedValueDomain final
   bool has(int32_t index) const noexcept { return index >= 0 && index < std::ssize(codes_); }
   HRESULT add(Variant code, std::u16string_view name);
   HRESULT replaceCodes(CodedValues codes);
-  // S_FALSE: the value can't be a code of this domain.
-  HRESULT find(const VARIANT& value, const CodedValue*& found) const noexcept;
-  const CodedValue* findCode(VARIANT code) const noexcept;
-  const CodedValue* findNear(const VARIANT& code) const noexcept;
+  // `code` must have the type valueType_.
+  bool contains(VARIANT code) const noexcept;
   template <class Less>
   HRESULT sort(bool descending, Less less) noexcept;
   void renumber(size_t first = 0) noexcept;
@@ -71,7 +71,7 @@ class CodedValueDomain final
   HRESULT readCodes(const DocumentPlace& place, const ElementName& name) noexcept;
   HRESULT readCode(const DocumentPlace& place, ICodedValue* value);
 
-  VARTYPE valueType_ = VT_EMPTY;  // of all codes; set by the first one
+  VARTYPE valueType_ = VT_EMPTY;  // the type of all codes; the first code sets it
   CodedValues codes_;
   CodeIndex index_;
 };

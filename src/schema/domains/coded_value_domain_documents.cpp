@@ -1,4 +1,4 @@
-// How a coded value domain is kept in streams, XML and JSON.
+// The stream, XML and JSON formats of a coded value domain.
 #include <vorn/collection_classes.h>
 
 #include "framework/text/display_text.h"
@@ -53,28 +53,29 @@ HRESULT CodedValueDomain::writeCodes(const DocumentPlace& place, const ElementNa
   return place.put(name, values.get());
 }
 
-// Documents don't always say of which type a code is, but the field does.
+// Documents do not always record a code's type, so it is derived from the field type.
 HRESULT CodedValueDomain::readCodes(const DocumentPlace& place, const ElementName& name) noexcept {
   if (codes_.empty()) static_cast<void>(FdaCoreUtil::FieldTypeToVarType(fieldType_, valueType_));
-  return guard([&] {
+  return guard([&]() -> HRESULT {
     int32_t count = 0;
     if (place.xml()) {
       Ref<IUnknown> object;
       bool found = false;
       check(place.get(name, u"ArrayOfCodedValue", object, found));
       const auto values = query<ICodedValues>(object);
+      if (object && !values) return E_NOINTERFACE;
       if (values) check(values->get_Count(&count));
       for (int32_t i = 0; i < count; ++i) {
         Ref<ICodedValue> value;
         check(values->get_Element(i, value.out()));
         check(readCode(place, value.get()));
       }
-      return;
+      return S_OK;
     }
     Ref<IJSONArray> values;
     VARIANT_BOOL found = VARIANT_FALSE;
     check(place.json()->TryGetAsArray(name.json, values.out(), &found));
-    if (!values) throw Failure(refuse<IJSONObjectSerialize>(error::MissingJsonParameter));
+    if (!values) return refuse<IJSONObjectSerialize>(error::MissingJsonParameter);
     check(values->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
       Ref<IJSONObject> json;
@@ -84,10 +85,12 @@ HRESULT CodedValueDomain::readCodes(const DocumentPlace& place, const ElementNam
       check(query<IJSONObjectSerialize>(value)->DeserializeJSONObject(place.options(), json.get()));
       check(readCode(place, value.get()));
     }
+    return S_OK;
   });
 }
 
 HRESULT CodedValueDomain::readCode(const DocumentPlace& place, ICodedValue* value) {
+  if (!value) return E_POINTER;
   BString name;
   Variant code;
   RETURN_IF_FAILED(value->get_Name(name.out()));
@@ -104,17 +107,13 @@ HRESULT CodedValueDomain::DeserializeJSONObject(IPropertySet* options, IJSONObje
   return Domain::DeserializeJSONObject(options, json);
 }
 
-// One pair in a document.
+// Carries one code and its name through XML and JSON.
 class XMLCodedValue final : public Implements<XMLCodedValue, ICodedValue, XmlDocumented, JsonDocumented> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_XMLCodedValue, .name = u"XMLCodedValue", .xmlType = u"CodedValue"};
   static const DocumentForm<XMLCodedValue> documentForm;
 
-  HRESULT get_Name(BSTR* name) noexcept override {
-    if (!name) return E_POINTER;
-    *name = BString(name_).detach();
-    return S_OK;
-  }
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
   HRESULT put_Name(BSTR name) noexcept override {
     if (view(name).empty()) return E_INVALIDARG;
     name_ = view(name);

@@ -27,7 +27,7 @@ HRESULT DomainLock::acquire(IWorkspace* workspace, std::u16string_view domain) n
   const HRESULT result = guard([&] {
     Ref<IUnknown> each;
     check(classes->Reset());
-    while (classes->Next(each.out()) == S_OK) {
+    while (fetched(classes->Next(each.out()))) {
       const auto lock = query<ISchemaLock>(each);
       if (!lock) throw Failure(E_NOINTERFACE);
       locked_.push_back(lock);

@@ -1,5 +1,5 @@
-// What range and coded value domains share: who they are, how values merge and split, the workspace
-// that stores them, the lock on the classes that use them, and their part of every persisted form.
+// The base of range and coded value domains: name and policies, the link to the workspace, the schema
+// lock, and the common part of copying, comparing and the persisted forms.
 #pragma once
 
 #include <string>
@@ -24,13 +24,14 @@ inline constexpr NamedValue kSplitPolicyNames[] = {{vornSPTGeometryRatio, u"vorn
                                                    {vornSPTDuplicate, u"vornSPTDuplicate"},
                                                    {vornSPTDefaultValue, u"vornSPTDefaultValue"}};
 
-// Fields of numbers, dates and times.
+// True for numeric, date and time fields.
 constexpr bool hasOrderedValues(vornFieldType type) {
   return (type >= vornFieldTypeSmallInteger && type <= vornFieldTypeDouble) || type == vornFieldTypeBigInteger ||
          isDateType(type);
 }
 
-// Who changes a domain first locks all classes that use it, or none of them.
+// A domain's schema lock. An exclusive lock covers every class that uses the domain; if one class
+// cannot be locked, none stays locked.
 class DomainLock {
  public:
   vornSchemaLock type() const noexcept { return type_; }
@@ -45,7 +46,11 @@ class DomainLock {
   std::vector<Ref<ISchemaLock>> locked_;
 };
 
-// `Values`: the interfaces to the values of the kind. The kind has `kind`, its vornDomainType.
+// `Values` are the list entries that give access to the domain's values. Self provides:
+//   kind                            its vornDomainType
+//   ValueInterface                  the interface that another domain needs to be copied to or compared
+//   void copyValuesTo(IDomain&)     copies the field type and the values; may throw
+//   bool hasSameValues(IDomain&)    compares the values; may throw
 template <class Self, class... Values>
 class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaLock, ISchemaLockInfo, Streamed,
                                  Also<IPersist, IPersistStream>, Cloned, XmlDocumented, JsonDocumented> {
@@ -75,16 +80,36 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
   }
   HRESULT CopyTo(IDomain* target) noexcept override {
     if (!target) return E_POINTER;
-    Self* domain = implementationOf<Self>(target);
-    return domain ? guard([&] { return self().copyTo(*domain); }) : E_NOINTERFACE;
+    const auto link = query<IDomainImpl>(target);
+    if (!link || !isSameKind(*target)) return E_NOINTERFACE;
+    if (sameObject<IDomain>(this, target)) return S_FALSE;
+    return guard([&] {
+      // The target keeps its own id and is detached from its workspace.
+      check(link->putref_Workspace(nullptr));
+      check(target->put_MergePolicy(mergePolicy_));
+      check(target->put_SplitPolicy(splitPolicy_));
+      check(target->put_Name(BString(name_)));
+      check(target->put_Description(BString(description_)));
+      check(target->put_Owner(BString(owner_)));
+      self().copyValuesTo(*target);
+    });
   }
   HRESULT IsEqual(IDomain* other, VARIANT_BOOL* equal) noexcept override {
-    if (!other || !equal) return E_POINTER;
-    *equal = VARIANT_FALSE;
-    Self* domain = implementationOf<Self>(other);
-    if (!domain) return E_NOINTERFACE;
-    *equal = flag(self().isEqual(*domain));
-    return *equal ? S_OK : S_FALSE;
+    if (!other) return E_POINTER;
+    RETURN_IF_FAILED(clearOut(equal));
+    return guard([&] {
+      if (!hasSameProperties(*other)) return S_FALSE;
+      if (!isSameKind(*other)) return E_NOINTERFACE;
+      *equal = flag(hasSameFieldType(*other) && self().hasSameValues(*other));
+      return *equal ? S_OK : S_FALSE;
+    });
+  }
+
+  HRESULT copyTo(Self& target) noexcept { return CopyTo(&target); }
+  bool isEqual(Self& other) {
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    check(IsEqual(static_cast<IDomain*>(&other), &equal));
+    return equal;
   }
   using Cloned::Body<Self>::IsEqual;
   static constexpr CloneResults cloneResults{.compareNull = E_POINTER};
@@ -98,30 +123,14 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
   HRESULT get_UserName(BSTR*) noexcept override { return E_NOTIMPL; }
 
  protected:
-  // A copy is a domain of its own: it keeps its id and belongs to no workspace.
-  void copyCommonTo(Domain& target) const {
-    target.workspace_ = nullptr;
-    target.name_ = name_;
-    target.description_ = description_;
-    target.owner_ = owner_;
-    target.mergePolicy_ = mergePolicy_;
-    target.splitPolicy_ = splitPolicy_;
-    target.dirty_ = true;
-  }
-  bool isEqualCommon(const Domain& other) const noexcept {
-    return mergePolicy_ == other.mergePolicy_ && splitPolicy_ == other.splitPolicy_ && fieldType_ == other.fieldType_ &&
-           MerivalUtil::CompareFoldCase(name_, other.name_) == 0 &&
-           MerivalUtil::CompareFoldCase(description_, other.description_) == 0;
-  }
-
-  // First in the stream of either kind, with a version of its own.
+  // The first item in the stream of both kinds of domain. It has its own version number.
   static typename StreamForm<Self>::Item commonBlock() {
     static const StreamForm<Self> form({1}, {&Domain::id_, &Domain::mergePolicy_, &Domain::splitPolicy_, &Domain::name_,
                                              &Domain::description_, &Domain::owner_});
     return {[](const Self& self, IStream* stream) { return form.save(self, stream); },
             [](Self& self, IStream* stream) { return form.load(self, stream); }};
   }
-  // Without a text, the domain had no type yet.
+  // An empty string means that the saved domain had no field type.
   static HRESULT readFieldType(Self& self, const DocumentPlace& place, const ElementName& name) {
     BString text;
     bool found = false;
@@ -147,15 +156,29 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     };
   }
 
-  int32_t id_ = -1;  // not stored
+  int32_t id_ = -1;  // -1 until a workspace stores the domain
   vornMergePolicy mergePolicy_ = vornMPTDefaultValue;
   vornSplitPolicy splitPolicy_ = vornSPTDefaultValue;
   vornFieldType fieldType_ = kNoFieldType;
   std::u16string name_, description_, owner_;
-  IWorkspace* workspace_ = nullptr;  // outlives its domains
+  IWorkspace* workspace_ = nullptr;  // non-owning: a workspace outlives its domains
 
  private:
   Self& self() noexcept { return static_cast<Self&>(*this); }
+  static bool isSameKind(IDomain& other) noexcept { return query<typename Self::ValueInterface>(&other) != nullptr; }
+  // The id and the owner are not compared.
+  bool hasSameProperties(IDomain& other) const {
+    return mergePolicy_ == ask(other, &IDomain::get_MergePolicy) &&
+           splitPolicy_ == ask(other, &IDomain::get_SplitPolicy) &&
+           MerivalUtil::CompareFoldCase(name_, ask(other, &IDomain::get_Name).view()) == 0 &&
+           MerivalUtil::CompareFoldCase(description_, ask(other, &IDomain::get_Description).view()) == 0;
+  }
+  // get_FieldType may fail for a domain that has no field type yet.
+  bool hasSameFieldType(IDomain& other) const noexcept {
+    vornFieldType type = kNoFieldType;
+    return fieldType_ == (succeeded(other.get_FieldType(&type)) ? type : kNoFieldType);
+  }
+
   DomainLock lock_;
 };
 

@@ -5,7 +5,7 @@
 namespace vorn {
 namespace {
 
-// The number that a value of a field stands for.
+// Returns false if the value is neither a number nor a date.
 bool numberOf(const VARIANT& value, double& number) noexcept {
   switch (value.vt) {
     case VT_I2:
@@ -29,26 +29,36 @@ bool numberOf(const VARIANT& value, double& number) noexcept {
   }
 }
 
+// An unset bound is represented by the 16-bit integer 0.
+Variant boundValue(const std::optional<double>& bound) noexcept {
+  return bound ? Variant(*bound) : Variant(int16_t{0});
+}
+
 }  // namespace
 
 HRESULT RangeDomain::put_FieldType(vornFieldType type) noexcept {
   if (type == fieldType_) return S_OK;
   if (!hasOrderedValues(type)) return E_INVALIDARG;
-  for (Bound* bound : {&min_, &max_})
-    if (*bound) *bound = fitDate(**bound, type);
   fieldType_ = type;
   dirty_ = true;
-  putInOrder();
+  fitBounds();
   return S_OK;
 }
 
-// A span of days or of times may be cut so that its ends change places.
+// Cuts the bounds to whole days or to times of day if the field type requires it.
+void RangeDomain::fitBounds() noexcept {
+  for (Bound* bound : {&min_, &max_})
+    if (*bound) *bound = fitDate(**bound, fieldType_);
+  putInOrder();
+}
+
+// Cutting the bounds to days or times can leave the minimum above the maximum.
 void RangeDomain::putInOrder() noexcept {
   const bool cut = fieldType_ == vornFieldTypeDateOnly || fieldType_ == vornFieldTypeTimeOnly;
   if (cut && min_ && max_ && *min_ > *max_) std::swap(min_, max_);
 }
 
-// The number as a field of the domain's type holds it: 0.1 is another one in single precision.
+// Rounds a number the way a field of the domain's type stores it.
 double RangeDomain::inField(double value) const noexcept {
   return fieldType_ == vornFieldTypeSingle ? static_cast<float>(value) : fitDate(value, fieldType_);
 }
@@ -76,7 +86,7 @@ HRESULT RangeDomain::ClearValues() noexcept {
 HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) const noexcept {
   if (!value) return E_POINTER;
   if (!hasOrderedValues(fieldType_)) return S_OK;
-  const Variant held = bound ? Variant(*bound) : Variant(int16_t{0});
+  const Variant held = boundValue(bound);
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
   return succeeded(VariantToDisplayText(value, &held, VT_DATE)) ? S_OK : S_FALSE;
@@ -97,21 +107,32 @@ HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
 
 // --- Copy, comparison, persisted forms -----------------------------------------------------------------
 
-HRESULT RangeDomain::copyTo(RangeDomain& target) const {
-  if (&target == this) return S_FALSE;
-  copyCommonTo(target);
-  target.fieldType_ = fieldType_;
-  target.min_ = min_;
-  target.max_ = max_;
-  return S_OK;
+// If this domain has no field type, the target keeps its own.
+void RangeDomain::copyValuesTo(IDomain& target) const {
+  // Both bounds are assigned at once: the setters could swap a new bound with an old one.
+  if (RangeDomain* own = implementationOf<RangeDomain>(&target)) {
+    if (fieldType_ != kNoFieldType) own->fieldType_ = fieldType_;
+    own->min_ = min_;
+    own->max_ = max_;
+    return own->fitBounds();
+  }
+  static_cast<void>(target.put_FieldType(fieldType_));
+  const auto range = query<IRangeDomain>(&target);
+  const Variant min = boundValue(min_), max = boundValue(max_);
+  check(range->put_MinValue(&min));
+  check(range->put_MaxValue(&max));
 }
 
-bool RangeDomain::isEqual(RangeDomain& other) noexcept {
-  return isEqualCommon(other) && inField(min_.value_or(0)) == inField(other.min_.value_or(0)) &&
-         inField(max_.value_or(0)) == inField(other.max_.value_or(0));
+bool RangeDomain::hasSameValues(IDomain& other) {
+  if (const RangeDomain* own = implementationOf<RangeDomain>(&other))
+    return inField(min_.value_or(0)) == inField(own->min_.value_or(0)) &&
+           inField(max_.value_or(0)) == inField(own->max_.value_or(0));
+  const auto range = query<IRangeDomain>(&other);
+  return equalValues(ask(*this, &IRangeDomain::get_MinValue), ask(*range, &IRangeDomain::get_MinValue)) &&
+         equalValues(ask(*this, &IRangeDomain::get_MaxValue), ask(*range, &IRangeDomain::get_MaxValue));
 }
 
-// As the field's own kind of value, unless that would change it: a range may be wider than its field.
+// Converts a bound to the field's value type, unless that would change it: a range may be wider than its field.
 Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
   VARTYPE type = VT_EMPTY;
   const Variant exact(bound.value_or(0));
@@ -123,10 +144,7 @@ Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
 }
 
 StreamForm<RangeDomain>::Item RangeDomain::streamed(Bound RangeDomain::*bound) {
-  return {[bound](const RangeDomain& self, IStream* stream) {
-            const Bound& held = self.*bound;
-            return write(stream, held ? Variant(*held) : Variant(int16_t{0}));
-          },
+  return {[bound](const RangeDomain& self, IStream* stream) { return write(stream, boundValue(self.*bound)); },
           [bound](RangeDomain& self, IStream* stream) -> HRESULT {
             Variant value;
             double number = 0;
@@ -149,7 +167,7 @@ DocumentForm<RangeDomain>::Element RangeDomain::documented(const char16_t* xml, 
             RETURN_IF_FAILED(place.get(name, value, found));
             if (place.json() && isDateType(self.fieldType_)) dateFromJson(value);
             if (found) RETURN_IF_FAILED(self.store(self.*bound, value));
-            if (bound == &RangeDomain::min_) self.putInOrder();  // the last of the two
+            if (bound == &RangeDomain::min_) self.putInOrder();  // the minimum is read last
             return S_OK;
           }};
 }

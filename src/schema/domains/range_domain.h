@@ -1,4 +1,4 @@
-// A domain of the values between two bounds, which both belong to it.
+// A domain that allows the values between two inclusive bounds.
 #pragma once
 
 #include <optional>
@@ -13,8 +13,9 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   static constexpr vornDomainType kind = vornDTRange;
   static const StreamForm<RangeDomain> streamForm;
   static const DocumentForm<RangeDomain> documentForm;
-  HRESULT copyTo(RangeDomain& target) const;
-  bool isEqual(RangeDomain& other) noexcept;
+  using ValueInterface = IRangeDomain;
+  void copyValuesTo(IDomain& target) const;
+  bool hasSameValues(IDomain& other);
 
   HRESULT put_FieldType(vornFieldType type) noexcept override;
   HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept override;
@@ -26,11 +27,12 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   HRESULT put_MaxValue(const VARIANT* value) noexcept override { return put(max_, value); }
 
  private:
-  using Bound = std::optional<double>;  // a date as its days; none counts as 0
+  using Bound = std::optional<double>;  // a date is stored in days; an unset bound counts as 0
 
   HRESULT get(const Bound& bound, VARIANT* value) const noexcept;
   HRESULT put(Bound& bound, const VARIANT* value) noexcept;
   HRESULT store(Bound& bound, const VARIANT& value) noexcept;
+  void fitBounds() noexcept;
   void putInOrder() noexcept;
   double inField(double value) const noexcept;
   Variant forDocument(const Bound& bound) const noexcept;

@@ -1,4 +1,4 @@
-// The subtypes of a class as they were when somebody asked for them.
+// Enumerates a snapshot of a class's subtypes.
 #include <string>
 #include <vector>
 
@@ -14,9 +14,7 @@ class SubtypeEnumImpl final : public Implements<SubtypeEnumImpl, IEnumSubtype, I
   static constexpr ClassInfo about{.clsid = CLSID_SubtypeEnumImpl, .name = u"SubtypeEnumImpl"};
 
   HRESULT Next(int32_t* code, BSTR* name) noexcept override {
-    if (!code || !name) return E_POINTER;
-    *code = 0;
-    *name = nullptr;
+    RETURN_IF_FAILED(clearOut(code, name));
     if (position_ == subtypes_.size()) return S_FALSE;
     RETURN_IF_FAILED(answer(name, subtypes_[position_].name));
     *code = subtypes_[position_++].code;
