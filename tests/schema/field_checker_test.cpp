@@ -1,4 +1,4 @@
-// The field checker by class id: which names it refuses, and what it makes of them.
+// The field checker by class id: which names it rejects, and how it fixes them.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -44,7 +44,7 @@ Names namesOf(const Ref<IFields>& fields) {
 using Findings = std::vector<std::pair<int32_t, int32_t>>;
 Findings findingsOf(const Ref<IEnumFieldError>& errors) {
   Findings findings;
-  for (Ref<IFieldError> each; errors && errors->Next(each.out()) == S_OK;) {
+  for (Ref<IFieldError> each; errors && fetched(errors->Next(each.out()));) {
     int32_t index = -1;
     vornFieldNameErrorType error{};
     EXPECT_EQ(each->get_FieldIndex(&index), S_OK);
@@ -64,15 +64,15 @@ Checked validate(const Ref<IFieldChecker>& checker, const Names& names) {
   const auto fields = fieldsOf(names);
   EXPECT_EQ(checker->Validate(fields.get(), errors.out(), fixed.out()), S_OK);
   EXPECT_EQ(namesOf(fields), names) << "the caller's fields changed";
-  const Names mended = namesOf(fixed);
-  for (int32_t i = 0, index = -1; i < std::ssize(mended); ++i) {
-    EXPECT_EQ(fixed->FindField(BString(mended[i]), &index), S_OK);
-    EXPECT_EQ(index, mended[i].empty() ? -1 : i) << "the collection doesn't know the new name";
+  const Names fixedNames = namesOf(fixed);
+  for (int32_t i = 0, index = -1; i < std::ssize(fixedNames); ++i) {
+    EXPECT_EQ(fixed->FindField(BString(fixedNames[i]), &index), S_OK);
+    EXPECT_EQ(index, fixedNames[i].empty() ? -1 : i) << "FindField must find the new name";
   }
-  return {mended, findingsOf(errors)};
+  return {fixedNames, findingsOf(errors)};
 }
 
-TEST(FieldCheckerTest, MendsWhatNoDatabaseTakes) {
+TEST(FieldCheckerTest, FixesInvalidFieldNames) {
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_TRUE(checker);
   const struct {
@@ -121,7 +121,7 @@ TEST(FieldCheckerTest, MakesNamesUnique) {
   }
   const auto moved = validate(checker, {u"A", u"A", u"A_1"});
   EXPECT_EQ(moved.names, Names({u"A", u"A_1", u"A_12"}));
-  EXPECT_EQ(moved.findings, Findings({{1, vornFieldNameDuplicate}})) << "the third name was good";
+  EXPECT_EQ(moved.findings, Findings({{1, vornFieldNameDuplicate}})) << "the third name was valid as given";
 
   auto many = validate(checker, Names(500, u"Name")).names;
   std::ranges::sort(many);
@@ -151,7 +151,7 @@ TEST(FieldCheckerTest, ChecksOneFieldAmongAllOthers) {
   EXPECT_EQ(check(u"a-b"), error::InvalidFieldName);
 }
 
-TEST(FieldCheckerTest, MendsTableNames) {
+TEST(FieldCheckerTest, FixesTableNames) {
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   const struct {
     const char16_t *name, *fixed;
@@ -164,18 +164,18 @@ TEST(FieldCheckerTest, MendsTableNames) {
       {u"2 roads", u"T2_roads", vornTableNameInvalidCharacter},
   };
   for (const auto& [name, fixed, errors] : cases) {
-    BString answered;
+    BString actual;
     uint32_t found = 0;
-    EXPECT_EQ(checker->ValidateTableName(BString(name), answered.out(), &found), S_OK);
-    EXPECT_EQ(answered.str(), fixed);
+    EXPECT_EQ(checker->ValidateTableName(BString(name), actual.out(), &found), S_OK);
+    EXPECT_EQ(actual.str(), fixed);
     EXPECT_EQ(found, errors);
   }
 }
 
 // --- For a real workspace --------------------------------------------------------------------------------
 
-// What a workspace refuses, the checker finds; what the checker makes of it, the workspace stores.
-TEST(FieldCheckerTest, AWorkspaceStoresWhatWasMended) {
+// The checker reports every name that the workspace rejects, and the workspace accepts the fixed names.
+TEST(FieldCheckerTest, AWorkspaceAcceptsFixedFieldNames) {
   const stored::Folder folder;
   const auto workspace = stored::newWorkspace(folder.file());
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
@@ -190,13 +190,13 @@ TEST(FieldCheckerTest, AWorkspaceStoresWhatWasMended) {
   for (const Names& names : {Names{u"Größe", u"b_1"}, Names{u"order", u"where"}, Names{u"Name", u"NAME", u"name"},
                              Names{u"STRASSE", u"straße"}, Names{u"a b", u"c.d", u"e\"f", u"g'h", u"1"},
                              Names{u"\"a b\"", u"\"Group\""}, Names{u"x\xD83D"}, Names{u"", u"y"}, Names{u" "}}) {
-    const auto [mended, findings] = validate(checker, names);
+    const auto [fixedNames, findings] = validate(checker, names);
     EXPECT_TRUE(!findings.empty() || stores(names)) << number;
-    EXPECT_TRUE(stores(mended) || names[0].empty()) << number << " " << stored::lastError();
+    EXPECT_TRUE(stores(fixedNames) || names[0].empty()) << number << " " << stored::lastError();
   }
 }
 
-TEST(FieldCheckerTest, AWorkspaceStoresTablesWithMendedNames) {
+TEST(FieldCheckerTest, AWorkspaceAcceptsFixedTableNames) {
   const stored::Folder folder;
   const auto workspace = stored::newWorkspace(folder.file());
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
@@ -212,12 +212,12 @@ TEST(FieldCheckerTest, AWorkspaceStoresTablesWithMendedNames) {
                {u"x\xD83D", u"x_"},
                {u"VORN_Domains", u"T_VORN_Domains"}};
   for (const auto& [name, fixed] : cases) {
-    BString answered;
+    BString actual;
     uint32_t found = 0;
-    EXPECT_EQ(checker->ValidateTableName(BString(name), answered.out(), &found), S_OK);
-    EXPECT_EQ(answered.str(), fixed);
-    EXPECT_EQ(found != 0, answered.str() != name);
-    stored::newTable(workspace, answered.view().data(), fieldsOf({u"a"}));
+    EXPECT_EQ(checker->ValidateTableName(BString(name), actual.out(), &found), S_OK);
+    EXPECT_EQ(actual.str(), fixed);
+    EXPECT_EQ(found != 0, actual.str() != name);
+    stored::newTable(workspace, actual.view().data(), fieldsOf({u"a"}));
   }
 }
 
@@ -252,7 +252,7 @@ Names moved(const Ref<IWorkspace>& from, const Ref<IWorkspace>& to, std::initial
   return names;
 }
 
-TEST(FieldCheckerTest, KindsOfWorkspacesHaveNamesOfTheirOwn) {
+TEST(FieldCheckerTest, AppliesTheNamingConventionsOfTheWorkspaceKind) {
   const stored::Folder folder;
   const auto database = stored::newWorkspace(folder.file("database"));
   const auto files = stored::newWorkspace(folder.file("files"), CLSID_FolderWorkspaceFactory);
@@ -269,12 +269,12 @@ TEST(FieldCheckerTest, KindsOfWorkspacesHaveNamesOfTheirOwn) {
   EXPECT_EQ(moved(database, files, {{u"SHAPE", shape}, {u"_1", text}}), Names({u"SHAPE", u"_1"}));
 }
 
-TEST(FieldCheckerTest, NamesOfMapServersKeepWhatTellsTheirTablesApart) {
+TEST(FieldCheckerTest, ShortensQualifiedNamesFromMapServers) {
   const auto server = make<ForeignWorkspace, IWorkspace>();
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_EQ(checker->putref_InputWorkspace(server.get()), S_OK);
   const auto customizer = query<IFieldCheckerCustomizer>(checker);
-  ASSERT_EQ(customizer->put_UseCustomCharacters(VARIANT_TRUE), S_OK);  // or the dots would go
+  ASSERT_EQ(customizer->put_UseCustomCharacters(VARIANT_TRUE), S_OK);  // otherwise the dots are replaced
   const struct {
     Names given, shortened;
   } cases[] = {
@@ -292,7 +292,7 @@ TEST(FieldCheckerTest, NamesOfMapServersKeepWhatTellsTheirTablesApart) {
   for (const auto& [given, shortened] : cases) EXPECT_EQ(validate(checker, given).names, shortened);
 }
 
-TEST(FieldCheckerTest, LongNamesBecomeWhatTheWorkspaceKeeps) {
+TEST(FieldCheckerTest, ShortensNamesAsTheWorkspaceRequires) {
   const auto database = make<ForeignWorkspace, IWorkspace>();
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_EQ(checker->putref_ValidateWorkspace(database.get()), S_OK);
@@ -317,9 +317,30 @@ TEST(FieldCheckerTest, LongNamesBecomeWhatTheWorkspaceKeeps) {
   EXPECT_EQ(found, vornTableNameInvalidLength);
 }
 
-// --- Rules of the caller -----------------------------------------------------------------------------------
+TEST(FieldCheckerTest, AFailingValidateNameRejectsTheName) {
+  const auto database = make<ForeignWorkspace, IWorkspace>();
+  static_cast<ForeignWorkspace&>(*database).failsValidation = true;
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ASSERT_EQ(checker->putref_ValidateWorkspace(database.get()), S_OK);
+  const auto [names, findings] = validate(checker, {u"Width", u"Width"});
+  EXPECT_EQ(names, Names({u"Width", u"Width_1"})) << "a name is kept if there is no better one";
+  EXPECT_EQ(findings, Findings({{0, vornFieldNameInvalidLength}, {1, vornFieldNameDuplicate}}));
 
-TEST(FieldCheckerTest, TakesRulesOfTheCaller) {
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  ASSERT_EQ(checker->ValidateField(0, fieldsOf({u"Width"}).get(), errors.out(), fixed.out()), S_OK);
+  EXPECT_EQ(findingsOf(errors), Findings({{0, vornFieldNameInvalidLength}}));
+
+  BString name;
+  uint32_t found = 0;
+  EXPECT_EQ(checker->ValidateTableName(BString(u"Roads"), name.out(), &found), S_OK);
+  EXPECT_EQ(name.str(), u"Roads");
+  EXPECT_EQ(found, vornTableNameInvalidLength);
+}
+
+// --- Custom rules ------------------------------------------------------------------------------------------
+
+TEST(FieldCheckerTest, UsesACustomDictionaryAndCustomCharacters) {
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   const auto dictionary = create<ISqlKeywordDictionary>(CLSID_SQLDictionary);
   ASSERT_EQ(dictionary->ClearAll(), S_OK);

@@ -1,5 +1,5 @@
-// A workspace of somebody else's: a map server that qualifies its field names, and a database that
-// keeps ten characters of a name and knows its user.
+// A host's own workspace. It acts both as a map server that qualifies its field names and as a database
+// that has a connected user and limits names to ten characters.
 #pragma once
 
 #include <vorn/names.h>
@@ -17,8 +17,11 @@ class ForeignWorkspace final : public Implements<ForeignWorkspace, IWorkspace, I
   static constexpr ClassInfo about{.name = u"ForeignWorkspace"};
   static constexpr size_t longestName = 10;
 
-  // Longer names of tables are only refused.
+  bool failsValidation = false;  // makes every ValidateName call fail
+
+  // A long field name is shortened. A long table name is rejected without a suggestion.
   HRESULT ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept override {
+    if (failsValidation) return E_FAIL;
     if (kind == vornTableNameKind && view(name).size() > longestName) return S_FALSE;
     return answer(storedName, view(name).substr(0, longestName));
   }

@@ -9,7 +9,7 @@
 namespace vorn {
 namespace {
 
-// Names in shapefiles: the underscore may stand anywhere.
+// The characters that shapefile field names cannot contain. An underscore is allowed even at the start.
 constexpr char16_t kInvalidInShapefiles[] = u"`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
 
 void readQuote(ISQLSyntax& syntax, int32_t specialCharacter, char16_t& quote) {
@@ -17,7 +17,7 @@ void readQuote(ISQLSyntax& syntax, int32_t specialCharacter, char16_t& quote) {
   if (succeeded(syntax.GetSpecialCharacter(specialCharacter, text.out())) && !text.empty()) quote = text.view()[0];
 }
 
-// Made with the first finding: none at all is a null enumeration.
+// Collects field errors. The enumerator is created with the first one, so it is null if there are none.
 class Findings {
  public:
   void add(int32_t index, vornFieldNameErrorType error) {
@@ -60,12 +60,12 @@ HRESULT FieldChecker::putref_InputWorkspace(IWorkspace* workspace) noexcept {
   return S_OK;
 }
 
-// The words and characters of the workspace go into the dictionary that is there, the caller's own
-// too: whoever reads it sees what holds.
+// Loads the workspace's keywords and invalid characters into the current dictionary, even if the caller
+// supplied it, so that get_RuleSource shows the rules in effect.
 HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
   workspace_ = workspace;
   nameRules_ = query<IWorkspaceNameRules>(workspace);
-  refusesQuotes_ = false;
+  rejectsQuotes_ = false;
   const auto syntax = query<ISQLSyntax>(workspace);
   Ref<IEnumBSTR> words;
   if (!syntax || failed(syntax->GetKeywords(words.out())) || !words) {
@@ -74,7 +74,7 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
   }
   return guard([&] {
     check(dictionary_->ClearAll());
-    for (BString word; words->Next(word.out()) == S_OK;) check(dictionary_->AddKeyword(word));
+    for (BString word; fetched(words->Next(word.out()));) check(dictionary_->AddKeyword(word));
     BString invalid, invalidAtStart;
     static_cast<void>(syntax->GetInvalidCharacters(invalid.out()));
     static_cast<void>(syntax->GetInvalidStartingCharacters(invalidAtStart.out()));
@@ -86,8 +86,8 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     }
     tableSet_ = {invalid.str(), invalidAtStart.str()};
     fieldSet_ = tableSet_;
-    refusesQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
-    if (!refusesQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
+    rejectsQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
+    if (!rejectsQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
     readQuote(*syntax, 3, openingQuote_);
     readQuote(*syntax, 4, closingQuote_);
   });
@@ -108,7 +108,7 @@ FieldChecker::Draft::Draft(IFields* original) : fields(cloneOf(Ref<IFields>(orig
   for (int32_t i = 0; i < count; ++i) {
     Ref<IField> field;
     BString name;
-    if (failed(fields->get_Field(i, field.out()))) continue;  // a place not yet filled
+    if (failed(fields->get_Field(i, field.out()))) continue;  // an empty position
     check(field->get_Name(name.out()));
     columns[i].field = query<IFieldEdit>(field);
     columns[i].name = name.view();
@@ -122,7 +122,7 @@ FieldChecker::Names FieldChecker::Draft::namesBesides(const Column& column) cons
   return names;
 }
 
-// Put back into its place, a field's new name and type are known to the collection as well.
+// Each changed field is put into the collection again, so that its name index and value types are updated.
 Ref<IFields> FieldChecker::Draft::finish() const {
   const auto edit = query<IFieldsEdit>(fields);
   for (const Column& column : columns) {
@@ -151,33 +151,33 @@ bool FieldChecker::Draft::Column::isOfType(vornFieldType type) const noexcept {
 }
 
 HRESULT FieldChecker::Validate(IFields* fields, IEnumFieldError** errors, IFields** fixedFields) noexcept {
-  if (!fields || !errors || !fixedFields) return E_POINTER;
-  *errors = nullptr;
-  *fixedFields = nullptr;
+  if (!fields) return E_POINTER;
+  RETURN_IF_FAILED(clearOut(errors, fixedFields));
   return guard([&] {
     Draft draft(fields);
     Findings findings;
     if (comesFromMapServer()) shortenQualifiedNames(draft.columns);
-    // A name counts as a duplicate of those in front of it. That a field must make way for a mended
-    // name is no finding of its own.
-    Names given, mended;
+    // A name is compared with the names before it. A field that only collides with a fixed name is
+    // renamed, but no error is reported for it.
+    Names given, fixed;
     for (Draft::Column& column : draft.columns) {
       if (!column.field) throw Failure(error::FieldNotFound);
-      const std::u16string name = asStored(column.name, vornFieldNameKind);
-      const bool isShortened = name != column.name;
+      const auto stored = storedName(column.name, vornFieldNameKind);
+      const bool isRejected = stored != column.name;
+      const std::u16string name = stored.value_or(column.name);
       column.rename(name);
-      vornFieldNameErrorType found = judge(name, mended);
+      vornFieldNameErrorType found = evaluate(name, fixed);
       if (found != vornFieldNameOK) {
-        std::u16string better = name;
-        mend(better, found, mended);
-        column.rename(better);
-        found = judge(name, given);
-      } else if (isShortened) {
+        std::u16string repaired = name;
+        fix(repaired, found, fixed);
+        column.rename(repaired);
+        found = evaluate(name, given);
+      } else if (isRejected) {
         found = vornFieldNameInvalidLength;
       }
       findings.add(static_cast<int32_t>(&column - draft.columns.data()), found);
       given.insert(name);
-      mended.insert(column.name);
+      fixed.insert(column.name);
     }
     applyConventions(draft);
     *fixedFields = draft.finish().detach();
@@ -198,22 +198,23 @@ HRESULT FieldChecker::ValidateField(int32_t index, IFields* fields, IEnumFieldEr
     Draft::Column& column = draft.columns[index];
     if (comesFromMapServer()) shortenQualifiedNames({&column, 1});
     Findings findings;
-    findings.add(0, mend(draft, column));
+    findings.add(0, fix(draft, column));
     avoidRowIdName(draft, column);
     *fixedFields = draft.finish().detach();
     *errors = findings.detach();
   });
 }
 
-// Among all other fields.
-vornFieldNameErrorType FieldChecker::mend(Draft& draft, Draft::Column& column) const {
+// Fixes one field's name, checking it against all other fields. Returns the error that it had.
+vornFieldNameErrorType FieldChecker::fix(Draft& draft, Draft::Column& column) const {
   const Names taken = draft.namesBesides(column);
-  std::u16string name = asStored(column.name, vornFieldNameKind);
-  const bool isShortened = name != column.name;
-  const vornFieldNameErrorType found = judge(name, taken);
-  if (found != vornFieldNameOK) mend(name, found, taken);
+  const auto stored = storedName(column.name, vornFieldNameKind);
+  const bool isRejected = stored != column.name;
+  std::u16string name = stored.value_or(column.name);
+  const vornFieldNameErrorType found = evaluate(name, taken);
+  if (found != vornFieldNameOK) fix(name, found, taken);
   column.rename(name);
-  if (found == vornFieldNameOK) return isShortened ? vornFieldNameInvalidLength : found;
+  if (found == vornFieldNameOK) return isRejected ? vornFieldNameInvalidLength : found;
   if (const auto queries = query<IQueryNameSupport>(workspace_)) {
     BString queryName;
     if (succeeded(queries->GetQueryName(BString(name), queryName.out()))) column.queryName = queryName.view();
@@ -232,7 +233,7 @@ HRESULT FieldChecker::CheckName(BSTR name, int32_t index, IFields* fields) noexc
       if (i != index && succeeded(fields->get_Field(i, field.out())) && succeeded(field->get_Name(other.out())))
         taken.emplace(other.view());
     }
-    switch (judge(view(name), taken)) {
+    switch (evaluate(view(name), taken)) {
       case vornFieldNameOK:
         return S_OK;
       case vornFieldNameDuplicate:

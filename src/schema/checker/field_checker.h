@@ -1,9 +1,10 @@
-// Judges and mends the names of fields and tables for the workspace that is to store them.
+// Checks and fixes field and table names for the workspace that will store them.
 //
-// What concerns a single name stands in field_checker_names.cpp; what workspaces of different kinds
-// expect of a table's fields, in field_checker_conventions.cpp.
+// field_checker_names.cpp handles single names. field_checker_conventions.cpp handles the naming
+// conventions of the different kinds of workspace.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_set>
@@ -55,12 +56,12 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   };
   using Names = std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual>;
 
-  // A copy of the caller's fields. They get their new names when all are settled.
+  // A working copy of the caller's fields. finish() applies the new names.
   struct Draft {
     struct Column {
       Ref<IFieldEdit> field;
       std::u16string name;
-      std::u16string queryName;  // empty: the name
+      std::u16string queryName;  // empty if it is the same as the name
       bool changed = false;
 
       void rename(std::u16string_view newName);
@@ -76,16 +77,17 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   };
 
   // --- One name
-  vornFieldNameErrorType judge(std::u16string_view name, const Names& taken) const;
-  void mend(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const;
+  vornFieldNameErrorType evaluate(std::u16string_view name, const Names& taken) const;
+  void fix(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const;
   void repair(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const;
-  uint32_t judgeTable(const std::u16string& name) const;
+  uint32_t evaluateTableName(const std::u16string& name) const;
 
   bool isKeyword(std::u16string_view name) const noexcept;
   bool isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept;
   bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
   bool isDelimited(std::u16string_view name) const noexcept;
   bool hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept;
+  std::optional<std::u16string> storedName(const std::u16string& name, vornNameKind kind) const;
   std::u16string asStored(const std::u16string& name, vornNameKind kind) const;
 
   void append(std::u16string& name, std::u16string_view suffix, vornNameKind kind) const;
@@ -94,7 +96,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   void replaceBadCharacters(std::u16string& name, vornNameKind kind) const;
 
   // --- Whole tables
-  vornFieldNameErrorType mend(Draft& draft, Draft::Column& column) const;
+  vornFieldNameErrorType fix(Draft& draft, Draft::Column& column) const;
   void applyConventions(Draft& draft) const;
   void nameObjectId(Draft& draft) const;
   void nameShape(Draft& draft) const;
@@ -108,7 +110,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   CharacterSet tableSet_, fieldSet_, customSet_;
   bool usesCustomSet_ = false;
   char16_t openingQuote_ = u'"', closingQuote_ = u'"';
-  bool refusesQuotes_ = false;
+  bool rejectsQuotes_ = false;
 };
 
 }  // namespace vorn

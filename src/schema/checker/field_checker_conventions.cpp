@@ -1,4 +1,4 @@
-// What workspaces of different kinds expect of a table's fields, besides good names.
+// The field naming conventions of the different kinds of workspace.
 #include <algorithm>
 #include <array>
 #include <span>
@@ -13,15 +13,15 @@ namespace vorn {
 namespace {
 
 constexpr std::u16string_view kObjectIdName = u"OBJECTID", kShapeName = u"Shape";
-constexpr std::u16string_view kEngineRowIdName = u"XN_ROW_ID";  // the spatial database engine's own
+constexpr std::u16string_view kEngineRowIdName = u"XN_ROW_ID";  // a spatial database engine's row id column
 
 bool isFileSystem(const Ref<IWorkspace>& workspace) {
   vornWorkspaceType type{};
   return workspace && succeeded(workspace->get_Type(&type)) && type == vornFileSystemWorkspace;
 }
 
-// The parts of database.owner.table.column: the last one is the column, absent ones are empty. A name
-// of more parts is none of these.
+// The parts of database.owner.table.column. Missing leading parts are empty. All parts are empty if the
+// name has more than four.
 using Parts = std::array<std::u16string_view, 4>;
 Parts split(std::u16string_view name) {
   Parts parts;
@@ -43,24 +43,24 @@ void FieldChecker::applyConventions(Draft& draft) const {
   for (Draft::Column& column : draft.columns) avoidRowIdName(draft, column);
 }
 
-// Databases call the object id OBJECTID, whatever it was called in the files that it comes from.
+// The ObjectID field is renamed to OBJECTID when data moves from files into a database.
 void FieldChecker::nameObjectId(Draft& draft) const {
   const auto isId = [](const Draft::Column& each) { return each.isOfType(vornFieldTypeOID); };
   auto column = std::ranges::find_if(draft.columns, isId);
   if (column == draft.columns.end()) {
     column = std::ranges::find_if(draft.columns, [](auto& each) { return each.isNamed(kEngineRowIdName); });
     if (column == draft.columns.end()) return;
-    check(column->field->put_IsNullable(VARIANT_FALSE));  // or it could not become one
+    check(column->field->put_IsNullable(VARIANT_FALSE));  // a nullable field cannot become an ObjectID field
     check(column->field->put_Type(vornFieldTypeOID));
   } else {
     const bool comesFromFiles = inputWorkspace_ ? isFileSystem(inputWorkspace_) : workspace_ != nullptr;
     if (!comesFromFiles || isFileSystem(workspace_)) return;
   }
   column->rename(kObjectIdName);
-  static_cast<void>(mend(draft, *column));
+  static_cast<void>(fix(draft, *column));
 }
 
-// Files have one shape, and it is called so.
+// In a file system workspace the geometry field is named Shape.
 void FieldChecker::nameShape(Draft& draft) const {
   if (!isFileSystem(workspace_)) return;
   const auto column = std::ranges::find_if(draft.columns, [](const Draft::Column& each) {
@@ -68,17 +68,17 @@ void FieldChecker::nameShape(Draft& draft) const {
   });
   if (column == draft.columns.end()) return;
   column->rename(kShapeName);
-  static_cast<void>(mend(draft, *column));
+  static_cast<void>(fix(draft, *column));
 }
 
-// Files number their rows by themselves, under names that other fields can't have then.
+// File system workspaces reserve some names for their own row ids.
 void FieldChecker::avoidRowIdName(Draft& draft, Draft::Column& column) const {
   if (!isFileSystem(workspace_) || column.isOfType(vornFieldTypeOID)) return;
   const bool isReserved = column.isNamed(u"OID") || column.isNamed(u"ROWID") ||
                           (column.isNamed(u"FID") && MerivalUtil::IsShapefileWorkspace(workspace_.get()));
   if (!isReserved) return;
   column.rename(column.name + u'_');
-  static_cast<void>(mend(draft, column));
+  static_cast<void>(fix(draft, column));
 }
 
 // --- Internet map servers ----------------------------------------------------------------------------------
@@ -93,7 +93,8 @@ bool FieldChecker::comesFromMapServer() const noexcept {
          factory.view().find(u"vornQVR.QVRWorkspaceFactory") != std::u16string_view::npos;
 }
 
-// They qualify every name. Only as much of it stays as tells the fields' tables apart.
+// Map servers qualify every field name. Going from the table towards the database, a qualifier is kept
+// as long as the first field shares it with another field; the rest is dropped.
 void FieldChecker::shortenQualifiedNames(std::span<Draft::Column> columns) {
   std::vector<Parts> names;
   for (const Draft::Column& column : columns) names.push_back(split(column.name));

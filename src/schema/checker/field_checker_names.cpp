@@ -1,4 +1,4 @@
-// What is wrong with a name, and how it becomes one that the workspace accepts.
+// Finds what is wrong with a single name, and repairs it.
 #include <fmt/format.h>
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
@@ -12,13 +12,12 @@
 namespace vorn {
 namespace {
 
-// Every repair helps against one finding and may bring another. A workspace that never agrees gets the
-// last name.
-constexpr int32_t kMostRepairs = 20;
+// A repair fixes one error and may cause another. After this many rounds the last name is kept.
+constexpr int32_t kMaxRepairs = 20;
 
 constexpr bool isDigit(char16_t c) { return c >= '0' && c <= '9'; }
 
-// Left to the sets of invalid characters.
+// Whether these characters are allowed depends only on the sets of invalid characters.
 constexpr bool isAsciiPunctuation(int32_t c) {
   return (c > ' ' && c < '0') || (c > '9' && c < 'A') || (c > 'Z' && c < 'a') || (c > 'z' && c < 0x7F);
 }
@@ -30,7 +29,7 @@ std::u16string_view trimmed(std::u16string_view text) {
   return text;
 }
 
-// Never half a character.
+// Removes the last code point, never half of a surrogate pair.
 void dropLast(std::u16string& text) {
   const bool isPair = text.size() > 1 && U16_IS_TRAIL(text.back()) && U16_IS_LEAD(text[text.size() - 2]);
   text.resize(text.size() - (isPair ? 2 : 1));
@@ -42,9 +41,9 @@ std::u16string withoutQuotes(const std::u16string& name) {
 
 }  // namespace
 
-// --- Judging -------------------------------------------------------------------------------------------
+// --- Checking ------------------------------------------------------------------------------------------
 
-vornFieldNameErrorType FieldChecker::judge(std::u16string_view name, const Names& taken) const {
+vornFieldNameErrorType FieldChecker::evaluate(std::u16string_view name, const Names& taken) const {
   if (name.empty()) return vornFieldNameInvalidLength;
   if (taken.contains(name)) return vornFieldNameDuplicate;
   if (isKeyword(name)) return vornFieldNameReservedWord;
@@ -56,10 +55,10 @@ bool FieldChecker::isDelimited(std::u16string_view name) const noexcept {
   return !name.empty() && name.front() == openingQuote_ && name.back() == closingQuote_;
 }
 
-uint32_t FieldChecker::judgeTable(const std::u16string& name) const {
+uint32_t FieldChecker::evaluateTableName(const std::u16string& name) const {
   const uint32_t errors = isKeyword(name) ? uint32_t{vornTableNameReservedWord} : 0;
   if (hasBadCharacter(name, vornTableNameKind)) return errors | vornTableNameInvalidCharacter;
-  return asStored(name, vornTableNameKind) == name ? errors : errors | vornTableNameInvalidLength;
+  return storedName(name, vornTableNameKind) == name ? errors : errors | vornTableNameInvalidLength;
 }
 
 bool FieldChecker::isKeyword(std::u16string_view name) const noexcept {
@@ -67,7 +66,7 @@ bool FieldChecker::isKeyword(std::u16string_view name) const noexcept {
   return succeeded(dictionary_->IsKeyword(BString(name), &is)) && is;
 }
 
-// Half of a surrogate pair is no letter, so it is bad by itself.
+// An unpaired surrogate is not a letter, so it needs no test of its own.
 bool FieldChecker::isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept {
   const bool isMark = !atStart && u_charType(codePoint) == U_NON_SPACING_MARK;
   if (!u_isalnum(codePoint) && !isAsciiPunctuation(codePoint) && !isMark) return true;
@@ -86,38 +85,45 @@ bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) 
   return hasStrayQuote(name, kind);
 }
 
-// Any quote ends a name in the workspace's SQL. Those around a field's whole name are a finding of their own.
+// A quote inside a name would end the identifier in SQL. Quotes around a whole field name are reported
+// separately, as vornFieldNameDelimited.
 bool FieldChecker::hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept {
   const char16_t quotes[] = {openingQuote_, closingQuote_};
-  const bool isFound = kind == vornFieldNameKind && isDelimited(name);
-  return refusesQuotes_ && !isFound && name.find_first_of(quotes, 0, 2) != name.npos;
+  const bool isReportedAsDelimited = kind == vornFieldNameKind && isDelimited(name);
+  return rejectsQuotes_ && !isReportedAsDelimited && name.find_first_of(quotes, 0, 2) != name.npos;
 }
 
-// The name itself when the workspace has no rules or changes only the case. One that it refuses without
-// a better one is cut until it agrees.
-std::u16string FieldChecker::asStored(const std::u16string& name, vornNameKind kind) const {
-  for (std::u16string shorter = name; nameRules_ && !shorter.empty(); dropLast(shorter)) {
+// Returns the name as the workspace would store it; a change of case alone is ignored. If ValidateName
+// fails or suggests nothing, the name is rejected and ever shorter prefixes are tried. Returns nullopt if
+// all of them are rejected.
+std::optional<std::u16string> FieldChecker::storedName(const std::u16string& name, vornNameKind kind) const {
+  if (!nameRules_ || name.empty()) return name;
+  for (std::u16string shorter = name; !shorter.empty(); dropLast(shorter)) {
     BString stored;
-    if (failed(nameRules_->ValidateName(kind, BString(shorter), stored.out()))) break;
-    if (MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0) return shorter;
-    if (!stored.empty()) return stored.str();
+    if (failed(nameRules_->ValidateName(kind, BString(shorter), stored.out())) || stored.empty()) continue;
+    return MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0 ? shorter : stored.str();
   }
-  return name;
+  return std::nullopt;
 }
 
-// --- Mending -------------------------------------------------------------------------------------------
+// Like storedName, but keeps a name for which the workspace offers no replacement.
+std::u16string FieldChecker::asStored(const std::u16string& name, vornNameKind kind) const {
+  return storedName(name, kind).value_or(name);
+}
 
-void FieldChecker::mend(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const {
+// --- Fixing --------------------------------------------------------------------------------------------
+
+void FieldChecker::fix(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const {
   repair(name, error, taken);
   const std::u16string stored = asStored(name, vornFieldNameKind);
   if (stored == name) return;
   name = stored;
-  repair(name, judge(name, taken), taken);
+  repair(name, evaluate(name, taken), taken);
 }
 
 void FieldChecker::repair(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const {
-  std::u16string wanted;  // by several fields
-  for (int32_t repairs = 0; repairs < kMostRepairs; ++repairs, error = judge(name, taken)) switch (error) {
+  std::u16string wanted;  // the first name that was a duplicate
+  for (int32_t repairs = 0; repairs < kMaxRepairs; ++repairs, error = evaluate(name, taken)) switch (error) {
       case vornFieldNameReservedWord:
         appendCharacter(name, vornFieldNameKind);
         break;
@@ -135,8 +141,8 @@ void FieldChecker::repair(std::u16string& name, vornFieldNameErrorType error, co
       default:
         return;
     }
-  // By so many that counting up one by one would take forever, and make the names as long.
-  for (size_t number = taken.size(); error == vornFieldNameDuplicate; ++number, error = judge(name, taken)) {
+  // So many fields share the name that makeUnique would be slow and build very long names: number it instead.
+  for (size_t number = taken.size(); error == vornFieldNameDuplicate; ++number, error = evaluate(name, taken)) {
     name = wanted;
     append(name, toUtf16(fmt::format("_{}", number)), vornFieldNameKind);
   }
@@ -146,8 +152,8 @@ HRESULT FieldChecker::ValidateTableName(BSTR name, BSTR* fixedName, uint32_t* er
   if (!fixedName || !errors) return E_POINTER;
   return guard([&] {
     std::u16string fixed(view(name));
-    uint32_t found = *errors = judgeTable(fixed);
-    for (int32_t repairs = 0; found && repairs < kMostRepairs; ++repairs, found = judgeTable(fixed)) {
+    uint32_t found = *errors = evaluateTableName(fixed);
+    for (int32_t repairs = 0; found && repairs < kMaxRepairs; ++repairs, found = evaluateTableName(fixed)) {
       if (found & vornTableNameReservedWord) appendCharacter(fixed, vornTableNameKind);
       if (found & vornTableNameInvalidCharacter) replaceBadCharacters(fixed, vornTableNameKind);
       if (found & vornTableNameInvalidLength) fixed = asStored(fixed, vornTableNameKind);
@@ -156,7 +162,7 @@ HRESULT FieldChecker::ValidateTableName(BSTR name, BSTR* fixedName, uint32_t* er
   });
 }
 
-// The name gives way when the workspace finds both together too long, the suffix never does.
+// If the result is too long for the workspace, the name is shortened, never the suffix.
 void FieldChecker::append(std::u16string& name, std::u16string_view suffix, vornNameKind kind) const {
   std::u16string whole = name + std::u16string(suffix);
   while (!name.empty() && asStored(whole, kind) != whole) {
@@ -193,7 +199,7 @@ void FieldChecker::makeUnique(std::u16string& name) const {
 void FieldChecker::replaceBadCharacters(std::u16string& name, vornNameKind kind) const {
   const std::u16string_view prefix = kind == vornTableNameKind ? u"T" : u"F";
   std::u16string text(trimmed(name));
-  if (refusesQuotes_ && isDelimited(text)) text = withoutQuotes(text);
+  if (rejectsQuotes_ && isDelimited(text)) text = withoutQuotes(text);
   size_t next = 0;
   int32_t codePoint = 0;
   if (!text.empty()) U16_NEXT(text.data(), next, text.size(), codePoint);

@@ -1,4 +1,4 @@
-// What the field checker found: each finding names a field, an enumeration hands them out.
+// The errors that the field checker reports, and their enumerator.
 #pragma once
 
 #include <vector>
@@ -12,7 +12,7 @@ namespace vorn {
 
 class FieldError final : public Implements<FieldError, IFieldError> {
  public:
-  // The id only says what the object is: nobody creates one by it.
+  // The class cannot be created by id; GetClassID only identifies it.
   static constexpr ClassInfo about{.name = u"FieldError"};
   FieldError(int32_t index, vornFieldNameErrorType error) noexcept : index_(index), error_(error) {}
 
@@ -32,7 +32,7 @@ class FieldErrorEnum final : public Implements<FieldErrorEnum, IEnumFieldError, 
   static constexpr ClassInfo about{.name = u"FieldErrorEnum"};
 
   HRESULT Next(IFieldError** error) noexcept override {
-    RETURN_IF_FAILED(answer(error, Ref<IFieldError>()));
+    RETURN_IF_FAILED(clearOut(error));
     return position_ == errors_.size() ? S_FALSE : answer(error, errors_[position_++]);
   }
   HRESULT Reset() noexcept override {
