@@ -1,4 +1,4 @@
-// Attribute rules by class id: what they hold, and how they judge the rows of a table.
+// Attribute rules by class id: their properties, and how they validate rows.
 #include <gtest/gtest.h>
 
 #include <vorn/validation.h>
@@ -11,7 +11,7 @@ namespace {
 
 using namespace stored;
 
-TEST(AttributeRuleTest, ANewRuleIsAboutNothing) {
+TEST(AttributeRuleTest, ANewRuleHasDefaultProperties) {
   const auto rule = create<IAttributeRuleImpl>(CLSID_AttributeRule);
   ASSERT_TRUE(rule);
   for (const auto getter : {&IRule::get_Category, &IRule::get_ID}) {
@@ -62,9 +62,9 @@ class RowRulesTest : public testing::Test {
     table = newTable(workspace, u"Roads", fields);
   }
 
-  // What a rule about the field says of a row with this value in it: no message when it keeps the rule.
-  using Judgement = std::pair<HRESULT, std::string>;
-  Judgement judge(const char16_t* field, const Variant& value, int32_t kind = 0) {
+  // Validates a row with this value in the field. Returns the rule's message, which is empty for a valid row.
+  using Outcome = std::pair<HRESULT, std::string>;
+  Outcome validate(const char16_t* field, const Variant& value, int32_t kind = 0) {
     Ref<IRow> row;
     EXPECT_EQ(table->CreateRow(row.out()), S_OK);
     const Variant subtype(kind);
@@ -85,7 +85,7 @@ class RowRulesTest : public testing::Test {
   Ref<ITable> table;
 };
 
-TEST_F(RowRulesTest, TellWhichValueBreaksWhichDomain) {
+TEST_F(RowRulesTest, MessagesNameTheValueAndTheDomain) {
   const struct {
     const char16_t* field;
     Variant good, bad;
@@ -109,9 +109,9 @@ TEST_F(RowRulesTest, TellWhichValueBreaksWhichDomain) {
       {u"Opening", Variant::ofDate(40000), Variant::ofDate(40001), ""},
   };
   for (const auto& [field, good, bad, message] : cases) {
-    EXPECT_EQ(judge(field, good), Judgement(S_OK, "")) << message;
-    EXPECT_EQ(judge(field, Variant::null()), Judgement(S_OK, "")) << message;
-    EXPECT_EQ(judge(field, bad), Judgement(S_FALSE, message)) << message;
+    EXPECT_EQ(validate(field, good), Outcome(S_OK, "")) << message;
+    EXPECT_EQ(validate(field, Variant::null()), Outcome(S_OK, "")) << message;
+    EXPECT_EQ(validate(field, bad), Outcome(S_FALSE, message)) << message;
   }
 }
 
@@ -123,11 +123,11 @@ TEST_F(RowRulesTest, FollowTheSubtypeOfTheRow) {
   Ref<IDomain> lanes;
   ASSERT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Lanes"), lanes.out()), S_OK);
   ASSERT_EQ(subtypes->putref_Domain(1, BString(u"Speed"), lanes.get()), S_OK) << lastError();
-  EXPECT_EQ(judge(u"Speed", 50, 2).first, S_OK);
-  EXPECT_EQ(judge(u"Speed", 50, 1).second,
+  EXPECT_EQ(validate(u"Speed", 50, 2).first, S_OK);
+  EXPECT_EQ(validate(u"Speed", 50, 1).second,
             "Field Speed attribute value 50 is not within range of 1 and 10 of range domain Lanes.");
-  EXPECT_EQ(judge(u"Kind", 1, 1).first, error::DefaultDomainNotFound) << "the field has no domain";
-  EXPECT_EQ(judge(u"Length", 1, 1).first, E_FAIL) << "there is no such field";
+  EXPECT_EQ(validate(u"Kind", 1, 1).first, error::DefaultDomainNotFound) << "the field has no domain";
+  EXPECT_EQ(validate(u"Length", 1, 1).first, E_FAIL) << "there is no such field";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What new tables and feature classes start with.
+// The defaults of new tables and feature classes.
 #include <gtest/gtest.h>
 
 #include <vorn/class_descriptions.h>
@@ -9,7 +9,7 @@
 namespace vorn {
 namespace {
 
-TEST(ClassDescriptionsTest, NameTheirRowsAndRequiredFields) {
+TEST(ClassDescriptionsTest, ReturnTheRowClassAndRequiredFields) {
   const struct {
     Guid clsid, rowClass;
     const char16_t* name;
@@ -42,7 +42,7 @@ TEST(ClassDescriptionsTest, NameTheirRowsAndRequiredFields) {
   }
 }
 
-TEST(ClassDescriptionsTest, TheIdentityFieldBelongsToTheDatabase) {
+TEST(ClassDescriptionsTest, TheObjectIdFieldIsManagedByTheDatabase) {
   const auto description = create<IObjectClassDescription>(CLSID_ObjectClassDescription);
   Ref<IField> field;
   ASSERT_EQ(ask(*description, &IObjectClassDescription::get_RequiredFields)->get_Field(0, field.out()), S_OK);

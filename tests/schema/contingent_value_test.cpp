@@ -1,4 +1,4 @@
-// Contingent values, their sets, and the messages and documents in which they travel.
+// Contingent values, their sets, and their protocol buffer and JSON formats.
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -25,7 +25,7 @@ Ref<IFieldGroupEdit> newGroup(const char16_t* name, const Names& fields) {
   return group;
 }
 
-// A value for the group "Roads" with these fields, the first values given.
+// A value for the group "Roads" whose first fields have the given values.
 Ref<IContingentValueEdit> newValue(const std::vector<Variant>& values, const char16_t* group = u"Roads") {
   auto value = create<IContingentValueEdit>(CLSID_ContingentValue);
   Names names;
@@ -38,7 +38,7 @@ Ref<IContingentValueEdit> newValue(const std::vector<Variant>& values, const cha
   return value;
 }
 
-// What a field may hold, in short: "*" anything, "null", a value, or "from..to".
+// Describes a field's contingency: "*" anything, "null", a value, or "from..to".
 std::string describe(IContingentValue* value, int32_t index) {
   vornContingencyType type{};
   EXPECT_EQ(value->get_ValueType(index, &type), S_OK);
@@ -87,11 +87,11 @@ TEST(ContingentValueTest, StartsEmptyAndGetsItsFieldsFromAGroup) {
   EXPECT_EQ(id, 7);
 }
 
-TEST(ContingentValueTest, TakesTheKindsOfValuesThatFieldsHold) {
+TEST(ContingentValueTest, AcceptsTheValueTypesOfFields) {
   const auto value = newValue({Variant(), 5});
   const struct {
     Variant given;
-    std::string described;  // empty: refused
+    std::string described;  // empty if the value is rejected
   } cases[] = {
       {int16_t{-5}, "2:-5"},
       {70000, "3:70000"},
@@ -117,14 +117,14 @@ TEST(ContingentValueTest, TakesTheKindsOfValuesThatFieldsHold) {
   }
 }
 
-TEST(ContingentValueTest, AnswersOnlyWhatItsKindHolds) {
+TEST(ContingentValueTest, GettersFailForAnotherKindOfContingency) {
   const auto value = newValue({5});
   double minimum = 0, maximum = 0;
   Variant held;
   EXPECT_EQ(value->GetRange(0, &minimum, &maximum), E_UNEXPECTED);
   ASSERT_EQ(value->SetAnyValue(0), S_OK);
   EXPECT_EQ(value->GetValue(0, &held), E_UNEXPECTED);
-  EXPECT_FALSE(equal(value.get(), newValue({Variant()}).get())) << "the former value is kept and counts";
+  EXPECT_FALSE(equal(value.get(), newValue({Variant()}).get())) << "the previous value is kept and compared";
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   for (const auto& [from, to, described] : {std::tuple{1.0, 10.0, "1..10"},
                                             {1.0, 10.5, "1..10.5"},
@@ -166,7 +166,7 @@ class ContingentValueSetTest : public testing::Test {
     std::vector<Ref<IContingentValue>> found;
     Ref<IEnumContingentValue> all;
     EXPECT_EQ(of->get_ContingentValues(all.out()), S_OK);
-    for (Ref<IContingentValue> value; all->Next(value.out()) == S_OK;) found.push_back(value);
+    for (Ref<IContingentValue> value; fetched(all->Next(value.out()));) found.push_back(value);
     return found;
   }
   std::vector<int32_t> ids(const Ref<IContingentValueSet>& of) {
@@ -201,7 +201,7 @@ class ContingentValueSetTest : public testing::Test {
   const Ref<IContingentValueSet> set = create<IContingentValueSet>(CLSID_ContingentValueSet);
 };
 
-TEST_F(ContingentValueSetTest, NumbersItsValuesAndKeepsThemFromChange) {
+TEST_F(ContingentValueSetTest, AssignsIdsAndStoresReadOnlyCopies) {
   const auto value = newValue({5});
   EXPECT_EQ(set->Add(nullptr), E_INVALIDARG);
   ASSERT_EQ(set->Add(value.get()), S_OK);
@@ -210,7 +210,7 @@ TEST_F(ContingentValueSetTest, NumbersItsValuesAndKeepsThemFromChange) {
   for (const auto& held : values(set)) EXPECT_FALSE(query<IContingentValueEdit>(held));
   Ref<IClone> clone;
   ASSERT_EQ(query<IClone>(values(set)[0])->Clone(clone.out()), S_OK);
-  EXPECT_FALSE(query<IContingentValueEdit>(clone)) << "a copy is as fixed as its original";
+  EXPECT_FALSE(query<IContingentValueEdit>(clone)) << "the clone of a read-only value is read-only";
 
   EXPECT_EQ(set->Remove(1), S_OK);
   EXPECT_EQ(set->Remove(1), error::ContingentValueNotFound);
@@ -263,7 +263,7 @@ TEST_F(ContingentValueSetTest, FollowsTheFieldsOfAGroup) {
   EXPECT_EQ(ids(set), (std::vector{1}));
 }
 
-TEST_F(ContingentValueSetTest, ComesBackEqualFromItsBytes) {
+TEST_F(ContingentValueSetTest, RoundTripsThroughItsBytes) {
   EXPECT_EQ(set->IsEqualToBuffer(exported(set).get()), S_OK);
   add({int16_t{-5}, 70000, 1.5f, 0.1, Variant::ofDate(45000.5), u"Straße 😀"});
   const auto ranges = newValue({Variant(), Variant(), Variant()}, u"Flüsse");
@@ -284,13 +284,13 @@ TEST_F(ContingentValueSetTest, ComesBackEqualFromItsBytes) {
   ASSERT_EQ(copy->Remove(2), S_OK);
   EXPECT_EQ(copy->IsEqualToBuffer(bytes.get()), E_FAIL);
 
-  add({int64_t{5'000'000'000}});  // has no place in the message
+  add({int64_t{5'000'000'000}});  // the message has no 64-bit type
   ASSERT_EQ(copy->Clear(), S_OK);
   ASSERT_EQ(copy->Import(exported(set).get()), S_OK);
   EXPECT_EQ(describe(values(copy)[2].get()), (Fields{"*"}));
 }
 
-TEST_F(ContingentValueSetTest, WritesEveryTextOnceTheFrequentFirst) {
+TEST_F(ContingentValueSetTest, WritesEachStringOnceInOrderOfFrequency) {
   add({u"b", u"c", u"a"});
   add({u"c"}, u"ROADS");
   const auto cleared = newValue({u"kept"});
@@ -305,7 +305,7 @@ TEST_F(ContingentValueSetTest, WritesEveryTextOnceTheFrequentFirst) {
   EXPECT_EQ(roads[1].field_contingencies(0).domain_case(), ContingentValueBuffer::Value::DOMAIN_NOT_SET);
 }
 
-TEST_F(ContingentValueSetTest, ReadsWhatOthersWrote) {
+TEST_F(ContingentValueSetTest, ImportsExternallyWrittenMessages) {
   ContingentValueBuffer::ContingentValueSet message;
   message.add_string_dictionary("asphalt");
   auto& group = (*message.mutable_field_groups())["Roads"];
@@ -321,7 +321,7 @@ TEST_F(ContingentValueSetTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(ids(set), (std::vector{2, 5, 6}));
 
   contingency.add_field_contingencies()->set_string_dictionary_value(1);
-  EXPECT_EQ(set->Import(bytesOf(message).get()), E_FAIL) << "there is no such text";
+  EXPECT_EQ(set->Import(bytesOf(message).get()), E_FAIL) << "the string is not in the dictionary";
   const auto noMessage = create<IByteBufferStream>(CLSID_MemoryStream);
   ASSERT_EQ(noMessage->ImportFromMemory("contingent", 10), S_OK);
   EXPECT_EQ(set->Import(noMessage.get()), E_FAIL);
@@ -334,9 +334,10 @@ TEST_F(ContingentValueSetTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(set->Add(newValue({1}).get()), E_FAIL) << "no id is left";
 }
 
-// A text and a name that many values share must not be copied for each: small input would fill the memory.
-TEST_F(ContingentValueSetTest, SharedTextsAreHeldOnce) {
-  constexpr size_t kLength = 1 << 20, kValues = 20'000;  // 80 GB when each had its own
+// A string or group name that many values share must not be copied for each, or a small input could
+// exhaust the memory.
+TEST_F(ContingentValueSetTest, SharedStringsAreStoredOnce) {
+  constexpr size_t kLength = 1 << 20, kValues = 20'000;  // 80 GB if each value had its own copy
   ContingentValueBuffer::ContingentValueSet message;
   message.add_string_dictionary(std::string(kLength, 'x'));
   auto& group = (*message.mutable_field_groups())[std::string(kLength, 'g')];
@@ -387,7 +388,7 @@ TEST_F(ContingentValueCollectionTest, HoldsTheSetsOfSeveralLayers) {
   ASSERT_EQ(set->Clear(), S_OK);
   add({u"b", u"c"});
   ASSERT_EQ(write(7), S_OK);
-  ASSERT_EQ(write(3), S_OK);  // extends what is there
+  ASSERT_EQ(write(3), S_OK);  // appends to the existing set
 
   const std::string bytes = exportAs(u"PBF");
   const auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
@@ -411,7 +412,7 @@ TEST_F(ContingentValueCollectionTest, HoldsTheSetsOfSeveralLayers) {
   EXPECT_EQ(read(4), (std::vector<Fields>{}));
 }
 
-TEST_F(ContingentValueCollectionTest, BecomesAJsonDocument) {
+TEST_F(ContingentValueCollectionTest, ExportsJson) {
   Variant result;
   for (const char16_t* format : {u"xml", u""}) EXPECT_EQ(collection->Export(BString(format), &result), E_INVALIDARG);
   EXPECT_EQ(collection->Export(BString(u"json"), nullptr), E_INVALIDARG);

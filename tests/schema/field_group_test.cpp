@@ -5,6 +5,7 @@
 #include <vorn/contingent_values.h>
 #include <vorn/errors.h>
 
+#include "platform/answer.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -23,7 +24,7 @@ Names fieldsOf(IFieldGroup* group) {
   Names names;
   Ref<IEnumBSTR> all;
   EXPECT_EQ(group->get_FieldNames(all.out()), S_OK);
-  for (BString name; all->Next(name.out()) == S_OK;) names.push_back(name.str());
+  for (BString name; fetched(all->Next(name.out()));) names.push_back(name.str());
   return names;
 }
 
@@ -31,9 +32,8 @@ Names groupsOf(const Ref<IFieldGroupSet>& set) {
   Names names;
   Ref<IEnumFieldGroup> all;
   EXPECT_EQ(set->get_FieldGroups(all.out()), S_OK);
-  BString name;
-  for (Ref<IFieldGroup> group; all->Next(group.out()) == S_OK && group->get_Name(name.out()) == S_OK;)
-    names.push_back(name.str());
+  for (Ref<IFieldGroup> group; fetched(all->Next(group.out()));)
+    names.push_back(ask(*group, &IFieldGroup::get_Name).str());
   return names;
 }
 
@@ -138,7 +138,7 @@ TEST_F(FieldGroupSetTest, RenamesAFieldInEveryGroupOrInNone) {
   EXPECT_EQ(fieldsOf(first.get()), (Names{u"W", u"y", u"Z"}));
 }
 
-TEST_F(FieldGroupSetTest, ACopyHasGroupsOfItsOwn) {
+TEST_F(FieldGroupSetTest, CloningCopiesTheGroups) {
   const auto group = newGroup(u"A", {u"X"});
   ASSERT_EQ(set->Add(group.get()), S_OK);
   ASSERT_EQ(set->Add(newGroup(u"B", {u"Y"}).get()), S_OK);
@@ -151,7 +151,7 @@ TEST_F(FieldGroupSetTest, ACopyHasGroupsOfItsOwn) {
   const auto reversed = create<IFieldGroupSet>(CLSID_FieldGroupSet);
   ASSERT_EQ(reversed->Add(newGroup(u"B", {u"Y"}).get()), S_OK);
   ASSERT_EQ(reversed->Add(newGroup(u"A", {u"X"}).get()), S_OK);
-  EXPECT_FALSE(equal(reversed.get(), copy.get())) << "the order of the groups counts";
+  EXPECT_FALSE(equal(reversed.get(), copy.get())) << "the order of the groups is compared";
 }
 
 TEST_F(FieldGroupSetTest, DescribesItsGroups) {

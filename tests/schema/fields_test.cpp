@@ -1,4 +1,4 @@
-// Collections of fields: their order, their names, the places of their values, their persisted forms.
+// Collections of fields: their order, their names, the positions of their values, their persisted forms.
 #include <gtest/gtest.h>
 
 #include <vorn/errors.h>
@@ -64,7 +64,7 @@ TEST(FieldsTest, AFieldIsFoundByItsNewNameToo) {
   EXPECT_EQ(index, 1);
 }
 
-TEST(FieldsTest, ADatabaseTakesQualifiedNamesApart) {
+TEST(FieldsTest, FindsQualifiedNamesWithTheSqlSyntax) {
   const stored::Folder folder;
   const auto syntax = query<ISQLSyntax>(stored::newWorkspace(folder.file()));
   const auto fields = fieldsNamed({u"main.roads.Name", u"Length"});
@@ -90,7 +90,7 @@ TEST(FieldsTest, HoldsOneIdentityFieldAtMost) {
   EXPECT_EQ(fields->putref_Field(1, second.get()), S_OK) << "in its place";
 }
 
-TEST(FieldsTest, TellsRowsWhereValuesStand) {
+TEST(FieldsTest, ProvidesTheFieldMapAndValueTypes) {
   const auto fields = fieldsNamed({u"A", u"B"});
   EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1}));
   EXPECT_EQ(fields->put_FieldCount(3), S_OK);
@@ -111,7 +111,7 @@ TEST(FieldsTest, TellsRowsWhereValuesStand) {
   EXPECT_EQ(map, nullptr);
 }
 
-TEST(FieldsTest, ACopyHasFieldsOfItsOwn) {
+TEST(FieldsTest, CloningCopiesTheFields) {
   const auto fields = sample::fields();
   int32_t* map = nullptr;
   EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
@@ -128,13 +128,13 @@ TEST(FieldsTest, ACopyHasFieldsOfItsOwn) {
   EXPECT_FALSE(equal(fields.get(), clone.get()));
 }
 
-// Streams of version 1 end where the places of the values stand now.
+// A version 1 stream ends where later versions have the field map.
 TEST(FieldsTest, OlderStreamsKeepValuesInOrder) {
   const auto fields = fieldsNamed({u"A", u"B"});
   int32_t* map = nullptr;
   EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
   std::swap(map[0], map[1]);
-  EXPECT_EQ(bytesLeft(saved(fields.get(), 0).get()), 0u) << "the oldest documents know no fields";
+  EXPECT_EQ(bytesLeft(saved(fields.get(), 0).get()), 0u) << "document version 0 cannot hold fields";
   EXPECT_EQ(mapOf(query<IFieldsEdit>(throughStream(fields.get()))), (std::vector<int32_t>{1, 0}));
 
   const auto stream = saved(fields.get());
@@ -142,7 +142,7 @@ TEST(FieldsTest, OlderStreamsKeepValuesInOrder) {
   const auto copy = create<IFieldsEdit>(CLSID_Fields);
   ASSERT_EQ(stream->SetSize(size - 2 * sizeof(int32_t)), S_OK);
   EXPECT_LT(query<IPersistStream>(copy)->Load(stream.get()), 0);
-  EXPECT_EQ(ask(*copy, &IFields::get_FieldCount), 0) << "fields without places";
+  EXPECT_EQ(ask(*copy, &IFields::get_FieldCount), 0) << "the field map is missing";
   ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
   ASSERT_EQ(write(stream.get(), int16_t{1}), S_OK);
   ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
@@ -172,7 +172,7 @@ TEST(FieldsTest, DocumentsThatFailChangeNothing) {
   EXPECT_TRUE(equal(fields.get(), fieldsNamed({u"A", u"B"}).get()));
 }
 
-TEST(FieldsTest, SavingClearsItsFieldsToo) {
+TEST(FieldsTest, SavingClearsTheDirtyFlagsOfItsFields) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   EXPECT_EQ(fields->put_FieldCount(1), S_OK);
   const auto field = newField(u"A", vornFieldTypeInteger);
@@ -182,7 +182,7 @@ TEST(FieldsTest, SavingClearsItsFieldsToo) {
   EXPECT_EQ(query<IPersistStream>(field)->IsDirty(), S_FALSE);
 }
 
-TEST(FieldsTest, JsonAddsItsFieldsToThoseThatAreThere) {
+TEST(FieldsTest, LoadingJsonAppendsFields) {
   const auto fields = fieldsNamed({u"A"});
   EXPECT_EQ(loadJson(u"{}", nullptr, fields.get()), S_OK);
   EXPECT_EQ(loadJson(savedJson(fieldsNamed({u"B", u"C"}).get()), nullptr, fields.get()), S_OK);

@@ -15,7 +15,7 @@ Ref<ISqlServerSpatialIndex> indexOf(const Ref<IGeometryDefEdit>& definition) {
   return query<ISqlServerSpatialIndex>(definition);
 }
 
-TEST(GeometryDefTest, GridLevelsAreThoseThatWereCounted) {
+TEST(GeometryDefTest, GridCountLimitsTheGridLevels) {
   const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
   EXPECT_EQ(query<IPersistStream>(definition)->IsDirty(), S_FALSE);
   Ref<ISpatialReference> reference;
@@ -40,7 +40,7 @@ TEST(GeometryDefTest, DocumentsHoldThreeGridLevels) {
   EXPECT_EQ(levels(throughJson(definition.get())), 3);
 }
 
-TEST(GeometryDefTest, DocumentsNameTheKindOfShapeExactly) {
+TEST(GeometryDefTest, DocumentsNameTheGeometryTypeExactly) {
   const auto definition = sample::geometryDef(1);
   for (const char16_t* json : {u"{\"geometryType\":\"VORNGEOMETRYPOINT\"}", u"{\"geometryType\":\"\"}"})
     EXPECT_EQ(loadJson(json, nullptr, definition.get()), error::InvalidRestParameter);
@@ -48,7 +48,7 @@ TEST(GeometryDefTest, DocumentsNameTheKindOfShapeExactly) {
   EXPECT_TRUE(equal(definition.get(), sample::geometryDef(1).get())) << "a level without the one below it";
 }
 
-TEST(GeometryDefTest, AssigningKeepsWhatTheSourceNeverGotAndWhatTheOwnerSet) {
+TEST(GeometryDefTest, AssignKeepsUnsetPropertiesAndTheInternalFlag) {
   const auto target = sample::geometryDef(2);
   const auto source = create<IGeometryDefEdit>(CLSID_GeometryDef);
   EXPECT_EQ(query<IGeometryDefImpl>(source)->put_InternalFlag(VARIANT_FALSE), S_OK);
@@ -62,7 +62,7 @@ TEST(GeometryDefTest, AssigningKeepsWhatTheSourceNeverGotAndWhatTheOwnerSet) {
   EXPECT_EQ(ask(*query<IGeometryDefImpl>(clone), &IGeometryDefImpl::get_InternalFlag), VARIANT_FALSE);
 }
 
-TEST(GeometryDefTest, AnIndexOfTheDatabaseCountsWhereNoSpatialReferenceTells) {
+TEST(GeometryDefTest, TheNativeIndexIsComparedOnlyWithoutASpatialReference) {
   for (const int32_t systemCode : {0, 4326}) {
     const auto definition = sample::geometryDef(1, systemCode);
     Ref<IClone> clone;
@@ -78,7 +78,7 @@ TEST(GeometryDefTest, AnIndexOfTheDatabaseCountsWhereNoSpatialReferenceTells) {
   EXPECT_EQ(index->putref_BoundingBox(nullptr), E_POINTER);
 }
 
-// A database that looks at its index only when somebody asks.
+// A settings source that supplies the index settings on demand.
 class Database final : public Implements<Database, ISpatialIndexSource, ISpatialIndexFiller> {
  public:
   static constexpr ClassInfo about{.name = u"Database"};
@@ -89,7 +89,7 @@ class Database final : public Implements<Database, ISpatialIndexSource, ISpatial
   inline static bool isOpen = false;
 };
 
-TEST(GeometryDefTest, TheDatabaseTellsOfItsIndexWhenAsked) {
+TEST(GeometryDefTest, NativeIndexSettingsAreLoadedOnFirstUse) {
   const auto definition = sample::geometryDef(1);
   const auto source = make<Database, ISpatialIndexSource>();
   EXPECT_EQ(indexOf(definition)->putref_SettingsSource(source.get()), S_OK);

@@ -1,4 +1,4 @@
-// The geometry server is whatever another library puts behind it.
+// The geometry server aggregates an inner server that another library registers.
 #include <gtest/gtest.h>
 
 #include <vorn/class_ids.h>
@@ -17,7 +17,7 @@ class Inner final : public Implements<Inner, IGeometryDefImpl> {
   HRESULT put_InternalFlag(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
 };
 
-TEST(GeometryServerTest, TheOneBehindItBecomesAPartOfAnother) {
+TEST(GeometryServerTest, TheInnerServerCanBeAggregated) {
   const auto outer = create<IUnknown>(CLSID_GeometryServer);
   Ref<IUnknown> inner;
   EXPECT_EQ(QxCreateInstance(Inner::about.clsid, outer.get(), kAnyContext, IUnknown::iid,
@@ -25,7 +25,7 @@ TEST(GeometryServerTest, TheOneBehindItBecomesAPartOfAnother) {
             S_OK);
 }
 
-TEST(GeometryServerTest, AnswersWithTheInterfacesOfTheOneBehindIt) {
+TEST(GeometryServerTest, ExposesTheInterfacesOfTheInnerServer) {
   EXPECT_FALSE(create<IGeometryDefImpl>(CLSID_GeometryServer)) << "ours has no interfaces";
 
   static constexpr ClassRow kRows[] = {{u"Inner", Inner::about.clsid, classMaker<Inner>}};

@@ -68,7 +68,7 @@ TEST_F(GridSizeCalculatorTest, LargeFeaturesGetALevelOfTheirOwn) {
   EXPECT_EQ(size, 0);
 }
 
-TEST_F(GridSizeCalculatorTest, AFewFarTooLargeOnesCanBeLeftOut) {
+TEST_F(GridSizeCalculatorTest, OutliersCanBeIgnored) {
   const auto featureClass = newClass(vornGeometryPolygon, squares({{30, 1}, {1, 1000}}));
   EXPECT_EQ(calculator_->Calculate(featureClass.get(), nullptr), S_OK);
   EXPECT_EQ(grid(), (Grid{3, 3000, 0}));
@@ -83,7 +83,7 @@ class Stop final : public Implements<Stop, ITrackCancel> {
   HRESULT Continue(VARIANT_BOOL* goOn) noexcept override { return answer(goOn, false); }
 };
 
-TEST_F(GridSizeCalculatorTest, TheCallerCanStopIt) {
+TEST_F(GridSizeCalculatorTest, CanBeCancelled) {
   const auto featureClass = newClass(vornGeometryPolygon, squares({{2, 1}}));
   EXPECT_EQ(calculator_->Calculate(featureClass.get(), make<Stop, ITrackCancel>().get()), E_ABORT);
   EXPECT_EQ(grid(), Grid{});

@@ -18,7 +18,7 @@ std::u16string nameOf(IIndex* index) {
   return name.str();
 }
 
-TEST(IndexTest, ItsFieldsNameItUntilItHasAName) {
+TEST(IndexTest, TheNameIsDerivedFromTheFieldsUntilItIsSet) {
   const auto index = create<IIndexEdit>(CLSID_Index);
   BSTR none = BSTR(u"x");
   EXPECT_EQ(index->get_Name(&none), E_FAIL);
@@ -32,13 +32,14 @@ TEST(IndexTest, ItsFieldsNameItUntilItHasAName) {
   ASSERT_EQ(query<IClone>(index)->Clone(clone.out()), S_OK);
   EXPECT_TRUE(equal(index.get(), clone.get()));
   EXPECT_EQ(query<IIndexEdit>(clone)->putref_Fields(fieldsNamed({}).get()), S_OK);
-  EXPECT_EQ(nameOf(query<IIndex>(clone).get()), u"FDO_OBJECTID_SHAPE") << "the copy was given the name";
+  EXPECT_EQ(nameOf(query<IIndex>(clone).get()), u"FDO_OBJECTID_SHAPE")
+      << "the derived name became the copy's explicit name";
 
   EXPECT_EQ(index->put_Name(BString(u"")), S_OK);
   EXPECT_EQ(nameOf(index.get()), u"");
 }
 
-TEST(IndexTest, AssigningKeepsWhatTheSourceNeverGot) {
+TEST(IndexTest, AssignKeepsPropertiesThatTheSourceLacks) {
   const auto target = sample::index(u"Kept", {u"A"}, true);
   const auto source = create<IIndexEdit>(CLSID_Index);
   EXPECT_EQ(source->put_IsAscending(VARIANT_FALSE), S_OK);
@@ -58,7 +59,7 @@ TEST(IndexTest, DescribesItselfToGeoprocessing) {
     EXPECT_EQ(query<IGPDescribe>(index)->Describe(BString(property), &value), S_OK);
     return value;
   };
-  EXPECT_EQ(view(describe(u"Name").bstrVal), u"") << "the name as given";
+  EXPECT_EQ(view(describe(u"Name").bstrVal), u"") << "Describe returns only an explicit name";
   const Variant fields = describe(u"fields");
   ASSERT_EQ(fields.vt, VT_UNKNOWN);
   int32_t count = 0;
@@ -76,8 +77,8 @@ TEST(IndexTest, DescribesItselfToGeoprocessing) {
   EXPECT_EQ(nameOf(index.get()), u"");
 }
 
-// The data types of fields and indexes make their values and know them.
-TEST(IndexTest, DataTypesKnowTheirValues) {
+// The data types of fields and indexes create and validate their values.
+TEST(IndexTest, DataTypesCreateAndValidateValues) {
   const struct {
     Guid valueClass;
     const char16_t* displayName;
@@ -128,8 +129,9 @@ TEST(IndexesTest, AreFoundByNameAndByField) {
   }
 
   Ref<IEnumIndex> covering;
-  EXPECT_EQ(indexes->FindIndexesByFieldName(BString(u"FIRST"), covering.out()), E_FAIL) << "one has no fields";
-  EXPECT_EQ(indexes->DeleteIndex(create<IIndex>(CLSID_Index).get()), E_FAIL) << "nameless ones are never equal";
+  EXPECT_EQ(indexes->FindIndexesByFieldName(BString(u"FIRST"), covering.out()), E_FAIL) << "one index has no fields";
+  EXPECT_EQ(indexes->DeleteIndex(create<IIndex>(CLSID_Index).get()), E_FAIL)
+      << "indexes without a name are never equal";
   EXPECT_EQ(indexes->putref_Index(3, sample::index(u"Other", {u"A"}).get()), S_OK);
   ASSERT_EQ(indexes->FindIndexesByFieldName(BString(u"\"FIRST\""), covering.out()), S_OK);
   Ref<IIndex> index;
@@ -166,7 +168,7 @@ TEST(IndexesTest, AnEqualIndexIsDeletedOnce) {
   EXPECT_EQ(indexes->DeleteIndex(nullptr), E_FAIL);
 }
 
-TEST(IndexesTest, JsonChangesOnlyWhatItTells) {
+TEST(IndexesTest, JsonChangesOnlyTheMembersItContains) {
   const auto indexes = sample::indexes({sample::index(u"A", {u"A"})});
   for (const auto& [json, result] :
        {std::pair{u"{}", S_OK}, {u"{\"indexArray\":[{\"name\":\"B\"},{\"name\":7}]}", DISP_E_TYPEMISMATCH}}) {
@@ -175,7 +177,7 @@ TEST(IndexesTest, JsonChangesOnlyWhatItTells) {
   }
   EXPECT_EQ(indexes->AddIndex(query<IIndex>(sample::xmlIndex()).get()), S_OK);
   std::u16string json;
-  EXPECT_EQ(saveJson(indexes.get(), nullptr, json), E_NOINTERFACE) << "indexes on XML columns have no such form";
+  EXPECT_EQ(saveJson(indexes.get(), nullptr, json), E_NOINTERFACE) << "indexes on XML columns have no JSON format";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Access settings on their way through streams, XML and JSON.
+// The stream, XML and JSON formats of ownership-based access settings.
 #include <gtest/gtest.h>
 
 #include <vorn/access_control.h>
@@ -17,7 +17,7 @@ Ref<IOwnershipBasedAccessControlImpl> newControl(VARIANT_BOOL enabled, VARIANT_B
   return control;
 }
 
-TEST(OwnershipBasedAccessControlTest, StreamsAndXmlKeepWhatOthersMayDo) {
+TEST(OwnershipBasedAccessControlTest, SettingsRoundTripThroughStreamsAndXml) {
   const auto control = newControl(VARIANT_TRUE, VARIANT_TRUE);
   EXPECT_EQ(bytesLeft(saved(control.get()).get()), 8u);
   for (const auto& copy : {throughStream(control.get()), throughXml(control.get())}) {
@@ -29,7 +29,7 @@ TEST(OwnershipBasedAccessControlTest, StreamsAndXmlKeepWhatOthersMayDo) {
   }
   EXPECT_EQ(savedXml(newControl(VARIANT_FALSE, VARIANT_TRUE).get()).find("AllowOthers"), std::string::npos);
 
-  // A damaged stream doesn't mix its settings with the former ones.
+  // A truncated stream does not leave a mix of old and new settings.
   const auto stream = saved(control.get());
   ASSERT_EQ(stream->SetSize(5), S_OK);
   EXPECT_LT(query<IPersistStream>(control)->Load(stream.get()), 0);
@@ -38,7 +38,7 @@ TEST(OwnershipBasedAccessControlTest, StreamsAndXmlKeepWhatOthersMayDo) {
   EXPECT_EQ(ask(*damaged, &IOwnershipBasedAccessControl::get_Enabled), VARIANT_FALSE);
 }
 
-TEST(OwnershipBasedAccessControlTest, JsonTellsQueryingToServicesOnly) {
+TEST(OwnershipBasedAccessControlTest, JsonHasTheQuerySettingOnlyForFeatures) {
   const struct {
     VARIANT_BOOL enabled;
     const char16_t *suffix, *json;

@@ -1,5 +1,5 @@
-// Every schema class by class id: which persisted forms it has, and that documents of every version
-// give back what they were given.
+// Every schema class by class id: which persisted forms it has, and that they round-trip in every
+// document version.
 #include <gtest/gtest.h>
 
 #include <vorn/class_ids.h>
@@ -54,7 +54,7 @@ class PersistedFormsTest : public testing::TestWithParam<SchemaClass> {};
 INSTANTIATE_TEST_SUITE_P(Schema, PersistedFormsTest, testing::ValuesIn(kClasses),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// By its own judgement, and in what others read.
+// Compares with IClone::IsEqual, if the class has it, and by the saved XML.
 void expectEqual(const Ref<IUnknown>& object, const Ref<IUnknown>& copy) {
   ASSERT_TRUE(copy);
   EXPECT_TRUE(!query<IClone>(object) || equal(object.get(), copy.get()));

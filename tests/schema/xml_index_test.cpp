@@ -66,7 +66,7 @@ TEST(XMLIndexTest, CoversAnXmlColumn) {
   }
 }
 
-TEST(XMLIndexTest, TheTypeDecidesWhichTagsCount) {
+TEST(XMLIndexTest, TheTypeDecidesWhichTagsAreKept) {
   const auto index = sample::xmlIndex();
   EXPECT_EQ(index->put_XmlIndexType(vornXMLIndexTypeDefined), S_OK);
   EXPECT_EQ(countOf(index, &IXMLIndex::get_IncludedTags), 2);
@@ -77,7 +77,7 @@ TEST(XMLIndexTest, TheTypeDecidesWhichTagsCount) {
   EXPECT_EQ(countOf(index, &IXMLIndex::get_IncludedTags), 0);
 }
 
-TEST(XMLIndexTest, CopiesAreEqualAndOfTheirOwn) {
+TEST(XMLIndexTest, ClonesAreEqualAndIndependent) {
   const auto stencil = create<IXMLIndexTemplate>(CLSID_XMLIndexTemplate);
   EXPECT_EQ(stencil->putref_IncludedTags(sample::xmlTags({u"a", u"b"}).get()), S_OK);
   for (const Ref<IUnknown>& object :
@@ -94,7 +94,7 @@ TEST(XMLIndexTest, CopiesAreEqualAndOfTheirOwn) {
   EXPECT_TRUE(equal(tags.get(), sample::xmlTags({}).get()));
 }
 
-TEST(XMLIndexTest, NoNameIsNotAnEmptyOne) {
+TEST(XMLIndexTest, ANullNameDiffersFromAnEmptyOne) {
   for (const Guid& clsid : {CLSID_XMLIndex, CLSID_XMLIndexTag}) {
     const auto object = create<IUnknown>(clsid), named = create<IUnknown>(clsid);
     EXPECT_EQ(query<IGPValue>(named)->SetText(BString(u""), nullptr), S_OK);

@@ -5,10 +5,10 @@
 namespace vorn {
 namespace {
 
-// What comes as a text ends at its first null character.
-SharedText keptText(BSTR text) { return SharedText(text ? text : u""); }
+// Copies the string up to its first null character.
+SharedString toShared(BSTR text) { return SharedString(text ? text : u""); }
 
-// False for a kind of value that no field is restricted to.
+// Returns false for an unsupported VARIANT type.
 bool read(const VARIANT& source, FieldContingency::Value& value) {
   switch (source.vt) {
     case VT_I2:
@@ -30,7 +30,7 @@ bool read(const VARIANT& source, FieldContingency::Value& value) {
       value = FieldContingency::Date{source.date};
       return true;
     case VT_BSTR:
-      value = keptText(source.bstrVal);
+      value = toShared(source.bstrVal);
       return true;
     default:
       return false;
@@ -56,9 +56,7 @@ HRESULT ContingentValue::copyTo(ContingentValue& target) {
 }
 
 HRESULT ContingentValue::Clone(IClone** clone) noexcept {
-  if (!clone) return E_POINTER;
-  *clone = nullptr;
-  return guard([&] { *clone = make<ContingentValue, IClone>(combination, isReadOnly).detach(); });
+  return produce(clone, [&] { return make<ContingentValue, IClone>(combination, isReadOnly); });
 }
 
 bool ContingentValue::isEqual(ContingentValue& other) noexcept {
@@ -70,8 +68,7 @@ bool ContingentValue::isEqual(ContingentValue& other) noexcept {
 // --- Reading -----------------------------------------------------------------------------------------
 
 HRESULT ContingentValue::get_FieldGroupName(BSTR* name) noexcept {
-  if (!name) return E_POINTER;
-  *name = nullptr;
+  RETURN_IF_FAILED(clearOut(name));
   const std::u16string_view group = combination.fieldGroup.view();
   return group.empty() ? E_UNEXPECTED : answer(name, group);
 }
@@ -87,7 +84,7 @@ HRESULT ContingentValue::GetValue(int32_t index, VARIANT* value) noexcept {
   if (field.kind != vornContingencyValue) return E_UNEXPECTED;
   Variant held = std::visit(Overloaded{[](auto number) { return Variant(number); },
                                        [](FieldContingency::Date date) { return Variant::ofDate(date.days); },
-                                       [](const SharedText& text) { return Variant(text.view()); },
+                                       [](const SharedString& text) { return Variant(text.view()); },
                                        []<class T>(FieldContingency::Range<T>) { return Variant(); }},
                             field.value);
   if (held.vt == VT_EMPTY) return E_UNEXPECTED;
@@ -120,7 +117,7 @@ HRESULT ContingentValue::SetFieldGroup(IFieldGroup* group) noexcept {
   BString name;
   static_cast<void>(group->get_Name(name.out()));
   return guard([&] {
-    SharedText kept = keptText(name);
+    SharedString kept = toShared(name);
     combination.fields.resize(count);
     combination.fieldGroup = std::move(kept);
   });
@@ -167,7 +164,7 @@ HRESULT ContingentValue::put_IsRetired(VARIANT_BOOL retired) noexcept {
 
 HRESULT ContingentValue::put_FieldGroupName(BSTR name) noexcept {
   if (view(name).empty()) return E_INVALIDARG;
-  return guard([&] { combination.fieldGroup = keptText(name); });
+  return guard([&] { combination.fieldGroup = toShared(name); });
 }
 
 }  // namespace vorn

@@ -21,20 +21,20 @@ struct Overloaded : Cases... {
 template <class... Cases>
 Overloaded(Cases...) -> Overloaded<Cases...>;
 
-// A text that many values hold: copies share its characters.
-class SharedText {
+// An immutable string whose copies share their characters.
+class SharedString {
  public:
-  SharedText() noexcept = default;
-  explicit SharedText(std::u16string_view text)
+  SharedString() noexcept = default;
+  explicit SharedString(std::u16string_view text)
       : text_(text.empty() ? nullptr : std::make_shared<const std::u16string>(text)) {}
   std::u16string_view view() const noexcept { return text_ ? *text_ : std::u16string_view(); }
-  bool operator==(const SharedText& other) const noexcept { return text_ == other.text_ || view() == other.view(); }
+  bool operator==(const SharedString& other) const noexcept { return text_ == other.text_ || view() == other.view(); }
 
  private:
   std::shared_ptr<const std::u16string> text_;
 };
 
-// What one field may hold. A value stays while the kind doesn't ask for it.
+// The values that one field may hold. `value` is kept when the kind changes to any or null.
 struct FieldContingency {
   struct Date {
     double days = 0;
@@ -45,7 +45,8 @@ struct FieldContingency {
     T minimum{}, maximum{};
     bool operator==(const Range&) const noexcept = default;
   };
-  using Value = std::variant<int16_t, int32_t, float, double, Date, SharedText, Range<int32_t>, Range<double>, int64_t>;
+  using Value =
+      std::variant<int16_t, int32_t, float, double, Date, SharedString, Range<int32_t>, Range<double>, int64_t>;
 
   vornContingencyType kind = vornContingencyAny;
   Value value;
@@ -54,8 +55,8 @@ struct FieldContingency {
 };
 
 struct Combination {
-  int32_t id = -1;  // -1: not yet given
-  SharedText fieldGroup;
+  int32_t id = -1;  // -1 until an id is assigned
+  SharedString fieldGroup;
   int32_t subtypeCode = 0;
   bool isRetired = false;
   std::vector<FieldContingency> fields;  // in the order of the group's fields
@@ -75,12 +76,12 @@ class ContingentValue final : public Implements<ContingentValue, Also<IContingen
       : combination(std::move(combination)), isReadOnly(isReadOnly) {}
 
   Combination combination;
-  bool isReadOnly = false;  // for those who hold it; its set goes on changing it
+  bool isReadOnly = false;  // hides IContingentValueEdit; the owning set can still change the value
 
   bool offers(const IContingentValueEdit*) const noexcept { return !isReadOnly; }
   HRESULT copyTo(ContingentValue& target);
   bool isEqual(ContingentValue& other) noexcept;
-  HRESULT Clone(IClone** clone) noexcept override;  // read-only when this one is
+  HRESULT Clone(IClone** clone) noexcept override;  // the clone of a read-only value is read-only
 
   HRESULT get_ID(int32_t* id) noexcept override { return answer(id, combination.id); }
   HRESULT get_FieldGroupName(BSTR* name) noexcept override;

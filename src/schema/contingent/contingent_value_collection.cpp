@@ -1,4 +1,4 @@
-// The contingent values of several layers, held as the message in which they are stored.
+// The contingent values of several layers, held as their protocol buffer message.
 #include <algorithm>
 
 #include <vorn/serialize.h>
@@ -18,7 +18,7 @@ using ContingentValueBuffer::Value;
 
 BString fromMessage(const std::string& utf8) { return BString(toUtf16(utf8)); }
 
-// The entries of a map in the order of their keys: the same content always gives the same document.
+// Returns a map's entries sorted by key, so that the same content always gives the same document.
 template <class Map>
 auto sorted(const Map& map) {
   std::vector<const typename Map::value_type*> entries;
@@ -41,7 +41,7 @@ void writeArray(IJSONWriter& json, BSTR name, Write&& write) {
   check(json.EndArray());
 }
 
-// A text stands as its number in the dictionary; true is any value, false only null.
+// A dictionary string is written as its index. True means any value, and false means null.
 void write(IJSONWriter& json, const Value& value) {
   switch (value.domain_case()) {
     case Value::DOMAIN_NOT_SET:

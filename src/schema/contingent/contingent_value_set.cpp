@@ -22,20 +22,20 @@ class EnumContingentValue final
 std::vector<BString> allOf(IEnumBSTR& texts) {
   std::vector<BString> all;
   check(texts.Reset());
-  for (BString text; texts.Next(text.out()) == S_OK;) all.push_back(std::move(text));
+  for (BString text; fetched(texts.Next(text.out()));) all.push_back(std::move(text));
   return all;
 }
 
-// The place that each new field had before; -1 for a field that is new.
-std::vector<int32_t> formerPlaces(std::vector<BString> oldNames, const std::vector<BString>& newNames) {
-  std::vector<int32_t> places;
+// Returns each field's previous position, or -1 for a field that was added.
+std::vector<int32_t> previousPositions(std::vector<BString> oldNames, const std::vector<BString>& newNames) {
+  std::vector<int32_t> positions;
   for (const BString& name : newNames) {
     const auto found = std::ranges::find_if(
         oldNames, [&](const BString& old) { return old && name && wcsicmp(old.view(), name.view()) == 0; });
-    places.push_back(found == oldNames.end() ? -1 : static_cast<int32_t>(found - oldNames.begin()));
-    if (found != oldNames.end()) *found = BString();  // no other field gets its place
+    positions.push_back(found == oldNames.end() ? -1 : static_cast<int32_t>(found - oldNames.begin()));
+    if (found != oldNames.end()) *found = BString();  // each old position is used once
   }
-  return places;
+  return positions;
 }
 
 }  // namespace
@@ -73,8 +73,7 @@ HRESULT ContingentValueSet::Remove(int32_t id) noexcept {
 }
 
 HRESULT ContingentValueSet::get_ContingentValues(IEnumContingentValue** values) noexcept {
-  if (!values) return E_POINTER;
-  return guard([&] { *values = make<EnumContingentValue, IEnumContingentValue>(values_).detach(); });
+  return produce(values, [&] { return make<EnumContingentValue, IEnumContingentValue>(values_); });
 }
 
 HRESULT ContingentValueSet::Clear() noexcept {
@@ -83,7 +82,7 @@ HRESULT ContingentValueSet::Clear() noexcept {
   return S_OK;
 }
 
-// --- What follows a change of a field group ----------------------------------------------------------
+// --- Updates after a field group has changed ---------------------------------------------------------
 
 template <class Change>
 HRESULT ContingentValueSet::changeGroup(BSTR name, Change change) noexcept {
@@ -94,7 +93,7 @@ HRESULT ContingentValueSet::changeGroup(BSTR name, Change change) noexcept {
   });
 }
 
-// A value that has no such place stays as it is.
+// A value for which the index is out of range is left unchanged.
 HRESULT ContingentValueSet::InsertField(BSTR fieldGroupName, int32_t index) noexcept {
   return changeGroup(fieldGroupName, [&](Combination& value) {
     if (index >= 0 && index <= std::ssize(value.fields)) value.fields.emplace(value.fields.begin() + index);
@@ -111,12 +110,13 @@ HRESULT ContingentValueSet::ReorderFields(BSTR fieldGroupName, IEnumBSTR* oldFie
                                           IEnumBSTR* newFieldNames) noexcept {
   if (view(fieldGroupName).empty()) return E_INVALIDARG;
   if (!oldFieldNames || !newFieldNames) return S_OK;
-  std::vector<int32_t> places;
-  RETURN_IF_FAILED(guard([&] { places = formerPlaces(allOf(*oldFieldNames), allOf(*newFieldNames)); }));
+  std::vector<int32_t> positions;
+  RETURN_IF_FAILED(guard([&] { positions = previousPositions(allOf(*oldFieldNames), allOf(*newFieldNames)); }));
   return changeGroup(fieldGroupName, [&](Combination& value) {
-    std::vector<FieldContingency> fields(places.size());
-    for (size_t i = 0; i < places.size(); ++i)
-      if (places[i] >= 0 && places[i] < std::ssize(value.fields)) fields[i] = std::move(value.fields[places[i]]);
+    std::vector<FieldContingency> fields(positions.size());
+    for (size_t i = 0; i < positions.size(); ++i)
+      if (positions[i] >= 0 && positions[i] < std::ssize(value.fields))
+        fields[i] = std::move(value.fields[positions[i]]);
     value.fields = std::move(fields);
   });
 }
@@ -132,9 +132,9 @@ HRESULT ContingentValueSet::DeleteFieldGroup(BSTR fieldGroupName) noexcept {
 HRESULT ContingentValueSet::RenameFieldGroup(BSTR oldName, BSTR newName) noexcept {
   if (view(oldName).empty() || view(newName).empty()) return E_INVALIDARG;
   return guard([&] {
-    const SharedText name(view(newName));
+    const SharedString name(view(newName));
     for (const auto& value : values_) {
-      SharedText& group = own(value).combination.fieldGroup;
+      SharedString& group = own(value).combination.fieldGroup;
       if (wcsicmp(group.view(), view(oldName)) == 0) group = name;
     }
   });

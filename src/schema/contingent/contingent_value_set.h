@@ -1,4 +1,4 @@
-// The contingent values of one layer, by ascending id. It owns copies that nobody else changes.
+// The contingent values of one layer, by ascending id. The set stores copies of the values it is given.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ namespace vorn {
 class ContingentValueSet final : public Implements<ContingentValueSet, IContingentValueSet> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ContingentValueSet, .name = u"ContingentValueSet"};
-  using Values = std::vector<Ref<IContingentValue>>;  // all of them ContingentValue
+  using Values = std::vector<Ref<IContingentValue>>;  // every element is a ContingentValue
 
   HRESULT Add(IContingentValue* value) noexcept override;
   HRESULT Update(IContingentValue* value) noexcept override;
@@ -43,15 +43,15 @@ class ContingentValueSet final : public Implements<ContingentValueSet, IContinge
     return static_cast<ContingentValue&>(*value);
   }
   static int32_t idOf(const Ref<IContingentValue>& value) noexcept { return own(value).combination.id; }
-  Values::iterator find(int32_t id) noexcept;  // end: none
+  Values::iterator find(int32_t id) noexcept;  // end() if there is none
   template <class Change>
   HRESULT changeGroup(BSTR name, Change change) noexcept;
-  // What fails to load leaves the set as it was.
+  // Adds the message's values. If it throws, the set is unchanged.
   void load(const ContingentValueBuffer::ContingentValueSet& message);
   void store(ContingentValueBuffer::ContingentValueSet& message) const;
 
   Values values_;
-  int32_t lastId_ = 0;  // given to a value, whether it is still here or not
+  int32_t lastId_ = 0;  // the highest id assigned so far, even if that value was removed
 };
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Sets of contingent values in the messages in which they are stored and exchanged.
+// Converts a contingent value set to and from its protocol buffer message.
 #include <unicode/unistr.h>
 
 #include <algorithm>
@@ -14,20 +14,20 @@ namespace {
 
 using ContingentValueBuffer::Value;
 
-// Messages take only whole characters: half of one becomes U+FFFD.
+// Message strings must be valid UTF-8, so an unpaired surrogate becomes U+FFFD.
 std::string messageText(std::u16string_view text) {
   std::string utf8;
   icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size())).toUTF8String(utf8);
   return utf8;
 }
 
-// Each text of the set once, the most frequent first, so that it gets the shortest number.
+// The distinct strings of a set. The most frequent come first, so that their indexes take the fewest bytes.
 class Dictionary {
  public:
   void count(const FieldContingency& field) {
-    if (const auto* text = std::get_if<SharedText>(&field.value)) ++numbers_[text->view()];
+    if (const auto* text = std::get_if<SharedString>(&field.value)) ++numbers_[text->view()];
   }
-  // The texts go behind those that the message has already.
+  // Appends the strings to the message's dictionary and records their indexes.
   void write(ContingentValueBuffer::ContingentValueSet& message) {
     std::vector<std::pair<std::u16string_view, uint64_t>> texts(numbers_.begin(), numbers_.end());
     std::ranges::sort(texts, [](const auto& a, const auto& b) {
@@ -38,10 +38,10 @@ class Dictionary {
       message.add_string_dictionary(messageText(text));
     }
   }
-  uint64_t number(const SharedText& text) const { return numbers_.at(text.view()); }
+  uint64_t number(const SharedString& text) const { return numbers_.at(text.view()); }
 
  private:
-  std::unordered_map<std::u16string_view, uint64_t> numbers_;  // occurrences until they are written
+  std::unordered_map<std::u16string_view, uint64_t> numbers_;  // occurrence counts before write(), indexes after it
 };
 
 void write(const FieldContingency& field, const Dictionary& dictionary, Value& value) {
@@ -57,14 +57,14 @@ void write(const FieldContingency& field, const Dictionary& dictionary, Value& v
                  [&](float number) { value.set_float_value(number); },
                  [&](double number) { value.set_double_value(number); },
                  [&](FieldContingency::Date date) { value.set_date_value(date.days); },
-                 [&](const SharedText& text) { value.set_string_dictionary_value(dictionary.number(text)); },
+                 [&](const SharedString& text) { value.set_string_dictionary_value(dictionary.number(text)); },
                  [&](FieldContingency::Range<int32_t> range) { setRange(*value.mutable_integer_range(), range); },
                  [&](FieldContingency::Range<double> range) { setRange(*value.mutable_double_range(), range); },
-                 [](int64_t) {}},  // has no place in a message: it comes back as any value
+                 [](int64_t) {}},  // the message has no 64-bit type: it loads as "any value"
       field.value);
 }
 
-FieldContingency read(const Value& value, const std::vector<SharedText>& dictionary) {
+FieldContingency read(const Value& value, const std::vector<SharedString>& dictionary) {
   using Field = FieldContingency;
   switch (value.domain_case()) {
     case Value::kNullValue:
@@ -86,10 +86,10 @@ FieldContingency read(const Value& value, const std::vector<SharedText>& diction
     case Value::kDateValue:
       return {vornContingencyValue, Field::Date{value.date_value()}};
     case Value::kStringValue:
-      return {vornContingencyValue, SharedText(toUtf16(value.string_value()))};
+      return {vornContingencyValue, SharedString(toUtf16(value.string_value()))};
     case Value::kStringDictionaryValue:
       if (value.string_dictionary_value() >= dictionary.size())
-        throw Failure(refuse<IContingentValueSet>(E_FAIL, u"A text of a contingent value is missing."));
+        throw Failure(E_FAIL, u"A contingent value refers to a string that is not in the dictionary.");
       return {vornContingencyValue, dictionary[value.string_dictionary_value()]};
     case Value::DOMAIN_NOT_SET:
       break;
@@ -98,11 +98,11 @@ FieldContingency read(const Value& value, const std::vector<SharedText>& diction
 }
 
 std::vector<Combination> read(const ContingentValueBuffer::ContingentValueSet& message) {
-  std::vector<SharedText> dictionary;
+  std::vector<SharedString> dictionary;
   for (const std::string& text : message.string_dictionary()) dictionary.emplace_back(toUtf16(text));
   std::vector<Combination> all;
   for (const auto& [name, group] : message.field_groups()) {
-    const SharedText groupName(toUtf16(name));
+    const SharedString groupName(toUtf16(name));
     for (const auto& contingency : group.contingencies()) {
       Combination& combination = all.emplace_back();
       combination.id = contingency.id();
@@ -136,7 +136,7 @@ void ContingentValueSet::store(ContingentValueBuffer::ContingentValueSet& messag
   for (const auto& value : values_)
     for (const FieldContingency& field : own(value).combination.fields) dictionary.count(field);
   dictionary.write(message);
-  SharedText groupName;  // mostly that of the value before
+  SharedString groupName;  // consecutive values usually share a group, which saves the lookup
   ContingentValueBuffer::FieldGroup* group = nullptr;
   for (const auto& value : values_) {
     const Combination& combination = own(value).combination;

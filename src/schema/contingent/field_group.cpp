@@ -26,7 +26,7 @@ class FieldGroup final : public Implements<FieldGroup, Also<IFieldGroup, IFieldG
     target.isRestrictive_ = isRestrictive_;
     return S_OK;
   }
-  // The order of the fields doesn't count.
+  // The order of the fields is ignored.
   bool isEqual(FieldGroup& other) noexcept {
     return isRestrictive_ == other.isRestrictive_ && wcsicmp(name_, other.name_) == 0 &&
            fieldNames_.size() == other.fieldNames_.size() &&
@@ -46,8 +46,7 @@ class FieldGroup final : public Implements<FieldGroup, Also<IFieldGroup, IFieldG
     return *index >= 0 ? S_OK : S_FALSE;
   }
   HRESULT get_FieldNames(IEnumBSTR** names) noexcept override {
-    if (!names) return E_POINTER;
-    return guard([&] { *names = make<EnumBSTR, IEnumBSTR>(fieldNames_).detach(); });
+    return produce(names, [&] { return make<EnumBSTR, IEnumBSTR>(fieldNames_); });
   }
   HRESULT get_IsRestrictive(VARIANT_BOOL* restrictive) noexcept override { return answer(restrictive, isRestrictive_); }
 
@@ -91,7 +90,7 @@ class FieldGroup final : public Implements<FieldGroup, Also<IFieldGroup, IFieldG
   }
 
   std::u16string name_;
-  std::vector<std::u16string> fieldNames_;  // each once, whatever its case
+  std::vector<std::u16string> fieldNames_;  // unique, ignoring case
   bool isRestrictive_ = true;
 };
 

@@ -13,11 +13,7 @@
 namespace vorn {
 namespace {
 
-BString nameOf(const Ref<IFieldGroup>& group) {
-  BString name;
-  check(group->get_Name(name.out()));
-  return name;
-}
+BString nameOf(const Ref<IFieldGroup>& group) { return ask(*group, &IFieldGroup::get_Name); }
 
 bool isComplete(const Ref<IFieldGroup>& group) {
   int32_t count = 0;
@@ -30,7 +26,7 @@ Ref<IFieldGroupDescription> describe(const Ref<IFieldGroup>& group) {
   check(create(CLSID_StringList, names));
   Ref<IEnumBSTR> all;
   check(group->get_FieldNames(all.out()));
-  for (BString name; all->Next(name.out()) == S_OK;) check(names->Add(name));
+  for (BString name; fetched(all->Next(name.out()));) check(names->Add(name));
 
   Ref<IFieldGroupDescription> description;
   check(create(CLSID_FieldGroupDescription, description));
@@ -89,19 +85,17 @@ class FieldGroupSet final : public Implements<FieldGroupSet, IFieldGroupSet, Clo
     return guard([&] {
       const auto place = find(name);
       if (!isComplete(group) || place == groups_.end()) return E_INVALIDARG;
-      const auto bearer = find(nameOf(group));
-      if (bearer != place && bearer != groups_.end()) return E_INVALIDARG;
+      const auto sameName = find(nameOf(group));
+      if (sameName != place && sameName != groups_.end()) return E_INVALIDARG;
       *place = group;
       return S_OK;
     });
   }
   HRESULT get_FieldGroups(IEnumFieldGroup** groups) noexcept override {
-    if (!groups) return E_POINTER;
-    return guard([&] { *groups = make<SimpleEnumerator2<IEnumFieldGroup>, IEnumFieldGroup>(groups_).detach(); });
+    return produce(groups, [&] { return make<SimpleEnumerator2<IEnumFieldGroup>, IEnumFieldGroup>(groups_); });
   }
   HRESULT get_FieldGroup(BSTR name, IFieldGroup** group) noexcept override {
-    if (!group) return E_POINTER;
-    *group = nullptr;
+    RETURN_IF_FAILED(clearOut(group));
     if (view(name).empty()) return E_INVALIDARG;
     return guard([&] {
       const auto found = find(name);
@@ -121,18 +115,16 @@ class FieldGroupSet final : public Implements<FieldGroupSet, IFieldGroupSet, Clo
                   }));
   }
   HRESULT get_Descriptions(IArray** descriptions) noexcept override {
-    if (!descriptions) return E_POINTER;
-    *descriptions = nullptr;
-    return guard([&] {
+    return produce(descriptions, [&] {
       Ref<IArray> all;
       check(create(CLSID_Array, all));
       for (const auto& group : groups_) check(all->Add(describe(group).get()));
-      *descriptions = all.detach();
+      return all;
     });
   }
 
-  // Looks at every group before it changes the first: one that has a field of the new name already
-  // would lose the old one.
+  // Checks all groups before changing any: a group that already has a field with the new name would
+  // otherwise lose the old field.
   HRESULT RenameField(BSTR oldName, BSTR newName) noexcept override {
     return guard([&] {
       struct Place {

@@ -1,4 +1,4 @@
-// Messages of contingent values as bytes.
+// Parses and serializes the protocol buffer messages of contingent values. The functions throw Failure.
 #pragma once
 
 #include <google/protobuf/io/coded_stream.h>
@@ -19,18 +19,18 @@ Message parse(IByteBufferStream& buffer) {
   check(buffer.GetBuffer(&data, &size));
   Message message;
   if (size > INT32_MAX || !message.ParseFromArray(data, static_cast<int>(size)))
-    throw Failure(refuse<IByteBufferStream>(E_FAIL, u"The bytes hold no contingent values."));
+    throw Failure(E_FAIL, u"The buffer does not contain valid contingent values.");
   return message;
 }
 
-// The bytes that a message needs.
+// Returns the serialized size in bytes.
 inline uint32_t sizeOf(const google::protobuf::MessageLite& message) {
   const size_t size = message.ByteSizeLong();
   if (size > INT32_MAX) throw Failure(E_OUTOFMEMORY);
   return static_cast<uint32_t>(size);
 }
 
-// Equal messages give equal bytes, in whatever order they hold their maps.
+// The output is deterministic: it does not depend on the order of map entries in memory.
 inline void serialize(const google::protobuf::MessageLite& message, void* data, uint32_t size) {
   google::protobuf::io::ArrayOutputStream target(data, static_cast<int>(size));
   google::protobuf::io::CodedOutputStream stream(&target);
