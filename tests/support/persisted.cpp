@@ -58,10 +58,13 @@ Ref<IStream> saved(IUnknown* object, int32_t documentVersion) {
   Ref<IStream> stream;
   EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
   EXPECT_EQ(setStreamDocumentVersion(stream.get(), documentVersion), S_OK);
-  EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), true), S_OK);
-  const bool tracksChanges = query<IPersistStream>(newOneLike(object))->IsDirty() == S_FALSE;
-  EXPECT_EQ(query<IPersistStream>(object)->IsDirty(), tracksChanges ? S_FALSE : S_OK);
+  const auto persisted = query<IPersistStream>(object);
+  const HRESULT wasDirty = persisted->IsDirty();
+  EXPECT_EQ(persisted->Save(stream.get(), true), S_OK);
   EXPECT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  const bool tracksChanges = query<IPersistStream>(newOneLike(object))->IsDirty() == S_FALSE;
+  const HRESULT afterWriting = tracksChanges ? S_FALSE : S_OK;
+  EXPECT_EQ(persisted->IsDirty(), bytesLeft(stream.get()) > 0 ? afterWriting : wasDirty);
   return stream;
 }
 
