@@ -1,4 +1,6 @@
-// The form in which shapes are stored: every kind there and back, and what damage does.
+// The stored forms of shapes: round trips of every type, and damaged input.
+#include <gmock/gmock.h>
+
 #include <cstring>
 #include <ctime>
 
@@ -6,12 +8,14 @@
 
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
+#include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"
 #include "samples.h"
+#include "support/persisted.h"
 
 namespace vorn {
 
-TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
+TEST(GeometryFormsTest, EveryTypeRoundTripsThroughStreamAndXml) {
   for (const auto& original : samples()) {
     ASSERT_EQ(original->putref_SpatialReference(reference(kUtm32).get()), S_OK);
     const auto stream = create<IStream>(CLSID_MemoryStream);
@@ -35,8 +39,8 @@ TEST(GeometryFormsTest, EveryKindComesBackFromStreamsAndDocuments) {
   }
 }
 
-// A row finds by the mark that its shape has to be stored.
-TEST(GeometryFormsTest, LoadingOtherCoordinatesIsAChange) {
+// A row uses the modified flag to decide whether to store its shape.
+TEST(GeometryFormsTest, LoadingDifferentCoordinatesSetsTheModifiedFlag) {
   for (const double x : {1, 2}) {
     const auto place = point(1, 1);
     const auto stream = create<IStream>(CLSID_MemoryStream);
@@ -48,7 +52,7 @@ TEST(GeometryFormsTest, LoadingOtherCoordinatesIsAChange) {
   }
 }
 
-TEST(GeometryFormsTest, TextsThatMakeNoShapeAreRefused) {
+TEST(GeometryFormsTest, InvalidCoordinateStringsAreRejected) {
   for (const char* text : {"1", "1 2,", "1 2; ", "1 2 3", "1 2,x", "nan 1", "1e999 2, 3 4", "0 0, 1 1; 2 2, 3 3"}) {
     const std::string xml = std::string(
                                 "<Shape xmlns:t='http://www.vorn.example/schemas/current' "
@@ -61,7 +65,7 @@ TEST(GeometryFormsTest, TextsThatMakeNoShapeAreRefused) {
   }
 }
 
-TEST(GeometryBytesTest, EveryKindComesBackAsItWas) {
+TEST(GeometryBytesTest, EveryTypeRoundTrips) {
   for (const auto& original : samples()) {
     const std::vector<char> bytes = bytesOf(original);
     const auto type = get(original, &IGeometry::get_GeometryType);
@@ -72,7 +76,7 @@ TEST(GeometryBytesTest, EveryKindComesBackAsItWas) {
 
     const auto copy = newGeometry(type);
     const auto target = query<IGeometryBytes>(copy);
-    // At an odd address, as a database hands it out.
+    // Use an unaligned address, as SQLite may.
     std::vector<char> moved(bytes.size() + 1);
     std::memcpy(moved.data() + 1, bytes.data(), bytes.size());
     ASSERT_EQ(target->ImportBytes(moved.data() + 1, static_cast<uint32_t>(bytes.size())), S_OK);
@@ -88,7 +92,7 @@ TEST(GeometryBytesTest, EveryKindComesBackAsItWas) {
   }
 }
 
-TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
+TEST(GeometryBytesTest, DamagedBytesAreRejectedOrReadAsAValidShape) {
   for (const auto& original : samples()) {
     const std::vector<char> bytes = bytesOf(original);
     const auto geometry = clone(original);
@@ -97,7 +101,7 @@ TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
       const std::vector<char> cut(bytes.begin(), bytes.begin() + size);
       EXPECT_EQ(target->ImportBytes(cut.data(), static_cast<uint32_t>(size)), E_FAIL) << size;
     }
-    EXPECT_TRUE(isEqual(original, geometry)) << "a refused form changes nothing";
+    EXPECT_TRUE(isEqual(original, geometry)) << "a failed import changes nothing";
 
     const auto test = create<ISpatialTest>(CLSID_SpatialTest);
     ASSERT_EQ(test->Init(polygon(square(-1, -1, 5)).get(), vornSpatialRelIntersects, nullptr), S_OK);
@@ -107,18 +111,25 @@ TEST(GeometryBytesTest, DamagedBytesAreRefusedOrReadAsSomeShape) {
       VARIANT_BOOL passes = VARIANT_FALSE;
       static_cast<void>(test->PassesBytes(flipped.data(), static_cast<uint32_t>(flipped.size()), &passes));
       if (succeeded(target->ImportBytes(flipped.data(), static_cast<uint32_t>(flipped.size())))) {
-        const bool isEmpty = ask(geometry, &IGeometry::get_IsEmpty);  // as an envelope with a NaN is
+        const bool isEmpty = ask(geometry, &IGeometry::get_IsEmpty);  // an envelope with a NaN is empty
         EXPECT_EQ(bytesOf(geometry).size(), isEmpty ? sizeof(geometry::BlobHeader) : flipped.size())
-            << "whole enough to be used";
+            << "an accepted blob exports at the same size";
       }
     }
   }
 }
 
-TEST(GeometryBytesTest, HugeCountsTakeNoMemory) {
+TEST(GeometryBytesTest, ImportingJunkFailsWithAMessage) {
+  constexpr char kJunk[] = "These bytes are not a shape.";
+  static_cast<void>(takeErrorText());
+  EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))->ImportBytes(kJunk, sizeof kJunk), E_FAIL);
+  EXPECT_THAT(toUtf8(takeErrorText()), testing::HasSubstr("The bytes of the shape are damaged."));
+}
+
+TEST(GeometryBytesTest, HugeCountsAreRejectedWithoutAllocating) {
   const std::vector<char> bytes = bytesOf(shape(vornGeometryPolyline, {{{0, 0}, {1, 1}}, {{5, 5}, {6, 6}}}));
   const auto geometry = newGeometry(vornGeometryPolyline);
-  for (const size_t place : {4, 40}) {  // the numbers of points and of parts
+  for (const size_t place : {4, 40}) {  // the offsets of the point count and the part count
     std::vector<char> huge = bytes;
     std::memset(huge.data() + place, 0xFF, 4);
     EXPECT_EQ(query<IGeometryBytes>(geometry)->ImportBytes(huge.data(), static_cast<uint32_t>(huge.size())), E_FAIL);
@@ -126,7 +137,7 @@ TEST(GeometryBytesTest, HugeCountsTakeNoMemory) {
   EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))
                 ->ImportBytes(bytes.data(), static_cast<uint32_t>(bytes.size())),
             E_INVALIDARG)
-      << "a line is no polygon";
+      << "a polygon rejects a polyline's bytes";
 }
 
 TEST(GeometryBytesTest, ManyRingsAreStoredQuickly) {

@@ -1,13 +1,15 @@
-// Splitting, cutting, moving, and Z values that are filled in.
+// Splitting, cutting and moving geometries, and filling in Z values.
 #include <numbers>
 
 #include <vorn/geometry_editing.h>
 
+#include "platform/component.h"
 #include "shapes.h"
 
 namespace vorn {
+namespace {
 
-static Ref<ILine> vectorOf(double dx, double dy) {
+Ref<ILine> vectorOf(double dx, double dy) {
   const auto line = create<ILine>(CLSID_Line);
   EXPECT_EQ(line->PutCoords(query<IPoint>(point(1, 1)).get(), query<IPoint>(point(1 + dx, 1 + dy)).get()), S_OK);
   return line;
@@ -21,7 +23,7 @@ TEST(GeometryEditingTest, LinesAreSplitAtDistances) {
   } cases[] = {
       {{5}, {{{0, 0}, {5, 0}}, {{5, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},
       {{25, 10}, {{{0, 0}, {10, 0}}, {{10, 0}, {10, 10}}, {{50, 0}, {55, 0}}, {{55, 0}, {60, 0}}}},
-      {{0, 20, 30, -1, 99}, {{{0, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},  // ends cut nothing
+      {{0, 20, 30, -1, 99}, {{{0, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},  // no cuts at or beyond the ends
       {{5, 5, 5}, {{{0, 0}, {5, 0}}, {{5, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}},
       {{5, 25, kNone, 10},
        {{{0, 0}, {5, 0}}, {{5, 0}, {10, 0}}, {{10, 0}, {10, 10}}, {{50, 0}, {55, 0}}, {{55, 0}, {60, 0}}}},
@@ -37,7 +39,7 @@ TEST(GeometryEditingTest, LinesAreSplitAtDistances) {
     EXPECT_EQ(get(line, &ICurve::get_Length), 30);
     Ref<IPoint> point;
     int32_t part = 0;
-    while (result->Next(point.out(), &part, nullptr) == S_OK) EXPECT_EQ(pointsOf(point)[0], parts[part][0]);
+    while (fetched(result->Next(point.out(), &part, nullptr))) EXPECT_EQ(pointsOf(point)[0], parts[part][0]);
   }
 }
 
@@ -48,7 +50,7 @@ TEST(GeometryEditingTest, ALoopThatPassesAPointTwiceIsSplitTwice) {
                                                        nullptr, locations.out()),
             S_OK);
   std::vector<double> distances;
-  for (Ref<IPoint> place; locations->Next(place.out(), nullptr, nullptr) == S_OK;)
+  for (Ref<IPoint> place; fetched(locations->Next(place.out(), nullptr, nullptr));)
     distances.push_back(get(locations, &IEnumLocation::get_DistanceAlong));
   EXPECT_EQ(distances, (std::vector<double>{10, 49.95}));
 
@@ -60,7 +62,30 @@ TEST(GeometryEditingTest, ALoopThatPassesAPointTwiceIsSplitTwice) {
   EXPECT_EQ(partsOf(loop).size(), 3u);
 }
 
-TEST(GeometryEditingTest, SplittingAtAPointTakesTheNearestPlace) {
+// Returns one point and then fails.
+class FailingVertices final : public Implements<FailingVertices, IEnumVertex> {
+ public:
+  static constexpr ClassInfo about{.name = u"FailingVertices"};
+  HRESULT Next(IPoint** vertex, int32_t*, int32_t*) noexcept override {
+    *vertex = first_.detach();
+    return *vertex ? S_OK : E_UNEXPECTED;
+  }
+  HRESULT Reset() noexcept override { return E_NOTIMPL; }
+
+ private:
+  Ref<IPoint> first_ = query<IPoint>(point(5, 0));
+};
+
+TEST(GeometryEditingTest, AFailingEnumeratorLeavesTheLineUnsplit) {
+  const auto road = line({{0, 0}, {10, 0}});
+  const auto points = make<FailingVertices, IEnumVertex>();
+  Ref<ISplitInformation> result;
+  EXPECT_EQ(query<ISplitAtPoints>(road)->SplitAtPoints(points.get(), VARIANT_FALSE, VARIANT_TRUE, 0, result.out()),
+            E_UNEXPECTED);
+  EXPECT_EQ(partsOf(road).size(), 1u);
+}
+
+TEST(GeometryEditingTest, SplittingAtAPointUsesTheNearestLocation) {
   const auto road = line({{0, 0}, {10, 0}});
   VARIANT_BOOL happened = VARIANT_FALSE;
   int32_t part = -1, segment = -1;
@@ -93,7 +118,7 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
   const auto field = polygon(square(0, 0, 10));
   EXPECT_EQ(cut(field, line({{3, -1}, {3, 11}})), (Areas{30, 70}));
   EXPECT_EQ(cut(field, line({{3, -1}, {3, 5}})), Areas{});    // ends inside
-  EXPECT_EQ(cut(field, line({{20, 0}, {20, 10}})), Areas{});  // passes by
+  EXPECT_EQ(cut(field, line({{20, 0}, {20, 10}})), Areas{});  // misses the polygon
   EXPECT_EQ(cut(field, line({{-1, 2}, {11, 2}, {11, 9}, {-1, 9}})), (Areas{10, 20, 70}));
   // A hole stays a hole, and an island that the line doesn't reach stays with the largest piece.
   EXPECT_EQ(
@@ -101,7 +126,7 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
       (Areas{30, 67}));
 }
 
-TEST(GeometryEditingTest, ShapesMoveAndTurn) {
+TEST(GeometryEditingTest, ShapesMoveAndRotate) {
   const auto sign = point(3, 4);
   resetMark(sign);
   ASSERT_EQ(query<ITransform2D>(sign)->Move(vectorOf(2, -1).get()), S_OK);
@@ -122,7 +147,7 @@ TEST(GeometryEditingTest, MissingZsAreFilledIn) {
   EXPECT_EQ(zsOf(path), (std::vector<double>{10, 10, 20, 30, 40, 40}));
   EXPECT_TRUE(ask(query<IZAware>(path), &IZAware::get_HasAllZs));
 
-  // A ring has no ends: its first vertex lies between two others as well.
+  // A ring has no ends, so its first vertex is interpolated too.
   const auto field = withZs(vornGeometryPolygon, {{0, 0, kNone}, {0, 10, 10}, {10, 10, kNone}, {10, 0, 30}});
   ASSERT_EQ(query<IZValues>(field)->FillMissingZs(), S_OK);
   EXPECT_EQ(zsOf(field), (std::vector<double>{20, 10, 20, 30}));
@@ -130,7 +155,7 @@ TEST(GeometryEditingTest, MissingZsAreFilledIn) {
   ASSERT_EQ(query<ICurve>(field)->get_EndPoint(end.out()), S_OK);
   EXPECT_EQ(get(end, &IPoint::get_Z), 20);
 
-  // A slope at map coordinates, where plain sums would lose the digits that matter.
+  // A slope at large map coordinates, where naive sums would lose precision.
   const auto piece = line({{6000005, 5}, {6000001, 1}});
   const auto slope =
       withZs(vornGeometryMultipoint, {{6000000, 0, 1}, {6000010, 0, 3}, {6000000, 10, 1}, {6000010, 10, 3}});
@@ -141,13 +166,13 @@ TEST(GeometryEditingTest, MissingZsAreFilledIn) {
              middle = multipoint({{5, 5}});
   EXPECT_TRUE(ask(query<IZSurface>(middle), &IZSurface::TakeZsFromPlane, dented.get()));
   EXPECT_NEAR(zsOf(middle)[0], 1, 1e-9) << "each corner counts once";
-  EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, path.get()));  // all on one line
-  // The same from south to north, where the middle of the Xs misses them by its last digit.
+  EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, path.get()));  // the vertices are collinear
+  // Collinear from south to north, where the mean X differs from every X by a rounding error.
   const auto wall = withZs(vornGeometryPolyline, {{0.1, 0, 0.1}, {0.1, 1, 0.7}, {0.1, 2, 0.3}});
   EXPECT_FALSE(ask(query<IZSurface>(piece), &IZSurface::TakeZsFromPlane, wall.get())) << zsOf(piece)[0];
 }
 
-TEST(GeometryEditingTest, APieceMadeOfPartsKeepsTheirHeightsAndMeasures) {
+TEST(GeometryEditingTest, AnEmptyGeometryInheritsZAndMFromItsFirstPart) {
   Ref<IGeometry> part;
   const auto road = withZs(vornGeometryPolyline, {{0, 0, 1, 10}, {5, 0, 2, 20}});
   ASSERT_EQ(query<IGeometryCollection>(road)->get_Geometry(0, part.out()), S_OK);
@@ -155,10 +180,10 @@ TEST(GeometryEditingTest, APieceMadeOfPartsKeepsTheirHeightsAndMeasures) {
   for (const auto& each : {piece, flat})
     ASSERT_EQ(query<IGeometryCollection>(each)->AddGeometry(part.get(), nullptr, nullptr), S_OK);
   EXPECT_TRUE(isEqual(piece, road));
-  EXPECT_FALSE(get(flat, &IZAware::get_ZAware)) << "its first part has none";
+  EXPECT_FALSE(get(flat, &IZAware::get_ZAware)) << "a non-empty line keeps its own Z awareness";
 }
 
-TEST(GeometryEditingTest, ARectangleLiesWhereItsEnvelopeLies) {
+TEST(GeometryEditingTest, SetRectangleCopiesTheSpatialReference) {
   const auto extent = envelope(500000, 0, 500100, 100), area = newGeometry(vornGeometryPolygon);
   ASSERT_EQ(extent->putref_SpatialReference(reference(kUtm32).get()), S_OK);
   ASSERT_EQ(query<ISegmentFacet>(area)->SetRectangle(query<IEnvelope>(extent).get()), S_OK);
@@ -167,14 +192,14 @@ TEST(GeometryEditingTest, ARectangleLiesWhereItsEnvelopeLies) {
   EXPECT_NEAR(boundsOf(area).XMin, 9, 1e-9);
 }
 
-TEST(GeometryEditingTest, APointIsSimpleAsItIs) {
+TEST(GeometryEditingTest, SimplifyingAPointChangesNothing) {
   const auto place = point(1, 2);
   ASSERT_TRUE(query<ISimplify>(place));
   EXPECT_EQ(query<ISimplify>(place)->Simplify(), S_OK);
   EXPECT_EQ(pointsOf(place), (Points{{1, 2}}));
 }
 
-TEST(GeometryEditingTest, SimplifyingLosesNoHeightAndNoMeasure) {
+TEST(GeometryEditingTest, SimplifyingKeepsVerticesThatDifferInZOrM) {
   const std::vector<Vertex> places = {{0, 0, 1, 0},  {5, 5, 2, 10}, {5, 5, 8, 10},
                                       {5, 5, 8, 70}, {5, 5, 8, 70}, {9, 9, 8, 80}};
   for (const auto type : {vornGeometryMultipoint, vornGeometryPolyline}) {
@@ -185,4 +210,5 @@ TEST(GeometryEditingTest, SimplifyingLosesNoHeightAndNoMeasure) {
   }
 }
 
+}  // namespace
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// What callers rely on with any geometry: in place, marked when changed, equal by coordinates.
+// Behaviour common to all geometries: changes in place, the modified flag, and equality by coordinates.
 #include <cmath>
 
 #include <vorn/errors.h>
@@ -6,24 +6,25 @@
 #include "shapes.h"
 
 namespace vorn {
+namespace {
 
-static std::vector<Ref<IGeometry>> oneOfEach() {
+std::vector<Ref<IGeometry>> oneOfEach() {
   return {point(9, 50), multipoint({{9, 50}, {9.5, 50.5}}), line({{9, 50}, {9.5, 50.5}, {10, 50}}),
           polygon(square(9, 50, 0.5)), envelope(9, 50, 9.5, 50.5)};
 }
 
-TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
+TEST(GeometryTest, ProjectingThereAndBackRestoresTheCoordinates) {
   for (const auto& geometry : oneOfEach()) {
     const auto wgs84 = reference(kWgs84), utm = reference(kUtm32);
     const Points before = pointsOf(geometry);
-    ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);  // had none: takes it over
+    ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);  // without a reference, this only assigns one
     EXPECT_EQ(pointsOf(geometry), before);
     resetMark(geometry);
     ASSERT_EQ(geometry->Project(utm.get()), S_OK);
     EXPECT_TRUE(isModified(geometry));
     EXPECT_EQ(get(geometry, &IGeometry::get_SpatialReference), utm.get());
-    utm->Release();                                     // get's own
-    EXPECT_NEAR(pointsOf(geometry)[0].X, 500000, 100);  // the zone's middle
+    utm->Release();                                     // the reference that get returned
+    EXPECT_NEAR(pointsOf(geometry)[0].X, 500000, 100);  // the zone's central meridian
     EXPECT_NEAR(pointsOf(geometry)[0].Y, 5538630, 100);
     ASSERT_EQ(geometry->Project(wgs84.get()), S_OK);
     const double near = query<IEnvelope>(geometry) ? 0.01 : 1e-9;  // a rectangle grows each time
@@ -34,7 +35,7 @@ TEST(GeometryTest, ProjectingThereAndBackEndsWhereItBegan) {
   }
 }
 
-TEST(GeometryTest, ProjectingWithoutNeedMovesNothing) {
+TEST(GeometryTest, ANeedlessProjectionChangesNothing) {
   const auto unknown = create<ISpatialReference>(CLSID_SpatialReference), wgs84 = reference(kWgs84),
              equal = reference(kWgs84);
   const struct {
@@ -58,7 +59,7 @@ TEST(GeometryTest, ProjectingWithoutNeedMovesNothing) {
     }
 }
 
-TEST(GeometryTest, AFailedProjectionLeavesTheShapeAsItWas) {
+TEST(GeometryTest, AFailedProjectionLeavesTheShapeUnchanged) {
   const auto geometry = line({{0, 0}, {0, 95}, {10, 10}});  // no such latitude
   const auto wgs84 = reference(kWgs84);
   ASSERT_EQ(geometry->putref_SpatialReference(wgs84.get()), S_OK);
@@ -81,7 +82,7 @@ TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {
   ASSERT_EQ(corners->Project(lambert.get()), S_OK);
   EXPECT_TRUE(boundsOf(bounds).Contains(boundsOf(corners)));
 
-  // Both ends of the polar circle's width lie between the points that a few steps along it would hit.
+  // The widest points of the projected circle lie between the points that coarse sampling would hit.
   const auto antarctica = envelope(-180, -90, 180, -60), cape = point(90, -60);
   for (const auto& each : {antarctica, cape}) {
     ASSERT_EQ(each->putref_SpatialReference(reference(kWgs84).get()), S_OK);
@@ -89,17 +90,17 @@ TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {
   }
   EXPECT_TRUE(boundsOf(antarctica).Contains(boundsOf(cape)));
 
-  const auto fiji = envelope(1800000, 3900000, 2200000, 4300000);  // reaches over the date line
+  const auto fiji = envelope(1800000, 3900000, 2200000, 4300000);  // crosses the date line
   ASSERT_EQ(fiji->putref_SpatialReference(reference(3460).get()), S_OK);
   ASSERT_EQ(fiji->Project(reference(kWgs84).get()), S_OK);
   EXPECT_NEAR(boundsOf(fiji).XMin, -180, 1e-9);
   EXPECT_NEAR(boundsOf(fiji).XMax, 180, 1e-9);
 }
 
-TEST(GeometryTest, SnappingMovesCoordinatesOnceAndKeepsShortNumbers) {
+TEST(GeometryTest, SnappingIsIdempotentAndKeepsShortDecimals) {
   for (const int32_t code : {kUtm32, kWgs84}) {
     const auto geometry = line({{9.1, 50.0003}, {9.10000000001234, 50.12345678901}});
-    ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);  // nothing to snap to
+    ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);  // no spatial reference, so no grid
     ASSERT_EQ(geometry->putref_SpatialReference(reference(code).get()), S_OK);
     resetMark(geometry);
     ASSERT_EQ(geometry->SnapToSpatialReference(), S_OK);
@@ -127,7 +128,7 @@ TEST(GeometryTest, CopiesAreEqualAndIndependent) {
     ASSERT_EQ(copy->get_SpatialReference(its.out()), S_OK);
     EXPECT_EQ(its, wgs84);
     ASSERT_EQ(copy->putref_SpatialReference(nullptr), S_OK);
-    EXPECT_TRUE(isEqual(geometry, copy)) << "where they lie doesn't count";
+    EXPECT_TRUE(isEqual(geometry, copy)) << "IsEqual ignores the spatial reference";
     ASSERT_EQ(copy->SetEmpty(), S_OK);
     EXPECT_FALSE(isEqual(geometry, copy));
     EXPECT_FALSE(ask(geometry, &IGeometry::get_IsEmpty));
@@ -138,7 +139,7 @@ TEST(GeometryTest, CopiesAreEqualAndIndependent) {
   EXPECT_FALSE(isEqual(point(1, 1), multipoint({{1, 1}})));
 }
 
-TEST(GeometryTest, BoundsOfNothingAreEmptyAndThoseOfAPointAreNot) {
+TEST(GeometryTest, OnlyEmptyGeometriesHaveEmptyBounds) {
   const struct {
     Ref<IGeometry> geometry;
     WKSEnvelope bounds;
@@ -186,7 +187,7 @@ TEST(GeometryTest, ZsMayBeMissing) {
   EXPECT_FALSE(ask(aware, &IZAware::get_ZAware));
 }
 
-TEST(GeometryTest, MeasuresArePlanarAndKnowHoles) {
+TEST(GeometryTest, MeasuresArePlanarAndAccountForHoles) {
   const auto holed = shape(vornGeometryPolygon, {square(0, 0, 10), square(1, 1, 2), square(20, 0, 10)});
   EXPECT_EQ(get(holed, &IArea::get_Area), 196);
   EXPECT_EQ(get(holed, &ICurve::get_Length), 88);
@@ -212,7 +213,7 @@ TEST(GeometryTest, MeasuresArePlanarAndKnowHoles) {
   }
 }
 
-TEST(GeometryTest, PartsAndVerticesComeInOrder) {
+TEST(GeometryTest, PartsAndVerticesAreListedInOrder) {
   const auto rings = shape(vornGeometryPolygon, {{{0, 0}, {0, 5}, {5, 0}}, {{9, 9}, {9, 12}, {12, 9}, {9, 9}}});
   EXPECT_EQ(get(rings, &IGeometryCollection::get_GeometryCount), 2);
   EXPECT_EQ(pointsOf(rings), (Points{{0, 0}, {0, 5}, {5, 0}, {9, 9}, {9, 12}, {12, 9}}))
@@ -224,14 +225,14 @@ TEST(GeometryTest, PartsAndVerticesComeInOrder) {
   ASSERT_EQ(query<ICurve>(second)->get_EndPoint(end.out()), S_OK);
   EXPECT_EQ(pointsOf(query<IGeometry>(end)), (Points{{9, 9}}));
   ASSERT_EQ(second->SetEmpty(), S_OK);
-  EXPECT_EQ(pointsOf(rings).size(), 6u) << "a part that was handed out is independent";
+  EXPECT_EQ(pointsOf(rings).size(), 6u) << "get_Geometry returns a copy";
 
   Ref<IEnumVertex> vertices;
   ASSERT_EQ(query<IPointCollection>(rings)->get_EnumVertices(vertices.out()), S_OK);
   Ref<IPoint> vertex;
   int32_t part = 0, index = 0;
   std::string places;
-  while (vertices->Next(vertex.out(), &part, &index) == S_OK)
+  while (fetched(vertices->Next(vertex.out(), &part, &index)))
     places += std::to_string(part) + std::to_string(index) + " ";
   EXPECT_EQ(places, "00 01 02 10 11 12 ");
 
@@ -244,7 +245,7 @@ TEST(GeometryTest, PartsAndVerticesComeInOrder) {
   EXPECT_EQ(collection->get_Point(-1, vertex.out()), E_INVALIDARG);
 }
 
-// Two triangles that meet where the ring begins: only the last of its three visits there closes it.
+// Two triangles that meet at the ring's first vertex. Only its last occurrence closes the ring.
 TEST(GeometryTest, ARingMayPassItsFirstVertexAgain) {
   const Points butterfly = {{5, 5}, {0, 0}, {0, 10}, {5, 5}, {10, 10}, {10, 0}, {5, 5}};
   const auto wings = polygon(butterfly);
@@ -253,7 +254,7 @@ TEST(GeometryTest, ARingMayPassItsFirstVertexAgain) {
   EXPECT_EQ(get(wings, &IArea::get_Area), 50);
 }
 
-TEST(GeometryTest, WhoeverGetsNothingIsToldSo) {
+TEST(GeometryTest, AFailingGetterClearsItsOutPointer) {
   const auto nothing = newGeometry(vornGeometryPolygon);
   const auto expectNull = [&](auto interface, auto&& ask) {
     decltype(interface) stale = reinterpret_cast<decltype(interface)>(8);
@@ -268,7 +269,7 @@ TEST(GeometryTest, WhoeverGetsNothingIsToldSo) {
              [&](IGeometry** out) { return query<IGeometryCollection>(nothing)->get_Geometry(0, out); });
 }
 
-TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
+TEST(GeometryTest, EnvelopeBoundsAreStoredAsGiven) {
   const auto geometry = newGeometry(vornGeometryEnvelope);
   const auto bounds = query<IEnvelope>(geometry);
   ASSERT_EQ(bounds->put_XMin(10), S_OK);
@@ -292,7 +293,7 @@ TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
   EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(1, 2, VARIANT_FALSE); }), (Points{{9, 8}, {31, 22}}));
   EXPECT_EQ(changed([&](IEnvelope* e) { return e->Expand(2, 2, VARIANT_TRUE); }), (Points{{0, 5}, {40, 25}}));
 
-  // Whoever left them in the wrong order still means the same rectangle.
+  // An envelope with swapped corners denotes the same rectangle.
   const auto swapped = query<IEnvelope>(envelope(30, 20, 10, 10));
   EXPECT_EQ(boundsOf(query<IGeometry>(swapped)).Area(), 200);
   EXPECT_EQ(changed([&](IEnvelope* e) { return e->Intersect(swapped.get()); }), (Points{{10, 10}, {30, 20}}));
@@ -304,7 +305,7 @@ TEST(GeometryTest, EnvelopeBoundsAreKeptAsTheyCome) {
   EXPECT_EQ(get(place, &IArea::get_Area), 4);
 }
 
-TEST(GeometryTest, TheUnionOfEnvelopesKnowsItsHeights) {
+TEST(GeometryTest, TheUnionOfEnvelopesIncludesTheirZRanges) {
   const auto low = query<IEnvelope>(envelope(0, 0, 1, 1)), high = query<IEnvelope>(envelope(5, 5, 6, 6));
   for (const auto& [bounds, z] : {std::pair{low, 10.0}, {high, 50.0}}) {
     ASSERT_EQ(query<IZAware>(bounds)->put_ZAware(VARIANT_TRUE), S_OK);
@@ -316,7 +317,7 @@ TEST(GeometryTest, TheUnionOfEnvelopesKnowsItsHeights) {
   EXPECT_EQ(get(low, &IEnvelope::get_ZMax), 55);
 }
 
-TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
+TEST(GeometryTest, SimplifyingKeepsPartsAndIsIdempotent) {
   const struct {
     const char* what;
     Ref<IGeometry> before, after;
@@ -342,7 +343,7 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
 
   const auto twoFields = shape(vornGeometryPolygon, {square(0, 0, 10), square(5, 5, 10)});
   ASSERT_EQ(query<IPolygon>(twoFields)->SimplifyPolygon(), S_OK);
-  EXPECT_EQ(get(twoFields, &IArea::get_Area), 175) << "what both parts cover is no hole";
+  EXPECT_EQ(get(twoFields, &IArea::get_Area), 175) << "the overlap is not a hole";
 
   const auto bow = polygon({{0, 0}, {10, 10}, {10, 0}, {0, 10}});
   EXPECT_EQ(get(bow, &IArea::get_Area), 0);
@@ -353,4 +354,5 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndChangesNothingTwice) {
   EXPECT_FALSE(isModified(bow));
 }
 
+}  // namespace
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Geometries and spatial references through the JSON converter.
+// The JSON converter for geometries and spatial references.
 #include <gmock/gmock.h>
 
 #include <vorn/errors.h>
@@ -10,7 +10,7 @@
 
 namespace vorn {
 
-TEST(GeometryJsonTest, EveryKindComesBackAsItWas) {
+TEST(GeometryJsonTest, EveryTypeRoundTrips) {
   for (const auto& system : {Ref<ISpatialReference>(), reference(kUtm32)})
     for (const auto& original : samples()) {
       ASSERT_EQ(original->putref_SpatialReference(system.get()), S_OK);
@@ -24,7 +24,7 @@ TEST(GeometryJsonTest, EveryKindComesBackAsItWas) {
     }
 }
 
-TEST(GeometryJsonTest, DamagedTextsAreRefusedWithAReason) {
+TEST(GeometryJsonTest, InvalidJsonIsRejectedWithAReason) {
   const struct {
     vornGeometryType type;
     const char* json;
@@ -36,16 +36,16 @@ TEST(GeometryJsonTest, DamagedTextsAreRefusedWithAReason) {
       {vornGeometryPoint, R"({"hasZ":1,"coordinates":[1,2]})", "\"hasZ\"", DISP_E_TYPEMISMATCH},
       {vornGeometryPoint, R"({"coordinates":[1,2,3]})", "too many numbers"},
       {vornGeometryPoint, R"({"hasM":true,"coordinates":[1,2]})", "too few"},
-      {vornGeometryPoint, R"({"coordinates":[1,"2"]})", "no number"},
-      {vornGeometryPoint, R"({"coordinates":[[1,2],[3,4]]})", "no number"},
+      {vornGeometryPoint, R"({"coordinates":[1,"2"]})", "not a number"},
+      {vornGeometryPoint, R"({"coordinates":[[1,2],[3,4]]})", "not a number"},
       {vornGeometryPoint, R"({"coordinates":[1,null]})", "finite"},
       {vornGeometryPoint, R"({"coordinates":[1,2],"spatialReference":4326})", "\"spatialReference\"",
        DISP_E_TYPEMISMATCH},
       {vornGeometryPoint, R"({"coordinates":[1,2],"spatialReference":{"definition":"EPSG:1"}})", "spatial reference",
        error::InvalidSpatialReference},
-      {vornGeometryMultipoint, R"({"type":"Envelope","coordinates":[[0,0],[1,1]]})", "no Multipoint"},
-      {vornGeometryMultipoint, R"({"coordinates":[[0,0],null]})", "level of lists"},
-      {vornGeometryPolyline, R"({"coordinates":[[0,0],[1,1]]})", "level of lists"},
+      {vornGeometryMultipoint, R"({"type":"Envelope","coordinates":[[0,0],[1,1]]})", "not of type Multipoint"},
+      {vornGeometryMultipoint, R"({"coordinates":[[0,0],null]})", "not nested deeply enough"},
+      {vornGeometryPolyline, R"({"coordinates":[[0,0],[1,1]]})", "not nested deeply enough"},
       {vornGeometryPolyline, R"({"coordinates":[[[0,0],["INF",1]]]})", "finite"},
       {vornGeometryPolyline, R"({"coordinates":[[[0,0],[1,1]],[]]})", "no vertices"},
       {vornGeometryPolygon, R"({"coordinates":[[[0,0],[0,1],[1,1]]]})", "ring"},
@@ -61,7 +61,7 @@ TEST(GeometryJsonTest, DamagedTextsAreRefusedWithAReason) {
   }
 }
 
-TEST(GeometryJsonTest, ItReadsTheReferenceThatAGeometryDefinitionWrote) {
+TEST(GeometryJsonTest, ReadsTheSpatialReferenceOfAGeometryDef) {
   const auto definition = create<IJSONObject>(CLSID_JSONObject);
   ASSERT_EQ(definition->Parse(BString(savedJson(sampleOf(CLSID_GeometryDef).get()))), S_OK);
   Ref<IJSONObject> json;
@@ -73,7 +73,7 @@ TEST(GeometryJsonTest, ItReadsTheReferenceThatAGeometryDefinitionWrote) {
   EXPECT_TRUE(equal(read.get(), reference(kUtm32).get()));
 }
 
-TEST(GeometryJsonTest, ItWritesIntoADocumentUnderWay) {
+TEST(GeometryJsonTest, WritesIntoAnOpenDocument) {
   const auto serializer = create<IJSONSerializer>(CLSID_GeometryJSONConverter);
   const auto road = withZs(vornGeometryPolyline, {{0, 0.5, 5}, {1, 1, kNone, 7}});
   ASSERT_EQ(serializer->Init(nullptr, nullptr), S_OK);

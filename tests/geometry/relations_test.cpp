@@ -1,20 +1,21 @@
-// How geometries lie to each other: the operator, and the condition of a search over stored shapes.
+// Spatial relations, through IRelationalOperator and as the condition of a search over stored shapes.
 #include <algorithm>
 
 #include "shapes.h"
 
 namespace vorn {
+namespace {
 
-static constexpr double kEndless = std::numeric_limits<double>::infinity();
+constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 struct RelationCase {
   const char* what;
   Ref<IGeometry> filter, shape;
-  std::vector<vornSpatialRelEnum> holds;  // all others don't
+  std::vector<vornSpatialRelEnum> holds;  // all other relations must be false
 };
 
-// The relations that a shape may have to the filter's box from 0 to 10, and to a line across it.
-static std::vector<RelationCase> relationCases() {
+// Most filters are the square from 0 to 10, or a line across it.
+std::vector<RelationCase> relationCases() {
   const auto area = polygon(square(0, 0, 10));
   const auto holed = shape(vornGeometryPolygon, {square(0, 0, 10), square(2, 2, 6)});
   const auto across = line({{-5, 5}, {15, 5}});
@@ -50,14 +51,14 @@ static std::vector<RelationCase> relationCases() {
        envelope(10, 10, 0, 0),
        polygon(square(2, 2, 5)),
        {meet, byBounds, byIndex, within}},
-      {"an envelope without end",
-       envelope(-kEndless, 0, kEndless, kEndless),
+      {"an infinite envelope",
+       envelope(-kInfinity, 0, kInfinity, kInfinity),
        across,
        {meet, byBounds, byIndex, within}},
-      {"half the world", envelope(0, 0, kEndless, kEndless), across, {meet, byBounds, byIndex, cross}},
+      {"half the world", envelope(0, 0, kInfinity, kInfinity), across, {meet, byBounds, byIndex, cross}},
       {"a line on a line", across, line({{0, 5}, {5, 5}}), {meet, byBounds, byIndex, within}},
       {"lines that cross", across, line({{5, 0}, {5, 10}}), {meet, byBounds, byIndex, cross}},
-      {"lines that go on together", across, line({{10, 5}, {20, 5}}), {meet, byBounds, byIndex, overlap}},
+      {"overlapping lines", across, line({{10, 5}, {20, 5}}), {meet, byBounds, byIndex, overlap}},
       {"the same point", point(1, 1), point(1, 1), {meet, byBounds, byIndex, within, contain}},
       {"an empty shape", area, newGeometry(vornGeometryPolygon), {}},
       {"an empty filter", newGeometry(vornGeometryPolygon), area, {}},
@@ -66,7 +67,7 @@ static std::vector<RelationCase> relationCases() {
   };
 }
 
-TEST(SpatialRelationTest, EveryCodeKeepsTheRowsItNames) {
+TEST(SpatialRelationTest, EveryRelationSelectsTheRightShapes) {
   for (const auto& [what, filter, shape, holds] : relationCases()) {
     SCOPED_TRACE(what);
     const std::vector<char> bytes = bytesOf(shape);
@@ -81,31 +82,32 @@ TEST(SpatialRelationTest, EveryCodeKeepsTheRowsItNames) {
       EXPECT_EQ(ask(test, &ISpatialTest::Passes, shape.get()), expected) << code;
       WKSEnvelope search;
       if (test->QuerySearchBounds(&search) == S_OK && expected) {
-        EXPECT_TRUE(search.Intersects(boundsOf(shape))) << "an index would have lost it";
+        EXPECT_TRUE(search.Intersects(boundsOf(shape))) << "an index search would miss this shape";
       }
     }
   }
 }
 
-TEST(SpatialRelationTest, TheOperatorAnswersAsTheFilterDoes) {
-  using Operation = HRESULT (IRelationalOperator::*)(IGeometry*, VARIANT_BOOL*) noexcept;
-  const std::pair<vornSpatialRelEnum, Operation> operations[] = {
+TEST(SpatialRelationTest, TheOperatorAgreesWithTheSpatialTest) {
+  using Method = HRESULT (IRelationalOperator::*)(IGeometry*, VARIANT_BOOL*) noexcept;
+  const std::pair<vornSpatialRelEnum, Method> methods[] = {
       {vornSpatialRelTouches, &IRelationalOperator::Touches}, {vornSpatialRelOverlaps, &IRelationalOperator::Overlaps},
       {vornSpatialRelCrosses, &IRelationalOperator::Crosses}, {vornSpatialRelWithin, &IRelationalOperator::Contains},
       {vornSpatialRelContains, &IRelationalOperator::Within},
   };
   for (const auto& [what, filter, shape, holds] : relationCases()) {
-    if (what == std::string_view("a ring of two points")) continue;  // an area for the search, nothing for the operator
+    // The spatial test treats this degenerate ring as an area, but the operator does not.
+    if (what == std::string_view("a ring of two points")) continue;
     SCOPED_TRACE(what);
     const auto relations = query<IRelationalOperator>(filter);
     EXPECT_EQ(ask(relations, &IRelationalOperator::Disjoint, shape.get()),
               std::ranges::find(holds, vornSpatialRelIntersects) == holds.end());
-    for (const auto& [relation, operation] : operations)
-      EXPECT_EQ(ask(relations, operation, shape.get()), std::ranges::find(holds, relation) != holds.end()) << relation;
+    for (const auto& [relation, method] : methods)
+      EXPECT_EQ(ask(relations, method, shape.get()), std::ranges::find(holds, relation) != holds.end()) << relation;
   }
 }
 
-TEST(SpatialRelationTest, APatternMayAskForShapesFarAway) {
+TEST(SpatialRelationTest, APatternMayMatchDistantShapes) {
   const auto area = polygon(square(0, 0, 10));
   const auto inside = bytesOf(point(5, 5)), outside = bytesOf(point(50, 50));
   const struct {
@@ -144,4 +146,5 @@ TEST(SpatialRelationTest, PointsCoincideWithinTheTolerance) {
                   envelope(0, 0, 1, 1).get()));
 }
 
+}  // namespace
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// More and fewer vertices, as the options of a result ask for them.
+// Densifying and generalizing geometries according to result options.
 #include <cmath>
 #include <ctime>
 #include <numbers>
@@ -13,23 +13,23 @@
 namespace vorn {
 namespace {
 
-struct Wish {
+struct Settings {
   bool densify = false;
   double length = -1;
   bool generalize = false;
   double offset = 0;
 };
 
-// A host's own.
+// An options object as a host would implement it.
 class Options final : public Implements<Options, IGeometryResultOptions> {
  public:
   static constexpr ClassInfo about{.name = u"Options"};
-  explicit Options(Wish wish) : wish_(wish) {}
-  HRESULT get_DensifyGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, wish_.densify); }
-  HRESULT get_MaximumSegmentLength(double* out) noexcept override { return answer(out, wish_.length); }
+  explicit Options(Settings settings) : settings_(settings) {}
+  HRESULT get_DensifyGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, settings_.densify); }
+  HRESULT get_MaximumSegmentLength(double* out) noexcept override { return answer(out, settings_.length); }
   HRESULT get_MaximumDeviation(double* out) noexcept override { return answer(out, 0.0); }
-  HRESULT get_GeneralizeGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, wish_.generalize); }
-  HRESULT get_MaximumAllowableOffset(double* out) noexcept override { return answer(out, wish_.offset); }
+  HRESULT get_GeneralizeGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, settings_.generalize); }
+  HRESULT get_MaximumAllowableOffset(double* out) noexcept override { return answer(out, settings_.offset); }
   HRESULT put_DensifyGeometries(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
   HRESULT put_MaximumSegmentLength(double) noexcept override { return E_NOTIMPL; }
   HRESULT put_MaximumDeviation(double) noexcept override { return E_NOTIMPL; }
@@ -37,24 +37,24 @@ class Options final : public Implements<Options, IGeometryResultOptions> {
   HRESULT put_MaximumAllowableOffset(double) noexcept override { return E_NOTIMPL; }
 
  private:
-  Wish wish_;
+  Settings settings_;
 };
 
-HRESULT fulfil(Wish wish, const Ref<IGeometry>& geometry) {
-  return FdaCoreUtil::ApplyGeometryResultOptions(geometry.get(), make<Options, IGeometryResultOptions>(wish).get());
+HRESULT applyOptions(Settings settings, const Ref<IGeometry>& geometry) {
+  return FdaCoreUtil::ApplyGeometryResultOptions(geometry.get(), make<Options, IGeometryResultOptions>(settings).get());
 }
 
-TEST(GeometryResultOptionsTest, ShapesGetTheVerticesAskedFor) {
+TEST(GeometryResultOptionsTest, ShapesAreDensifiedAndGeneralizedAsRequested) {
   const auto bent = [] { return line({{0, 0}, {1, 0.25}, {4, 0}}); };
   const auto lines = [](std::initializer_list<Points> parts) { return shape(vornGeometryPolyline, parts); };
   const struct {
     const char* what;
-    Wish wish;
+    Settings settings;
     Ref<IGeometry> before, after;
   } cases[] = {
       {"switched off", {false, 1, false, 1}, bent(), bent()},
       {"nothing set", {true, -1, true, 0}, bent(), bent()},
-      {"no numbers", {true, kNone, true, kNone}, bent(), bent()},
+      {"NaN", {true, kNone, true, kNone}, bent(), bent()},
       {"points", {true, 1, true, 9}, multipoint({{0, 0}, {2, 0}, {4, 0}}), multipoint({{0, 0}, {2, 0}, {4, 0}})},
       {"empty", {true, 1, true, 1}, newGeometry(vornGeometryPolygon), newGeometry(vornGeometryPolygon)},
       {"within the offset", {.generalize = true, .offset = 0.3}, bent(), line({{0, 0}, {4, 0}})},
@@ -77,34 +77,34 @@ TEST(GeometryResultOptionsTest, ShapesGetTheVerticesAskedFor) {
        lines({{{0, 0}, {5, 2}, {10, 0}}, {{5, 1}, {5, -1}}}),
        lines({{{0, 0}, {5, 2}, {10, 0}}, {{5, 1}, {5, -1}}})},
   };
-  for (const auto& [what, wish, before, after] : cases) {
+  for (const auto& [what, settings, before, after] : cases) {
     SCOPED_TRACE(what);
     const bool changes = !isEqual(before, after);
     resetMark(before);
-    ASSERT_EQ(fulfil(wish, before), S_OK);
+    ASSERT_EQ(applyOptions(settings, before), S_OK);
     EXPECT_TRUE(isEqual(before, after));
     EXPECT_EQ(isModified(before), changes);
   }
 }
 
-TEST(GeometryResultOptionsTest, HeightsAndMeasuresStayWithTheirPlaces) {
-  // A round trip, which passes its start again with other values.
+TEST(GeometryResultOptionsTest, ZAndMStayWithTheirVertices) {
+  // The line passes its start point again, with different Z and M values.
   const auto trip = withZs(
       vornGeometryPolyline,
       {{0, 0, 0, 0}, {1, 0.25, 99, 99}, {8, 0, 4, 10}, {8, 4, 5, 20}, {0, 4, 7, 30}, {0, 0, 8, 40}, {-3, 0, 9, 50}});
-  ASSERT_EQ(fulfil({true, 4, true, 0.5}, trip), S_OK);
+  ASSERT_EQ(applyOptions({true, 4, true, 0.5}, trip), S_OK);
   EXPECT_EQ(pointsOf(trip), (Points{{0, 0}, {4, 0}, {8, 0}, {8, 4}, {4, 4}, {0, 4}, {0, 0}, {-3, 0}}));
   EXPECT_EQ(zsOf(trip), (std::vector<double>{0, 2, 4, 5, 6, 7, 8, 9}));
   EXPECT_EQ(msOf(trip), (std::vector<double>{0, 5, 10, 20, 25, 30, 40, 50}));
 }
 
-TEST(GeometryResultOptionsTest, NoRingFallsFlat) {
+TEST(GeometryResultOptionsTest, GeneralizedRingsKeepAnArea) {
   for (const int corners : {4, 100, 1500, 20000}) {
     Points circle;
     for (int i = 0; i < corners; ++i)
       circle.push_back({std::cos(2 * std::numbers::pi * i / corners), std::sin(2 * std::numbers::pi * i / corners)});
     const auto pond = polygon(circle);
-    ASSERT_EQ(fulfil({.generalize = true, .offset = 100}, pond), S_OK);
+    ASSERT_EQ(applyOptions({.generalize = true, .offset = 100}, pond), S_OK);
     EXPECT_GT(get(pond, &IArea::get_Area), 0.5) << corners;
     EXPECT_LT(pointsOf(pond).size(), 25u) << corners;
   }
@@ -115,23 +115,23 @@ TEST(GeometryResultOptionsTest, ALongZigzagIsGeneralizedQuickly) {
   for (int i = 0; i < 50000; ++i) zigzag.push_back({1.0 * i, 2.0 * (i % 2)});
   const auto seam = line(zigzag);
   const std::clock_t start = std::clock();
-  ASSERT_EQ(fulfil({.generalize = true, .offset = 0.1}, seam), S_OK);
+  ASSERT_EQ(applyOptions({.generalize = true, .offset = 0.1}, seam), S_OK);
   EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
   EXPECT_EQ(pointsOf(seam), zigzag);
 }
 
-TEST(GeometryResultOptionsTest, CoordinatesThatCantBeSquaredDoNoHarm) {
+TEST(GeometryResultOptionsTest, ExtremeCoordinatesAreGeneralizedSafely) {
   for (const double size : {1e-320, 1e-170, 1e300}) {
     const auto field = polygon(square(0, 0, size));
-    EXPECT_EQ(fulfil({.generalize = true, .offset = 1}, field), S_OK) << size;
+    EXPECT_EQ(applyOptions({.generalize = true, .offset = 1}, field), S_OK) << size;
     EXPECT_GE(pointsOf(field).size(), 3u) << size;
   }
 }
 
-TEST(GeometryResultOptionsTest, ATinyLengthIsRefused) {
+TEST(GeometryResultOptionsTest, ATinySegmentLengthIsRejected) {
   for (const double length : {1e-9, 1e-320}) {
     const auto road = line({{0, 0}, {1000, 0}});
-    EXPECT_EQ(fulfil({true, length}, road), E_INVALIDARG);
+    EXPECT_EQ(applyOptions({true, length}, road), E_INVALIDARG);
     EXPECT_EQ(pointsOf(road).size(), 2u);
   }
 }

@@ -1,4 +1,4 @@
-// Makes geometries as a host does, in one line each.
+// One-line helpers that create and inspect geometries through the public interfaces.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,13 +9,15 @@
 #include <vorn/geometry.h>
 #include <vorn/ref.h>
 
+#include "platform/failure.h"
+
 namespace vorn {
 
 using Points = std::vector<WKSPoint>;
 
 inline Ref<IGeometry> newGeometry(vornGeometryType type) { return create<IGeometry>(geometryClassId(type)); }
 
-// One list a part; the parts of a polygon needn't be closed.
+// Takes one list of points for each part. Rings need not be closed.
 inline Ref<IGeometry> shape(vornGeometryType type, std::initializer_list<Points> parts) {
   auto result = newGeometry(type);
   if (type == vornGeometryPoint) {
@@ -47,7 +49,7 @@ inline Ref<IGeometry> envelope(double xMin, double yMin, double xMax, double yMa
   return result;
 }
 
-// Every vertex, also a point's and an envelope's corners.
+// Returns all vertices. For an envelope, these are its two corners.
 inline Points pointsOf(const Ref<IGeometry>& geometry) {
   if (const auto place = query<IPoint>(geometry)) {
     WKSPoint at{};
@@ -81,11 +83,11 @@ inline std::vector<char> bytesOf(const Ref<IGeometry>& geometry) {
   return result;
 }
 
-// The answer of an operation that ends with a VARIANT_BOOL.
+// Calls a method whose last parameter is a VARIANT_BOOL out value, and returns that value.
 template <class I, class... Arguments, class... Given>
-bool ask(const Ref<I>& object, HRESULT (I::*operation)(Arguments...) noexcept, Given... given) {
+bool ask(const Ref<I>& object, HRESULT (I::*method)(Arguments...) noexcept, Given... given) {
   VARIANT_BOOL answer = VARIANT_FALSE;
-  EXPECT_GE((object.get()->*operation)(given..., &answer), S_OK);  // S_FALSE is how some say no
+  EXPECT_GE((object.get()->*method)(given..., &answer), S_OK);  // some methods return S_FALSE for false
   EXPECT_TRUE(answer == VARIANT_TRUE || answer == VARIANT_FALSE);
   return answer;
 }

@@ -1,4 +1,4 @@
-// Operations that others reach by their slot alone.
+// Methods that hosts call by vtable slot.
 #include "support/slots.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@
 
 namespace vorn {
 
-TEST(GeometrySlotsTest, OperationsStandInTheirSlots) {
+TEST(GeometrySlotsTest, MethodsAreInTheirSlots) {
   const std::pair<size_t, size_t> slots[] = {
       {slotOf(&IGeometry::get_GeometryType), 3},
       {slotOf(&IGeometry::get_SpatialReference), 5},

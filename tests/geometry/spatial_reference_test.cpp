@@ -1,18 +1,19 @@
-// Coordinate systems by code and by text, their tolerances, and when two count as one.
+// Creating coordinate systems from codes and WKT, their tolerances, and comparing them.
 #include <vorn/errors.h>
 
 #include "shapes.h"
 #include "support/persisted.h"
 
 namespace vorn {
+namespace {
 
-static std::u16string name(const Ref<ISpatialReference>& reference) {
+std::u16string name(const Ref<ISpatialReference>& reference) {
   BString text;
   EXPECT_EQ(reference->get_Name(text.out()), S_OK);
   return text.str();
 }
 
-TEST(SpatialReferenceTest, TheFactoryKnowsCodes) {
+TEST(SpatialReferenceTest, TheFactoryCreatesSystemsFromCodes) {
   const auto utm = reference(kUtm32);
   EXPECT_EQ(name(utm), u"WGS 84 / UTM zone 32N");
   EXPECT_EQ(get(utm, &ISpatialReference::get_FactoryCode), 32632u);
@@ -42,10 +43,10 @@ TEST(SpatialReferenceTest, TheFactoryKnowsCodes) {
   EXPECT_EQ(world.Area(), 360 * 180);
 }
 
-TEST(SpatialReferenceTest, UnknownSystemsAreRefused) {
+TEST(SpatialReferenceTest, UnknownSystemsAreRejected) {
   const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
   Ref<ISpatialReference> none;
-  for (const int32_t code : {0, -1, 999999, 5703})  // the last is a height
+  for (const int32_t code : {0, -1, 999999, 5703})  // the last is a vertical system
     EXPECT_EQ(factory->CreateFromCode(code, none.out()), error::InvalidSpatialReference) << code;
   static_cast<void>(reference(kWgs84));
   for (const char16_t* text : {u"nonsense", u"4326", u"EPSG:", u"EPSG:12x", u"+proj=utm +zone=32", u"GEOGCS[\"x\""})
@@ -56,11 +57,11 @@ TEST(SpatialReferenceTest, UnknownSystemsAreRefused) {
   EXPECT_EQ(geographic->CreateGeographicCoordinateSystem(kWgs84, none.out()), S_OK);
 }
 
-TEST(SpatialReferenceTest, DocumentsMustSayWhichSystemTheyMean) {
+TEST(SpatialReferenceTest, DocumentsAreValidated) {
   const struct {
     const char16_t* json;
     HRESULT result;
-  } cases[] = {{uR"({"definition":""})", S_OK},  // known to be undefined
+  } cases[] = {{uR"({"definition":""})", S_OK},  // explicitly undefined
                {uR"({"code":4326})", error::InvalidSpatialReference},
                {uR"({"definition":"EPSG:1"})", error::InvalidSpatialReference},
                {uR"({"definition":"EPSG:4326","xyTolerance":0})", E_INVALIDARG},
@@ -71,7 +72,7 @@ TEST(SpatialReferenceTest, DocumentsMustSayWhichSystemTheyMean) {
         << testing::PrintToString(std::u16string(json));
 }
 
-TEST(SpatialReferenceTest, TextsMakeTheSameSystemAgain) {
+TEST(SpatialReferenceTest, WktRoundTrips) {
   const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
   for (const int32_t code : {kWgs84, kUtm32, kWebMercator, 2225}) {
     const auto original = reference(code);
@@ -81,7 +82,7 @@ TEST(SpatialReferenceTest, TextsMakeTheSameSystemAgain) {
     ASSERT_EQ(factory->CreateFromText(text, again.out()), S_OK);
     EXPECT_TRUE(ask(query<IClone>(original), &IClone::IsEqual, query<IClone>(again).get())) << code;
   }
-  // A system of somebody's own, and one that only claims to be in the list.
+  // A custom system, and one whose parameters contradict the EPSG code that it names.
   const char16_t* const own[] = {
       u"PROJCS[\"Mine\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS "
       u"84\",6378137,298.257223563]],PRIMEM[\"Greenwich\",0],"
@@ -105,7 +106,7 @@ TEST(SpatialReferenceTest, TextsMakeTheSameSystemAgain) {
   }
 }
 
-TEST(SpatialReferenceTest, TolerancesCountForEqualButNotForMatching) {
+TEST(SpatialReferenceTest, TolerancesAffectIsEqualButNotMatches) {
   const auto one = reference(kUtm32), other = reference(kUtm32);
   const auto equal = [&](const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
     return ask(query<IClone>(a), &IClone::IsEqual, query<IClone>(b).get());
@@ -130,4 +131,5 @@ TEST(SpatialReferenceTest, TolerancesCountForEqualButNotForMatching) {
   EXPECT_TRUE(equal(one, other));
 }
 
+}  // namespace
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Geometries as the values of records: without their spatial reference, or as bytes.
+// Geometries as record values in XML: without their spatial reference, or as bytes.
 #include <gmock/gmock.h>
 
 #include "samples.h"
@@ -6,13 +6,14 @@
 #include "support/persisted.h"
 
 namespace vorn {
+namespace {
 
-static std::string storedForm(const Ref<IGeometry>& geometry) {
+std::string storedForm(const Ref<IGeometry>& geometry) {
   const std::vector<char> bytes = bytesOf(geometry);
   return {bytes.begin(), bytes.end()};
 }
 
-TEST(GeometryXmlTest, AFlagLeavesTheReferenceOut) {
+TEST(GeometryXmlTest, AFlagOmitsTheSpatialReference) {
   const auto place = point(1, 2);
   ASSERT_EQ(place->putref_SpatialReference(reference(kUtm32).get()), S_OK);
   for (const bool without : {false, true}) {
@@ -28,7 +29,7 @@ TEST(GeometryXmlTest, AFlagLeavesTheReferenceOut) {
   }
 }
 
-TEST(GeometryXmlTest, BytesBecomeGeometriesAgain) {
+TEST(GeometryXmlTest, TheByteFormRoundTrips) {
   for (const auto& original : samples()) {
     const auto type = std::ranges::find(kXmlByteTypes, get(original, &IGeometry::get_GeometryType), &XmlByteType::type);
     if (type == std::end(kXmlByteTypes)) continue;  // an envelope
@@ -39,7 +40,7 @@ TEST(GeometryXmlTest, BytesBecomeGeometriesAgain) {
   }
 }
 
-TEST(GeometryXmlTest, DamagedBytesAreRefusedWithAReason) {
+TEST(GeometryXmlTest, DamagedBytesAreRejectedWithAReason) {
   const std::string bytes = storedForm(polygon(square(0, 0, 1)));
   const std::pair<std::string, const char*> cases[] = {
       {byteFormOf(u"PolygonB", bytes.substr(0, bytes.size() - 1)), "damaged"},
@@ -56,4 +57,5 @@ TEST(GeometryXmlTest, DamagedBytesAreRefusedWithAReason) {
   }
 }
 
+}  // namespace
 }  // namespace vorn

@@ -23,10 +23,10 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
   HRESULT put_XMax(double x) noexcept override { return put(&WKSEnvelope::XMax, x); }
   HRESULT get_YMax(double* y) noexcept override { return answer(y, bounds().YMax); }
   HRESULT put_YMax(double y) noexcept override { return put(&WKSEnvelope::YMax, y); }
-  HRESULT get_ZMin(double* z) noexcept override { return answer(z, height(0)); }
-  HRESULT put_ZMin(double z) noexcept override { return putHeight(0, z); }
-  HRESULT get_ZMax(double* z) noexcept override { return answer(z, height(1)); }
-  HRESULT put_ZMax(double z) noexcept override { return putHeight(1, z); }
+  HRESULT get_ZMin(double* z) noexcept override { return answer(z, zAt(0)); }
+  HRESULT put_ZMin(double z) noexcept override { return putZAt(0, z); }
+  HRESULT get_ZMax(double* z) noexcept override { return answer(z, zAt(1)); }
+  HRESULT put_ZMax(double z) noexcept override { return putZAt(1, z); }
   HRESULT QueryWKSCoords(WKSEnvelope* out) noexcept override {
     if (!out) return E_POINTER;
     *out = bounds();
@@ -38,7 +38,7 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
   }
 
   HRESULT Union(IEnvelope* other) noexcept override {
-    return guard([&] {
+    return attempt<IEnvelope>([&] {
       Shape corners(vornGeometryMultipoint);
       corners.setZAware(core_.shape.hasZ);
       corners.setMAware(core_.shape.hasM);
@@ -48,7 +48,7 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
     });
   }
   HRESULT Intersect(IEnvelope* other) noexcept override {
-    return guard([&] {
+    return attempt<IEnvelope>([&] {
       const WKSEnvelope more = boundsOf(coreOf(other).shape), own = ordered();
       if (!own.Intersects(more)) return check(SetEmpty());
       set({std::max(own.XMin, more.XMin), std::max(own.YMin, more.YMin), std::min(own.XMax, more.XMax),
@@ -68,17 +68,17 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
   }
 
   HRESULT get_Area(double* area) noexcept override { return answer(area, areaOf(core_.shape)); }
-  HRESULT get_Centroid(IPoint** centroid) noexcept override { return handOutCentroid(core_, centroid); }
+  HRESULT get_Centroid(IPoint** centroid) noexcept override { return getCentroid(core_, centroid); }
 
  private:
   bool isEmpty() const noexcept { return core_.shape.isEmpty(); }
-  // As they were put, also while some are still missing.
+  // Returns the bounds as they were set: they may be out of order, or partly missing (NaN).
   WKSEnvelope bounds() const noexcept {
     const auto& corners = core_.shape.points;
     return corners.empty() ? WKSEnvelope() : WKSEnvelope{corners[0].X, corners[0].Y, corners[1].X, corners[1].Y};
   }
   WKSEnvelope ordered() const noexcept { return boundsOf(core_.shape); }
-  double height(size_t corner) const noexcept {
+  double zAt(size_t corner) const noexcept {
     return core_.shape.z.empty() ? WKSEnvelope().XMin : core_.shape.z[corner];
   }
 
@@ -94,8 +94,8 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
     next.*bound = value;
     return PutWKSCoords(&next);
   }
-  HRESULT putHeight(size_t corner, double z) noexcept {
-    if (!core_.shape.hasZ) return error::GeometryHasNoZ;
+  HRESULT putZAt(size_t corner, double z) noexcept {
+    if (!core_.shape.hasZ) return refuse<IEnvelope>(error::GeometryHasNoZ);
     return guard([&] {
       if (core_.shape.points.empty()) set({});
       core_.modified |= core_.shape.z[corner] != z;
@@ -103,8 +103,10 @@ class Envelope final : public GeometryClass<Envelope, vornGeometryEnvelope, IEnv
     });
   }
   HRESULT corner(IPoint** point, size_t index) noexcept {
-    if (isEmpty()) return point ? (*point = nullptr, E_FAIL) : E_POINTER;
-    return guard([&] { return handOut(point, Shape::pointAt(core_.shape, index), core_.reference); });
+    return produce<IEnvelope>(point, [&] {
+      if (isEmpty()) throw Failure(E_FAIL, u"The envelope is empty.");
+      return makeGeometryAs<IPoint>(Shape::pointAt(core_.shape, index), core_.reference);
+    });
   }
 };
 

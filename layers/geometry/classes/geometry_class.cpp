@@ -2,6 +2,13 @@
 
 namespace vorn::geometry {
 
+const Shape& pointShapeOf(IUnknown* point) {
+  const Shape& shape = coreOf(point).shape;
+  if (shape.type != vornGeometryPoint || shape.isEmpty())
+    throw Failure(E_INVALIDARG, u"A non-empty point is required.");
+  return shape;
+}
+
 Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& reference) {
   Ref<INativeGeometry> object;
   check(create(geometryClassId(shape.type), object));
@@ -12,7 +19,7 @@ Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& ref
 
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept {
   if (!target || core.reference.get() == target) return S_OK;
-  return guard([&] {
+  return attempt<IGeometry>([&] {
     if (core.reference)
       core.modified |= project(core.shape, referenceOf(core.reference.get()).system, referenceOf(target).system);
     core.reference = target;
@@ -33,38 +40,40 @@ HRESULT snapMsToReference(GeometryCore& core) noexcept {
   return guard([&] { core.modified |= snap(core.shape.m, gridStepFor(referenceOf(core.reference.get()).mTolerance)); });
 }
 
-// An envelope becomes the one around its moved corners.
-template <class Place>
-static void moveEvery(GeometryCore& core, Place&& place) {
+namespace {
+
+// Applies a function to every vertex. An envelope becomes the bounding box of its four moved corners.
+template <class Transform>
+void transformVertices(GeometryCore& core, Transform&& transform) {
   Shape& shape = core.shape;
   if (shape.isEmpty()) return;
   std::vector<WKSPoint> points =
       shape.type == vornGeometryEnvelope ? rectangleOf(boundsOf(shape)).points : std::vector(shape.points);
   for (WKSPoint& point : points) {
-    point = place(point);
-    if (!isFinite(point)) throw Failure(E_INVALIDARG);
+    point = transform(point);
+    if (!isFinite(point)) throw Failure(E_INVALIDARG, u"A transformed coordinate is not finite.");
   }
   if (shape.type == vornGeometryEnvelope) points = makeEnvelope(boundsOf(std::span(points))).points;
   core.modified |= points != shape.points;
   shape.points = std::move(points);
 }
 
+}  // namespace
+
 HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept {
-  return guard([&] {
+  return attempt<ITransform2D>([&] {
     const std::vector<WKSPoint>& ends = coreOf(vector).shape.points;
-    if (ends.size() != 2) throw Failure(E_INVALIDARG);
+    if (ends.size() != 2) throw Failure(E_INVALIDARG, u"The vector must have a start and an end point.");
     const double dx = ends[1].X - ends[0].X, dy = ends[1].Y - ends[0].Y;
-    moveEvery(core, [&](WKSPoint p) { return WKSPoint{p.X + dx, p.Y + dy}; });
+    transformVertices(core, [&](WKSPoint p) { return WKSPoint{p.X + dx, p.Y + dy}; });
   });
 }
 
 HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept {
-  return guard([&] {
-    const Shape& middle = coreOf(origin).shape;
-    if (middle.type != vornGeometryPoint || middle.isEmpty()) throw Failure(E_INVALIDARG);
-    const WKSPoint o = middle.points[0];
+  return attempt<ITransform2D>([&] {
+    const WKSPoint o = pointShapeOf(origin).points[0];
     const double sine = std::sin(angle), cosine = std::cos(angle);
-    moveEvery(core, [&](WKSPoint p) {
+    transformVertices(core, [&](WKSPoint p) {
       const double x = p.X - o.X, y = p.Y - o.Y;
       return WKSPoint{o.X + x * cosine - y * sine, o.Y + x * sine + y * cosine};
     });
@@ -80,19 +89,16 @@ bool coincide(const GeometryCore& a, const GeometryCore& b) {
   return std::hypot(p.X - q.X, p.Y - q.Y) <= tolerance;
 }
 
-HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept {
-  if (!centroid) return E_POINTER;
-  *centroid = nullptr;
-  return guard([&] {
+HRESULT getCentroid(const GeometryCore& core, IPoint** centroid) noexcept {
+  return produce<IArea>(centroid, [&] {
     Shape point(vornGeometryPoint);
     point.points = {centroidOf(core.shape)};
-    return handOut(centroid, std::move(point), core.reference);
+    return makeGeometryAs<IPoint>(std::move(point), core.reference);
   });
 }
 
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept {
-  if (!bytes) return E_POINTER;
-  *bytes = nullptr;
+  RETURN_IF_FAILED(clearOut(bytes));
   const size_t size = blobSize(shape);
   SAFEARRAY* array = size > INT32_MAX ? nullptr : SafeArrayCreateVector(VT_UI1, 0, static_cast<uint32_t>(size));
   if (!array) return E_OUTOFMEMORY;
@@ -104,10 +110,10 @@ HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept {
   return written;
 }
 
-HRESULT checkPlace(const VARIANT* before, const VARIANT* after) noexcept {
-  for (const VARIANT* place : {before, after})
-    if (place && place->vt != VT_ERROR && place->vt != VT_EMPTY) return E_INVALIDARG;
-  return S_OK;
+void requireNoPosition(const VARIANT* before, const VARIANT* after) {
+  for (const VARIANT* position : {before, after})
+    if (position && position->vt != VT_ERROR && position->vt != VT_EMPTY)
+      throw Failure(E_INVALIDARG, u"Inserting at a position is not supported; omit both positions to append.");
 }
 
 }  // namespace vorn::geometry

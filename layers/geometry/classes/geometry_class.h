@@ -1,9 +1,9 @@
-// What every geometry class offers, whatever its kind.
+// The base of every geometry class. It implements the interfaces that all geometry types share.
 //
 //   class Polygon final : public GeometryClass<Polygon, vornGeometryPolygon, IPolygon, IArea, ...>
 //
-// Main is the kind's own interface, which begins with IGeometry. Each operation is a line or two over
-// the functions of this layer.
+// Main is the type's own interface, which derives from IGeometry. The methods are thin wrappers around the
+// functions of this layer.
 #pragma once
 
 #include <algorithm>
@@ -24,17 +24,17 @@
 
 namespace vorn::geometry {
 
-// The operations that need more than a line or two, once for all classes.
+// The longer method bodies are not templates, so that they are compiled only once.
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept;
 HRESULT snapToReference(GeometryCore& core) noexcept;
 HRESULT snapMsToReference(GeometryCore& core) noexcept;
 HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept;
 HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept;
 bool coincide(const GeometryCore& a, const GeometryCore& b);
-HRESULT handOutCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
+HRESULT getCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept;
-// Null, or a VARIANT that says that the argument is missing.
-HRESULT checkPlace(const VARIANT* before, const VARIANT* after) noexcept;
+// Geometries can only be appended to. Throws unless both positions are null, empty or omitted (VT_ERROR).
+void requireNoPosition(const VARIANT* before, const VARIANT* after);
 
 template <class Self, vornGeometryType kType, class Main, class... More>
 class GeometryClass
@@ -48,7 +48,8 @@ class GeometryClass
 
   GeometryCore& core() noexcept override { return core_; }
   const GeometryCore& value() const noexcept { return core_; }
-  HRESULT IsDirty() noexcept override { return S_OK; }  // others reach the shape by its core
+  // Always dirty: other objects change the shape through core(), which bypasses the dirty flag.
+  HRESULT IsDirty() noexcept override { return S_OK; }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
     GeometryCore before = std::exchange(core_, GeometryCore(kType));
@@ -74,7 +75,7 @@ class GeometryClass
     return S_OK;
   }
   HRESULT QueryEnvelope(IEnvelope* envelope) noexcept override {
-    return guard([&] {
+    return attempt<IGeometry>([&] {
       GeometryCore& target = coreOf(envelope);
       target.shape = envelopeOf(core_.shape);
       target.reference = core_.reference;
@@ -82,7 +83,8 @@ class GeometryClass
     });
   }
   HRESULT get_Envelope(IEnvelope** envelope) noexcept override {
-    return guard([&] { return handOut(envelope, envelopeOf(core_.shape), core_.reference); });
+    return produce<IGeometry>(envelope,
+                              [&] { return makeGeometryAs<IEnvelope>(envelopeOf(core_.shape), core_.reference); });
   }
   HRESULT Project(ISpatialReference* reference) noexcept override { return projectTo(core_, reference); }
   HRESULT SnapToSpatialReference() noexcept override { return snapToReference(core_); }
@@ -93,7 +95,8 @@ class GeometryClass
   HRESULT Transform(int32_t direction, IUnknown* transformation) noexcept override {
     if (!transformation) return E_POINTER;
     const auto worker = query<IGeometryTransformation>(transformation);
-    return worker ? worker->TransformGeometry(direction, static_cast<Main*>(this)) : E_NOINTERFACE;
+    if (!worker) return refuse<ITransform2D>(E_NOINTERFACE, u"The object is not a geometry transformation.");
+    return worker->TransformGeometry(direction, static_cast<Main*>(this));
   }
 
   HRESULT QueryWKSEnvelope(WKSEnvelope* envelope) noexcept override {
@@ -108,21 +111,23 @@ class GeometryClass
   }
   HRESULT ProjectEx(ISpatialReference* reference, int32_t, IUnknown* transformation, VARIANT_BOOL, void*, void*,
                     int32_t) noexcept override {
-    return transformation ? E_INVALIDARG : projectTo(core_, reference);  // PROJ chooses; there are no others
+    if (transformation)
+      return refuse<ITransformedProjection>(E_INVALIDARG,
+                                            u"The datum transformation is chosen automatically; pass null.");
+    return projectTo(core_, reference);
   }
 
   HRESULT Clone(IClone** clone) noexcept override {
-    if (!clone) return E_POINTER;
-    return guard([&] {
+    return produce(clone, [&] {
       const auto copy = make<Self, INativeGeometry>();
       copy->core() = core_;
-      *clone = query<IClone>(copy).detach();
+      return query<IClone>(copy);
     });
   }
   HRESULT Assign(IClone* source) noexcept override {
-    return guard([&] {
+    return attempt<IClone>([&] {
       const GeometryCore& other = coreOf(source);
-      if (other.shape.type != kType) throw Failure(E_INVALIDARG);
+      if (other.shape.type != kType) throw Failure(E_INVALIDARG, u"The source is a geometry of another type.");
       replace(other.shape);
       core_.reference = other.reference;
     });
@@ -149,7 +154,7 @@ class GeometryClass
   }
 
   HRESULT Coincides(IGeometry* other, VARIANT_BOOL* result) noexcept override {
-    return guard([&] { return answer(result, coincide(core_, coreOf(other))); });
+    return attempt<IRelationalOperator>([&] { return answer(result, coincide(core_, coreOf(other))); });
   }
   HRESULT Disjoint(IGeometry* other, VARIANT_BOOL* result) noexcept override {
     return relate(GEOSDisjoint_r, other, result);
@@ -170,10 +175,11 @@ class GeometryClass
     return relate(GEOSContains_r, other, result);
   }
   HRESULT Relation(IGeometry* other, BSTR pattern, VARIANT_BOOL* result) noexcept override {
-    return guard(
+    return attempt<IRelationalOperator>(
         [&] { return answer(result, relates(core_.shape, readPattern(view(pattern)).c_str(), coreOf(other).shape)); });
   }
 
+  // Runs for every row that is read, so it uses guard, which is cheaper than attempt and keeps the message too.
   HRESULT ImportBytes(const void* data, uint32_t size) noexcept override {
     if (!data && size) return E_POINTER;
     return guard([&] {
@@ -188,17 +194,18 @@ class GeometryClass
   HRESULT ExportArray(SAFEARRAY** bytes) noexcept override { return exportArray(core_.shape, bytes); }
   HRESULT ExportBytes(int32_t size, void* data) noexcept override {
     if (!data) return E_POINTER;
-    if (size < 0 || static_cast<size_t>(size) != blobSize(core_.shape)) return E_INVALIDARG;
+    if (size < 0 || static_cast<size_t>(size) != blobSize(core_.shape))
+      return refuse<IGeometryBytes>(E_INVALIDARG, u"The size is not the geometry's byte count.");
     return guard([&] { writeBlob(core_.shape, data); });
   }
 
  protected:
-  // Sets the change mark only when something did change.
+  // Replaces the shape, and sets the modified flag only if the new shape differs.
   void replace(Shape next) noexcept {
     core_.modified |= !(next == core_.shape);
     core_.shape = std::move(next);
   }
-  // Runs an edit on a copy: a failure leaves the geometry as it was.
+  // Runs an edit on a copy, so that a failure leaves the geometry unchanged.
   template <class Edit>
   void change(Edit&& edit) {
     Shape next = core_.shape;
@@ -215,7 +222,8 @@ class GeometryClass
     core_.modified |= !core_.shape.isEmpty();
   }
   HRESULT relate(geometry::Relation relation, IGeometry* other, VARIANT_BOOL* result) noexcept {
-    return guard([&] { return answer(result, relates(core_.shape, relation, coreOf(other).shape)); });
+    return attempt<IRelationalOperator>(
+        [&] { return answer(result, relates(core_.shape, relation, coreOf(other).shape)); });
   }
 };
 

@@ -1,4 +1,4 @@
-// What the library's geometry server aggregates. It has no interfaces of its own.
+// The inner object that the library's geometry server aggregates. It has no interfaces of its own.
 #include <vorn/geometry_editing.h>
 
 #include "platform/component.h"

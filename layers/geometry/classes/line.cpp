@@ -1,4 +1,4 @@
-// One straight segment.
+// A single straight segment.
 #include "geometry/classes/vertex_class.h"
 
 namespace vorn::geometry {
@@ -9,11 +9,10 @@ class Line final
   static constexpr ClassInfo about{.clsid = CLSID_Line, .name = u"Line", .xmlType = u"Line"};
 
   HRESULT PutCoords(IPoint* from, IPoint* to) noexcept override {
-    return guard([&] {
+    return attempt<ILine>([&] {
       Shape next = core_.shape.emptyLike();
       for (IPoint* end : {from, to}) {
-        const Shape& point = coreOf(end).shape;
-        if (point.type != vornGeometryPoint || point.isEmpty()) throw Failure(E_INVALIDARG);
+        const Shape& point = pointShapeOf(end);
         constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
         next.add(point.points[0], point.hasZ ? point.z[0] : kNone, point.hasM ? point.m[0] : kNone);
       }

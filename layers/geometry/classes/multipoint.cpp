@@ -8,7 +8,7 @@ class Multipoint final : public VertexClass<Multipoint, vornGeometryMultipoint, 
   static constexpr ClassInfo about{.clsid = CLSID_Multipoint, .name = u"Multipoint", .xmlType = u"Multipoint"};
 
   HRESULT Simplify() noexcept override {
-    return guard([&] { core_.modified |= simplify(core_.shape); });
+    return attempt<ISimplify>([&] { core_.modified |= simplify(core_.shape); });
   }
   HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
     return isSimple(core_.shape, reason, simple);
@@ -17,7 +17,8 @@ class Multipoint final : public VertexClass<Multipoint, vornGeometryMultipoint, 
     int32_t reason = 0;
     return QueryIsSimple(&reason, simple);
   }
-  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }  // every question looks anew
+  // Simplicity is not cached, so the hint is ignored.
+  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }
 };
 
 }  // namespace vorn::geometry

@@ -1,4 +1,5 @@
-// How the classes of this layer reach each other's values. An object of anybody else has none.
+// Gives the classes of this layer access to each other's state. Geometries implemented elsewhere are not
+// supported.
 #pragma once
 
 #include <vorn/ref.h>
@@ -15,10 +16,10 @@ struct INativeGeometry : IUnknown {
   virtual GeometryCore& core() noexcept = 0;
 };
 
-// How far apart places without a spatial reference may be and still count as one.
+// The XY tolerance of geometries that have no spatial reference.
 inline constexpr double kTolerance = 0.0001;
 
-// What a geometry object holds.
+// The state of a geometry object.
 struct GeometryCore {
   explicit GeometryCore(vornGeometryType type) noexcept : shape(type) {}
   Shape shape;
@@ -26,21 +27,26 @@ struct GeometryCore {
   bool modified = false;
 };
 
-// Raises E_POINTER for null and E_NOINTERFACE for a foreign object. It lives as long as the object.
+// Returns the object's state, which is valid as long as the object is. Throws E_POINTER for null, and
+// E_NOINTERFACE for an object that this layer did not create.
 inline GeometryCore& coreOf(IUnknown* object) {
-  if (!object) throw Failure(E_POINTER);
+  if (!object) throw Failure(E_POINTER, u"The geometry is null.");
   const auto native = query<INativeGeometry>(object);
-  if (!native) throw Failure(E_NOINTERFACE);
+  if (!native) throw Failure(E_NOINTERFACE, u"The object is not a geometry that this library created.");
   return native->core();
 }
 
-// A new object of the shape's own class.
+// Like coreOf, for an argument that must be a non-empty point; throws E_INVALIDARG otherwise.
+const Shape& pointShapeOf(IUnknown* point);
+
+// Creates an object of the class that matches the shape's type.
 Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& reference);
+// Like makeGeometry, but returns the interface I, which that class must implement.
 template <class I>
-HRESULT handOut(I** out, Shape shape, const Ref<ISpatialReference>& reference) {
-  if (!out) return E_POINTER;
-  *out = query<I>(makeGeometry(std::move(shape), reference)).detach();
-  return *out ? S_OK : E_NOINTERFACE;
+Ref<I> makeGeometryAs(Shape shape, const Ref<ISpatialReference>& reference) {
+  Ref<I> result = query<I>(makeGeometry(std::move(shape), reference));
+  if (!result) throw Failure(E_NOINTERFACE);
+  return result;
 }
 
 }  // namespace vorn::geometry

@@ -1,4 +1,4 @@
-// The parts of lines and polygons.
+// Paths and rings: the parts of polylines and polygons.
 #include "geometry/classes/vertex_class.h"
 
 namespace vorn::geometry {
@@ -12,9 +12,9 @@ class Ring final : public CurveClass<Ring, vornGeometryRing, ICurve, IArea> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Ring, .name = u"Ring", .xmlType = u"Ring"};
   HRESULT get_Area(double* area) noexcept override {
-    return guard([&] { return answer(area, areaOf(core_.shape)); });
+    return produce(area, [&] { return areaOf(core_.shape); });
   }
-  HRESULT get_Centroid(IPoint** centroid) noexcept override { return handOutCentroid(core_, centroid); }
+  HRESULT get_Centroid(IPoint** centroid) noexcept override { return getCentroid(core_, centroid); }
 };
 
 }  // namespace vorn::geometry

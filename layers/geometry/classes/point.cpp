@@ -11,32 +11,36 @@ class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint, ISimp
     return get_Y(y);
   }
   HRESULT PutCoords(double x, double y) noexcept override {
-    if (std::isinf(x) || std::isinf(y)) return E_INVALIDARG;
+    if (std::isinf(x) || std::isinf(y)) return refuse<IPoint>(E_INVALIDARG, u"X and Y must not be infinite.");
     return guard([&] {
       const WKSPoint next{x, y};
-      core_.modified |= !(place() == next);
-      place() = next;
+      core_.modified |= !(ensureVertex() == next);
+      ensureVertex() = next;
     });
   }
-  HRESULT get_X(double* x) noexcept override { return answer(x, where().X); }
-  HRESULT put_X(double x) noexcept override { return PutCoords(x, where().Y); }
-  HRESULT get_Y(double* y) noexcept override { return answer(y, where().Y); }
-  HRESULT put_Y(double y) noexcept override { return PutCoords(where().X, y); }
+  HRESULT get_X(double* x) noexcept override { return answer(x, position().X); }
+  HRESULT put_X(double x) noexcept override { return PutCoords(x, position().Y); }
+  HRESULT get_Y(double* y) noexcept override { return answer(y, position().Y); }
+  HRESULT put_Y(double y) noexcept override { return PutCoords(position().X, y); }
   HRESULT get_Z(double* z) noexcept override { return answer(z, core_.shape.z.empty() ? kNone : core_.shape.z[0]); }
-  HRESULT put_Z(double z) noexcept override { return put(core_.shape.hasZ, core_.shape.z, z, error::GeometryHasNoZ); }
+  HRESULT put_Z(double z) noexcept override {
+    return core_.shape.hasZ ? put(core_.shape.z, z) : refuse<IPoint>(error::GeometryHasNoZ);
+  }
   HRESULT get_M(double* m) noexcept override { return answer(m, core_.shape.m.empty() ? kNone : core_.shape.m[0]); }
-  HRESULT put_M(double m) noexcept override { return put(core_.shape.hasM, core_.shape.m, m, E_INVALIDARG); }
+  HRESULT put_M(double m) noexcept override {
+    return core_.shape.hasM ? put(core_.shape.m, m) : refuse<IPoint>(E_INVALIDARG, u"The point is not M aware.");
+  }
 
   HRESULT Simplify() noexcept override { return S_OK; }  // a point is always simple
 
  private:
   static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
 
-  WKSPoint where() const noexcept {
+  WKSPoint position() const noexcept {
     return core_.shape.points.empty() ? WKSPoint{kNone, kNone} : core_.shape.points[0];
   }
-  // X and Y may come one after the other: a point that has only one of them is still empty.
-  WKSPoint& place() {
+  // Returns the vertex, creating it if needed. X and Y may be set separately; the point is empty until both are.
+  WKSPoint& ensureVertex() {
     Shape& shape = core_.shape;
     if (shape.points.empty()) {
       shape.makeRoomFor(1);
@@ -46,10 +50,9 @@ class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint, ISimp
     }
     return shape.points[0];
   }
-  HRESULT put(bool aware, std::vector<double>& values, double value, HRESULT refusal) noexcept {
-    if (!aware) return refusal;
+  HRESULT put(std::vector<double>& values, double value) noexcept {
     return guard([&] {
-      place();
+      ensureVertex();
       core_.modified |= values[0] != value;
       values[0] = value;
     });

@@ -4,20 +4,24 @@
 namespace vorn::geometry {
 namespace {
 
-// What is left of a polygon when a line cuts it.
+// The polygons that result from Cut.
 class Pieces final : public Implements<Pieces, IGeometryCollection> {
  public:
   static constexpr ClassInfo about{.name = u"Pieces"};
 
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, pieces_.size()); }
   HRESULT get_Geometry(int32_t index, IGeometry** piece) noexcept override {
-    if (index < 0 || static_cast<size_t>(index) >= pieces_.size()) return E_INVALIDARG;
+    RETURN_IF_FAILED(clearOut(piece));
+    if (index < 0 || static_cast<size_t>(index) >= pieces_.size())
+      return refuse<IGeometryCollection>(E_INVALIDARG, u"The index is out of range.");
     return answer(piece, pieces_[index]);
   }
   HRESULT AddGeometry(IGeometry* piece, const VARIANT* before, const VARIANT* after) noexcept override {
     if (!piece) return E_POINTER;
-    RETURN_IF_FAILED(checkPlace(before, after));
-    return guard([&] { pieces_.emplace_back(piece); });
+    return attempt<IGeometryCollection>([&] {
+      requireNoPosition(before, after);
+      pieces_.emplace_back(piece);
+    });
   }
 
  private:
@@ -33,19 +37,17 @@ class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, I
 
   HRESULT SimplifyPolygon() noexcept override { return Simplify(); }
   HRESULT get_Area(double* area) noexcept override {
-    return guard([&] { return answer(area, areaOf(core_.shape)); });
+    return produce(area, [&] { return areaOf(core_.shape); });
   }
-  HRESULT get_Centroid(IPoint** centroid) noexcept override { return handOutCentroid(core_, centroid); }
+  HRESULT get_Centroid(IPoint** centroid) noexcept override { return getCentroid(core_, centroid); }
   HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept override {
-    if (!pieces) return E_POINTER;
-    *pieces = nullptr;
-    return guard([&] {
+    return produce<IPolygonTopology>(pieces, [&] {
       auto result = make<Pieces, IGeometryCollection>();
       for (Shape& piece : cutBy(core_.shape, coreOf(cutter).shape)) {
-        const auto polygon = query<IGeometry>(makeGeometry(std::move(piece), core_.reference));
+        const auto polygon = makeGeometryAs<IGeometry>(std::move(piece), core_.reference);
         check(result->AddGeometry(polygon.get(), nullptr, nullptr));
       }
-      *pieces = result.detach();
+      return result;
     });
   }
 };

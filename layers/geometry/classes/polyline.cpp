@@ -4,7 +4,7 @@
 namespace vorn::geometry {
 namespace {
 
-// Where a line passes a point.
+// Enumerates the locations where a polyline passes near a point.
 class Locations final : public Implements<Locations, IEnumLocation> {
  public:
   static constexpr ClassInfo about{.name = u"Locations"};
@@ -12,21 +12,21 @@ class Locations final : public Implements<Locations, IEnumLocation> {
       : found_(std::move(found)), reference_(std::move(reference)) {}
 
   HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept override {
-    if (!point) return E_POINTER;
-    *point = nullptr;
+    RETURN_IF_FAILED(clearOut(point));
     if (next_ == found_.size()) return S_FALSE;
     const Location& location = found_[next_];
     return guard([&] {
       Shape place(vornGeometryPoint);
       place.points = {location.point};
-      check(handOut(point, std::move(place), reference_));
+      *point = makeGeometryAs<IPoint>(std::move(place), reference_).detach();
       if (part) *part = static_cast<int32_t>(location.part);
       if (segment) *segment = static_cast<int32_t>(location.segment);
       ++next_;
     });
   }
   HRESULT get_DistanceAlong(double* distance) noexcept override {
-    return next_ ? answer(distance, found_[next_ - 1].along) : E_FAIL;
+    if (!next_) return refuse<IEnumLocation>(E_FAIL, u"Next has not returned a location yet.");
+    return answer(distance, found_[next_ - 1].along);
   }
 
  private:
@@ -35,7 +35,7 @@ class Locations final : public Implements<Locations, IEnumLocation> {
   size_t next_ = 0;
 };
 
-// Where new parts of a line begin, which the line has had since it was cut.
+// Enumerates the points at which a polyline was split.
 class SplitInformation final : public Implements<SplitInformation, ISplitInformation> {
  public:
   static constexpr ClassInfo about{.name = u"SplitInformation"};
@@ -43,11 +43,10 @@ class SplitInformation final : public Implements<SplitInformation, ISplitInforma
       : cuts_(std::move(cuts)), points_(std::move(points)), reference_(std::move(reference)) {}
 
   HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept override {
-    if (!point) return E_POINTER;
-    *point = nullptr;
+    RETURN_IF_FAILED(clearOut(point));
     if (next_ == cuts_.size()) return S_FALSE;
     return guard([&] {
-      check(handOut(point, points_[next_], reference_));
+      *point = makeGeometryAs<IPoint>(points_[next_], reference_).detach();
       if (part) *part = static_cast<int32_t>(cuts_[next_].part);
       if (segment) *segment = static_cast<int32_t>(cuts_[next_].segment);
       ++next_;
@@ -80,9 +79,9 @@ class Polyline final
                        int32_t* newPart, int32_t* newSegment) noexcept override {
     if (!happened || !newPart || !newSegment) return E_POINTER;
     *happened = VARIANT_FALSE;
-    return guard([&] {
+    return attempt<IPolyline>([&] {
       const double reach = project ? std::numeric_limits<double>::infinity() : tolerance();
-      const std::vector<Location> found = locationsNear(core_.shape, placeOf(point), reach);
+      const std::vector<Location> found = locationsNear(core_.shape, positionOf(point), reach);
       const auto nearest = std::ranges::min_element(found, {}, &Location::distance);
       if (nearest == found.end()) return;
       const std::vector<Cut> cuts = cut({nearest->along}, createPart);
@@ -94,47 +93,38 @@ class Polyline final
   }
   HRESULT FindLocations(int32_t, double tolerance, IPoint* point, VARIANT_BOOL, int32_t*,
                         IEnumLocation** locations) noexcept override {
-    if (!locations) return E_POINTER;
-    *locations = nullptr;
-    if (!(tolerance >= 0)) return E_INVALIDARG;
-    return guard([&] {
-      auto found = locationsNear(core_.shape, placeOf(point), tolerance);
-      *locations = make<Locations, IEnumLocation>(std::move(found), core_.reference).detach();
+    return produce<ILocationQuery>(locations, [&] {
+      if (!(tolerance >= 0)) throw Failure(E_INVALIDARG, u"The tolerance must be zero or positive.");
+      auto found = locationsNear(core_.shape, positionOf(point), tolerance);
+      return make<Locations, IEnumLocation>(std::move(found), core_.reference);
     });
   }
   HRESULT SplitAtDistances(int32_t count, const double* distances, VARIANT_BOOL asRatio, VARIANT_BOOL createParts,
                            ISplitInformation** result) noexcept override {
-    if (!result || (!distances && count)) return E_POINTER;
-    *result = nullptr;
-    if (count < 0) return E_INVALIDARG;
-    return guard([&] {
+    return produce<ISplitAtDistances>(result, [&] {
+      if (!distances && count) throw Failure(E_POINTER);
+      if (count < 0) throw Failure(E_INVALIDARG, u"The count is negative.");
       std::vector<double> places(distances, distances + count);
       const double whole = asRatio ? lengthOf(core_.shape) : 1;
       for (double& place : places) place *= whole;
-      split(std::move(places), createParts, result);
+      return split(std::move(places), createParts);
     });
   }
   HRESULT SplitAtPoints(IEnumVertex* points, VARIANT_BOOL project, VARIANT_BOOL createParts, double cutoff,
                         ISplitInformation** result) noexcept override {
-    if (!points || !result) return E_POINTER;
-    *result = nullptr;
-    return guard([&] {
+    return produce<ISplitAtPoints>(result, [&] {
+      if (!points) throw Failure(E_POINTER);
       std::vector<double> places;
-      Ref<IPoint> point;
-      while (points->Next(point.out(), nullptr, nullptr) == S_OK)
+      for (Ref<IPoint> point; fetched(points->Next(point.out(), nullptr, nullptr));)
         for (const Location& location :
-             locationsNear(core_.shape, placeOf(point.get()), project ? cutoff : tolerance()))
+             locationsNear(core_.shape, positionOf(point.get()), project ? cutoff : tolerance()))
           places.push_back(location.along);
-      split(std::move(places), createParts, result);
+      return split(std::move(places), createParts);
     });
   }
 
  private:
-  static WKSPoint placeOf(IPoint* point) {
-    const Shape& shape = coreOf(point).shape;
-    if (shape.type != vornGeometryPoint || shape.isEmpty()) throw Failure(E_INVALIDARG);
-    return shape.points[0];
-  }
+  static WKSPoint positionOf(IPoint* point) { return pointShapeOf(point).points[0]; }
   double tolerance() const { return core_.reference ? referenceOf(core_.reference.get()).xyTolerance : kTolerance; }
 
   std::vector<Cut> cut(std::vector<double> distances, bool newParts) {
@@ -142,12 +132,12 @@ class Polyline final
     core_.modified |= !cuts.empty();
     return cuts;
   }
-  void split(std::vector<double> distances, bool newParts, ISplitInformation** result) {
+  Ref<ISplitInformation> split(std::vector<double> distances, bool newParts) {
     std::vector<Cut> cuts = cut(std::move(distances), newParts);
     std::vector<Shape> points;
     for (const Cut& cut : cuts)
       points.push_back(Shape::pointAt(core_.shape, core_.shape.part(cut.part).begin + cut.segment));
-    *result = make<SplitInformation, ISplitInformation>(std::move(cuts), std::move(points), core_.reference).detach();
+    return make<SplitInformation, ISplitInformation>(std::move(cuts), std::move(points), core_.reference);
   }
 };
 

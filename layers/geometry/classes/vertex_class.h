@@ -1,4 +1,4 @@
-// What geometries with many vertices offer: their points, and those of curves their length and parts.
+// Base classes for geometries with many vertices. They implement access to points, curve measures and parts.
 #pragma once
 
 #include "geometry/classes/geometry_class.h"
@@ -15,35 +15,35 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
  public:
   HRESULT get_PointCount(int32_t* count) noexcept override { return answer(count, shape().vertexCount()); }
   HRESULT get_Point(int32_t index, IPoint** point) noexcept override {
-    if (!point) return E_POINTER;
-    *point = nullptr;
-    if (!holds(index, 1)) return E_INVALIDARG;
-    return guard(
-        [&] { return handOut(point, Shape::pointAt(shape(), shape().vertexIndex(index)), this->core_.reference); });
+    return produce<IPointCollection>(point, [&] {
+      if (!hasVertices(index, 1)) throw Failure(E_INVALIDARG, u"The index is out of range.");
+      return makeGeometryAs<IPoint>(Shape::pointAt(shape(), shape().vertexIndex(index)), this->core_.reference);
+    });
   }
   HRESULT AddPoint(IPoint* point, const VARIANT* before, const VARIANT* after) noexcept override {
-    RETURN_IF_FAILED(checkPlace(before, after));
     return guard([&] {
-      const Shape& other = coreOf(point).shape;
-      if (other.type != vornGeometryPoint || other.isEmpty()) throw Failure(E_INVALIDARG);
+      requireNoPosition(before, after);
+      const Shape& other = pointShapeOf(point);
       if (shape().endsRing(other.points[0])) return;
       shape().add(other.points[0], other.hasZ ? other.z[0] : kNone, other.hasM ? other.m[0] : kNone);
       this->core_.modified = true;
     });
   }
   HRESULT AddWKSPoints(int32_t count, const WKSPoint* points) noexcept override {
-    if (count < 0) return E_INVALIDARG;
+    if (count < 0) return refuse<IPointCollection>(E_INVALIDARG, u"The count is negative.");
     if (!points && count) return E_POINTER;
-    if (!std::all_of(points, points + count, isFinite)) return E_INVALIDARG;
+    if (!std::all_of(points, points + count, isFinite))
+      return refuse<IPointCollection>(E_INVALIDARG, u"X and Y must be finite.");
     return guard([&] {
-      shape().makeRoomFor(static_cast<size_t>(count) + 2);  // with the closing vertex of a ring
+      shape().makeRoomFor(static_cast<size_t>(count) + 2);  // plus room to close a ring
       for (const WKSPoint& point : std::span(points, count))
         if (&point != &points[count - 1] || !shape().endsRing(point)) shape().add(point, kNone, kNone);
       this->core_.modified |= count > 0;
     });
   }
   HRESULT QueryWKSPoints(int32_t index, int32_t count, WKSPoint* points) noexcept override {
-    if (!holds(index, count)) return E_INVALIDARG;
+    if (!hasVertices(index, count))
+      return refuse<IPointCollection>(E_INVALIDARG, u"The index or count is out of range.");
     if (!points && count) return E_POINTER;
     for (int32_t i = 0; i < count; ++i) points[i] = shape().points[shape().vertexIndex(index + i)];
     return S_OK;
@@ -66,7 +66,7 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
     });
   }
   HRESULT TakeZsFromPlane(IGeometry* source, VARIANT_BOOL* taken) noexcept override {
-    return guard([&] {
+    return attempt<IZSurface>([&] {
       const bool done = takeZsFromPlane(shape(), coreOf(source).shape);
       this->core_.modified |= done;
       return answer(taken, done);
@@ -76,12 +76,12 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
  protected:
   static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
   Shape& shape() noexcept { return this->core_.shape; }
-  bool holds(int32_t index, int32_t count) noexcept {
+  bool hasVertices(int32_t index, int32_t count) noexcept {
     return index >= 0 && count >= 0 && static_cast<size_t>(index) + count <= shape().vertexCount();
   }
 };
 
-// What a line with a start and an end offers, over its other operations.
+// Adds the methods of a curve, which has a start, an end and a length, to Base.
 template <class Base>
 class CurveOperations : public Base {
  public:
@@ -90,10 +90,10 @@ class CurveOperations : public Base {
   HRESULT get_StartPoint(IPoint** point) noexcept override { return end(point, 0); }
   HRESULT get_EndPoint(IPoint** point) noexcept override { return end(point, this->core_.shape.points.size() - 1); }
   HRESULT QueryPointAlong(int32_t extension, double distance, VARIANT_BOOL asRatio, IPoint* point) noexcept override {
-    if (extension != 0) return E_INVALIDARG;
-    return guard([&] {
+    return attempt<ICurve>([&] {
+      if (extension != 0) throw Failure(E_INVALIDARG, u"Extending the curve is not supported.");
       GeometryCore& target = coreOf(point);
-      if (target.shape.type != vornGeometryPoint) throw Failure(E_INVALIDARG);
+      if (target.shape.type != vornGeometryPoint) throw Failure(E_INVALIDARG, u"The target is not a point.");
       target.shape = pointAlong(this->core_.shape, distance, asRatio);
       target.reference = this->core_.reference;
       target.modified = true;
@@ -102,32 +102,37 @@ class CurveOperations : public Base {
 
  private:
   HRESULT end(IPoint** point, size_t index) noexcept {
-    if (this->core_.shape.points.empty()) return point ? (*point = nullptr, E_FAIL) : E_POINTER;
-    return guard([&] { return handOut(point, Shape::pointAt(this->core_.shape, index), this->core_.reference); });
+    return produce<ICurve>(point, [&] {
+      if (this->core_.shape.points.empty()) throw Failure(E_FAIL, u"The curve is empty.");
+      return makeGeometryAs<IPoint>(Shape::pointAt(this->core_.shape, index), this->core_.reference);
+    });
   }
 };
 
 template <class Self, vornGeometryType kType, class Main, class... More>
 using CurveClass = CurveOperations<VertexClass<Self, kType, Main, Also<ICurve, Main>, ILength3D, More...>>;
 
-// Lines and polygons, which have parts.
+// The base of polylines and polygons, which consist of parts.
 template <class Self, vornGeometryType kType, class Main, class... More>
 class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISegmentFacet, ITopologyFlag,
                                     IVertexDensity, ISimplicityReason, Also<ISimplicity, ISimplicityReason>, More...> {
  public:
   HRESULT get_GeometryCount(int32_t* count) noexcept override { return answer(count, this->shape().partCount()); }
   HRESULT get_Geometry(int32_t index, IGeometry** part) noexcept override {
-    if (!part) return E_POINTER;
-    *part = nullptr;
-    if (index < 0 || static_cast<size_t>(index) >= this->shape().partCount()) return E_INVALIDARG;
-    return guard([&] { return handOut(part, this->shape().extractPart(index), this->core_.reference); });
+    return produce<IGeometryCollection>(part, [&] {
+      if (index < 0 || static_cast<size_t>(index) >= this->shape().partCount())
+        throw Failure(E_INVALIDARG, u"The index is out of range.");
+      return makeGeometryAs<IGeometry>(this->shape().extractPart(index), this->core_.reference);
+    });
   }
   HRESULT AddGeometry(IGeometry* part, const VARIANT* before, const VARIANT* after) noexcept override {
-    RETURN_IF_FAILED(checkPlace(before, after));
-    return guard([&] {
+    return attempt<IGeometryCollection>([&] {
+      requireNoPosition(before, after);
       const Shape& other = coreOf(part).shape;
-      if (other.type != (this->shape().hasRings() ? vornGeometryRing : vornGeometryPath)) throw Failure(E_INVALIDARG);
-      if (this->shape().isEmpty()) {  // the pieces of a split are made of nothing but their parts
+      if (other.type != (this->shape().hasRings() ? vornGeometryRing : vornGeometryPath))
+        throw Failure(E_INVALIDARG, u"A polygon's part must be a ring, and a polyline's a path.");
+      // An empty geometry inherits Z and M awareness from its first part, so that split pieces keep those values.
+      if (this->shape().isEmpty()) {
         this->shape().setZAware(this->shape().hasZ || other.hasZ);
         this->shape().setMAware(this->shape().hasM || other.hasM);
       }
@@ -137,7 +142,7 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
   }
 
   HRESULT SetRectangle(IEnvelope* envelope) noexcept override {
-    return guard([&] {
+    return attempt<ISegmentFacet>([&] {
       const GeometryCore& source = coreOf(envelope);
       Shape next = rectangleOf(boundsOf(source.shape));
       next.type = kType;
@@ -150,12 +155,12 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
   HRESULT get_HasCurvedSegments(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
 
   HRESULT Densify(double longestSegment) noexcept override {
-    if (!(longestSegment > 0)) return E_INVALIDARG;
+    if (!(longestSegment > 0)) return refuse<IVertexDensity>(E_INVALIDARG, u"The segment length must be positive.");
     return attempt<IVertexDensity>([&] { this->replace(densified(this->shape(), longestSegment)); });
   }
   HRESULT Generalize(double offset) noexcept override {
-    if (!(offset > 0)) return E_INVALIDARG;
-    return guard([&] { this->core_.modified |= generalize(this->shape(), offset); });
+    if (!(offset > 0)) return refuse<IVertexDensity>(E_INVALIDARG, u"The offset must be positive.");
+    return attempt<IVertexDensity>([&] { this->core_.modified |= generalize(this->shape(), offset); });
   }
 
   HRESULT get_TopologyFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, topologyFlag_); }
@@ -164,13 +169,14 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
     return S_OK;
   }
   HRESULT Simplify() noexcept override {
-    return guard([&] { this->core_.modified |= simplify(this->core_.shape); });
+    return attempt<ITopologyFlag>([&] { this->core_.modified |= simplify(this->core_.shape); });
   }
   HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept override {
     int32_t reason = 0;
     return QueryIsSimple(&reason, simple);
   }
-  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }  // every question looks anew
+  // Simplicity is not cached, so the hint is ignored.
+  HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }
   HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
     return isSimple(this->core_.shape, reason, simple);
   }

@@ -9,8 +9,7 @@ class VertexEnumerator final : public Implements<VertexEnumerator, IEnumVertex> 
   explicit VertexEnumerator(INativeGeometry* geometry) : geometry_(geometry) {}
 
   HRESULT Next(IPoint** point, int32_t* part, int32_t* vertex) noexcept override {
-    if (!point) return E_POINTER;
-    *point = nullptr;
+    RETURN_IF_FAILED(clearOut(point));
     const GeometryCore& core = geometry_->core();
     const Shape& shape = core.shape;
     // The geometry may have changed since the last call.
@@ -18,7 +17,7 @@ class VertexEnumerator final : public Implements<VertexEnumerator, IEnumVertex> 
     return guard([&] {
       const size_t index = shape.vertexIndex(next_);
       const size_t in = std::ranges::upper_bound(shape.breaks, index) - shape.breaks.begin();
-      check(handOut(point, Shape::pointAt(shape, index), core.reference));
+      *point = makeGeometryAs<IPoint>(Shape::pointAt(shape, index), core.reference).detach();
       if (part) *part = static_cast<int32_t>(in);
       if (vertex) *vertex = static_cast<int32_t>(index - shape.part(in).begin);
       ++next_;
@@ -37,8 +36,7 @@ class VertexEnumerator final : public Implements<VertexEnumerator, IEnumVertex> 
 }  // namespace
 
 HRESULT enumerateVertices(INativeGeometry* geometry, IEnumVertex** vertices) noexcept {
-  if (!vertices) return E_POINTER;
-  return guard([&] { *vertices = make<VertexEnumerator, IEnumVertex>(geometry).detach(); });
+  return produce(vertices, [&] { return make<VertexEnumerator, IEnumVertex>(geometry); });
 }
 
 }  // namespace vorn::geometry

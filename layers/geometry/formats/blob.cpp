@@ -15,9 +15,9 @@ bool hasParts(vornGeometryType type) {
 }
 bool hasRings(vornGeometryType type) { return type == vornGeometryPolygon || type == vornGeometryRing; }
 
-[[noreturn]] void damaged() { throw Failure(E_FAIL, u"The bytes of the shape are damaged."); }
+[[noreturn]] void throwDamaged() { throw Failure(E_FAIL, u"The bytes of the shape are damaged."); }
 void require(bool condition) {
-  if (!condition) damaged();
+  if (!condition) throwDamaged();
 }
 
 struct Writer {
@@ -32,7 +32,7 @@ struct Writer {
   }
 };
 
-// Numbers at any address.
+// An array at an address that may be unaligned.
 template <class T>
 struct Packed {
   const char* at = nullptr;
@@ -47,7 +47,7 @@ struct Packed {
   }
 };
 
-// The bytes of a shape. Nothing in them is believed; once this is made, all of them can be.
+// Parses a blob. The constructor validates all input, so the members are safe to use afterwards.
 class Reader {
  public:
   Reader(const void* data, size_t size) {
@@ -70,7 +70,7 @@ class Reader {
       case vornGeometryMultiPatch:
         break;
       default:
-        damaged();
+        throwDamaged();
     }
     if (header.pointCount)
       findValues(static_cast<const char*>(data), size);
@@ -126,7 +126,7 @@ class Reader {
   void checkValues() const {
     const size_t count = header.pointCount;
     require(isFinite({bounds.XMin, bounds.YMin}) && isFinite({bounds.XMax, bounds.YMax}));
-    bool inside = true;  // a NaN isn't
+    bool inside = true;  // false for a NaN too
     for (size_t i = 0; i < count; ++i) {
       const WKSPoint p = points[i];
       inside &= (p.X >= bounds.XMin) & (p.X <= bounds.XMax) & (p.Y >= bounds.YMin) & (p.Y <= bounds.YMax);
@@ -201,9 +201,10 @@ void readBlob(const void* data, size_t size, PlanarShape& shape) {
 
 void readBlob(const void* data, size_t size, vornGeometryType type, Shape& shape) {
   const Reader reader(data, size);
-  if (reader.type() != type) throw Failure(E_INVALIDARG, u"The bytes are those of another kind of shape.");
+  if (reader.type() != type) throw Failure(E_INVALIDARG, u"The bytes hold another kind of shape.");
   const size_t count = reader.header.pointCount;
-  shape.clear();  // with nothing in it, memory may run out halfway
+  // Clear and reserve first: if an allocation fails, the shape is empty instead of half filled.
+  shape.clear();
   shape.type = type;
   shape.hasZ = reader.hasZ();
   shape.hasM = reader.hasM();

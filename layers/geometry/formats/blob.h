@@ -1,12 +1,12 @@
-// Shapes as bytes. All numbers are little-endian.
+// The binary format in which shapes are stored (a blob). All numbers are little-endian.
 //
-//   0  version 1 | geometry type | flags | 0 | number of points (4)
-//   8  a point: X, Y. Everything else: the bounds (XMin, YMin, XMax, YMax), then with parts their
-//      number (4) and where the second and later ones begin (4 each); last the points (X, Y)
-//      then the Z values, then the M values
+//   offset 0  version (1 byte), geometry type (1), flags (1), zero (1), point count (4)
+//   offset 8  the bounds (XMin, YMin, XMax, YMax), except for a point
+//             for types with parts: the part count (4), and the start index of each part but the first (4 each)
+//             the points (X, Y), then the Z values, then the M values
 //
-// The highest bit of a ring's begin marks a hole of the last outer ring before it, unless the flags
-// say that the rings stand in no such order.
+// The highest bit of a ring's start index marks the ring as a hole of the preceding outer ring. If the flag
+// kBlobUnordered is set, the rings are not in that order and the bits cannot be relied on.
 #pragma once
 
 #include <bit>
@@ -32,39 +32,40 @@ inline vornGeometryType blobType(const void* data, size_t size) noexcept {
   return size < sizeof(BlobHeader) ? vornGeometryNull : vornGeometryType{static_cast<const uint8_t*>(data)[1]};
 }
 
-// The bounds of a stored shape, without looking at the rest of it. Empty for an empty shape, and for
-// bytes that can't be one.
+// Returns the bounds of a stored shape without reading its vertices. The bounds are empty if the shape is empty,
+// or if the blob is too short or has an unknown version.
 inline WKSEnvelope blobBounds(const void* data, size_t size) noexcept {
   BlobHeader header;
   if (size < sizeof header + sizeof(WKSPoint)) return {};
   std::memcpy(&header, data, sizeof header);
   if (header.version != kBlobVersion || header.pointCount == 0) return {};
-  const char* behind = static_cast<const char*>(data) + sizeof header;
+  const char* body = static_cast<const char*>(data) + sizeof header;
   if (header.type == vornGeometryPoint) {
     WKSPoint point;
-    std::memcpy(&point, behind, sizeof point);
+    std::memcpy(&point, body, sizeof point);
     return {point.X, point.Y, point.X, point.Y};
   }
   WKSEnvelope bounds;
-  if (size >= sizeof header + sizeof bounds) std::memcpy(&bounds, behind, sizeof bounds);
+  if (size >= sizeof header + sizeof bounds) std::memcpy(&bounds, body, sizeof bounds);
   return bounds;
 }
 
 size_t blobSize(const Shape& shape) noexcept;
 void writeBlob(const Shape& shape, void* data);
 
-// The planar part of a stored shape, as relations need it. The memory is used again for the next one.
+// The X and Y values of a stored shape, which is all that spatial relations need. Reuse one object for many shapes
+// to avoid allocations.
 struct PlanarShape {
   vornGeometryType type = vornGeometryNull;
   WKSEnvelope bounds;
   std::vector<WKSPoint> points;
   std::vector<uint32_t> breaks;
-  std::vector<uint32_t> owners;  // as ringOwners gives them; only for several rings
+  std::vector<uint32_t> owners;  // the result of ringOwners; empty unless there are several rings
 };
-// Both raise E_FAIL for damaged bytes, in time and memory that follow their size, and then leave the
-// shape as it was.
+// Both overloads throw E_FAIL for a damaged blob and leave the shape unchanged. Time and memory are bounded by the
+// size of the blob, whatever counts it claims.
 void readBlob(const void* data, size_t size, PlanarShape& shape);
-// Raises E_INVALIDARG for a shape of another type.
+// Throws E_INVALIDARG if the blob holds a shape of another type.
 void readBlob(const void* data, size_t size, vornGeometryType type, Shape& shape);
 
 }  // namespace vorn::geometry

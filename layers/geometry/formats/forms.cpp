@@ -88,14 +88,14 @@ void setCoordinates(Shape& shape, std::u16string_view from) {
     skipBlanks();
     double value = 0;
     const auto read = std::from_chars(at, end, value);
-    if (read.ec != std::errc()) throw Failure(E_INVALIDARG);
+    if (read.ec != std::errc()) throw Failure(E_INVALIDARG, u"A coordinate is missing or is not a number.");
     at = read.ptr;
     return value;
   };
   skipBlanks();
   while (at != end) {
     const WKSPoint point{number(), number()};
-    if (!next.mayHold(point)) throw Failure(E_INVALIDARG);
+    if (!next.isValidVertex(point)) throw Failure(E_INVALIDARG, u"X and Y must be finite.");
     next.points.push_back(point);
     if (next.hasZ) next.z.push_back(number());
     if (next.hasM) next.m.push_back(number());
@@ -104,15 +104,15 @@ void setCoordinates(Shape& shape, std::u16string_view from) {
     if (*at == ';')
       next.breaks.push_back(static_cast<uint32_t>(next.points.size()));
     else if (*at != ',')
-      throw Failure(E_INVALIDARG);
+      throw Failure(E_INVALIDARG, u"Vertices must be separated by commas or semicolons.");
     ++at;
   }
-  // The stored form has all the rules of what a shape may be.
+  // A round trip through the blob format validates the shape.
   std::vector<char> bytes(blobSize(next));
   writeBlob(next, bytes.data());
   const size_t parts = next.partCount();
   readBlob(bytes.data(), bytes.size(), next.type, next);
-  if (next.partCount() != parts) throw Failure(E_INVALIDARG);  // a kind without parts
+  if (next.partCount() != parts) throw Failure(E_INVALIDARG, u"This type of geometry cannot have several parts.");
   shape = std::move(next);
 }
 

@@ -1,4 +1,4 @@
-// How geometries are kept in streams and XML documents.
+// The stream and XML forms of geometries.
 #pragma once
 
 #include "core/persistence/document_form.h"
@@ -7,16 +7,16 @@
 
 namespace vorn::geometry {
 
-// The stored bytes of the shape, then the spatial reference.
+// The stream holds the shape's blob, followed by the spatial reference.
 HRESULT saveGeometry(const GeometryCore& core, IStream* stream) noexcept;
 HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept;
 
-// "X Y Z M, X Y Z M; X Y Z M": a comma between vertices, a semicolon between parts. An empty shape
-// has no text. A text that makes no such shape raises a failure and leaves the shape as it was.
+// The format is "X Y Z M, X Y Z M; X Y Z M": commas separate vertices and semicolons separate parts. An empty
+// shape is an empty string. setCoordinates throws for invalid input and leaves the shape unchanged.
 std::u16string coordinatesOf(const Shape& shape);
 void setCoordinates(Shape& shape, std::u16string_view text);
 
-// Whether the element's type says that it holds the stored bytes of a shape, and nothing else.
+// Returns true if the element's type is one of those that hold only a blob.
 bool isByteForm(IXMLSerializeData& data) noexcept;
 HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept;
 bool wantsReference(IXMLSerializeData& data) noexcept;

@@ -1,4 +1,4 @@
-// Turns geometries and spatial references into JSON objects and back.
+// Converts geometries and spatial references to and from JSON objects.
 #include <vorn/collections.h>
 #include <vorn/external_serializer.h>
 #include <vorn/geometry_exchange.h>
@@ -18,7 +18,7 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
 
   HRESULT Init(IUnknown* writer, IPropertySet* options) noexcept override {
     const auto json = query<IJSONWriter>(writer);
-    if (writer && !json) return E_NOINTERFACE;
+    if (writer && !json) return refuse<IJSONSerializer>(E_NOINTERFACE, u"The writer is not a JSON writer.");
     writer_ = json;
     options_ = options;
     return S_OK;
@@ -26,10 +26,11 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
   HRESULT get_Writer(IUnknown** writer) noexcept override { return answer(writer, writer_); }
   HRESULT WriteObject(IUnknown* object, IPropertySet* options) noexcept override {
     if (!object) return E_POINTER;
-    if (!writer_) return refuse<IJSONSerializer>(E_UNEXPECTED, u"The converter was given no writer.");
+    if (!writer_) return refuse<IJSONSerializer>(E_UNEXPECTED, u"The converter has no writer; call Init first.");
     const auto geometry = query<IGeometry>(object);
     const auto reference = query<ISpatialReference>(object);
-    if (!geometry && !reference) return E_INVALIDARG;
+    if (!geometry && !reference)
+      return refuse<IJSONSerializer>(E_INVALIDARG, u"The object is neither a geometry nor a spatial reference.");
     Ref<IJSONObject> json;
     RETURN_IF_FAILED(create(CLSID_JSONObject, json));
     RETURN_IF_FAILED(geometry ? WriteGeometry(geometry.get(), json.get())
@@ -44,8 +45,7 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
     return members ? members->SerializeJSONObject(options_.get(), json) : E_NOINTERFACE;
   }
   HRESULT ReadSpatialReference(IJSONObject* json, ISpatialReference** reference) noexcept override {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
+    RETURN_IF_FAILED(clearOut(reference));
     Ref<IJSONObjectSerialize> members;
     RETURN_IF_FAILED(create(CLSID_SpatialReference, members));
     RETURN_IF_FAILED(members->DeserializeJSONObject(options_.get(), json));
@@ -93,14 +93,15 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
 
   template <class I>
   HRESULT read(IJSONObject* json, vornGeometryType type, I** geometry) noexcept {
-    if (geometry) *geometry = nullptr;
-    if (!json || !geometry) return E_POINTER;
-    Ref<IJSONObject> system;
-    Ref<ISpatialReference> reference;
-    VARIANT_BOOL found = VARIANT_FALSE;
-    RETURN_IF_FAILED(json->TryGetAsObject(BString(kReference), system.out(), &found));
-    if (system) RETURN_IF_FAILED(ReadSpatialReference(system.get(), reference.out()));
-    return attempt<IJSONConverterGeometry>([&] { return handOut(geometry, readJson(*json, type), reference); });
+    return produce<IJSONConverterGeometry>(geometry, [&] {
+      if (!json) throw Failure(E_POINTER);
+      Ref<IJSONObject> system;
+      Ref<ISpatialReference> reference;
+      VARIANT_BOOL found = VARIANT_FALSE;
+      check(json->TryGetAsObject(BString(kReference), system.out(), &found));
+      if (system) check(ReadSpatialReference(system.get(), reference.out()));
+      return makeGeometryAs<I>(readJson(*json, type), reference);
+    });
   }
 
   Ref<IJSONWriter> writer_;

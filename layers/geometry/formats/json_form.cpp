@@ -11,7 +11,7 @@
 namespace vorn::geometry {
 namespace {
 
-// How many lists stand around a vertex.
+// What the outermost "coordinates" array holds: one vertex's numbers, a list of vertices, or a list of parts.
 enum class Nesting { Vertex, Vertices, Parts };
 struct Kind {
   vornGeometryType type;
@@ -30,14 +30,14 @@ const Kind& kindOf(vornGeometryType type) {
 }
 
 constexpr char16_t kType[] = u"type", kHasZ[] = u"hasZ", kHasM[] = u"hasM", kCoordinates[] = u"coordinates";
-constexpr char16_t kHighest[] = u"INF", kLowest[] = u"-INF";
+constexpr char16_t kInfinity[] = u"INF", kNegativeInfinity[] = u"-INF";
 
 // --- Writing -------------------------------------------------------------------------------------
 
 void addNumber(IJSONArray& list, double number) {
   Variant value(number);
   if (std::isnan(number)) value = Variant::null();
-  if (std::isinf(number)) value = Variant(number > 0 ? kHighest : kLowest);
+  if (std::isinf(number)) value = Variant(number > 0 ? kInfinity : kNegativeInfinity);
   check(list.AddVariant(&value));
 }
 
@@ -63,7 +63,7 @@ int32_t countOf(IJSONArray& list) { return ask(list, &IJSONArray::get_Count); }
 
 Ref<IJSONArray> listAt(IJSONArray& lists, int32_t index) {
   Ref<IJSONArray> list;
-  require(succeeded(lists.GetAsArray(index, list.out())) && list, u"The coordinates lack a level of lists.");
+  require(succeeded(lists.GetAsArray(index, list.out())) && list, u"The coordinates are not nested deeply enough.");
   return list;
 }
 
@@ -75,14 +75,14 @@ double numberAt(IJSONArray& numbers, int32_t index) {
   if (const auto whole = wholeNumberOf(value)) return static_cast<double>(*whole);
   if (value.isNull()) return Limits::quiet_NaN();
   const std::u16string_view text = value.vt == VT_BSTR ? view(value.bstrVal) : u"";
-  require(text == kHighest || text == kLowest, u"A coordinate is no number.");
-  return text == kHighest ? Limits::infinity() : -Limits::infinity();
+  require(text == kInfinity || text == kNegativeInfinity, u"A coordinate is not a number.");
+  return text == kInfinity ? Limits::infinity() : -Limits::infinity();
 }
 
 void readVertex(IJSONArray& numbers, Shape& shape) {
   require(countOf(numbers) == 2 + shape.hasZ + shape.hasM, u"A vertex has too few or too many numbers.");
   shape.points.push_back({numberAt(numbers, 0), numberAt(numbers, 1)});
-  require(shape.mayHold(shape.points.back()), u"X and Y of a vertex must be finite.");
+  require(shape.isValidVertex(shape.points.back()), u"X and Y of a vertex must be finite.");
   if (shape.hasZ) shape.z.push_back(numberAt(numbers, 2));
   if (shape.hasM) shape.m.push_back(numberAt(numbers, 2 + shape.hasZ));
 }
@@ -93,18 +93,18 @@ void readPart(IJSONArray& vertices, Shape& shape) {
   require(count > 0, u"A part has no vertices.");
   if (begin) shape.breaks.push_back(static_cast<uint32_t>(begin));
   for (int32_t i = 0; i < count; ++i) readVertex(*listAt(vertices, i), shape);
-  require(shape.type != vornGeometryEnvelope || count == 2, u"An envelope has two corners.");
+  require(shape.type != vornGeometryEnvelope || count == 2, u"An envelope must have two corners.");
   require(!shape.hasRings() || (count > 1 && shape.points[begin] == shape.points.back()),
-          u"A ring doesn't end where it begins.");
+          u"A ring must end at its first vertex.");
 }
 
-// False when the object has no such member.
+// Reads a member of the object. Returns false if it is absent, and throws if it has the wrong type.
 template <class T>
 bool member(IJSONObject& json, const char16_t* name, HRESULT (IJSONObject::*get)(BSTR, T*, VARIANT_BOOL*) noexcept,
             T* value) {
   VARIANT_BOOL found = VARIANT_FALSE;
   if (const HRESULT result = (json.*get)(BString(name), value, &found); failed(result))
-    throw Failure(result, std::u16string(u"The member \"") + name + u"\" has no value of the expected kind.");
+    throw Failure(result, std::u16string(u"The member \"") + name + u"\" has the wrong type.");
   return found;
 }
 
@@ -131,7 +131,7 @@ void writeJson(const Shape& shape, IJSONObject& json) {
 Shape readJson(IJSONObject& json, vornGeometryType type) {
   const Kind& kind = kindOf(type);
   if (BString name; member(json, kType, &IJSONObject::TryGetAsString, name.out()) && name.view() != kind.name)
-    throw Failure(E_INVALIDARG, std::u16string(u"The geometry is no ") + kind.name + u".");
+    throw Failure(E_INVALIDARG, std::u16string(u"The geometry is not of type ") + kind.name + u".");
   Shape shape(type);
   shape.setZAware(isSet(json, kHasZ));
   shape.setMAware(isSet(json, kHasM));

@@ -1,4 +1,4 @@
-// Shapes as JSON objects, in the form that vorn/geometry_exchange.h shows.
+// Shapes as JSON objects, in the format that vorn/geometry_exchange.h documents.
 #pragma once
 
 #include <vorn/serialize.h>
@@ -7,7 +7,7 @@
 
 namespace vorn::geometry {
 
-// Both raise a failure whose text says what is wrong.
+// Both throw a Failure whose message says what is wrong.
 void writeJson(const Shape& shape, IJSONObject& json);
 Shape readJson(IJSONObject& json, vornGeometryType type);
 

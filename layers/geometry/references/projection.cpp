@@ -24,12 +24,12 @@ struct ProjDeleter {
 };
 using Object = std::unique_ptr<PJ, ProjDeleter>;
 
-// Whether a definition names a system of some list; else it is a WKT text.
-bool isListed(const std::string& definition) {
+// Returns true for a definition of the form AUTHORITY:CODE, false for WKT.
+bool isAuthorityCode(const std::string& definition) {
   return definition.find(':') != definition.npos && definition.find_first_of("[\"") == definition.npos;
 }
 
-// Making a transformation takes milliseconds, and none may be used by two threads.
+// A per-thread PROJ context and cache: a transformation takes milliseconds to create and is not thread-safe.
 class Projector {
  public:
   static Projector& ofThread() {
@@ -41,7 +41,7 @@ class Projector {
 
   Object create(const std::string& definition) const {
     const size_t colon = definition.find(':');
-    if (isListed(definition))
+    if (isAuthorityCode(definition))
       return Object(proj_create_from_database(context(), definition.substr(0, colon).c_str(),
                                               definition.c_str() + colon + 1, PJ_CATEGORY_CRS, false, nullptr));
     return Object(proj_create_from_wkt(context(), definition.c_str(), nullptr, nullptr, nullptr));
@@ -53,14 +53,15 @@ class Projector {
     const Object source = create(from.definition), target = create(to.definition);
     if (!source || !target) throw Failure(error::InvalidSpatialReference);
     const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
-    Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);  // X is always east
+    // Normalize the axis order, so that X is always the easting or longitude.
+    Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
     if (!result) throw Failure(error::SpatialReferencesDiffer);
-    if (transformations_.size() >= kMost) transformations_.clear();
+    if (transformations_.size() >= kCapacity) transformations_.clear();
     return transformations_.emplace(key, std::move(result)).first->second.get();
   }
 
  private:
-  static constexpr size_t kMost = 64;
+  static constexpr size_t kCapacity = 64;
 
   Projector() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
@@ -72,23 +73,23 @@ class Projector {
   std::map<std::pair<uint64_t, uint64_t>, Object> transformations_;
 };
 
-// All systems that were asked for, by what they were asked for with.
+// A process-wide cache of coordinate systems, keyed by the code or string that they were requested with.
 class Systems {
  public:
   System find(const std::string& key, const std::function<System()>& make) {
     {
-      const std::lock_guard lock(changing_);
+      const std::lock_guard lock(mutex_);
       if (const auto known = systems_.find(key); known != systems_.end()) return known->second;
     }
     System made = make();
-    const std::lock_guard lock(changing_);
-    if (systems_.size() >= kMost) systems_.clear();
+    const std::lock_guard lock(mutex_);
+    if (systems_.size() >= kCapacity) systems_.clear();
     return systems_.emplace(key, std::move(made)).first->second;
   }
 
  private:
-  static constexpr size_t kMost = 1024;
-  std::mutex changing_;
+  static constexpr size_t kCapacity = 1024;
+  std::mutex mutex_;
   std::unordered_map<std::string, System> systems_;
 };
 Systems& systems() {
@@ -96,9 +97,9 @@ Systems& systems() {
   return systems;
 }
 
-std::string textOrNone(const char* text) { return text ? text : ""; }
+std::string stringOrEmpty(const char* text) { return text ? text : ""; }
 
-// The horizontal system within what a text may describe.
+// Unwraps a compound or bound coordinate system to its horizontal component.
 Object horizontal(Object crs) {
   PJ_CONTEXT* context = Projector::ofThread().context();
   for (int depth = 0; crs && depth < 4; ++depth) switch (proj_get_type(crs.get())) {
@@ -114,7 +115,7 @@ Object horizontal(Object crs) {
   return crs;
 }
 
-// Null for what is no place on earth, as a height is.
+// Returns null unless the system is geographic or projected (for a vertical system, for example).
 std::shared_ptr<CoordinateSystem> describe(const PJ* crs) {
   static std::atomic<uint64_t> lastNumber{0};
   PJ_CONTEXT* context = Projector::ofThread().context();
@@ -130,7 +131,7 @@ std::shared_ptr<CoordinateSystem> describe(const PJ* crs) {
     default:
       return nullptr;
   }
-  system->name = textOrNone(proj_get_name(crs));
+  system->name = stringOrEmpty(proj_get_name(crs));
   const Object axes(proj_crs_get_coordinate_system(context, crs));
   const char* unit = nullptr;
   if (!axes ||
@@ -138,7 +139,7 @@ std::shared_ptr<CoordinateSystem> describe(const PJ* crs) {
                              nullptr) ||
       !(system->unitFactor > 0))
     return nullptr;
-  system->unitName = textOrNone(unit);
+  system->unitName = stringOrEmpty(unit);
   system->number = ++lastNumber;
   return system;
 }
@@ -147,7 +148,7 @@ bool isCode(std::string_view text) {
   return !text.empty() && text.size() < 9 && text.find_first_not_of("0123456789") == text.npos;
 }
 
-System fromList(const std::string& authority, const std::string& code) {
+System fromAuthority(const std::string& authority, const std::string& code) {
   const std::string definition = authority + ":" + code;
   const Object crs = isCode(code) ? horizontal(Projector::ofThread().create(definition)) : nullptr;
   auto system = describe(crs.get());
@@ -163,16 +164,16 @@ System fromWkt(const std::string& text) {
   const Object crs = horizontal(projector.create(text));
   auto system = describe(crs.get());
   if (!system) throw Failure(error::InvalidSpatialReference);
-  // A text that says no more than a listed system does is that system.
-  const std::string authority = textOrNone(proj_get_id_auth_name(crs.get(), 0)),
-                    code = textOrNone(proj_get_id_code(crs.get(), 0));
+  // If the WKT is equivalent to the authority code that it names, use that code's system.
+  const std::string authority = stringOrEmpty(proj_get_id_auth_name(crs.get(), 0)),
+                    code = stringOrEmpty(proj_get_id_code(crs.get(), 0));
   if (!authority.empty() && isCode(code)) {
     const Object listed = horizontal(projector.create(authority + ":" + code));
     if (listed && proj_is_equivalent_to_with_ctx(projector.context(), crs.get(), listed.get(),
                                                  PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS))
       return systemOfText(authority + ":" + code);
   }
-  system->definition = textOrNone(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
+  system->definition = stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
   if (system->definition.empty()) throw Failure(error::InvalidSpatialReference);
   return system;
 }
@@ -203,7 +204,7 @@ System systemOfText(std::string_view text) {
   const std::string key(text);
   return systems().find(key, [&] {
     const size_t colon = key.find(':');
-    return isListed(key) ? fromList(key.substr(0, colon), key.substr(colon + 1)) : fromWkt(key);
+    return isAuthorityCode(key) ? fromAuthority(key.substr(0, colon), key.substr(colon + 1)) : fromWkt(key);
   });
 }
 
@@ -212,7 +213,7 @@ std::string textOf(const CoordinateSystem& system) {
   const Projector& projector = Projector::ofThread();
   const Object crs = projector.create(system.definition);
   const char* const options[] = {"MULTILINE=NO", nullptr};
-  return crs ? textOrNone(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options)) : std::string();
+  return crs ? stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options)) : std::string();
 }
 
 System geographicSystemOf(const CoordinateSystem& projected) {
@@ -225,7 +226,7 @@ System geographicSystemOf(const CoordinateSystem& projected) {
 }
 
 std::string versionOfAuthority(const std::string& authority) {
-  return textOrNone(
+  return stringOrEmpty(
       proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
 }
 
@@ -235,19 +236,22 @@ double defaultTolerance(const CoordinateSystem& system) noexcept {
   return kMetres / system.unitFactor;
 }
 
-// A rectangle's image has to cover the area, not only the corners. What the points along the sides miss
-// falls to a quarter when they are twice as many: so much more is taken in, but nothing beyond the world.
-static WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
+namespace {
+
+// Projects a rectangle so that the result covers its whole area, not only its corners. The sides are sampled at
+// two densities. Doubling the density cuts the sampling error to a quarter, so widening the result by the
+// difference covers the rest. Geographic results are not widened beyond the extent of the world.
+WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
   const auto imageWith = [&](int pointsBetween) {
     WKSEnvelope image;
     if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
                            from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
-      throw Failure(E_FAIL);
+      throw Failure(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
     return image;
   };
   const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
-  const bool isWorld = to.kind == CoordinateSystem::Kind::Geographic;
-  const double half = isWorld ? std::numbers::pi / to.unitFactor : std::numeric_limits<double>::infinity();
+  const bool isGeographic = to.kind == CoordinateSystem::Kind::Geographic;
+  const double half = isGeographic ? std::numbers::pi / to.unitFactor : std::numeric_limits<double>::infinity();
   const auto side = [&](double WKSEnvelope::*bound, double end) {
     const double last = fine.*bound, beyond = 2 * last - coarse.*bound;
     return beyond < last ? std::max(beyond, std::min(last, -end)) : std::min(beyond, std::max(last, end));
@@ -256,6 +260,8 @@ static WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, co
   return {overDateLine ? -half : side(&WKSEnvelope::XMin, half), side(&WKSEnvelope::YMin, half / 2),
           overDateLine ? half : side(&WKSEnvelope::XMax, half), side(&WKSEnvelope::YMax, half / 2)};
 }
+
+}  // namespace
 
 bool project(Shape& shape, const System& from, const System& to) {
   if (sameSystem(from, to) || from->definition.empty() || to->definition.empty() || shape.isEmpty()) return false;
@@ -269,7 +275,7 @@ bool project(Shape& shape, const System& from, const System& to) {
                        sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
   }
   for (const WKSPoint& point : points)
-    if (!isFinite(point)) throw Failure(E_FAIL);
+    if (!isFinite(point)) throw Failure(E_FAIL, u"A vertex cannot be projected to the target coordinate system.");
   const bool changed = points != shape.points;
   shape.points = std::move(points);
   return changed;

@@ -1,4 +1,4 @@
-// A spatial reference's value, and how this layer reaches it within an object.
+// The state of a spatial reference object, and this layer's access to it.
 #pragma once
 
 #include <vorn/ref.h>
@@ -14,7 +14,7 @@ struct Reference {
   double xyTolerance;
   double zTolerance = 0.001;
   double mTolerance = 0.001;
-  double xyResolution = 0;  // 0: follows from the tolerance
+  double xyResolution = 0;  // 0: derived from the tolerance
   bool highPrecision = true;
 
   friend bool operator==(const Reference& a, const Reference& b) noexcept;
@@ -25,15 +25,17 @@ struct INativeReference : IUnknown {
   virtual const Reference& value() noexcept = 0;
 };
 
-// Raises E_POINTER for null and E_NOINTERFACE for a foreign object. It lives as long as the object.
+// Returns the object's state, which is valid as long as the object is. Throws E_POINTER for null, and
+// E_NOINTERFACE for an object that this layer did not create.
 const Reference& referenceOf(IUnknown* object);
-// A new object, of the class that the system's kind has.
+// Creates a spatial reference object. Its interfaces depend on the kind of coordinate system.
 Ref<ISpatialReference> makeReference(const Reference& value);
 
-// The distance between grid lines: a power of ten, so that short decimal numbers stay as they are.
+// Returns the spacing of the snapping grid. Unless a resolution was set, it is a power of ten derived from the
+// tolerance, so that snapping leaves short decimal numbers unchanged.
 double gridStep(const Reference& reference) noexcept;
 double gridStepFor(double tolerance) noexcept;
-// True when a value moved. A second run moves nothing.
+// Rounds the values to the grid, and returns true if any changed. Snapping is idempotent.
 bool snap(std::span<double> values, double step) noexcept;
 
 }  // namespace vorn::geometry

@@ -1,4 +1,4 @@
-// Spatial references of every kind, and the object that makes them.
+// Spatial references and their factory.
 #include <cmath>
 
 #include <vorn/errors.h>
@@ -12,8 +12,6 @@
 
 namespace vorn::geometry {
 
-using Kind = CoordinateSystem::Kind;
-
 Reference::Reference(System of) : system(std::move(of)), xyTolerance(defaultTolerance(*system)) {}
 
 bool operator==(const Reference& a, const Reference& b) noexcept {
@@ -22,9 +20,9 @@ bool operator==(const Reference& a, const Reference& b) noexcept {
 }
 
 const Reference& referenceOf(IUnknown* object) {
-  if (!object) throw Failure(E_POINTER);
+  if (!object) throw Failure(E_POINTER, u"The spatial reference is null.");
   const auto native = query<INativeReference>(object);
-  if (!native) throw Failure(E_NOINTERFACE);
+  if (!native) throw Failure(E_NOINTERFACE, u"The object is not a spatial reference that this library created.");
   return native->value();
 }
 
@@ -35,14 +33,16 @@ double gridStep(const Reference& reference) noexcept {
 double gridStepFor(double tolerance) noexcept { return std::pow(10, std::floor(std::log10(tolerance / 10) + 1e-9)); }
 
 bool snap(std::span<double> values, double step) noexcept {
-  // Dividing by a whole number gives the decimal number next to the line; multiplying would miss it.
+  // Divide by the integer 1 / step where there is one: that yields the double nearest to the decimal grid value,
+  // while multiplying by an inexact step such as 0.001 may not.
   const double lines = std::round(1 / step);
   const bool whole = step < 1 && std::abs(lines * step - 1) < 1e-9;
   bool moved = false;
   for (double& value : values) {
     const double line = std::round(whole ? value * lines : value / step);
     const double snapped = whole ? line / lines : line * step;
-    if (!(std::abs(line) < 0x1p52) || snapped == value) continue;  // finer than the numbers are there
+    // Skip values so large that a double is coarser than the grid.
+    if (!(std::abs(line) < 0x1p52) || snapped == value) continue;
     value = snapped;
     moved = true;
   }
@@ -50,6 +50,8 @@ bool snap(std::span<double> values, double step) noexcept {
 }
 
 namespace {
+
+using Kind = CoordinateSystem::Kind;
 
 class Unit final : public Implements<Unit, IUnit> {
  public:
@@ -64,14 +66,15 @@ class Unit final : public Implements<Unit, IUnit> {
 };
 
 HRESULT putTolerance(double& target, double tolerance) noexcept {
-  if (!(tolerance > 0) || std::isinf(tolerance)) return E_INVALIDARG;
+  if (!(tolerance > 0) || std::isinf(tolerance))
+    return refuse<ISpatialReferenceTolerance>(E_INVALIDARG, u"A tolerance or resolution must be positive and finite.");
   target = tolerance;
   return S_OK;
 }
 
 }  // namespace
 
-// The interfaces of a kind of system are answered only by references to such a system.
+// The projected, geographic and unknown interfaces are exposed only when the coordinate system is of that kind.
 class SpatialReference final
     : public Implements<SpatialReference, INativeReference, Also<ISpatialReference, IUnknownCoordinateSystem>,
                         When<IProjectedCoordinateSystem>, When<IGeographicCoordinateSystem>,
@@ -100,7 +103,7 @@ class SpatialReference final
   bool isEqual(SpatialReference& other) noexcept { return this == &other || other.value_ == value_; }
 
   HRESULT get_Name(BSTR* name) noexcept override {
-    return guard([&] { return answer(name, toUtf16(value_.system->name)); });
+    return produce(name, [&] { return toUtf16(value_.system->name); });
   }
   HRESULT get_FactoryCode(uint32_t* code) noexcept override { return answer(code, value_.system->code); }
   HRESULT get_HasXYPrecision(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
@@ -111,7 +114,7 @@ class SpatialReference final
     return answer(matches, native && sameSystem(native->value().system, value_.system));
   }
 
-  HRESULT CompleteTolerances() noexcept override { return S_OK; }  // none is ever missing
+  HRESULT CompleteTolerances() noexcept override { return S_OK; }  // tolerances always have a value
   HRESULT SetDefaultXYTolerance() noexcept override { return put_XYTolerance(Reference(value_.system).xyTolerance); }
   HRESULT get_XYTolerance(double* tolerance) noexcept override { return answer(tolerance, value_.xyTolerance); }
   HRESULT put_XYTolerance(double tolerance) noexcept override { return putTolerance(value_.xyTolerance, tolerance); }
@@ -143,16 +146,16 @@ class SpatialReference final
     });
   }
   HRESULT get_CodeSpace(BSTR* name) noexcept override {
-    return guard([&] { return answer(name, toUtf16(value_.system->authority)); });
+    return produce(name, [&] { return toUtf16(value_.system->authority); });
   }
   HRESULT get_Version(BSTR* version) noexcept override {
-    return guard([&] { return answer(version, toUtf16(versionOfAuthority(value_.system->authority))); });
+    return produce(version, [&] { return toUtf16(versionOfAuthority(value_.system->authority)); });
   }
   HRESULT get_Code(int32_t* code) noexcept override { return answer(code, value_.system->code); }
 
   HRESULT get_GeographicCoordinateSystem(ISpatialReference** system) noexcept override {
-    if (!system) return E_POINTER;
-    return guard([&] { *system = makeReference(Reference(geographicSystemOf(*value_.system))).detach(); });
+    return produce<IProjectedCoordinateSystem>(
+        system, [&] { return makeReference(Reference(geographicSystemOf(*value_.system))); });
   }
   HRESULT get_LinearUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
   HRESULT get_AngularUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
@@ -166,11 +169,10 @@ class SpatialReference final
  private:
   bool is(Kind kind) const noexcept { return value_.system->kind == kind; }
   HRESULT makeUnit(IUnit** unit) noexcept {
-    if (!unit) return E_POINTER;
-    return guard([&] { *unit = make<Unit, IUnit>(*value_.system).detach(); });
+    return produce(unit, [&] { return make<Unit, IUnit>(*value_.system); });
   }
 
-  // What streams and documents say is checked.
+  // These setters validate the values that are read from streams and documents.
   HRESULT setDefinition(std::u16string_view text) noexcept {
     return attempt<ISpatialReference>([&] { value_ = Reference(systemOfText(toUtf8(text))); });
   }
@@ -225,7 +227,7 @@ const DocumentForm<SpatialReference> SpatialReference::documentForm = {
        BString text;
        bool found = false;
        RETURN_IF_FAILED(place.get(name, text, found));
-       if (!found) return refuse<ISpatialReference>(error::InvalidSpatialReference, u"It has no definition.");
+       if (!found) return refuse<ISpatialReference>(error::InvalidSpatialReference, u"The definition is missing.");
        return self.setDefinition(text.view());
      }},
     element(u"XYTolerance", u"xyTolerance", &Reference::xyTolerance),
@@ -256,7 +258,8 @@ class SpatialReferenceFactory final
   HRESULT CreateGeographicCoordinateSystem(int32_t code, ISpatialReference** reference) noexcept override {
     return make(reference, [&] {
       System system = systemOfCode(code);
-      if (system->kind != Kind::Geographic) throw Failure(error::InvalidSpatialReference);
+      if (system->kind != Kind::Geographic)
+        throw Failure(error::InvalidSpatialReference, u"The code is not that of a geographic system.");
       return Reference(std::move(system));
     });
   }
@@ -281,9 +284,7 @@ class SpatialReferenceFactory final
  private:
   template <class Value>
   static HRESULT make(ISpatialReference** reference, Value&& value) noexcept {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
-    return guard([&] { *reference = makeReference(value()).detach(); });
+    return produce<ISpatialReferenceFactory>(reference, [&] { return makeReference(value()); });
   }
 };
 

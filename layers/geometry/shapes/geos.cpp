@@ -16,20 +16,15 @@
 namespace vorn::geometry {
 namespace {
 
-struct ContextEnd {
+struct ContextDeleter {
   void operator()(GEOSContextHandle_t context) const noexcept { GEOS_finish_r(context); }
 };
 
-// Up to here products of coordinates are still numbers.
-constexpr double kFar = 1e150;
+// The largest coordinate whose products do not overflow a double.
+constexpr double kMaxCoordinate = 1e150;
 
-GeosGeometry own(GEOSGeometry* geometry) {
-  if (!geometry) throw Failure(E_FAIL);
-  return GeosGeometry(geometry);
-}
-
-// The library refuses lines of one point and rings of less than four; repeating the last point
-// leaves the shape as it is.
+// Pads the sequence to a minimum size by repeating the last point, which does not change the shape. GEOS rejects
+// lines with fewer than two points and rings with fewer than four.
 GEOSCoordSequence* sequence(std::span<const WKSPoint> points, size_t least) {
   std::vector<WKSPoint> longer;
   if (points.size() < least) {
@@ -51,7 +46,7 @@ GeosGeometry ring(std::span<const WKSPoint> points) {
   return own(GEOSGeom_createLinearRing_r(geos(), sequence(points, 4)));
 }
 
-// The members go over to the result, as the library wants them: plain pointers.
+// Releases the members as raw pointers, for a GEOS function that takes ownership of them.
 std::vector<GEOSGeometry*> release(std::vector<GeosGeometry>& members) {
   std::vector<GEOSGeometry*> plain(members.size());
   std::ranges::transform(members, plain.begin(), [](GeosGeometry& member) { return member.release(); });
@@ -116,8 +111,8 @@ GeosGeometry build(vornGeometryType type, const Parts& parts, std::span<const ui
   }
 }
 
-// A line whose Zs are the numbers of its vertices, by which they are known again in a result. Next to
-// nothing becomes 0: the library never returns from a segment whose length it can't square.
+// Builds a line whose Z values are the vertex indexes, so that the vertices can be identified in a result. Tiny
+// coordinates become 0, because GEOS loops forever on a segment whose squared length underflows.
 GeosGeometry numberedLine(const Shape& shape, Range range) {
   const auto plain = [](double value) { return std::abs(value) < 1e-100 ? 0 : value; };
   std::vector<double> values;
@@ -131,30 +126,39 @@ GeosGeometry numberedLine(const Shape& shape, Range range) {
 
 const GEOSCoordSequence* sequenceOf(const GEOSGeometry* line, unsigned& count) {
   const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos(), line);
-  if (!sequence || !GEOSCoordSeq_getSize_r(geos(), sequence, &count)) throw Failure(E_FAIL);
+  if (!sequence || !GEOSCoordSeq_getSize_r(geos(), sequence, &count)) throwGeosFailure();
   return sequence;
 }
 
-template <class Question>
-bool askOrRepair(const GeosGeometry& a, const GeosGeometry& b, Question&& question) {
-  char answer = question(a.get(), b.get());
-  if (answer == 2) answer = question(repaired(a.get()).get(), repaired(b.get()).get());
-  if (answer == 2) throw Failure(E_FAIL);
-  return answer;
+template <class Predicate>
+bool evaluateOrRepair(const GeosGeometry& a, const GeosGeometry& b, Predicate&& predicate) {
+  char result = predicate(a.get(), b.get());
+  if (result == 2) result = predicate(repaired(a.get()).get(), repaired(b.get()).get());
+  if (result == 2) throwGeosFailure();
+  return result;
 }
 
 }  // namespace
 
+void throwGeosFailure() { throw Failure(E_FAIL, u"The topological operation failed on this geometry."); }
+
+GeosGeometry own(GEOSGeometry* geometry) {
+  if (!geometry) throwGeosFailure();
+  return GeosGeometry(geometry);
+}
+
 GEOSContextHandle_t geos() noexcept {
-  auto& context = ofThisThread<std::unique_ptr<GEOSContextHandle_HS, ContextEnd>>();
+  auto& context = ofThisThread<std::unique_ptr<GEOSContextHandle_HS, ContextDeleter>>();
   if (!context) context.reset(GEOS_init_r());
   return context.get();
 }
 
-// Bounds without an end come in to where the library can reckon with them.
+// Infinite bounds are clamped to a range in which GEOS can compute.
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
   if (bounds.IsEmpty()) return own(GEOSGeom_createEmptyPolygon_r(geos()));
-  const auto near = [](double x, double y) { return WKSPoint{std::clamp(x, -kFar, kFar), std::clamp(y, -kFar, kFar)}; };
+  const auto near = [](double x, double y) {
+    return WKSPoint{std::clamp(x, -kMaxCoordinate, kMaxCoordinate), std::clamp(y, -kMaxCoordinate, kMaxCoordinate)};
+  };
   const WKSPoint low = near(bounds.XMin, bounds.YMin), high = near(bounds.XMax, bounds.YMax);
   if (low == high) return point(low);
   if (low.X == high.X || low.Y == high.Y) return line(std::array{low, high});
@@ -164,9 +168,9 @@ GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
 GeosGeometry toGeos(const Shape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(boundsOf(shape));
   if (shape.isEmpty()) return build(shape.type, {}, {});
-  const bool ask = shape.hasRings() && !shape.breaks.empty();
+  const bool needsOwners = shape.hasRings() && !shape.breaks.empty();
   return build(shape.type, {shape.points, shape.breaks},
-               ask ? ringOwners(shape.points, shape.breaks) : std::vector<uint32_t>());
+               needsOwners ? ringOwners(shape.points, shape.breaks) : std::vector<uint32_t>());
 }
 GeosGeometry toGeos(const PlanarShape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(shape.bounds);
@@ -186,7 +190,7 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
     const GEOSCoordSequence* sequence = sequenceOf(ring, count);
     Shape part(vornGeometryRing);
     part.points.resize(count);
-    if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throw Failure(E_FAIL);
+    if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throwGeosFailure();
     part.setZAware(source.hasZ);
     part.setMAware(source.hasM);
     for (size_t i = 0; i < count && !known.empty(); ++i)
@@ -208,7 +212,7 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
       case GEOS_GEOMETRYCOLLECTION:
         for (int i = 0; i < GEOSGetNumGeometries_r(geos(), member); ++i) add(GEOSGetGeometryN_r(geos(), member, i));
         break;
-      default:  // what a border leaves over
+      default:  // ignore leftover points and lines
         break;
     }
   };
@@ -224,13 +228,14 @@ GeosGeometry repaired(const GEOSGeometry* geometry) {
   return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
 }
 
-// The library's time grows with the square of a zigzag's length, and its stack with the length: long
-// parts go in as several lines. Three at least, so that a ring keeps an area.
+// The GEOS simplifier needs quadratic time and linear stack depth on a zigzag, so a long part is passed as several
+// shorter lines. There are at least three of them, so that a ring keeps an area.
 std::vector<bool> neededVertices(const Shape& shape, double offset) {
   constexpr size_t kLongest = 1024;
-  const bool tooFar = !WKSEnvelope{-kFar, -kFar, kFar, kFar}.Contains(boundsOf(shape));
-  std::vector<bool> needed(shape.points.size(), tooFar);
-  if (tooFar) return needed;
+  const bool isTooLarge =
+      !WKSEnvelope{-kMaxCoordinate, -kMaxCoordinate, kMaxCoordinate, kMaxCoordinate}.Contains(boundsOf(shape));
+  std::vector<bool> needed(shape.points.size(), isTooLarge);
+  if (isTooLarge) return needed;
   std::vector<GeosGeometry> lines;
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const auto [begin, end] = shape.part(part);
@@ -248,7 +253,7 @@ std::vector<bool> neededVertices(const Shape& shape, double offset) {
     for (unsigned i = 0; i < count; ++i) {
       double number = -1;
       GEOSCoordSeq_getZ_r(geos(), sequence, i, &number);
-      if (!(number >= 0 && number < static_cast<double>(needed.size()))) throw Failure(E_FAIL);
+      if (!(number >= 0 && number < static_cast<double>(needed.size()))) throwGeosFailure();
       needed[static_cast<size_t>(number)] = true;
     }
   }
@@ -256,16 +261,17 @@ std::vector<bool> neededVertices(const Shape& shape, double offset) {
 }
 
 bool relates(const Shape& a, Relation relation, const Shape& b) {
-  return askOrRepair(toGeos(a), toGeos(b), [&](auto* x, auto* y) { return relation(geos(), x, y); });
+  return evaluateOrRepair(toGeos(a), toGeos(b), [&](auto* x, auto* y) { return relation(geos(), x, y); });
 }
 bool relates(const Shape& a, const char* pattern, const Shape& b) {
-  return askOrRepair(toGeos(a), toGeos(b),
-                     [&](auto* x, auto* y) { return GEOSRelatePattern_r(geos(), x, y, pattern); });
+  return evaluateOrRepair(toGeos(a), toGeos(b),
+                          [&](auto* x, auto* y) { return GEOSRelatePattern_r(geos(), x, y, pattern); });
 }
 
 std::string readPattern(std::u16string_view text) {
   const std::string pattern(text.begin(), text.end());
-  if (text.size() != 9 || text.find_first_not_of(u"TF*012") != text.npos) throw Failure(E_INVALIDARG);
+  if (text.size() != 9 || text.find_first_not_of(u"TF*012") != text.npos)
+    throw Failure(E_INVALIDARG, u"A relation pattern must be nine characters from TF*012.");
   return pattern;
 }
 

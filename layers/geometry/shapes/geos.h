@@ -1,4 +1,4 @@
-// Shapes as geometries of the topology library, and how they lie to each other.
+// Conversion between shapes and GEOS geometries, and spatial relations.
 #pragma once
 
 #include <geos_c.h>
@@ -10,7 +10,7 @@
 
 namespace vorn::geometry {
 
-// The calling thread's.
+// Returns the calling thread's GEOS context.
 GEOSContextHandle_t geos() noexcept;
 
 struct GeosDeleter {
@@ -20,27 +20,33 @@ struct GeosDeleter {
 using GeosGeometry = std::unique_ptr<GEOSGeometry, GeosDeleter>;
 using GeosPrepared = std::unique_ptr<const GEOSPreparedGeometry, GeosDeleter>;
 
-// Without Z and M, which the library would mix into its results.
+[[noreturn]] void throwGeosFailure();
+// Takes ownership of the result of a GEOS function. Throws E_FAIL if it is null.
+GeosGeometry own(GEOSGeometry* geometry);
+
+// The conversions drop Z and M, which GEOS would otherwise interpolate into its results.
 GeosGeometry toGeos(const Shape& shape);
 GeosGeometry toGeos(const PlanarShape& shape);
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds);
 
-// The polygons within a result, with Z and M of the source's vertices; new vertices have none.
+// Collects the polygons of a GEOS result. Vertices that occur in `source` get their Z and M back; new ones get
+// NaN.
 Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source);
 
-// The same area or line without what makes it invalid.
+// Returns a valid geometry that covers the same area or line.
 GeosGeometry repaired(const GEOSGeometry* geometry);
 
-// For each vertex, whether the shape needs it to stay within the offset without crossing itself.
+// Returns, for each vertex, whether it must be kept so that the shape stays within the offset and does not cross
+// itself.
 std::vector<bool> neededVertices(const Shape& shape, double offset);
 
-// Invalid shapes may break a question: then their repaired forms answer. Raises E_FAIL when those
-// can't either.
+// GEOS may fail to evaluate a relation on invalid shapes; it is then retried on repaired copies. Throws E_FAIL if
+// that fails too.
 using Relation = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
 bool relates(const Shape& a, Relation relation, const Shape& b);
 bool relates(const Shape& a, const char* pattern, const Shape& b);
 
-// How the insides, borders and outsides of two geometries meet: nine characters. Raises E_INVALIDARG.
+// Validates a DE-9IM pattern (nine characters from TF*012) and returns it as ASCII. Throws E_INVALIDARG.
 std::string readPattern(std::u16string_view text);
 
 }  // namespace vorn::geometry

@@ -7,25 +7,29 @@
 #include "geometry/shapes/measure.h"
 
 namespace vorn::geometry {
+namespace {
 
-static auto countMissing(const Shape& shape) {
+auto countMissing(const Shape& shape) {
   return std::ranges::count_if(shape.z, [](double z) { return std::isnan(z); });
 }
 
-// A ring begins and ends at the same place, between the last and the first vertex that have a Z.
-static void closeRing(Shape& shape, Range ring) {
-  const auto isThere = [&](size_t i) { return !std::isnan(shape.z[i]); };
+// Gives a ring's first and closing vertex the same Z. If it is missing, it is interpolated between the last and
+// the first vertex that have one.
+void closeRing(Shape& shape, Range ring) {
+  const auto hasZ = [&](size_t i) { return !std::isnan(shape.z[i]); };
   size_t next = ring.begin, last = ring.end - 1;
-  while (next < ring.end && !isThere(next)) ++next;
+  while (next < ring.end && !hasZ(next)) ++next;
   if (next == ring.end) return;
-  while (!isThere(last)) --last;
+  while (!hasZ(last)) --last;
   if (next > ring.begin) {
-    const double before = lengthBetween(shape, last, ring.end - 1), behind = lengthBetween(shape, ring.begin, next);
-    const double ratio = before > 0 ? before / (before + behind) : 0;
+    const double before = lengthBetween(shape, last, ring.end - 1), after = lengthBetween(shape, ring.begin, next);
+    const double ratio = before > 0 ? before / (before + after) : 0;
     shape.z[ring.begin] = std::lerp(shape.z[last], shape.z[next], ratio);
   }
   shape.z[ring.end - 1] = shape.z[ring.begin];
 }
+
+}  // namespace
 
 bool fillMissingZs(Shape& shape) {
   const auto missing = countMissing(shape);
@@ -33,7 +37,7 @@ bool fillMissingZs(Shape& shape) {
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const Range range = shape.part(part);
     if (shape.hasRings()) closeRing(shape, range);
-    std::optional<size_t> last;  // with a Z
+    std::optional<size_t> last;  // the latest vertex that has a Z
     for (size_t i = range.begin; i < range.end; ++i) {
       if (std::isnan(shape.z[i])) continue;
       const size_t first = last ? *last + 1 : range.begin;
@@ -60,7 +64,8 @@ bool hasVerticalSegments(const Shape& shape) noexcept {
   return false;
 }
 
-// z = a x + b y + c, seen from the middle of the points: map coordinates would take all digits.
+// Fits z = a x + b y + c by least squares. The coordinates are taken relative to their mean, because large map
+// coordinates would use up the precision.
 bool takeZsFromPlane(Shape& shape, const Shape& source) {
   if (!source.hasZ) return false;
   double count = 0, x = 0, y = 0, z = 0;
@@ -77,7 +82,7 @@ bool takeZsFromPlane(Shape& shape, const Shape& source) {
     xx += dx * dx, xy += dx * dy, yy += dy * dy, xz += dx * dz, yz += dy * dz;
   });
   const double determinant = xx * yy - xy * xy;
-  constexpr double kFlat = 1e-12;  // the points lie on one line
+  constexpr double kFlat = 1e-12;  // below this, the points count as collinear
   if (!(determinant > kFlat * (xx + yy) * (xx + yy))) return false;
   const double a = (xz * yy - yz * xy) / determinant, b = (yz * xx - xz * xy) / determinant;
   shape.setZAware(true);

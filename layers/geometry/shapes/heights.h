@@ -1,16 +1,16 @@
-// Z values that are missing, and those that follow from others.
+// Interpolation and inspection of Z values.
 #pragma once
 
 #include "geometry/shapes/shape.h"
 
 namespace vorn::geometry {
 
-// Missing values between two present ones follow the line; before a line's first and behind its last
-// one they equal their neighbour. A part without any stays as it is.
+// Interpolates missing Z values along each part; at the ends of a line they copy the nearest known value. A part
+// without any Z is left unchanged. Returns true if a value was filled in.
 bool fillMissingZs(Shape& shape);
 bool hasVerticalSegments(const Shape& shape) noexcept;
-// The plane that lies nearest to the source's points gives every vertex its Z. False when the
-// source's points lie in no plane that has one height everywhere.
+// Sets every Z from the plane that best fits the source's vertices. Returns false if the source has fewer than
+// three vertices with a Z, or if they are collinear in X and Y.
 bool takeZsFromPlane(Shape& shape, const Shape& source);
 
 }  // namespace vorn::geometry

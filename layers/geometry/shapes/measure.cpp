@@ -18,8 +18,8 @@ void forEachSegment(const Shape& shape, Visit&& visit) {
   }
 }
 
-// Twice the area, positive against the clock. Taken from the first vertex, or large coordinates
-// would swallow small rings.
+// Returns twice the signed area, positive for a counterclockwise ring. Coordinates are taken relative to the first
+// vertex, so that a small ring at large coordinates keeps its precision.
 double doubleArea(std::span<const WKSPoint> ring) {
   double sum = 0;
   for (size_t i = 2; i < ring.size(); ++i)
@@ -29,7 +29,7 @@ double doubleArea(std::span<const WKSPoint> ring) {
 }
 
 enum class Side { Inside, Outside, Border };
-Side placeIn(std::span<const WKSPoint> ring, WKSPoint point) {
+Side sideOf(std::span<const WKSPoint> ring, WKSPoint point) {
   bool inside = false;
   for (size_t i = 1; i < ring.size(); ++i) {
     const WKSPoint a = ring[i - 1], b = ring[i];
@@ -42,12 +42,12 @@ Side placeIn(std::span<const WKSPoint> ring, WKSPoint point) {
   return inside ? Side::Inside : Side::Outside;
 }
 
-// Rings of a polygon don't cross, so one vertex off the border tells.
+// The rings of a polygon do not cross, so it is enough to test one point that is not on the boundary.
 bool encloses(std::span<const WKSPoint> outer, std::span<const WKSPoint> inner) {
   for (const bool midway : {false, true})
     for (size_t i = 1; i < inner.size(); ++i) {
       const WKSPoint a = inner[i - 1], b = inner[i];
-      const Side place = placeIn(outer, midway ? WKSPoint{(a.X + b.X) / 2, (a.Y + b.Y) / 2} : a);
+      const Side place = sideOf(outer, midway ? WKSPoint{(a.X + b.X) / 2, (a.Y + b.Y) / 2} : a);
       if (place != Side::Border) return place == Side::Inside;
     }
   return false;
@@ -93,12 +93,12 @@ double areaOf(const Shape& shape) {
 }
 
 WKSPoint centroidOf(const Shape& shape) {
-  if (shape.isEmpty()) throw Failure(E_FAIL);
+  if (shape.isEmpty()) throw Failure(E_FAIL, u"An empty geometry has no centroid.");
   const WKSEnvelope bounds = boundsOf(shape);
   const WKSPoint middle{std::midpoint(bounds.XMin, bounds.XMax), std::midpoint(bounds.YMin, bounds.YMax)};
   if (!shape.hasRings()) return middle;
   const std::vector<uint32_t> owners = ringOwners(shape.points, shape.breaks);
-  double weight = 0, x = 0, y = 0;  // seen from the middle
+  double weight = 0, x = 0, y = 0;  // relative to the middle
   for (size_t ring = 0; ring < owners.size(); ++ring) {
     const auto points = shape.partPoints(ring);
     const double sign = (doubleArea(points) > 0) == (owners[ring] == ring) ? 1 : -1;
@@ -115,7 +115,8 @@ WKSPoint centroidOf(const Shape& shape) {
 }
 
 Shape pointAlong(const Shape& shape, double along, bool asRatio) {
-  if (shape.points.empty() || std::isnan(along)) throw Failure(E_INVALIDARG);
+  if (shape.points.empty() || std::isnan(along))
+    throw Failure(E_INVALIDARG, u"The curve is empty, or the distance is not a number.");
   double left = std::max(0.0, asRatio ? along * lengthOf(shape) : along);
   size_t at = shape.points.size() - 1;
   double ratio = 1;
@@ -139,8 +140,8 @@ Shape pointAlong(const Shape& shape, double along, bool asRatio) {
   return result;
 }
 
-// From left to right, each ring looks for the last one before it that goes around it. Rings around one
-// place lie in each other, so that is the nearest; a ring in a hole is an outer one again.
+// Sweeps the rings from left to right. A ring's parent is the latest earlier ring that encloses it; enclosing
+// rings are nested, so that is the innermost one. A ring at an odd depth is a hole.
 std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
   struct Ring {
     std::span<const WKSPoint> points;
@@ -160,8 +161,8 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
   std::iota(owners.begin(), owners.end(), 0);
   if (count < 2) return owners;
 
-  // Strips from bottom to top, each with the rings that reach into it and to where the walk is: a ring is
-  // held only against those in the strip where it begins.
+  // Horizontal strips limit the search. Each strip lists the rings that overlap it and may still reach the sweep
+  // line, and a ring is compared only with those in the strip of its YMin.
   const size_t stripCount = static_cast<size_t>(std::sqrt(count));
   std::ranges::sort(order, {}, [&](uint32_t ring) { return rings[ring].bounds.YMin; });
   std::vector<double> strips(stripCount);
@@ -169,7 +170,7 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
   const auto stripOf = [&](double y) { return std::ranges::upper_bound(strips, y) - strips.begin() - 1; };
   std::vector<std::vector<uint32_t>> open(stripCount);
 
-  std::ranges::sort(order, [&](uint32_t a, uint32_t b) {  // a ring after those that may hold it
+  std::ranges::sort(order, [&](uint32_t a, uint32_t b) {  // enclosing rings sort first
     return std::pair(rings[a].bounds.XMin, -rings[a].area) < std::pair(rings[b].bounds.XMin, -rings[b].area);
   });
   std::vector<uint32_t> depth(count);

@@ -1,4 +1,4 @@
-// Lengths, areas and which ring lies in which.
+// Lengths, areas and the nesting of rings.
 #pragma once
 
 #include <cmath>
@@ -9,15 +9,15 @@ namespace vorn::geometry {
 
 inline double distance(WKSPoint a, WKSPoint b) noexcept { return std::hypot(b.X - a.X, b.Y - a.Y); }
 double lengthOf(const Shape& shape) noexcept;
-double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // along the vertices
-double length3DOf(const Shape& shape) noexcept;                                // a segment without Zs counts flat
+double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // between two vertex indexes
+double length3DOf(const Shape& shape) noexcept;                                // a missing Z counts as no rise
 double areaOf(const Shape& shape);
-// Raises E_FAIL for an empty shape.
+// Throws E_FAIL for an empty shape.
 WKSPoint centroidOf(const Shape& shape);
-// The place at a distance along the shape's parts, with Z and M between its neighbours'; held to both ends.
+// Returns the point at a distance along the shape's parts, clamped to the two ends. Z and M are interpolated.
 Shape pointAlong(const Shape& shape, double distance, bool asRatio);
 
-// For every ring the one that it is a hole of, or itself when it is an outer one.
+// Returns, for each ring, the index of the outer ring that it is a hole of. An outer ring gets its own index.
 std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks);
 
 }  // namespace vorn::geometry

@@ -27,7 +27,7 @@ void appendValues(bool aware, std::vector<double>& values, bool otherAware, cons
     values.resize(values.size() + count, kNone);
 }
 
-// The lowest and the highest value there is, in the two corners of an envelope.
+// Returns the minimum and the maximum, ignoring NaN, as the values for an envelope's two corners.
 std::vector<double> rangeOf(const std::vector<double>& values) {
   std::vector<double> range{kNone, kNone};
   for (const double value : values) {
@@ -52,7 +52,7 @@ bool Shape::isEmpty() const noexcept {
   return points.empty();
 }
 
-bool Shape::mayHold(WKSPoint point) const noexcept {
+bool Shape::isValidVertex(WKSPoint point) const noexcept {
   return type == vornGeometryEnvelope ? !std::isnan(point.X) && !std::isnan(point.Y) : isFinite(point);
 }
 
@@ -81,7 +81,7 @@ void Shape::makeRoomFor(size_t count) {
 
 size_t Shape::vertexIndex(size_t vertex) const noexcept {
   if (!hasRings()) return vertex;
-  // Before ring i stand i closing vertices.
+  // Binary search for the vertex's ring. Ring i is preceded by i closing vertices, which callers do not count.
   size_t low = 0, high = breaks.size();
   while (low < high) {
     const size_t middle = (low + high) / 2;
@@ -91,7 +91,7 @@ size_t Shape::vertexIndex(size_t vertex) const noexcept {
 }
 
 void Shape::add(WKSPoint point, double zValue, double mValue) {
-  if (!isFinite(point)) throw Failure(E_INVALIDARG);
+  if (!isFinite(point)) throw Failure(E_INVALIDARG, u"X and Y must be finite.");
   makeRoomFor(2);
   const auto put = [&](WKSPoint p, double pz, double pm) {
     points.push_back(p);

@@ -1,5 +1,5 @@
-// What a geometry is: its vertices, in parts, with optional Z and M values. The component classes
-// keep one of these, and all the functions of this layer work on it.
+// The value of a geometry: vertices in parts, with optional Z and M values. Each geometry object holds one Shape,
+// and the algorithms of this layer work on it.
 #pragma once
 
 #include <cstddef>
@@ -17,9 +17,9 @@ struct Range {
   size_t size() const noexcept { return end - begin; }
 };
 
-// Rings, a polygon's too, are kept closed: the last vertex is the first one again. An envelope is
-// its lower left and its upper right corner; a point or an envelope with a NaN is empty.
-// Everywhere else X and Y are finite.
+// Rings, including a polygon's, are stored closed: the last vertex repeats the first. An envelope is stored as its
+// lower left and upper right corners. A point or envelope with a NaN coordinate is empty. In all other shapes X
+// and Y are finite.
 struct Shape {
   explicit Shape(vornGeometryType type = vornGeometryNull) noexcept : type(type) {}
 
@@ -27,13 +27,13 @@ struct Shape {
   bool hasZ = false;
   bool hasM = false;
   std::vector<WKSPoint> points;
-  std::vector<double> z;  // one a point while hasZ; NaN where it is missing
+  std::vector<double> z;  // one for each point if hasZ; NaN where missing
   std::vector<double> m;
-  std::vector<uint32_t> breaks;  // the first points of the second and all later parts
+  std::vector<uint32_t> breaks;  // the index of the first point of each part but the first
 
   bool isEmpty() const noexcept;
   bool hasRings() const noexcept { return type == vornGeometryPolygon || type == vornGeometryRing; }
-  bool mayHold(WKSPoint point) const noexcept;  // only an envelope's bounds may be without an end
+  bool isValidVertex(WKSPoint point) const noexcept;  // only an envelope may have infinite coordinates
   size_t partCount() const noexcept { return points.empty() ? 0 : breaks.size() + 1; }
   Range part(size_t index) const noexcept {
     return {index ? breaks[index - 1] : 0, index < breaks.size() ? breaks[index] : points.size()};
@@ -44,40 +44,40 @@ struct Shape {
   }
 
   void clear() noexcept;             // keeps Z and M awareness
-  Shape emptyLike() const noexcept;  // of the same type and awareness
+  Shape emptyLike() const noexcept;  // has the same type and Z and M awareness
   void setZAware(bool aware);
   void setMAware(bool aware);
-  // Adding so many points then can't fail half way.
+  // Reserves memory, so that adding this many points cannot fail halfway.
   void makeRoomFor(size_t count);
 
-  // The vertices that callers count: all but those that close a ring.
+  // The number of vertices that callers see, which excludes the closing vertex of each ring.
   size_t vertexCount() const noexcept { return points.size() - (hasRings() ? partCount() : 0); }
-  size_t vertexIndex(size_t vertex) const noexcept;  // into points
+  size_t vertexIndex(size_t vertex) const noexcept;  // maps a caller's vertex number to an index into points
 
-  // At the end of the last part. Raises E_INVALIDARG for a place that isn't one.
+  // Appends a vertex to the last part. Throws E_INVALIDARG unless X and Y are finite.
   void add(WKSPoint point, double z, double m);
-  // Whether the point would end the last ring where it began. Rings are closed by themselves.
+  // Returns true if the point would close the last ring. Callers skip such a point, since rings are always closed.
   bool endsRing(WKSPoint point) const noexcept;
-  // Part `index` as a shape of its own: a path or a ring.
+  // Returns a copy of one part, as a path or a ring.
   Shape extractPart(size_t index) const;
-  // All parts of another shape behind the own ones.
+  // Appends all parts of another shape.
   void addParts(const Shape& other);
-  // Another shape's vertex as a point.
+  // Returns one vertex of a shape as a point shape.
   static Shape pointAt(const Shape& shape, size_t index);
 
-  // Two vertices with the same numbers, or with the same ones missing.
+  // Compares X, Y, Z and M of two vertices. A missing value equals a missing value.
   bool sameVertex(size_t a, size_t b) const noexcept;
-  // The same coordinates; a missing Z or M equals a missing one.
+  // Compares type, Z and M awareness and coordinates. A missing value equals a missing value.
   friend bool operator==(const Shape& a, const Shape& b) noexcept;
 };
 
-// Empty for an empty shape. Also an envelope's are in order, however its own were put.
+// The bounds of an empty shape are empty. They are always ordered, even for an envelope with swapped corners.
 WKSEnvelope boundsOf(std::span<const WKSPoint> points) noexcept;
 WKSEnvelope boundsOf(const Shape& shape) noexcept;
-// With the bounds of Z and M where the shape has them.
+// Returns the shape's envelope, including its Z and M ranges if it has those values.
 Shape envelopeOf(const Shape& shape);
 Shape makeEnvelope(const WKSEnvelope& bounds);
-// The rectangle that an envelope stands for, as rings are kept.
+// Returns the bounds as a polygon with one closed ring.
 Shape rectangleOf(const WKSEnvelope& bounds);
 
 bool isFinite(WKSPoint point) noexcept;

@@ -2,13 +2,16 @@
 
 #include <unordered_set>
 
+#include <vorn/geometry_editing.h>
+
 #include "geometry/shapes/geos.h"
 #include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
 
-// Takes over the points that `keep` wants, and the parts that still have as many as they need.
+// Keeps the points that `keep` accepts, and drops parts that are left with fewer than `least` points. Returns true
+// if anything was removed.
 template <class Keep>
 bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
   Shape result = shape.emptyLike();
@@ -36,17 +39,18 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
 }
 
 bool simplifyRings(Shape& shape) {
-  constexpr size_t kTriangle = 4;  // with its closing vertex
+  constexpr size_t kTriangle = 4;  // including the closing vertex
   bool changed = filterPoints(shape, kTriangle, [&](Range ring, size_t i) {
     return i == ring.begin || !(shape.points[i] == shape.points[i - 1]);
   });
   if (shape.points.empty()) return changed;
   const GeosGeometry geometry = toGeos(shape);
   if (GEOSisValid_r(geos(), geometry.get()) == 1) return changed;
-  // A ring across itself falls into its loops; parts that overlap become one and keep their area.
+  // A single self-intersecting ring is split into its loops. Overlapping parts are merged, so the overlap stays
+  // inside.
   const GeosGeometry valid =
       shape.breaks.empty() ? GeosGeometry(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
-  if (!valid) throw Failure(E_FAIL);
+  if (!valid) throwGeosFailure();
   shape = polygonsOf(valid.get(), shape);
   return true;
 }
@@ -80,7 +84,7 @@ bool generalize(Shape& shape, double offset) {
 HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple) noexcept {
   constexpr int32_t kWouldChange = 1;
   if (!reason || !simple) return E_POINTER;
-  return guard([&] {
+  return attempt<ISimplicity>([&] {
     Shape copy = shape;
     const bool changes = simplify(copy);
     *reason = changes ? kWouldChange : 0;

@@ -1,17 +1,16 @@
-// Shapes without what relations and areas stumble over. Each returns whether anything changed.
+// Simplification and generalization of shapes, in place. Both return true if the shape changed.
 #pragma once
 
 #include "geometry/shapes/shape.h"
 
 namespace vorn::geometry {
 
-// Multipoints lose points that are there twice, lines their segments of no length, but a line that
-// crosses itself stays whole. Polygons that are invalid are built anew from their borders. A second
-// run changes nothing.
+// Removes duplicate points from a multipoint and zero-length segments from a line; a line that crosses itself is
+// not split. An invalid polygon is rebuilt from its boundary. Simplifying is idempotent.
 bool simplify(Shape& shape);
-// Lines and polygons without the vertices that move them by no more than the offset.
+// Removes the vertices of a line or polygon whose removal moves it by no more than the offset.
 bool generalize(Shape& shape, double offset);
-// Reason 0: simple.
+// A shape is simple if simplify would not change it. The reason is 0 if it is simple, and 1 otherwise.
 HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple) noexcept;
 
 }  // namespace vorn::geometry

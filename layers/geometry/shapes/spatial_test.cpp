@@ -1,4 +1,5 @@
-// A search's spatial condition: bounds first, then the shape itself against a prepared filter.
+// The spatial condition of a search. It compares bounds first, and tests the exact shape only if they do not
+// decide.
 #include <string>
 
 #include "geometry/classes/native.h"
@@ -8,11 +9,14 @@
 #include "platform/component.h"
 
 namespace vorn::geometry {
+namespace {
 
-// Never so with an empty one, which has to be looked at.
-static bool liesApart(const WKSEnvelope& a, const WKSEnvelope& b) noexcept {
+// Returns false if either envelope is empty, so that the caller examines that case further.
+bool areDisjoint(const WKSEnvelope& a, const WKSEnvelope& b) noexcept {
   return a.XMin > b.XMax || b.XMin > a.XMax || a.YMin > b.YMax || b.YMin > a.YMax;
 }
+
+}  // namespace
 
 class SpatialTest final : public Implements<SpatialTest, ISpatialTest> {
  public:
@@ -24,12 +28,12 @@ class SpatialTest final : public Implements<SpatialTest, ISpatialTest> {
   HRESULT Passes(IGeometry* shape, VARIANT_BOOL* passes) noexcept override;
 
  private:
-  enum class Verdict { No, Yes, AskShape };
-  Verdict judge(const WKSEnvelope& bounds) const noexcept;
+  enum class Verdict { No, Yes, NeedsExactTest };
+  Verdict testBounds(const WKSEnvelope& bounds) const noexcept;
   template <class MakeShape>
   HRESULT decide(const WKSEnvelope& bounds, VARIANT_BOOL* passes, MakeShape&& makeShape) const noexcept;
   bool holdsFor(const GEOSGeometry* shape) const;
-  char ask(const GEOSGeometry* shape) const noexcept;
+  char evaluate(const GEOSGeometry* shape) const noexcept;
 
   vornSpatialRelEnum relation_ = vornSpatialRelUndefined;
   std::string pattern_;
@@ -37,12 +41,12 @@ class SpatialTest final : public Implements<SpatialTest, ISpatialTest> {
   bool isRectangle_ = false;
   bool boundsMustMeet_ = false;
   GeosGeometry filter_;
-  GeosPrepared prepared_;  // goes before its filter
+  GeosPrepared prepared_;  // declared after filter_, which it refers to, so that it is destroyed first
   PlanarShape row_;
 };
 
 HRESULT SpatialTest::Init(IGeometry* filter, vornSpatialRelEnum relation, BSTR pattern) noexcept {
-  return guard([&] {
+  return attempt<ISpatialTest>([&] {
     std::string rule;
     if (relation == vornSpatialRelRelation) rule = readPattern(view(pattern));
     GeosGeometry geometry;
@@ -62,10 +66,11 @@ HRESULT SpatialTest::Init(IGeometry* filter, vornSpatialRelEnum relation, BSTR p
     pattern_ = std::move(rule);
     bounds_ = bounds;
     isRectangle_ = rectangle;
-    // A pattern that asks for no common point may hold for shapes far away.
-    const auto asksFor = [&](size_t place) { return pattern_[place] != '*' && pattern_[place] != 'F'; };
+    // A pattern that requires no common point may match shapes far from the filter.
+    const auto requiresCommonPoint = [&](size_t place) { return pattern_[place] != '*' && pattern_[place] != 'F'; };
     boundsMustMeet_ = relation != vornSpatialRelUndefined &&
-                      (relation != vornSpatialRelRelation || asksFor(0) || asksFor(1) || asksFor(3) || asksFor(4));
+                      (relation != vornSpatialRelRelation || requiresCommonPoint(0) || requiresCommonPoint(1) ||
+                       requiresCommonPoint(3) || requiresCommonPoint(4));
   });
 }
 
@@ -75,31 +80,31 @@ HRESULT SpatialTest::QuerySearchBounds(WKSEnvelope* bounds) noexcept {
   return boundsMustMeet_ ? S_OK : S_FALSE;
 }
 
-SpatialTest::Verdict SpatialTest::judge(const WKSEnvelope& bounds) const noexcept {
+SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) const noexcept {
   if (relation_ == vornSpatialRelUndefined) return Verdict::Yes;
   if (bounds.IsEmpty() || (boundsMustMeet_ && !bounds_.Intersects(bounds))) return Verdict::No;
   switch (relation_) {
     case vornSpatialRelIntersects:
-      return isRectangle_ && bounds_.Contains(bounds) ? Verdict::Yes : Verdict::AskShape;
+      return isRectangle_ && bounds_.Contains(bounds) ? Verdict::Yes : Verdict::NeedsExactTest;
     case vornSpatialRelEnvelopeIntersects:
     case vornSpatialRelIndexIntersects:
-      return isRectangle_ ? Verdict::Yes : Verdict::AskShape;
+      return isRectangle_ ? Verdict::Yes : Verdict::NeedsExactTest;
     case vornSpatialRelWithin:
-      return bounds_.Contains(bounds) ? Verdict::AskShape : Verdict::No;
+      return bounds_.Contains(bounds) ? Verdict::NeedsExactTest : Verdict::No;
     case vornSpatialRelContains:
-      return bounds.Contains(bounds_) ? Verdict::AskShape : Verdict::No;
+      return bounds.Contains(bounds_) ? Verdict::NeedsExactTest : Verdict::No;
     case vornSpatialRelTouches:
     case vornSpatialRelOverlaps:
     case vornSpatialRelCrosses:
     case vornSpatialRelRelation:
-      return Verdict::AskShape;
+      return Verdict::NeedsExactTest;
     default:
       return Verdict::No;
   }
 }
 
-// The filter's question about the shape; 2 when it can't be answered.
-char SpatialTest::ask(const GEOSGeometry* shape) const noexcept {
+// Evaluates the relation between the filter and the shape. Returns 0, 1, or 2 if GEOS fails.
+char SpatialTest::evaluate(const GEOSGeometry* shape) const noexcept {
   const GEOSPreparedGeometry* filter = prepared_.get();
   switch (relation_) {
     case vornSpatialRelTouches:
@@ -119,19 +124,18 @@ char SpatialTest::ask(const GEOSGeometry* shape) const noexcept {
   }
 }
 
-// A shape that is invalid may break the question: then its repaired form answers, or one bad row
-// would end the whole search.
+// GEOS may fail on an invalid shape. Retry with a repaired copy, so that one bad row does not abort the search.
 bool SpatialTest::holdsFor(const GEOSGeometry* shape) const {
-  char answer = ask(shape);
-  if (answer == 2) answer = ask(repaired(shape).get());
-  if (answer == 2) throw Failure(E_FAIL);
-  return answer;
+  char result = evaluate(shape);
+  if (result == 2) result = evaluate(repaired(shape).get());
+  if (result == 2) throwGeosFailure();
+  return result;
 }
 
 template <class MakeShape>
 HRESULT SpatialTest::decide(const WKSEnvelope& bounds, VARIANT_BOOL* passes, MakeShape&& makeShape) const noexcept {
-  const Verdict verdict = judge(bounds);
-  if (verdict != Verdict::AskShape) return answer(passes, verdict == Verdict::Yes);
+  const Verdict verdict = testBounds(bounds);
+  if (verdict != Verdict::NeedsExactTest) return answer(passes, verdict == Verdict::Yes);
   const bool byBounds = relation_ == vornSpatialRelEnvelopeIntersects || relation_ == vornSpatialRelIndexIntersects;
   return guard([&] {
     const GeosGeometry shape = byBounds ? rectangleToGeos(bounds) : makeShape();
@@ -142,8 +146,10 @@ HRESULT SpatialTest::decide(const WKSEnvelope& bounds, VARIANT_BOOL* passes, Mak
 HRESULT SpatialTest::PassesBytes(const void* data, uint32_t size, VARIANT_BOOL* passes) noexcept {
   if (!passes || (!data && size)) return E_POINTER;
   const WKSEnvelope bounds = blobBounds(data, size);
-  if (boundsMustMeet_ && liesApart(bounds, bounds_)) return answer(passes, false);             // most rows of a search
-  if (bounds.IsEmpty() && size) RETURN_IF_FAILED(guard([&] { readBlob(data, size, row_); }));  // empty or damaged?
+  // Most rows of a search are rejected here.
+  if (boundsMustMeet_ && areDisjoint(bounds, bounds_)) return answer(passes, false);
+  // Empty bounds mean an empty shape or a damaged blob; reading the blob tells them apart.
+  if (bounds.IsEmpty() && size) RETURN_IF_FAILED(guard([&] { readBlob(data, size, row_); }));
   return decide(bounds, passes, [&] {
     readBlob(data, size, row_);
     return toGeos(row_);

@@ -12,13 +12,13 @@
 namespace vorn::geometry {
 namespace {
 
-// How far along the segment, from 0 to 1, it comes nearest to the point.
+// Returns the position on the segment, from 0 to 1, that is nearest to the point.
 double nearestRatio(WKSPoint a, WKSPoint b, WKSPoint point) {
   const double dx = b.X - a.X, dy = b.Y - a.Y, square = dx * dx + dy * dy;
   return square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
 }
 
-// A vertex, or a place between it and the next one.
+// A position on a line: a vertex, plus a fraction of the segment that starts there.
 struct Place {
   size_t vertex;
   double ratio;
@@ -34,8 +34,8 @@ void append(Shape& target, const Shape& source, Place place) {
   if (source.hasM) target.m.push_back(value([&](size_t i) { return source.m[i]; }));
 }
 
-// Where the distances lie, in order, without the ends of parts. Vertices are found through the small
-// errors that sums of lengths have.
+// Converts distances to sorted positions, omitting those at the ends of parts. A distance within rounding error of
+// a vertex maps to that vertex.
 std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
   std::vector<double> along(line.points.size());
   for (size_t part = 0; part < line.partCount(); ++part) {
@@ -46,19 +46,19 @@ std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
   }
   std::vector<Place> places;
   if (along.empty()) return places;
-  const double nothing = along.back() * 1e-12;
-  std::erase_if(distances, [&](double at) { return !(at > nothing && at < along.back() - nothing); });
+  const double epsilon = along.back() * 1e-12;
+  std::erase_if(distances, [&](double at) { return !(at > epsilon && at < along.back() - epsilon); });
   std::ranges::sort(distances);
   double last = -1;
   for (const double at : distances) {
-    if (at - last <= nothing) continue;
+    if (at - last <= epsilon) continue;
     size_t vertex = std::ranges::upper_bound(along, at) - along.begin() - 1;
-    if (along[vertex + 1] - at <= nothing) ++vertex;
+    if (along[vertex + 1] - at <= epsilon) ++vertex;
     const size_t part = std::ranges::upper_bound(line.breaks, vertex) - line.breaks.begin();
     const Range range = line.part(part);
-    if (at - along[range.begin] <= nothing || along[range.end - 1] - at <= nothing) continue;
+    if (at - along[range.begin] <= epsilon || along[range.end - 1] - at <= epsilon) continue;
     const double rest = at - along[vertex];
-    places.push_back({vertex, rest > nothing ? rest / (along[vertex + 1] - along[vertex]) : 0});
+    places.push_back({vertex, rest > epsilon ? rest / (along[vertex + 1] - along[vertex]) : 0});
     last = at;
   }
   return places;
@@ -71,7 +71,7 @@ std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double to
   double before = 0;
   for (size_t part = 0; part < line.partCount(); ++part) {
     const auto points = line.partPoints(part);
-    bool passing = false;  // the last vertex lay within the tolerance, so the pass goes on
+    bool passing = false;  // the previous vertex was within the tolerance, so this segment continues its pass
     for (size_t i = 1; i < points.size(); ++i) {
       const WKSPoint a = points[i - 1], b = points[i];
       const double ratio = nearestRatio(a, b, point), length = distance(a, b);
@@ -119,14 +119,15 @@ std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts
 }
 
 Shape densified(const Shape& shape, double longestSegment) {
-  constexpr double kMostAdded = 1e7;  // a tiny length from outside must not take all memory
+  constexpr double kMaxAdded = 1e7;  // a tiny segment length must not exhaust memory
   const auto stepsFrom = [&](size_t i) {
     return std::max(1.0, std::ceil(distance(shape.points[i], shape.points[i + 1]) / longestSegment));
   };
   double added = 0;
   for (size_t part = 0; part < shape.partCount(); ++part)
     for (size_t i = shape.part(part).begin; i + 1 < shape.part(part).end; ++i) added += stepsFrom(i) - 1;
-  if (added > kMostAdded) throw Failure(E_INVALIDARG, u"Segments so short would be too many.");
+  if (added > kMaxAdded)
+    throw Failure(E_INVALIDARG, u"The segment length is so small that too many vertices would be added.");
 
   Shape result = shape.emptyLike();
   result.makeRoomFor(shape.points.size() + static_cast<size_t>(added));
@@ -140,12 +141,8 @@ Shape densified(const Shape& shape, double longestSegment) {
   return result;
 }
 
-// The line is noded with the polygon's border; of the areas between, those within the polygon count.
+// Nodes the line with the polygon's boundary, builds the faces, and keeps those that lie inside the polygon.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
-  const auto own = [](GEOSGeometry* geometry) {
-    if (!geometry) throw Failure(E_FAIL);
-    return GeosGeometry(geometry);
-  };
   const GeosGeometry whole = toGeos(polygon), cutter = toGeos(line);
   const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
   const GeosGeometry edges = own(GEOSUnion_r(geos(), border.get(), cutter.get()));

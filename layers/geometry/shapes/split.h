@@ -1,4 +1,4 @@
-// Cutting lines at places on them and polygons by lines.
+// Splits lines at given positions, and polygons along lines.
 #pragma once
 
 #include <vector>
@@ -7,31 +7,32 @@
 
 namespace vorn::geometry {
 
-// A place on a line.
+// A position on a line.
 struct Location {
   WKSPoint point;
-  double along;  // from the start of the whole line, over all parts
+  double along;  // the distance from the start of the line, over all parts
   size_t part;
   size_t segment;   // within the part
-  double distance;  // from the point that was asked for
+  double distance;  // from the query point
 };
-// Every pass of the line within the tolerance of the point, where it comes nearest, in order.
+// Returns the nearest position for each time that the line passes within the tolerance of the point, in line
+// order.
 std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double tolerance);
 
-// Where a part begins since the cut.
+// The segment that starts at a cut, numbered as in the line after cutting.
 struct Cut {
   size_t part;
   size_t segment;
 };
-// Cuts the line at distances from its start, into parts of their own or, without `newParts`, into
-// segments. No part is cut at its ends: those places have no entry.
+// Cuts the line at distances from its start. A cut starts a new part or, without `newParts`, a new segment.
+// Distances at the ends of parts are ignored and have no entry in the result.
 std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts);
 
-// With every longer segment cut into equal ones. Raises E_INVALIDARG when they would be too many.
+// Divides each longer segment into equal segments. Throws E_INVALIDARG if that would add too many vertices.
 Shape densified(const Shape& shape, double longestSegment);
 
-// The pieces into which a line cuts a polygon, the largest last; none when it doesn't. Rings that the
-// line leaves whole stay with the largest piece. New vertices have no Z and M.
+// Returns the pieces into which a line cuts a polygon, the largest last, or none if it does not cut it. Parts that
+// the line leaves whole are added to the largest piece. New vertices have no Z or M.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line);
 
 }  // namespace vorn::geometry
