@@ -1,4 +1,4 @@
-// What fields hold and how it is told: values that are objects of their own, times, type names.
+// The classes of this layer: object-valued field types, times and type names.
 #include "platform/class_table.h"
 
 #include <vorn/geoprocessing.h>
@@ -7,7 +7,7 @@
 
 namespace vorn {
 
-// Not in an unnamed namespace: the rows name the classes of this one.
+// The rows cannot be in an anonymous namespace: `class X` must declare the class in namespace vorn.
 static constexpr ClassRow kRows[] = {
     {u"FieldTypeChoiceList", CLSID_FieldTypeChoiceList, classMaker<class FieldTypeChoiceList>},
     {u"RasterDef", CLSID_RasterDef, classMaker<class RasterDef>},

@@ -13,12 +13,12 @@
 namespace vorn {
 
 namespace FdaCoreUtil {
-// Adds the failure to the chain that is the calling thread's error information and returns it.
-// A text stands behind the code's own message, in square brackets.
+// Adds the failure to the calling thread's error chain and returns its code. The text, if any, follows the code's
+// own message in square brackets.
 HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {}) noexcept;
 }  // namespace FdaCoreUtil
 
-// The text that says which row of which class it was; without an id, only the class.
+// Returns a message suffix that names the class and, if an ObjectID is given, the row.
 std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid);
 
 // Adds context to a failure that a callee has just reported. A failure that starts here uses refuse.

@@ -1,4 +1,4 @@
-// What is asked about the descriptions of classes.
+// Catalog queries on workspaces and class descriptions.
 #include "core/workspace/catalog.h"
 
 #include "platform/answer.h"
@@ -8,7 +8,7 @@
 namespace vorn {
 namespace {
 
-// Describes a class by its subtypes, or a subtype by its fields.
+// Serves as a class description (a list of subtypes) or as a subtype (a list of fields).
 class Description final : public Implements<Description, IDataElementSubtypes, ISubtypeFieldInfos> {
  public:
   static constexpr ClassInfo about{.name = u"Description"};
@@ -35,7 +35,7 @@ Ref<IUnknown> field(const char16_t* name, const char16_t* domain) {
   return info;
 }
 
-TEST(CatalogTest, ADomainIsUsedWhenAnySubtypeGivesItToAField) {
+TEST(CatalogTest, ADomainIsUsedIfAnySubtypeAssignsItToAField) {
   const auto streets =
       described({described({}), described({field(u"Lanes", u"LaneCounts"), field(u"Name", u"")}), described({})});
   for (const auto& [domain, expected] : {std::pair{u"LANECOUNTS", true}, {u"Lanes", false}, {u"", false}}) {
@@ -45,7 +45,7 @@ TEST(CatalogTest, ADomainIsUsedWhenAnySubtypeGivesItToAField) {
   }
 }
 
-TEST(CatalogTest, AWorkspaceWithoutOneSaysSo) {
+TEST(CatalogTest, AWorkspaceWithoutACatalogHasNoDomainIds) {
   const stored::Folder folder;
   const auto workspace = stored::newWorkspace(folder.file());
   Guid id;

@@ -1,4 +1,4 @@
-// Rows in memory pass a filter when a search of their table finds them.
+// A row in memory passes a spatial filter exactly when a search of its table finds it.
 #include "core/tables/cursor_base.h"
 
 #include "geometry/shapes.h"
@@ -13,7 +13,8 @@ using Oids = std::vector<int64_t>;
 
 class CursorBaseTest : public testing::Test {
  protected:
-  // In degrees: a small square, a large one around it, one across the large one's edge, one far away, none.
+  // The rows, in degrees: a small square, a large one around it, one across the large one's edge, one far away,
+  // and one without a shape.
   CursorBaseTest() {
     const auto field = newShapeField(u"Shape", vornGeometryPolygon);
     const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
@@ -41,12 +42,12 @@ class CursorBaseTest : public testing::Test {
     return oids;
   }
 
-  // The square of one degree around the small one.
-  static Ref<IGeometry> area(int32_t system, bool tellsSystem) {
+  // Returns a one-degree square around the small square, projected to the given system.
+  static Ref<IGeometry> area(int32_t system, bool keepsReference) {
     const auto shape = polygon(square(9, 48, 1));
     EXPECT_EQ(shape->putref_SpatialReference(reference(kWgs84).get()), S_OK);
     EXPECT_EQ(shape->Project(reference(system).get()), S_OK);
-    EXPECT_EQ(tellsSystem ? S_OK : shape->putref_SpatialReference(nullptr), S_OK);
+    EXPECT_EQ(keepsReference ? S_OK : shape->putref_SpatialReference(nullptr), S_OK);
     return shape;
   }
 
@@ -56,15 +57,15 @@ class CursorBaseTest : public testing::Test {
   Ref<ITable> table;
 };
 
-TEST_F(CursorBaseTest, FindsWhatTheTableFindsInWhateverSystems) {
+TEST_F(CursorBaseTest, MatchesATableSearchInEveryCoordinateSystem) {
   const std::pair<vornSpatialRelEnum, Oids> relations[] = {{vornSpatialRelUndefined, {1, 2, 3, 4, 5}},
                                                            {vornSpatialRelIntersects, {1, 2, 3}},
                                                            {vornSpatialRelOverlaps, {3}},
                                                            {vornSpatialRelWithin, {1}},
                                                            {vornSpatialRelContains, {2}}};
   const struct {
-    int32_t output, area;  // 0: none is asked for
-    bool areaTellsSystem;
+    int32_t output, area;  // 0: no output system is requested
+    bool areaHasReference;
   } systems[] = {{0, kWgs84, true},
                  {0, kWgs84, false},
                  {0, kUtm32, true},
@@ -74,7 +75,7 @@ TEST_F(CursorBaseTest, FindsWhatTheTableFindsInWhateverSystems) {
   for (const auto& [relation, expected] : relations) {
     for (const auto& system : systems) {
       SCOPED_TRACE(testing::Message() << "relation " << relation << ", systems " << &system - systems);
-      const auto shape = area(system.area, system.areaTellsSystem);
+      const auto shape = area(system.area, system.areaHasReference);
       const auto filter = lying(relation, shape);
       if (system.output) {
         EXPECT_EQ(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(system.output).get()), S_OK);
@@ -84,12 +85,12 @@ TEST_F(CursorBaseTest, FindsWhatTheTableFindsInWhateverSystems) {
       EXPECT_EQ(found, expected);
       EXPECT_EQ(passing(filter, true), expected);
       EXPECT_EQ(passing(filter, false), expected);
-      EXPECT_TRUE(isEqual(shape, area(system.area, true))) << "the caller's geometry stays where it is";
+      EXPECT_TRUE(isEqual(shape, area(system.area, true))) << "the caller's geometry is not projected";
     }
   }
 }
 
-TEST_F(CursorBaseTest, BordersLieWhereTheyDoInTheTable) {
+TEST_F(CursorBaseTest, MatchesATableSearchNearBoundaries) {
   const std::tuple<vornSpatialRelEnum, Points, Oids> cases[] = {
       {vornSpatialRelWithin, square(3, 48.38, 12), {1}},  // projected, its lower side would pass north of the plot
       {vornSpatialRelTouches, square(21, 20.25, .5), {4}}};
@@ -104,12 +105,12 @@ TEST_F(CursorBaseTest, BordersLieWhereTheyDoInTheTable) {
   }
 }
 
-TEST_F(CursorBaseTest, WithoutAConditionEverythingPasses) {
+TEST_F(CursorBaseTest, EveryRowPassesWithoutACondition) {
   for (const auto& filter : {Ref<IQueryFilter>(), where(u""), lying(vornSpatialRelIntersects, nullptr)})
     EXPECT_EQ(passing(filter, true), Oids({1, 2, 3, 4, 5}));
 }
 
-TEST_F(CursorBaseTest, APatternThatIsNoneIsRefused) {
+TEST_F(CursorBaseTest, AnInvalidRelationPatternIsRejected) {
   const auto filter = lying(vornSpatialRelRelation, area(kWgs84, true));
   ASSERT_EQ(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(u"inside")), S_OK);
   CursorBase cursor;

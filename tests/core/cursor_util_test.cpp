@@ -1,4 +1,4 @@
-// Narrowing searches down to known ids.
+// Restricting searches to given ObjectIDs.
 #include "core/tables/cursor_util.h"
 
 #include <vorn/errors.h>
@@ -37,7 +37,7 @@ TEST(CursorUtilTest, RowsAreFoundByTheirIds) {
   EXPECT_EQ(CursorUtil::CreateIDWhereClause(lists.get(), wanted, clause), error::NoOidField);
 }
 
-TEST(CursorUtilTest, AnIdConditionIsAddedToAFiltersOwn) {
+TEST(CursorUtilTest, AnIdConditionIsCombinedWithTheWhereClause) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   EXPECT_EQ(CursorUtil::AddIDWhereClause(filter.get(), u"ID IN (1,2)"), S_OK);
   EXPECT_EQ(text(filter, &IQueryFilter::get_WhereClause), u"ID IN (1,2)");
@@ -51,7 +51,7 @@ TEST(CursorUtilTest, AnIdConditionIsAddedToAFiltersOwn) {
   EXPECT_EQ(CursorUtil::AddIDWhereClause(filter.get(), u"ID IN (1,2)"), error::SqlWithComments);
 }
 
-TEST(CursorUtilTest, LongListsComeInParts) {
+TEST(CursorUtilTest, LongListsAreSplit) {
   MultiPartStringList list;
   EXPECT_TRUE(list.GetStringLists().empty());
   for (int i = 0; i < 2001; ++i) list.Add(u"'x'");

@@ -1,4 +1,4 @@
-// Row buffers that are made and filled for a table.
+// Creating row buffers for a table, and copying rows into them.
 #include "core/tables/row_copy.h"
 
 #include "core/schema/field_types.h"
@@ -21,7 +21,7 @@ std::vector<int32_t> identityMap(const Ref<ITable>& table) {
 
 using RowCopyTest = StreetsTest;
 
-TEST_F(RowCopyTest, TakesIdsAndWhatNobodyMayEditAlong) {
+TEST_F(RowCopyTest, CopiesIdsAndReadOnlyFields) {
   const auto row = newRow();
   const Variant registered(u"1902");
   put(row, kName, u"Quay");
@@ -46,7 +46,7 @@ TEST_F(RowCopyTest, TakesIdsAndWhatNobodyMayEditAlong) {
   EXPECT_NE(text(valueOf(twin, kGlobalId)), text(valueOf(source, kGlobalId)));
 }
 
-TEST_F(RowCopyTest, ABufferThatIsUsedAgainKeepsNothingOfTheRowBefore) {
+TEST_F(RowCopyTest, AReusedBufferKeepsNoValuesOfThePreviousRow) {
   const auto buffer = newBuffer(table, {});
   const auto map = identityMap(table);
   const auto stored = read(insert(table, {{}, 1, u"Quay", int16_t{2}}));
@@ -55,7 +55,7 @@ TEST_F(RowCopyTest, ABufferThatIsUsedAgainKeepsNothingOfTheRowBefore) {
   for (int32_t i = 0; i < kFieldCount; ++i) EXPECT_EQ(valueOf(buffer, i).vt, i == kKind ? VT_I4 : VT_EMPTY) << i;
 }
 
-TEST_F(RowCopyTest, FieldsThatWereNotReadEraseNothingThatIsStored) {
+TEST_F(RowCopyTest, UnfetchedFieldsDoNotEraseStoredValues) {
   insert(table, {{}, 1, u"Quay"});
   const auto target = read(insert(table, {{}, 2, u"Mole"}));
   auto map = identityMap(table);
@@ -66,7 +66,7 @@ TEST_F(RowCopyTest, FieldsThatWereNotReadEraseNothingThatIsStored) {
   EXPECT_EQ(count(table, where(u"Kind = 1 AND Name = 'Mole'")), 1);
 }
 
-TEST_F(RowCopyTest, WhatTheTargetCannotHoldIsRefused) {
+TEST_F(RowCopyTest, ValuesThatTheTargetCannotHoldAreRejected) {
   const auto source = newBuffer(table, {{}, Variant::null(), u"Quay"});
   const struct {
     std::vector<int32_t> map;
@@ -80,7 +80,7 @@ TEST_F(RowCopyTest, WhatTheTargetCannotHoldIsRefused) {
     EXPECT_EQ(CopyRowBuffer(source.get(), newBuffer(table, {}).get(), map), result) << map.back();
 }
 
-TEST_F(RowCopyTest, TheRowsShareNoShapeAndNoBlob) {
+TEST_F(RowCopyTest, ShapesAndBlobsAreCopiedDeeply) {
   enum : int32_t { kShape = 1, kPicture };
   const auto signs = query<ITable>(
       newFeatureClass(workspace, u"Signs",
@@ -102,7 +102,7 @@ TEST_F(RowCopyTest, TheRowsShareNoShapeAndNoBlob) {
   EXPECT_EQ(count(signs, lying(vornSpatialRelIntersects, point(1, 2), u"CAST(Picture AS TEXT) = 'stop'")), 1);
 }
 
-TEST_F(RowCopyTest, AFieldThatTakesNoNullTakesTheValueThatStandsInForIt) {
+TEST_F(RowCopyTest, ANonNullableFieldAcceptsItsBasicDefaultValue) {
   int32_t number = 0;
   for (const auto& [type, name] : kFieldTypeNames) {
     Variant value = Variant::null();
@@ -113,7 +113,7 @@ TEST_F(RowCopyTest, AFieldThatTakesNoNullTakesTheValueThatStandsInForIt) {
     insert(needs, {{}, value});
     number += static_cast<int32_t>(count(needs, where(u"Needed IS NOT NULL")));
   }
-  EXPECT_EQ(number, 10) << "five kinds of numbers, three of dates, texts and GUIDs";
+  EXPECT_EQ(number, 10) << "five kinds of numbers, three of dates, strings and GUIDs";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Reading, writing and judging SQL: what clients hand in must mean here what it means in the database.
+// Parsing, generating and evaluating SQL. A client's clause must mean the same here as it does in SQLite.
 #include "core/sql/sql.h"
 
 #include <gmock/gmock.h>
@@ -12,17 +12,18 @@
 #include "platform/failure.h"
 
 namespace vorn {
+namespace {
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using Texts = std::vector<std::u16string>;
 using namespace std::string_literals;
 
-static HRESULT reading(std::u16string_view clause) {
+HRESULT reading(std::u16string_view clause) {
   return guard([&] { SqlClause{clause}; });
 }
 
-TEST(SqlClauseTest, NamesItsColumnsInOrder) {
+TEST(SqlClauseTest, ListsItsColumnsInOrder) {
   const struct {
     std::u16string_view clause;
     Texts columns;
@@ -46,7 +47,7 @@ TEST(SqlClauseTest, NamesItsColumnsInOrder) {
     EXPECT_THAT(SqlClause(clause).columns(), ElementsAreArray(columns)) << testing::PrintToString(clause);
 }
 
-TEST(SqlClauseTest, RefusesWhatReachesOutOfItsPlace) {
+TEST(SqlClauseTest, RejectsInjectionAndInvalidTokens) {
   for (const std::u16string_view clause :
        {u"A = 1; DROP TABLE T", u"A = 1 --", u"A = 1 /* x", u"A = 1) OR (1 = 1", u"(A = 1", u"A = 1)", u"A = 0x1e--1"})
     EXPECT_EQ(reading(clause), error::SqlWithComments) << testing::PrintToString(clause);
@@ -58,7 +59,7 @@ TEST(SqlClauseTest, RefusesWhatReachesOutOfItsPlace) {
     EXPECT_EQ(reading(clause), S_OK) << testing::PrintToString(clause);
 }
 
-TEST(SqlClauseTest, KeepsItsTextButForWhatTheDatabaseMisreads) {
+TEST(SqlClauseTest, PrintsUnchangedExceptWhereSqliteWouldMisreadIt) {
   const struct {
     std::u16string clause, printed;
   } cases[] = {
@@ -87,7 +88,7 @@ TEST(SqlFormatHelperTest, ReplacesNamesAndNothingElse) {
   for (const auto& [clause, formatted] : cases) EXPECT_EQ(helper.Format(clause), formatted);
 }
 
-TEST(SqlListTest, SplitsAtItsOwnCommas) {
+TEST(SqlListTest, SplitsOnlyAtTopLevelCommas) {
   EXPECT_THAT(splitSqlList(u" A, \"B,C\" ,f(D, 'x,') AS E,*"), ElementsAre(u"A", u"\"B,C\"", u"f(D, 'x,') AS E", u"*"));
   EXPECT_THAT(splitSqlList(u"A,,B,"), ElementsAre(u"A", u"", u"B"));
   EXPECT_THAT(splitSqlList(u"  "), ElementsAre());
@@ -109,7 +110,7 @@ TEST(SqlParseTest, FindsTheTablesOfAList) {
     EXPECT_THAT(SqlParse::ParseTableList(list), ElementsAreArray(tables)) << testing::PrintToString(list);
 }
 
-TEST(SqlWritingTest, NamesAndTextsComeBackAsTheyWere) {
+TEST(SqlWritingTest, QuotedNamesAndStringsRoundTrip) {
   EXPECT_EQ(sqlName(u"NAME"), u"NAME");
   EXPECT_EQ(sqlName(u"Roads.ID"), u"Roads.ID");
   EXPECT_EQ(sqlName(u"Roads.Order"), u"Roads.\"Order\"");
@@ -130,7 +131,7 @@ TEST(SqlWritingTest, NamesAndTextsComeBackAsTheyWere) {
   EXPECT_THROW(sqlName(u"a\0b"s), Failure);
 }
 
-TEST(SqlWritingTest, ConditionsStayTwo) {
+TEST(SqlWritingTest, CombinedConditionsStaySeparate) {
   EXPECT_EQ(bothClauses(u"A = 1 OR B = 2", u"C = 3"), u"(A = 1 OR B = 2) AND (C = 3)");
   EXPECT_EQ(bothClauses(u" ", u"C = 3"), u"C = 3");
   EXPECT_EQ(bothClauses(u"A = 1", u""), u"A = 1");
@@ -138,10 +139,10 @@ TEST(SqlWritingTest, ConditionsStayTwo) {
   EXPECT_THROW(bothClauses(u"A = 1 --", u"C = 3"), Failure);
 }
 
-// --- Judging rows --------------------------------------------------------------------------------
+// --- Evaluating rows -----------------------------------------------------------------------------
 
-// Whether a table with one column and one row gives the row for the clause.
-static bool databaseKeeps(const std::u16string& clause, vornFieldType type, const Variant& value) {
+// Returns true if SQLite selects the row from a table with one column and one row.
+bool databaseKeeps(const std::u16string& clause, vornFieldType type, const Variant& value) {
   sqlite3* connection = nullptr;
   EXPECT_EQ(sqlite3_open(":memory:", &connection), SQLITE_OK);
   EXPECT_EQ(registerSqlFunctions(connection), S_OK);
@@ -161,7 +162,7 @@ static bool databaseKeeps(const std::u16string& clause, vornFieldType type, cons
   return kept;
 }
 
-TEST(SqlQueryTest, JudgesAsTheDatabaseDoes) {
+TEST(SqlQueryTest, EvaluatesAsSqliteDoes) {
   const struct {
     std::u16string clause;
     vornFieldType type;
@@ -201,7 +202,7 @@ TEST(SqlQueryTest, JudgesAsTheDatabaseDoes) {
   }
 }
 
-TEST(SqlQueryTest, TakesRowAfterRow) {
+TEST(SqlQueryTest, EvaluatesSeveralRows) {
   SqlQuery query(u"\"T\".\"N\" IS NOT NULL AND c2 = 'x' OR T.N = 3");
   EXPECT_THAT(query.QueryExpressionColumns(), ElementsAre(u"\"T\".\"N\"", u"c2"));
   EXPECT_TRUE(query.ColumnHasNullTest(u"t.n"));
@@ -214,8 +215,8 @@ TEST(SqlQueryTest, TakesRowAfterRow) {
   EXPECT_THROW(query.EvaluateExpression({{1}}), Failure);
 }
 
-// Whoever writes a clause can't bring the process down with it.
-TEST(SqlQueryTest, SurvivesWhatIsNestedTooDeeply) {
+// A clause must not be able to crash the process.
+TEST(SqlQueryTest, RejectsExcessiveNesting) {
   constexpr int kDeep = 100000;
   const struct {
     std::u16string_view before, middle, behind;
@@ -234,7 +235,7 @@ TEST(SqlQueryTest, SurvivesWhatIsNestedTooDeeply) {
   }
 }
 
-TEST(SqlQueryTest, TellsWhatItCannotJudge) {
+TEST(SqlQueryTest, ReportsClausesThatItCannotEvaluate) {
   for (const std::u16string_view clause : {u"", u"A =", u"A B", u"A = 1; SELECT 1", u"nofunction(A)", u"A = 1) OR (1",
                                            u"COUNT(A) > 1", u"A = 1 ORDER BY A"})
     EXPECT_EQ(SqlQuery(clause).GetReturnCode(), SqlQuery::Invalid) << testing::PrintToString(clause);
@@ -246,4 +247,5 @@ TEST(SqlQueryTest, TellsWhatItCannotJudge) {
   EXPECT_FALSE(query.IsValid());
 }
 
+}  // namespace
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Times in the texts of fields, and what clocks elsewhere show then.
+// Parsing and formatting times, and converting them between time zones.
 #include <gtest/gtest.h>
 
 #include "core/time/time_formats.h"
@@ -7,7 +7,7 @@
 namespace vorn {
 namespace {
 
-Ref<ITimeReference> clocksOf(const char16_t* zone, bool respectsDaylightSaving = true) {
+Ref<ITimeReference> timeReference(const char16_t* zone, bool respectsDaylightSaving = true) {
   auto reference = create<ITimeReference>(CLSID_TimeReference);
   EXPECT_EQ(reference->put_TimeZoneName(BString(zone)), S_OK);
   EXPECT_EQ(reference->put_RespectsDaylightSaving(flag(respectsDaylightSaving)), S_OK);
@@ -46,11 +46,11 @@ TEST(TimeValueTest, ReadsAndWritesTheFormatsOfFields) {
   EXPECT_EQ(time->Parse(BString(u"2024"), vornTimeFormatUnknown), E_INVALIDARG);
 }
 
-TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
+TEST(TimeConverterTest, ConvertsBetweenTimeZones) {
   const auto converter = create<ITimeConverter>(CLSID_TimeConverter);
   const auto time = create<ITimeValue>(CLSID_TimeValue);
-  const auto berlin = clocksOf(u"Europe/Berlin"), winter = clocksOf(u"Europe/Berlin", false);
-  const auto kolkata = clocksOf(u"Asia/Kolkata"), universal = create<ITimeReference>(CLSID_TimeReference);
+  const auto berlin = timeReference(u"Europe/Berlin"), winter = timeReference(u"Europe/Berlin", false);
+  const auto kolkata = timeReference(u"Asia/Kolkata"), universal = create<ITimeReference>(CLSID_TimeReference);
   struct {
     Ref<ITimeReference> from, to;
     const char16_t *text, *expected;
@@ -60,8 +60,8 @@ TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
       {universal, berlin, u"2024-06-30T22:30:00", u"2024-07-01T00:30:00"},
       {winter, universal, u"2024-07-01T00:30:00", u"2024-06-30T23:30:00"},
       {berlin, kolkata, u"2024-07-01T12:00:00", u"2024-07-01T15:30:00"},
-      {universal, kolkata, u"1899-12-29T23:00:00", u"1899-12-30T04:21:10"},  // before there were zones
-      {berlin, berlin, u"2024-03-31T03:00:00", u"2024-03-31T03:00:00"},      // the first hour of summer
+      {universal, kolkata, u"1899-12-29T23:00:00", u"1899-12-30T04:21:10"},  // before standard time zones
+      {berlin, berlin, u"2024-03-31T03:00:00", u"2024-03-31T03:00:00"},      // the first hour of summer time
   };
   for (const auto& [from, to, text, expected] : cases) {
     ASSERT_EQ(time->Parse(BString(text), vornTimeFormatStandard), S_OK);
@@ -72,7 +72,7 @@ TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
     EXPECT_EQ(shown.view(), expected);
   }
 
-  // A year doesn't become the one before it where the sun rises later.
+  // A value without a time of day is not converted, so the year does not change.
   ASSERT_EQ(time->Parse(BString(u"2024"), vornTimeFormatYear), S_OK);
   Ref<ITimeValue> converted;
   ASSERT_EQ(converter->Convert(time.get(), berlin.get(), universal.get(), converted.out()), S_OK);
@@ -81,7 +81,7 @@ TEST(TimeConverterTest, TellsWhatOtherClocksShow) {
   EXPECT_EQ(year.view(), u"2024");
 }
 
-TEST(TimeValueTest, NumbersOfEveryTypeTellTheirDigits) {
+TEST(TimeValueTest, NumbersOfEveryTypeConvertToDigits) {
   const std::pair<Variant, const char16_t*> cases[] = {{int16_t{2024}, u"2024"},
                                                        {202400.f, u"202400"},
                                                        {20240506000000., u"20240506000000"},
@@ -90,8 +90,8 @@ TEST(TimeValueTest, NumbersOfEveryTypeTellTheirDigits) {
   for (const auto& [number, digits] : cases) EXPECT_EQ(MerivalUtil::GetStringFromVariant(number), digits);
 }
 
-TEST(TimeReferenceTest, IsKeptInEveryForm) {
-  const auto reference = clocksOf(u"America/New_York", false);
+TEST(TimeReferenceTest, RoundTripsThroughStreamAndXml) {
+  const auto reference = timeReference(u"America/New_York", false);
   EXPECT_EQ(reference->put_TimeZoneName(BString(u"Nowhere/Land")), E_INVALIDARG);
   for (const auto& copy : {throughStream(reference.get()), throughXml(reference.get())}) {
     ASSERT_TRUE(copy);

@@ -1,4 +1,4 @@
-// Moments with the offset of the clocks that told them, alone and as the default value of a field.
+// Timestamps with a UTC offset, on their own and as the default value of a field.
 #include <gtest/gtest.h>
 
 #include <vorn/schema.h>
@@ -20,7 +20,7 @@ std::u16string textOf(const Ref<ITimestampOffset>& moment) {
   return text.str();
 }
 
-TEST(TimestampOffsetTest, TellsOneMomentWithAnyOffset) {
+TEST(TimestampOffsetTest, ChangingTheOffsetKeepsThePointInTime) {
   const auto moment = newMoment(u"2024-05-06T07:08:09.25+02:00");
   double date = 0;
   EXPECT_EQ(moment->get_DateValue(&date), S_OK);
@@ -41,7 +41,7 @@ TEST(TimestampOffsetTest, TellsOneMomentWithAnyOffset) {
   EXPECT_EQ(textOf(moment), u"2024-05-07T05:07:09.250+23:59");
 }
 
-TEST(TimestampOffsetTest, IsKeptWithAFieldInEveryForm) {
+TEST(TimestampOffsetTest, RoundTripsWithAFieldInEveryForm) {
   const auto moment = newMoment(u"1850-01-02T03:04:05-07:00");
   expectDamageIsSurvived(moment.get());
   const auto field = create<IFieldEdit>(CLSID_Field);
@@ -58,7 +58,7 @@ TEST(TimestampOffsetTest, IsKeptWithAFieldInEveryForm) {
   }
 }
 
-TEST(RasterDefTest, IsKeptWithAFieldInEveryForm) {
+TEST(RasterDefTest, RoundTripsWithAFieldInEveryForm) {
   const auto field = create<IFieldEdit>(CLSID_Field);
   ASSERT_EQ(field->put_Type(vornFieldTypeRaster), S_OK);
   ASSERT_EQ(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()), S_OK);

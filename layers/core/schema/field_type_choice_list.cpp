@@ -1,4 +1,4 @@
-// What a user can choose from where a field type is asked for: a string array of the types' names.
+// Lists the names of all field types as a string array, for a user to choose from.
 #include <vorn/collections.h>
 #include <vorn/geoprocessing.h>
 
@@ -13,8 +13,7 @@ class FieldTypeChoiceList final : public Implements<FieldTypeChoiceList, IGPChoi
   static constexpr ClassInfo about{.clsid = CLSID_FieldTypeChoiceList, .name = u"FieldTypeChoiceList"};
 
   HRESULT ListChoices(IUnknown*, IUnknown*, IUnknown** choices) noexcept override {
-    if (!choices) return E_POINTER;
-    *choices = nullptr;
+    RETURN_IF_FAILED(clearOut(choices));
     Ref<IStringArray> names;
     RETURN_IF_FAILED(create(CLSID_StringArray, names));
     for (const NamedValue& type : kFieldTypeNames) RETURN_IF_FAILED(names->Add(BString(type.name)));

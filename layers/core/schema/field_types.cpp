@@ -36,7 +36,7 @@ HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value)
   VARTYPE varType = VT_EMPTY;
   RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, varType));
   if (type == vornFieldTypeGUID) {
-    value = u"{00000000-0000-0000-0000-000000000000}";  // rows take an empty text for null
+    value = u"{00000000-0000-0000-0000-000000000000}";  // rows treat an empty string as null
     return value.bstrVal ? S_OK : E_OUTOFMEMORY;
   }
   const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;

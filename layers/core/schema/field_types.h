@@ -1,4 +1,4 @@
-// Field types: the names that documents use for them and how their values travel.
+// Field types: their names in XML and JSON, and the VARIANT types of their values.
 #pragma once
 
 #include <cmath>
@@ -34,25 +34,25 @@ inline constexpr NamedValue kFieldTypeNames[] = {
 
 inline constexpr vornFieldType kNoFieldType{-1};
 
-// Dates, with or without a time of day.
+// Returns true for the types that hold a date, a time of day or both as a VT_DATE.
 constexpr bool isDateType(vornFieldType type) {
   return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
 }
 
 namespace FdaCoreUtil {
-// The VARTYPE of a field type's values; E_INVALIDARG for a type that doesn't exist.
+// Gets the VARTYPE of a field type's values. Returns E_INVALIDARG for an unknown type.
 HRESULT FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept;
 }  // namespace FdaCoreUtil
 
 namespace MerivalUtil {
-std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for what is no type
+std::u16string_view FieldTypeToString(vornFieldType type) noexcept;  // empty for an unknown type
 HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcept;
-// What stands in for null where a field takes none: a zero or an empty text. error::FieldNotNullable
-// for the types that have no such value.
+// Assigns the value that replaces null in a non-nullable field: zero, an empty string or the null GUID. Returns
+// error::FieldNotNullable for a type that has no such value.
 HRESULT AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept;
 }  // namespace MerivalUtil
 
-// What a field of days or of times keeps of a date.
+// Returns the part of a date that a field of this type stores: the day, the time of day or both.
 inline double fitDate(double date, vornFieldType type) noexcept {
   if (type == vornFieldTypeDateOnly) return std::trunc(date);
   return type == vornFieldTypeTimeOnly ? MerivalUtil::GetTime(date) : date;

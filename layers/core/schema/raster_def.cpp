@@ -1,4 +1,4 @@
-// The definition of a raster column. It says no more than that there is one.
+// The definition of a raster field. It has no properties.
 #include <vorn/schema.h>
 
 #include "core/persistence/document_form.h"

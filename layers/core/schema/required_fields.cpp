@@ -34,14 +34,12 @@ Ref<IFieldEdit> shapeField(vornGeometryType type) {
 }  // namespace
 
 HRESULT FdaCoreUtil::GetRequiredFields(vornGeometryType type, IFields** fields) noexcept {
-  if (!fields) return E_POINTER;
-  *fields = nullptr;
-  return guard([&] {
+  return produce(fields, [&] {
     Ref<IFieldsEdit> required;
     check(create(CLSID_Fields, required));
     check(required->AddField(oidField().get()));
     if (type != vornGeometryNull) check(required->AddField(shapeField(type).get()));
-    return answer(fields, required);
+    return required;
   });
 }
 

@@ -8,7 +8,7 @@ namespace vorn {
 inline constexpr char16_t kDefaultShapeField[] = u"SHAPE";
 
 namespace FdaCoreUtil {
-// The ObjectID and, unless the type is vornGeometryNull, a shape.
+// Creates the ObjectID field and, unless the type is vornGeometryNull, the shape field.
 HRESULT GetRequiredFields(vornGeometryType type, IFields** fields) noexcept;
 }  // namespace FdaCoreUtil
 

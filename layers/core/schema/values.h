@@ -1,4 +1,4 @@
-// What the whole library agrees on about the values of fields and the names of tables.
+// Library-wide conventions for field values and table names.
 #pragma once
 
 #include <cmath>
@@ -9,7 +9,7 @@
 namespace vorn {
 
 namespace FdaCoreUtil {
-// Whether the text is an id in braces.
+// Returns true if the string is a GUID in braces.
 inline bool ValidateGuidFormat(std::u16string_view text) noexcept {
   Guid id;
   return succeeded(VORN_CLSIDFromString(text, id));
@@ -17,9 +17,9 @@ inline bool ValidateGuidFormat(std::u16string_view text) noexcept {
 }  // namespace FdaCoreUtil
 
 namespace MerivalUtil {
-// The time of day of a date, from 0 to below 1. Before 1899 the fraction still counts from midnight.
+// Returns a date's time of day, in [0, 1). The fraction counts from midnight for negative dates too.
 inline double GetTime(double date) noexcept { return std::abs(date - std::trunc(date)); }
-// "parcels" for "city.owner.parcels".
+// Returns "parcels" for "city.owner.parcels".
 constexpr std::u16string_view GetUnQualifiedNameForServer(std::u16string_view name) noexcept {
   return name.substr(name.rfind(u'.') + 1);
 }

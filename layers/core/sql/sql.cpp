@@ -1,4 +1,4 @@
-// Writing SQL, and the words that SQL keeps for itself.
+// SQL generation and reserved words.
 #include "core/sql/sql.h"
 
 #include <sqlite3.h>
@@ -15,7 +15,7 @@
 namespace vorn {
 namespace {
 
-// The reserved words of standard SQL. The database has some more, which it lists itself.
+// The reserved words of standard SQL. GetKeywords adds those of SQLite.
 constexpr std::u16string_view kStandardWords[] = {u"ABSOLUTE",
                                                   u"ACTION",
                                                   u"ADD",
@@ -287,7 +287,7 @@ std::u16string sqlName(std::u16string_view name) {
     if (token.text != u".") break;
     result += u'.';
   }
-  return quoted(name, u'"');  // no name that SQL knows by itself
+  return quoted(name, u'"');  // not a valid plain or qualified identifier
 }
 
 std::u16string sqlLiteral(std::u16string_view written) {
@@ -315,7 +315,7 @@ std::u16string bothClauses(std::u16string_view first, std::u16string_view second
 std::u16string SqlFormatHelper::Format(std::u16string_view clause) const {
   const SqlClause read(clause);
   return read.print([&](size_t column) -> std::u16string {
-    // The name may be known with all of its qualifiers or with less.
+    // Look up the fully qualified name first, then drop one qualifier at a time.
     const std::u16string& name = read.columns()[column];
     SqlTokenizer parts(name);
     for (size_t start = 0;;) {

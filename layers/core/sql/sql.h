@@ -1,7 +1,7 @@
-// SQL text: reading the clauses that callers hand in, and writing our own.
+// Parses the SQL clauses that callers pass in, and generates SQL.
 //
-// Both follow the database's own reading of SQL, so that a clause means the same wherever it is used.
-// What may throw raises Failure.
+// Both follow SQLite's syntax, so that a clause means the same wherever it is used. Functions that are not
+// noexcept throw Failure.
 #pragma once
 
 #include <functional>
@@ -27,7 +27,7 @@ struct ITable;
 struct SqlToken {
   enum Kind : uint8_t { End, Word, QuotedName, Text, Number, Symbol, Separator, Comment, Unreadable };
   Kind kind = End;
-  std::u16string_view text;  // as it stands, quotes included
+  std::u16string_view text;  // as written, including quotes
 };
 
 class SqlTokenizer {
@@ -40,31 +40,30 @@ class SqlTokenizer {
   std::u16string_view rest_;
 };
 
-// A part of a statement: a condition, an expression, a list of columns, an order or a grouping.
+// A fragment of a statement: a condition, an expression, a column list, an ordering or a grouping.
 //
-// It can't reach out of the place where it is put: statement separators, comments and unbalanced
-// parentheses are refused with error::SqlWithComments, and what is no SQL with error::InvalidSql.
+// A clause cannot escape from the position where it is inserted. The constructor throws error::SqlWithComments for
+// statement separators, comments and unbalanced parentheses, and error::InvalidSql for invalid tokens.
 class SqlClause {
  public:
   SqlClause() = default;
   explicit SqlClause(std::u16string_view text);
 
-  // Each column once, as the clause writes it first, in the clause's order. A subquery's names are
-  // none of them.
+  // Returns each column once, in order of first use and spelled as it is there. Names in subqueries are excluded.
   const std::vector<std::u16string>& columns() const noexcept { return columns_; }
-  // Whether the clause asks if the column IS [NOT] NULL. Quotes and case of the name don't matter.
+  // Returns true if the clause tests the column with IS [NOT] NULL. The name's quotes and case are ignored.
   bool isNullTested(std::u16string_view column) const;
   bool hasSubquery() const noexcept { return hasSubquery_; }
 
-  // The clause as the database takes it, with another text for each column where `rename` has one.
+  // Returns the clause as SQL for SQLite. A column is replaced by the result of `rename`, unless that is empty.
   std::u16string print(const std::function<std::u16string(size_t column)>& rename = {}) const;
 
  private:
   friend class SqlClauseReader;
-  struct Place {  // is not written as it stands
+  struct Place {  // a span of the text that print may replace
     size_t start;
     size_t length;
-    std::u16string text;  // none: the column's
+    std::u16string text;  // the replacement; empty if the span is a column
     size_t column = 0;
   };
 
@@ -75,19 +74,18 @@ class SqlClause {
   bool hasSubquery_ = false;
 };
 
-// A name without its quotes, for comparing and for looking it up: T.F for "T"."F".
+// Removes the quotes from a name, for comparison and lookup: "T"."F" becomes T.F.
 std::u16string withoutSqlQuotes(std::u16string_view name);
 
-// The items between the commas, without surrounding blanks. Commas inside parentheses and quotes
-// belong to their item.
+// Splits a list at its commas and trims the items. Commas inside parentheses or quotes do not split.
 std::vector<std::u16string> splitSqlList(std::u16string_view list);
 
 namespace SqlParse {
-// The tables of a FROM clause in their order, without quotes and without the names given to them.
+// Returns the tables of a FROM clause in order, without quotes or aliases.
 std::vector<std::u16string> ParseTableList(std::u16string_view tables);
 
-// Words that name no table and no field, in upper case; characters that may not stand in a name,
-// or not at its start.
+// The reserved words, in upper case, which cannot name a table or field; the characters that are invalid anywhere
+// in a name; and those that are invalid at its start.
 std::span<const std::u16string> GetKeywords();
 std::u16string_view GetInvalidCharacters() noexcept;
 std::u16string_view GetInvalidStartingCharacters() noexcept;
@@ -99,16 +97,16 @@ inline std::span<const std::u16string> GetSqlKeywords() { return SqlParse::GetKe
 
 // --- Writing -------------------------------------------------------------------------------------
 
-// A name as SQL takes it: in double quotes where it needs them. T.F stays a qualified name.
+// Returns the name as an SQL identifier, in double quotes if it needs them. T.F stays a qualified name.
 std::u16string sqlName(std::u16string_view name);
-// A text in single quotes, whatever it holds.
+// Returns any string as an SQL string literal.
 std::u16string sqlText(std::u16string_view text);
-// One that stands in quotes already, as the database takes it: a zero character would end the statement.
+// Escapes the NUL characters in an already quoted literal; SQLite would end the statement at the first one.
 std::u16string sqlLiteral(std::u16string_view written);
-// Both conditions at once. An empty one asks for nothing.
+// Combines two conditions with AND. An empty condition is omitted.
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second);
 
-// Writes clauses with other names for their columns.
+// Rewrites clauses with different column names.
 class SqlFormatHelper {
  public:
   void AddName(std::u16string_view name, std::u16string_view other) {
@@ -122,16 +120,16 @@ class SqlFormatHelper {
 };
 
 namespace MerivalUtil {
-// A client's clause, of whatever kind, as a table's database takes it; and the columns that it names.
+// Translates any kind of client clause to SQL for SQLite, and optionally lists the columns that it names.
 HRESULT TranslateClause(std::u16string_view clause, std::u16string& translated,
                         std::vector<std::u16string>* columns = nullptr) noexcept;
 
-// A table's area and length fields may have names that look qualified ("Shape.area"). While a clause
-// is translated, plain names stand for them.
+// A table's area and length fields may have names that look qualified ("Shape.area"). These plain names replace
+// them while a clause is translated.
 inline constexpr char16_t SAFEAREAFIELD[] = u"SHAPE_AREA_FIELD";
 inline constexpr char16_t SAFELENGTHFIELD[] = u"SHAPE_LENGTH_FIELD";
 struct SpecialFields {
-  std::u16string area;  // empty: the table has none
+  std::u16string area;  // empty if the table has no such field
   std::u16string length;
 };
 SpecialFields GetSpecialFields(ITable* table);
@@ -140,8 +138,8 @@ std::u16string ReplaceSpecialFields(std::u16string_view clause, const SpecialFie
 
 // --- The database --------------------------------------------------------------------------------
 
-// Gives a connection what decides the meaning of SQL here: UPPER and LOWER for all scripts, LIKE with
-// regard to case, the collations CASE, NOCASE and ICUFOLDCASE, and no texts in double quotes.
+// Configures a connection for this library's SQL dialect: Unicode UPPER and LOWER, case-sensitive LIKE, the
+// collations CASE, NOCASE and ICUFOLDCASE, and no double-quoted string literals.
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept;
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Reading SQL: tokens, and the columns that a clause names.
+// Tokenizes SQL, and finds the columns that a clause names.
 #include <algorithm>
 #include <optional>
 
@@ -10,15 +10,16 @@
 namespace vorn {
 namespace {
 
-// The database passes over a byte order mark before a token, too.
+// SQLite also skips a byte order mark before a token.
 constexpr bool isBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c == u'\uFEFF'; }
 constexpr bool isDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
-// Everything above ASCII is a letter to the database.
+// SQLite treats every non-ASCII character as a letter.
 constexpr bool isNameCharacter(char16_t c) {
   return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || isDigit(c) || c == u'_' || c == u'$' || c >= 0x80;
 }
 
-// The length of a quoted piece at the start of the text; a doubled quote stands for one. 0: no end.
+// Returns the length of the quoted token at the start of the text, or 0 if it is unterminated. A doubled quote is
+// an escaped quote.
 size_t quotedLength(std::u16string_view text, char16_t close) {
   for (size_t end = 1; (end = text.find(close, end)) != text.npos; end += 2)
     if (close == u']' || end + 1 == text.size() || text[end + 1] != close) return end + 1;
@@ -47,7 +48,7 @@ bool isSymbol(const SqlToken& token, char16_t symbol) {
 }
 bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
 
-// Words that are never a column, by what they leave to come: a value, or an operator upon one.
+// Keywords that are never a column: those that a value follows, and those that are or complete a value.
 constexpr std::u16string_view kBeforeValue[] = {
     u"ALL",  u"AND",  u"BETWEEN", u"BY",     u"CASE",   u"DISTINCT", u"ELSE", u"ESCAPE", u"EXISTS",
     u"FROM", u"GLOB", u"GROUP",   u"HAVING", u"IN",     u"IS",       u"LIKE", u"LIMIT",  u"MATCH",
@@ -55,7 +56,7 @@ constexpr std::u16string_view kBeforeValue[] = {
 constexpr std::u16string_view kValues[] = {
     u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"FALSE", u"ISNULL", u"NOTNULL", u"NULL", u"TRUE"};
 
-// A name with its qualifiers; `at` moves to its last token.
+// Reads a possibly qualified name, and leaves `at` on its last token.
 std::u16string readName(std::span<const SqlToken> tokens, size_t& at) {
   std::u16string name(tokens[at].text);
   while (at + 2 < tokens.size() && (isSymbol(tokens[at + 1], u'.') || isSymbol(tokens[at + 1], u':')) &&
@@ -71,7 +72,7 @@ bool isOneOf(const SqlToken& token, const std::u16string_view (&words)[N]) {
   return std::ranges::any_of(words, [&](std::u16string_view word) { return is(token, word); });
 }
 
-// Adds a piece so that it doesn't run into the word before it.
+// Appends a piece, with a space if it would otherwise merge with the preceding word.
 void append(std::u16string& sql, std::u16string_view piece) {
   if (!sql.empty() && !piece.empty() && isNameCharacter(sql.back()) && isNameCharacter(piece.front())) sql += u' ';
   sql += piece;
@@ -97,7 +98,7 @@ SqlToken SqlTokenizer::next() noexcept {
       const size_t length = quotedLength(rest_, first == u'[' ? u']' : first);
       if (!length) return take(SqlToken::Unreadable, rest_.size());
       if (first == u'\'') return take(SqlToken::Text, length);
-      // The database would see the end of the statement in a zero character.
+      // SQLite would end the statement at a NUL character.
       const bool cut = rest_.substr(0, length).find(u'\0') != rest_.npos;
       return take(cut ? SqlToken::Unreadable : SqlToken::QuotedName, length);
     }
@@ -132,8 +133,8 @@ SqlToken SqlTokenizer::next() noexcept {
       return take(SqlToken::Symbol, 1);
     default: {
       if (isDigit(first)) return take(SqlToken::Number, numberLength(rest_));
-      if (!isNameCharacter(first) || first == u'$') return take(SqlToken::Unreadable, 1);  // parameters too
-      if ((first | 0x20) == u'x' && second == u'\'') {                                     // bytes
+      if (!isNameCharacter(first) || first == u'$') return take(SqlToken::Unreadable, 1);  // includes parameters
+      if ((first | 0x20) == u'x' && second == u'\'') {                                     // a blob literal
         const size_t length = quotedLength(rest_.substr(1), u'\'');
         return take(length ? SqlToken::Number : SqlToken::Unreadable, length ? length + 1 : rest_.size());
       }
@@ -142,13 +143,13 @@ SqlToken SqlTokenizer::next() noexcept {
   }
 }
 
-// Finds the columns among a clause's words. Where a value is expected a word names one, unless it
-// belongs to the language or calls a function; behind a value it is an operator or another name.
+// Finds the columns in a clause. Where a value is expected, a word is a column unless it is a keyword or a
+// function name. After a value, a word is an operator or an alias.
 class SqlClauseReader {
  public:
   explicit SqlClauseReader(SqlClause& clause) : clause_(clause) {
     SqlTokenizer tokenizer(clause.text_);
-    while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) refuseBad(tokens_.back());
+    while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) validate(tokens_.back());
     if (depth_ != 0) throw Failure(error::SqlWithComments);
     for (at_ = 0; token().kind != SqlToken::End; ++at_) read();
   }
@@ -156,7 +157,7 @@ class SqlClauseReader {
  private:
   const SqlToken& token(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
 
-  void refuseBad(const SqlToken& token) {
+  void validate(const SqlToken& token) {
     if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
     if (token.kind == SqlToken::Separator || token.kind == SqlToken::Comment) throw Failure(error::SqlWithComments);
     if (isSymbol(token, u'(')) ++depth_;
@@ -180,18 +181,18 @@ class SqlClauseReader {
 
   void readSymbol() {
     const char16_t symbol = token().text[0];
-    if (symbol == u':') throw Failure(error::InvalidSql);  // a parameter, unless it stood inside a name
+    if (symbol == u':') throw Failure(error::InvalidSql);  // a parameter; readName consumes colons within names
     if (symbol == u'(') ++depth_;
     if (symbol == u')' && depth_-- == subquery_) subquery_.reset();
-    // A star is an operator behind a value and stands for all columns elsewhere.
+    // After a value, a star is multiplication; elsewhere it means all columns.
     valueExpected_ = symbol == u')' ? false : symbol == u'*' ? !valueExpected_ : true;
   }
 
   void readWord() {
     if (at_ > 0 && is(tokens_[at_ - 1], u"COLLATE")) {
-      // A chain of collations would use up the database's stack.
+      // A long chain of COLLATE operators would overflow SQLite's stack.
       if (is(token(1), u"COLLATE")) throw Failure(error::InvalidSql);
-      // CASE is a collation's name and a word of the language.
+      // The collation CASE must be quoted, because CASE is also a keyword.
       if (is(token(), u"CASE")) place(token().text, u"\"CASE\"");
       valueExpected_ = false;
     } else if (at_ > 0 && is(tokens_[at_ - 1], u"AS")) {
@@ -245,7 +246,7 @@ class SqlClauseReader {
   std::map<std::u16string, size_t, FoldCaseLess> columns_;
   size_t at_ = 0;
   int32_t depth_ = 0;
-  std::optional<int32_t> subquery_;  // the depth at which the outermost one ends
+  std::optional<int32_t> subquery_;  // the parenthesis depth of the outermost open subquery
   bool valueExpected_ = true;
 };
 
@@ -277,7 +278,7 @@ std::u16string withoutSqlQuotes(std::u16string_view name) {
     if (!length) bare += name[0];
     for (size_t i = 1; i + 1 < length; ++i) {
       bare += name[i];
-      if (name[i] == end) ++i;  // it stands twice
+      if (name[i] == end) ++i;  // skip the second of a doubled quote
     }
     name.remove_prefix(std::max<size_t>(length, 1));
   }
@@ -287,7 +288,7 @@ std::u16string withoutSqlQuotes(std::u16string_view name) {
 std::vector<std::u16string> splitSqlList(std::u16string_view list) {
   std::vector<std::u16string> items;
   SqlTokenizer tokenizer(list);
-  const char16_t* start = nullptr;  // of the item; null before its first token
+  const char16_t* start = nullptr;  // the current item's start; null before its first token
   const char16_t* end = nullptr;
   int32_t depth = 0;
   const auto finish = [&] {
@@ -318,7 +319,7 @@ std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables)
 
   std::vector<std::u16string> names;
   bool tableExpected = true;
-  int32_t depth = 0;  // inside parentheses that hold no tables: a condition or a subquery
+  int32_t depth = 0;  // nesting within a condition or subquery, whose names are skipped
   for (size_t at = 0; at < tokens.size(); ++at) {
     if (isSymbol(tokens[at], u'(')) {
       if (depth > 0 || !tableExpected) ++depth;

@@ -1,4 +1,4 @@
-// What this system adds to the database's own SQL, so that texts of all scripts have their case.
+// SQL functions and collations that make SQLite's case handling work for all of Unicode.
 #include <sqlite3.h>
 #include <unicode/locid.h>
 #include <unicode/stringoptions.h>
@@ -47,7 +47,7 @@ int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
       .compare(std::string_view(static_cast<const char*>(b), sizeB));
 }
 
-// As MerivalUtil::CompareFoldCase.
+// Must order strings as MerivalUtil::CompareFoldCase does.
 int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* dataB) {
   const std::string_view a(static_cast<const char*>(dataA), sizeA);
   const std::string_view b(static_cast<const char*>(dataB), sizeB);
@@ -73,7 +73,7 @@ HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
       sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
       sqlite3_create_collation(connection, "NOCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
       sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
-      // Where the database is built with it, a clause could hand in the address of code to run.
+      // If SQLite is built with fts3_tokenizer, a clause could use it to pass the address of code to run.
       sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK &&

@@ -34,15 +34,15 @@ void SqlQuery::SetColumnTypes(std::span<const vornFieldType> types) {
   prepare();
 }
 
-// One statement serves all rows: its parameters are their values. They get the types of a stored
-// table's columns, since these decide how the database compares.
+// Prepares one statement for all rows, with a parameter for each column. The parameters are cast to the column
+// types of a stored table, because the types determine how SQLite compares values.
 void SqlQuery::prepare() {
   if (!connection_) {
     sqlite3* connection = nullptr;
     const int opened = sqlite3_open_v2(":memory:", &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     connection_.reset(connection);
     if (opened != SQLITE_OK) throw Failure(error::DatabaseError);
-    // PRINTF, REPLACE and others make long texts out of short clauses.
+    // Limit the string length: PRINTF, REPLACE and others can build huge strings from a short clause.
     sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, 16 << 20);
     check(registerSqlFunctions(connection));
   }
@@ -71,7 +71,7 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
   if (!statement_ || values.size() != types_.size()) throw Failure(E_UNEXPECTED);
   for (size_t i = 0; i < values.size(); ++i) {
     const int parameter = static_cast<int>(i + 1);
-    // Of an object a clause can only ask whether it is there.
+    // A clause can only test an object for null, so any non-null value can represent it.
     if (values[i].vt == VT_UNKNOWN && values[i].punkVal)
       sqlite3_bind_zeroblob(statement_.get(), parameter, 0);
     else
@@ -86,12 +86,12 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
 std::u16string_view SqlQuery::GetSpecialCharacter(int32_t code) noexcept {
   switch (code) {
     case 1:
-      return u"%";  // any characters in a LIKE pattern
+      return u"%";  // matches any string in a LIKE pattern
     case 2:
-      return u"_";  // any one
+      return u"_";  // matches one character
     case 3:
     case 4:
-      return u"\"";  // around a name
+      return u"\"";  // delimits an identifier
     default:
       return {};
   }

@@ -1,6 +1,6 @@
-// A where clause that judges rows in memory as the database would judge them in a table.
+// Evaluates a where clause on rows in memory, with the same result as SQLite gives for a stored table.
 //
-// Made from a clause it says which columns it needs; told their types it takes their values, row by row.
+// Construct it from the clause, get the columns that it needs, set their types, then evaluate each row's values.
 #pragma once
 
 #include <memory>
@@ -23,7 +23,7 @@ class SqlQuery {
   enum ReturnCode : int32_t {
     Valid = 0,
     Invalid = 1,
-    // It looks into other tables. The database can run it, this class can't.
+    // The clause reads other tables, so only the database can evaluate it.
     HasSubquery = 8,
   };
 
@@ -31,16 +31,16 @@ class SqlQuery {
 
   bool IsValid() const noexcept { return code_ == Valid; }
   int32_t GetReturnCode() const noexcept { return code_; }
-  // As the clause writes them, each once, in its order.
+  // Returns each column once, in order of first use and spelled as it is there.
   const std::vector<std::u16string>& QueryExpressionColumns() const noexcept { return clause_.columns(); }
   bool ColumnHasNullTest(std::u16string_view name) const { return clause_.isNullTested(name); }
 
-  // Types and values stand in the order of the columns.
+  // Types and values are in the order of QueryExpressionColumns.
   void SetColumnTypes(std::span<const vornFieldType> types);
-  // True keeps the row. Raises Failure when the clause can't be applied to the values.
+  // Returns true if the row matches. Throws Failure if the clause cannot be evaluated for these values.
   bool EvaluateExpression(std::span<const Variant> values);
 
-  // The SQL that clauses are written in. Empty: there is no such thing in it.
+  // Describe the SQL dialect of clauses. The result is empty for a character or function that it does not have.
   static std::u16string_view GetSpecialCharacter(int32_t code) noexcept;
   static std::u16string_view GetFunctionName(int32_t code) noexcept;
 

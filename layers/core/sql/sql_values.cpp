@@ -49,20 +49,21 @@ namespace {
 using namespace std::chrono;
 
 constexpr sys_days kDayZero = 1899y / December / 30;
-constexpr int64_t kSecondsOfDay = 86400;
-constexpr double kMostDays = 11'000'000;  // from day zero: within the years that the calendar counts
+constexpr int64_t kSecondsPerDay = 86400;
+constexpr double kMaxDays = 11'000'000;  // from day zero; within the range of std::chrono::year
 
-// The shortest time that gives the number again. Clients add up hours, minutes and seconds in many
-// ways: what differs by less than a date can hold is the same time.
+// Formats a time of day with the fewest fractional digits that match it within the tolerance. Clients compute
+// times in different ways, and rounding differences must not give different strings. Increments `days` if the time
+// rounds up to midnight.
 std::string timeText(double time, double tolerance, int64_t& days) {
-  constexpr int kMostDigits = 9;
+  constexpr int kMaxDigits = 9;
   int64_t unit = 1;
   for (int digits = 0;; digits += 3, unit *= 1000) {
-    int64_t count = std::llround(time * kSecondsOfDay * static_cast<double>(unit));
-    const double difference = time - static_cast<double>(count) / static_cast<double>(unit) / kSecondsOfDay;
-    if (digits < kMostDigits && std::abs(difference) > tolerance) continue;
-    days += count / (kSecondsOfDay * unit);
-    count %= kSecondsOfDay * unit;
+    int64_t count = std::llround(time * kSecondsPerDay * static_cast<double>(unit));
+    const double difference = time - static_cast<double>(count) / static_cast<double>(unit) / kSecondsPerDay;
+    if (digits < kMaxDigits && std::abs(difference) > tolerance) continue;
+    days += count / (kSecondsPerDay * unit);
+    count %= kSecondsPerDay * unit;
     const int64_t second = count / unit;
     std::string text = fmt::format("{:02}:{:02}:{:02}", second / 3600, second / 60 % 60, second % 60);
     if (count % unit) {
@@ -73,7 +74,7 @@ std::string timeText(double time, double tolerance, int64_t& days) {
   }
 }
 
-// Reads a number of at least one digit, and the character that must stand behind it.
+// Consumes a non-negative integer and, if given, the character that must follow it.
 bool take(std::string_view& text, int& number, char follows = 0) {
   const auto [end, result] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (result != std::errc() || number < 0) return false;
@@ -87,14 +88,15 @@ bool take(std::string_view& text, int& number, char follows = 0) {
 }  // namespace
 
 std::string sqlDate(double date, vornFieldType type) {
-  if (!(std::abs(date) < kMostDays)) throw Failure(E_INVALIDARG, u"The date lies outside the calendar.");
-  // The time counts forward from the day, in dates before the first one too.
+  if (!(std::abs(date) < kMaxDays)) throw Failure(E_INVALIDARG, u"The date is out of range.");
+  // The fraction counts forward from midnight, for negative dates too.
   auto day = static_cast<int64_t>(date);
   const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
   const std::string time = timeText(std::abs(date - static_cast<double>(day)), tolerance, day);
   if (type == vornFieldTypeTimeOnly) return time;
   const year_month_day calendar = kDayZero + days(day);
-  const int year(calendar.year());  // one of five digits has to sort behind the others
+  // The prefix Y makes five-digit years sort after four-digit ones.
+  const int year(calendar.year());
   std::string text = fmt::format("{}{:04}-{:02}-{:02}",
                                  year < 0      ? "-"
                                  : year > 9999 ? "Y"
@@ -106,12 +108,12 @@ std::string sqlDate(double date, vornFieldType type) {
 std::optional<double> dateOfSql(std::string_view text) {
   double date = 0;
   if (text.find('-') != std::string_view::npos) {
-    const bool isBeforeChrist = text[0] == '-';
-    if (isBeforeChrist || text[0] == 'Y') text.remove_prefix(1);
+    const bool isNegativeYear = text[0] == '-';
+    if (isNegativeYear || text[0] == 'Y') text.remove_prefix(1);
     int years = 0, months = 0, dayOfMonth = 0;
     if (!take(text, years, '-') || !take(text, months, '-') || !take(text, dayOfMonth)) return {};
     if (years > int(year::max())) return {};
-    const year_month_day calendar{year(isBeforeChrist ? -years : years), month(months), day(dayOfMonth)};
+    const year_month_day calendar{year(isNegativeYear ? -years : years), month(months), day(dayOfMonth)};
     if (!calendar.ok()) return {};
     date = static_cast<double>((sys_days(calendar) - kDayZero).count());
     if (text.empty()) return date;
@@ -126,7 +128,7 @@ std::optional<double> dateOfSql(std::string_view text) {
     if (text[0] != ':' || result != std::errc() || end != text.data() + text.size()) return {};
   }
   if (hours > 23 || minutes > 59 || !(seconds >= 0 && seconds < 60)) return {};
-  const double time = (hours * 3600 + minutes * 60 + seconds) / kSecondsOfDay;
+  const double time = (hours * 3600 + minutes * 60 + seconds) / kSecondsPerDay;
   return date + (date < 0 ? -time : time);
 }
 

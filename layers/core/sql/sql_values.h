@@ -1,4 +1,4 @@
-// The form in which the database holds field values. Stored rows and rows judged in memory share it.
+// The representation of field values in SQLite, shared by stored rows and rows that are evaluated in memory.
 #pragma once
 
 #include <optional>
@@ -11,16 +11,16 @@ struct sqlite3_stmt;
 
 namespace vorn {
 
-// The declaration of a field's column, which decides how the database compares its values.
+// Returns the column type for a field type. It determines how SQLite compares the values.
 const char* sqlColumnType(vornFieldType type) noexcept;
 
-// Dates are texts that sort as dates do: 2024-02-29 13:05:00, or the part of it that the field holds.
-// Parts of a second follow only where there are any. Raises Failure for what is no date.
+// Formats a date so that string order is date order: 2024-02-29 13:05:00, or the part of that which the field type
+// holds. Fractional seconds appear only if they are not zero. Throws Failure for a date that is out of range.
 std::string sqlDate(double date, vornFieldType type = vornFieldTypeDate);
-// None when the text is no date.
+// Parses a stored date. Returns nullopt if the string is not a date.
 std::optional<double> dateOfSql(std::string_view text);
 
-// Gives a statement's parameter a field's value. Objects have no common form and are refused.
+// Binds a field value to a statement parameter. Throws for objects, which have no common representation.
 void bindSqlValue(sqlite3_stmt* statement, int parameter, const VARIANT& value, vornFieldType type);
 
 }  // namespace vorn

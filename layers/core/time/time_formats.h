@@ -1,4 +1,4 @@
-// How fields of texts and numbers tell a time.
+// Time formats of string and numeric fields.
 #pragma once
 
 #include <string>
@@ -8,10 +8,10 @@
 
 namespace vorn::MerivalUtil {
 
-// Of a text such as "yyyy-MM-dd HH:mm:ss"; an empty one is the standard format.
+// Looks up a pattern such as "yyyy-MM-dd HH:mm:ss". An empty pattern is the standard format.
 vornTimeStringFormat GetTimeStringFormatEnum(std::u16string_view format) noexcept;
-// The digits of a number that tells a time, whatever its type and the user's locale: "20240506".
-// Empty for what is no number.
+// Returns the digits of a numeric time value ("20240506"), whatever its type and the user's locale. The result is
+// empty if the value is not a number.
 std::u16string GetStringFromVariant(const VARIANT& value);
 
 }  // namespace vorn::MerivalUtil

@@ -1,4 +1,4 @@
-// Time zones: what the clocks show that tell the dates of a table, and what others show then.
+// The time zone of a table's dates, and conversion between time zones.
 #include <unicode/timezone.h>
 
 #include <memory>
@@ -13,15 +13,13 @@
 namespace vorn {
 namespace {
 
-// Null: there is none of that name.
+// Returns null if there is no zone with this name.
 std::unique_ptr<icu::TimeZone> findZone(std::u16string_view name) {
   const icu::UnicodeString id(false, name.data(), static_cast<int32_t>(name.size()));
   std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
   if (!zone) throw std::bad_alloc();
   return *zone == icu::TimeZone::getUnknown() ? nullptr : std::move(zone);
 }
-
-}  // namespace
 
 class TimeZone final : public Implements<TimeZone, ITimeZone> {
  public:
@@ -33,6 +31,8 @@ class TimeZone final : public Implements<TimeZone, ITimeZone> {
  private:
   const std::u16string name_;
 };
+
+}  // namespace
 
 class TimeReference final : public Implements<TimeReference, ITimeReference, Cloned, Streamed,
                                               Also<IPersist, IPersistStream>, XmlDocumented> {
@@ -49,11 +49,13 @@ class TimeReference final : public Implements<TimeReference, ITimeReference, Clo
   }
 
   HRESULT get_TimeZone(ITimeZone** zone) noexcept override {
-    if (!zone) return E_POINTER;
-    return guard([&] { *zone = make<TimeZone, ITimeZone>(zone_).detach(); });
+    return produce(zone, [&] { return make<TimeZone, ITimeZone>(zone_); });
   }
   HRESULT put_TimeZoneName(BSTR name) noexcept override {
-    return guard([&] { return findZone(view(name)) ? set(zone_, name) : E_INVALIDARG; });
+    return attempt<ITimeReference>([&] {
+      if (!findZone(view(name))) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
+      return set(zone_, name);
+    });
   }
   HRESULT get_RespectsDaylightSaving(VARIANT_BOOL* respects) noexcept override {
     return answer(respects, respectsDaylightSaving_);
@@ -89,33 +91,32 @@ class TimeConverter final : public Implements<TimeConverter, ITimeConverter> {
 
   HRESULT Convert(ITimeValue* value, ITimeReference* from, ITimeReference* to,
                   ITimeValue** converted) noexcept override {
-    if (!value || !from || !to || !converted) return E_POINTER;
-    *converted = nullptr;
-    return guard([&] {
-      if (!ask(*value, &ITimeValue::get_HasTimeOfDay)) return answer(converted, value);
+    return produce<ITimeConverter>(converted, [&] {
+      if (!value || !from || !to) throw Failure(E_POINTER);
+      if (!ask(*value, &ITimeValue::get_HasTimeOfDay)) return Ref<ITimeValue>(value);
       const double date = ask(*value, &ITimeValue::get_Date);
-      if (!isDate(date)) return E_INVALIDARG;
-      const int64_t told = toUnixTime(date), moment = told - from_.ahead(*from, told, true);
-      const int64_t other = moment + to_.ahead(*to, moment, false);
+      if (!isDate(date)) throw Failure(E_INVALIDARG, u"The date is out of range.");
+      const int64_t source = toUnixTime(date), utc = source - from_.utcOffset(*from, source, true);
+      const int64_t target = utc + to_.utcOffset(*to, utc, false);
       Ref<ITimeValue> result;
-      RETURN_IF_FAILED(create(CLSID_TimeValue, result));
-      RETURN_IF_FAILED(result->put_Date(other == told ? date : fromUnixTime(other)));
-      return answer(converted, result);
+      check(create(CLSID_TimeValue, result));
+      check(result->put_Date(target == source ? date : fromUnixTime(target)));
+      return result;
     });
   }
 
  private:
-  // A zone takes longer to find than to use, and rows come by the thousand with the same two.
-  class Clock {
+  // Caches the last zone used: the lookup is slow, and thousands of rows are converted between the same two zones.
+  class ZoneCache {
    public:
-    // Milliseconds in front of universal time, at a time that it shows itself or at a universal one.
-    int32_t ahead(ITimeReference& reference, int64_t time, bool isLocal) {
+    // Returns the offset from UTC in milliseconds at `time`, which is local time if `isLocal` and UTC otherwise.
+    int32_t utcOffset(ITimeReference& reference, int64_t time, bool isLocal) {
       const BString name = ask(*ask(reference, &ITimeReference::get_TimeZone), &ITimeZone::get_Name);
       if (!zone_ || name_ != name.view()) {
         zone_ = findZone(name.view());
         name_ = name.view();
       }
-      if (!zone_) throw Failure(E_INVALIDARG);
+      if (!zone_) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
       int32_t standard = 0, saving = 0;
       UErrorCode status = U_ZERO_ERROR;
       zone_->getOffset(static_cast<UDate>(time), isLocal, standard, saving, status);
@@ -128,7 +129,7 @@ class TimeConverter final : public Implements<TimeConverter, ITimeConverter> {
     std::unique_ptr<icu::TimeZone> zone_;
   };
 
-  Clock from_, to_;
+  ZoneCache from_, to_;
 };
 
 }  // namespace vorn

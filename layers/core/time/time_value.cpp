@@ -1,4 +1,4 @@
-// A time that is read from the text of a field, or written into it.
+// A time that is parsed from, or formatted as, the string value of a field.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -31,7 +31,13 @@ constexpr NamedValue kFormats[] = {
     {vornTimeFormatMonthFirstSeconds, u"MM/dd/yyyy HH:mm:ss"},
 };
 
-// What a letter of a format stands for; null for a mark that stands for itself.
+const char16_t* patternOf(vornTimeStringFormat format) {
+  const char16_t* pattern = nameOf(kFormats, format);
+  if (!pattern) throw Failure(E_INVALIDARG, u"The time format is unknown.");
+  return pattern;
+}
+
+// Returns the component that a pattern letter denotes, or null for a literal character.
 int32_t* partOf(SystemTime& time, char16_t letter) {
   switch (letter) {
     case 'y':
@@ -51,7 +57,7 @@ int32_t* partOf(SystemTime& time, char16_t letter) {
   }
 }
 
-// Calls `part` with each number of a format and the count of its digits, `mark` with what is between.
+// Calls `part` with each component of a pattern and its number of digits, and `mark` with each literal character.
 template <class Part, class Mark>
 void forEachPart(std::u16string_view format, SystemTime& time, Part&& part, Mark&& mark) {
   while (!format.empty()) {
@@ -83,42 +89,37 @@ class TimeValue final : public Implements<TimeValue, ITimeValue> {
   static constexpr ClassInfo about{.clsid = CLSID_TimeValue, .name = u"TimeValue"};
 
   HRESULT Parse(BSTR text, vornTimeStringFormat format) noexcept override {
-    const char16_t* pattern = nameOf(kFormats, format);
-    if (!pattern) return E_INVALIDARG;
-    return guard([&]() -> HRESULT {
-      const std::string told = toUtf8(view(text));
+    return attempt<ITimeValue>([&] {
+      const char16_t* pattern = patternOf(format);
+      const std::string utf8 = toUtf8(view(text));
       double date = 0;
-      if (failed(format == vornTimeFormatStandard ? readDate(told, date) : parse(trimmed(told), pattern, date)) ||
+      if (failed(format == vornTimeFormatStandard ? readDate(utf8, date) : parse(trimmed(utf8), pattern, date)) ||
           !isDate(date))
-        return E_INVALIDARG;
+        throw Failure(E_INVALIDARG, u"The string is not a valid time in this format.");
       date_ = date;
       hasTimeOfDay_ = format == vornTimeFormatStandard || std::u16string_view(pattern).ends_with(u's');
-      return S_OK;
     });
   }
   HRESULT Format(vornTimeStringFormat format, BSTR* text) noexcept override {
-    if (!text) return E_POINTER;
-    *text = nullptr;
-    const char16_t* pattern = nameOf(kFormats, format);
-    if (!pattern) return E_INVALIDARG;
-    return guard([&] {
-      std::string told;
+    return produce<ITimeValue>(text, [&] {
+      const char16_t* pattern = patternOf(format);
+      std::string utf8;
       SystemTime time;
       if (format == vornTimeFormatStandard) {
-        appendDate(told, date_);
+        appendDate(utf8, date_);
       } else {
-        if (!VariantTimeToSystemTime(date_, time)) throw Failure(E_INVALIDARG);
+        if (!VariantTimeToSystemTime(date_, time)) throw Failure(E_INVALIDARG, u"The date is out of range.");
         forEachPart(
             pattern, time,
-            [&](int32_t number, size_t digits) { fmt::format_to(std::back_inserter(told), "{:0{}}", number, digits); },
-            [&](char mark) { told += mark; });
+            [&](int32_t number, size_t digits) { fmt::format_to(std::back_inserter(utf8), "{:0{}}", number, digits); },
+            [&](char mark) { utf8 += mark; });
       }
-      return answer(text, std::string_view(told));
+      return toUtf16(utf8);
     });
   }
   HRESULT get_Date(double* date) noexcept override { return answer(date, date_); }
   HRESULT put_Date(double date) noexcept override {
-    if (!isDate(date)) return E_INVALIDARG;
+    if (!isDate(date)) return refuse<ITimeValue>(E_INVALIDARG, u"The date is out of range.");
     date_ = date;
     hasTimeOfDay_ = true;
     return S_OK;

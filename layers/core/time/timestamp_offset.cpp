@@ -1,4 +1,4 @@
-// A moment together with the offset of the clocks that told it.
+// A point in time together with its offset from UTC.
 #include <fmt/format.h>
 
 #include <chrono>
@@ -27,26 +27,27 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
 
   HRESULT get_DateValue(double* date) noexcept override { return answer(date, fromUnixTime(time_)); }
   HRESULT put_DateValue(double date) noexcept override {
-    return isDate(date) ? set(toUnixTime(date), offset_) : E_INVALIDARG;
+    if (!isDate(date)) return refuse<ITimestampOffset>(E_INVALIDARG, u"The date is out of range.");
+    return set(toUnixTime(date), offset_);
   }
   HRESULT get_OffsetMinutes(int16_t* minutes) noexcept override { return answer(minutes, offset_); }
   HRESULT put_OffsetMinutes(int16_t minutes) noexcept override { return set(time_, minutes); }
   HRESULT get_Text(BSTR* text) noexcept override {
-    return guard([&] { return answer(text, std::string_view(told())); });
+    return guard([&] { return answer(text, std::string_view(toString())); });
   }
   HRESULT put_Text(BSTR text) noexcept override {
-    return guard([&] {
-      const std::string told = toUtf8(view(text));
-      const std::string_view all = trimmed(told);
+    return attempt<ITimestampOffset>([&] {
+      const std::string utf8 = toUtf8(view(text));
+      const std::string_view all = trimmed(utf8);
       constexpr size_t kOffsetLength = 6;  // "+02:00"
-      if (all.size() < kOffsetLength) return E_INVALIDARG;
+      if (all.size() < kOffsetLength) throw Failure(E_INVALIDARG, kInvalidString);
       const std::string_view offset = all.substr(all.size() - kOffsetLength);
       uint8_t hours = 0, minutes = 0;
       double date = 0;
       if ((offset[0] != '+' && offset[0] != '-') || offset[3] != ':' || failed(readValue(offset.substr(1, 2), hours)) ||
           failed(readValue(offset.substr(4), minutes)) || minutes > 59 ||
           failed(readDate(all.substr(0, all.size() - kOffsetLength), date)) || !isDate(date))
-        return E_INVALIDARG;
+        throw Failure(E_INVALIDARG, kInvalidString);
       const int32_t distance = (offset[0] == '-' ? -1 : 1) * (hours * 60 + minutes);
       return set(toUnixTime(date) - distance * kMinute, distance);
     });
@@ -54,19 +55,21 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
 
  private:
   static constexpr int64_t kMinute = 60'000;
+  static constexpr char16_t kInvalidString[] = u"A timestamp must have the form 2024-05-06T07:08:09+02:00.";
 
   HRESULT set(int64_t time, int32_t offset) noexcept {
     using namespace std::chrono;
     constexpr milliseconds kFirst = sys_days(100y / January / 1).time_since_epoch();
     constexpr milliseconds kEnd = sys_days(10000y / January / 1).time_since_epoch();
     const auto hasDate = [&](int64_t moment) { return moment >= kFirst.count() && moment < kEnd.count(); };
-    if (std::abs(offset) >= 24 * 60 || !hasDate(time) || !hasDate(time + offset * kMinute)) return E_INVALIDARG;
+    if (std::abs(offset) >= 24 * 60 || !hasDate(time) || !hasDate(time + offset * kMinute))
+      return refuse<ITimestampOffset>(E_INVALIDARG, u"The date or the offset is out of range.");
     time_ = time;
     offset_ = static_cast<int16_t>(offset);
     dirty_ = true;
     return S_OK;
   }
-  std::string told() const {
+  std::string toString() const {
     std::string text;
     appendDate(text, fromUnixTime(time_ + offset_ * kMinute));
     const int32_t distance = std::abs(offset_);
@@ -85,7 +88,7 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
     return set(time, offset);
   }
   HRESULT writeText(const DocumentPlace& place, const ElementName& name) const noexcept {
-    return guard([&] { return place.put(name, toUtf16(told())); });
+    return guard([&] { return place.put(name, toUtf16(toString())); });
   }
   HRESULT readText(const DocumentPlace& place, const ElementName& name) noexcept {
     BString text;
@@ -94,7 +97,7 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
     return put_Text(text);
   }
 
-  int64_t time_ = 0;  // milliseconds since 1970 in universal time
+  int64_t time_ = 0;  // milliseconds since 1970, in UTC
   int16_t offset_ = 0;
 };
 

@@ -9,10 +9,11 @@
 #include "platform/answer.h"
 
 namespace vorn {
+namespace {
 
-// Those that answer the interface.
+// Returns the elements that implement I. A null array has none.
 template <class I>
-static std::vector<Ref<I>> membersOf(const Ref<IArray>& array) {
+std::vector<Ref<I>> membersOf(const Ref<IArray>& array) {
   std::vector<Ref<I>> members;
   for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
     Ref<IUnknown> element;
@@ -21,6 +22,8 @@ static std::vector<Ref<I>> membersOf(const Ref<IArray>& array) {
   }
   return members;
 }
+
+}  // namespace
 
 bool GdbCatalogUtil::IsCatalogSchema(IWorkspace* workspace) noexcept {
   const auto schema = query<IWorkspaceCatalogSchema>(workspace);
@@ -36,7 +39,7 @@ HRESULT GdbCatalogUtil::GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id
 HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain,
                                               bool& uses) noexcept {
   uses = false;
-  if (domain.empty()) return S_OK;  // that is how fields without a domain stand there
+  if (domain.empty()) return S_OK;  // fields without a domain have an empty domain name
   return guard([&] {
     for (const auto& subtype : membersOf<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes)))
       for (const auto& field : membersOf<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos)))

@@ -1,4 +1,4 @@
-// Questions about a workspace's catalog, for those who keep domains and rules in it.
+// Queries on a workspace's catalog, for code that stores domains and rules in it.
 #pragma once
 
 #include <string_view>
@@ -8,13 +8,13 @@
 
 namespace vorn::GdbCatalogUtil {
 
-// Whether the schema is kept in a catalog, not in tables of its own.
+// Returns true if the workspace stores its schema in a catalog instead of separate system tables.
 bool IsCatalogSchema(IWorkspace* workspace) noexcept;
 
-// The id of the domain's item; error::NeedsNewerRelease without a catalog.
+// Gets the id of the domain's catalog item. Returns error::NeedsNewerRelease if there is no catalog.
 HRESULT GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept;
 
-// Whether a subtype of the described class gives the domain to a field.
+// Reports whether any subtype of the described class assigns the domain to a field.
 HRESULT DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain, bool& uses) noexcept;
 
 }  // namespace vorn::GdbCatalogUtil

@@ -10,12 +10,6 @@
 namespace vorn {
 namespace {
 
-// A list that breaks off has not ended.
-bool gotNext(HRESULT result) {
-  check(result);
-  return result == S_OK;
-}
-
 bool isNamed(IDomain* domain, std::u16string_view name) {
   BString own;
   return domain && succeeded(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
@@ -27,7 +21,7 @@ std::vector<int32_t> subtypeCodes(IClassSubtypes* subtypes) {
   check(subtypes->get_Subtypes(list.out()));
   const auto each = query<IEnumSubtype>(list);
   int32_t code = 0;
-  for (BString name; each && gotNext(each->Next(&code, name.out()));) codes.push_back(code);
+  for (BString name; each && fetched(each->Next(&code, name.out()));) codes.push_back(code);
   return codes;
 }
 
@@ -56,7 +50,7 @@ bool usesDomain(IClass* table, std::u16string_view domain) {
 
 void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& classes) {
   Ref<IDataset> dataset;
-  while (datasets && gotNext(datasets->Next(dataset.out()))) {
+  while (datasets && fetched(datasets->Next(dataset.out()))) {
     const auto table = query<IObjectClass>(dataset);
     if (table && usesDomain(table.get(), domain)) check(classes.Add(table.get()));
     if (table) continue;
@@ -108,10 +102,10 @@ bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
 
 HRESULT MerivalUtil::IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix,
                                         bool& is) noexcept {
-  VARIANT_BOOL told = VARIANT_TRUE;
+  VARIANT_BOOL result = VARIANT_TRUE;
   if (const auto release = query<IWorkspaceRelease>(workspace))
-    RETURN_IF_FAILED(release->IsAtOrAbove(major, minor, bugfix, &told));
-  is = told;
+    RETURN_IF_FAILED(release->IsAtOrAbove(major, minor, bugfix, &result));
+  is = result;
   return S_OK;
 }
 

@@ -1,4 +1,4 @@
-// What workspaces and their classes tell only through several interfaces, or through one that not all have.
+// Queries on workspaces and their classes that need several interfaces, or an optional one.
 #pragma once
 
 #include <vorn/ref.h>
@@ -6,24 +6,24 @@
 
 namespace vorn::MerivalUtil {
 
-// The name of the connected user; a failure when the workspace doesn't say.
+// Gets the name of the connected user. Fails if the connection properties do not include it.
 HRESULT GetUserProperty(IWorkspace* workspace, BString& user) noexcept;
 
-// The tables and feature classes with a field that has the domain, for one subtype or for all;
-// S_FALSE: there are none.
+// Collects the tables and feature classes in which a field has the domain, directly or for a subtype. Returns
+// S_FALSE if there are none.
 HRESULT GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view domain, Ref<ISet>& classes) noexcept;
 
-// Whether the workspace keeps its tables as shapefiles.
+// Returns true if the workspace stores its tables as shapefiles.
 bool IsShapefileWorkspace(IWorkspace* workspace) noexcept;
 
-// One that tells no release is of the newest.
+// A workspace that does not report its release counts as the newest.
 HRESULT IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix, bool& is) noexcept;
 
 bool IsUtilityNetworkClass(IUnknown* table) noexcept;
 
-// The fields that note who made and changed a row, and when.
+// The names of the fields that record who created and last edited a row, and when.
 struct EditorTrackingFields {
-  BString creator, creationDate, editor, editDate;  // empty: no field tells that
+  BString creator, creationDate, editor, editDate;  // empty if there is no such field
   bool isOn = false;
 };
 HRESULT GetEditorTrackingFieldNames(IDataset* table, EditorTrackingFields& fields) noexcept;
