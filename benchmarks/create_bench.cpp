@@ -1,4 +1,4 @@
-// Creating and releasing an object by class id beside new and delete of the same object.
+// Compares creating and releasing an object by class id with new and delete of the same object.
 #include <vorn/schema.h>
 
 #include "pairs.h"
@@ -7,7 +7,7 @@
 namespace vorn {
 namespace {
 
-// As large as a small class of the library, with three interfaces.
+// The size of a small library class, with three interfaces.
 class Sample final : public Implements<Sample, IGeometryDefImpl, IModelInfo, IClassID> {
  public:
   static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0002-4000-8000-000000000001"}, .name = u"Sample"};
@@ -22,7 +22,7 @@ class Sample final : public Implements<Sample, IGeometryDefImpl, IModelInfo, ICl
   Variant value_;
   std::u16string text_;
 };
-// Enough rows to be looked up as those of the library are.
+// The extra rows make the lookup work as it does in the library's class table.
 constexpr ClassRow kRows[] = {
     {u"Sample", Sample::about.clsid, classMaker<Sample>},
     {u"", IGeometryDefImpl::iid, nullptr},

@@ -1,4 +1,4 @@
-// Domain checks, which run for every stored value, beside a lookup in a hash set and two comparisons.
+// Compares domain checks, which run for every stored value, with a hash set lookup or two comparisons.
 #include <string>
 #include <unordered_set>
 

@@ -1,5 +1,5 @@
-// Fields: finding one by its name, and carrying a table's worth of them through XML and JSON, beside
-// the bare hash map and the bare XML and JSON libraries filling plain structures.
+// Compares finding a field by name with a bare hash map, and XML and JSON round trips of a table's fields with the
+// bare XML and JSON libraries filling plain structs.
 #include <libxml/parser.h>
 #include <libxml/xmlwriter.h>
 #include <nlohmann/json.hpp>
@@ -37,7 +37,7 @@ Ref<IFields> makeFields() {
 
 // --- By name ---------------------------------------------------------------------------------------
 
-// Asked for in another case than the fields have, as people do.
+// The names to look up. Their case differs from that of the fields, as it often does in practice.
 const std::vector<BString>& askedNames() {
   static const auto names = [] {
     std::vector<BString> result;

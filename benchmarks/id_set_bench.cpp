@@ -1,4 +1,4 @@
-// A set of a table's object ids beside the leanest way to keep them: an array that is sorted once.
+// Compares a set of ObjectIDs with the cheapest alternative: an array that is sorted once.
 #include <algorithm>
 #include <numeric>
 #include <random>

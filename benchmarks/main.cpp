@@ -6,10 +6,10 @@
 
 namespace {
 
-// The table of times as always, and behind it one line a pair: ours divided by the bare way.
+// Prints the usual table of times, then one line for each pair: our time divided by the bare library's.
 class RatioReporter : public benchmark::ConsoleReporter {
  public:
-  RatioReporter() : ConsoleReporter(OO_None) {}  // the code that ends a colour would stand before the first ratio
+  RatioReporter() : ConsoleReporter(OO_None) {}  // no colours: an escape code would precede the first ratio
 
  private:
   void ReportRuns(const std::vector<Run>& runs) override {
@@ -32,7 +32,8 @@ class RatioReporter : public benchmark::ConsoleReporter {
 }  // namespace
 
 int main(int count, char** arguments) {
-  // Repetitions of both sides mixed, so that a busy moment meets both. Later arguments win.
+  // Interleave the repetitions, so that load on the machine affects both sides alike. The command line comes last
+  // and overrides these defaults.
   std::vector<char*> all{arguments[0]};
   char repetitions[] = "--benchmark_repetitions=7", mixed[] = "--benchmark_enable_random_interleaving=true";
   char brief[] = "--benchmark_report_aggregates_only=true", shortRuns[] = "--benchmark_min_time=0.1";

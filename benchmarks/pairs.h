@@ -1,6 +1,5 @@
-// Benchmarks come in pairs: what the library does beside the same work done by hand with the bare
-// library below it, on the same data, in one program. Only their ratio says something on a machine
-// that others use too.
+// Benchmarks come in pairs: one uses this library, and the other does the same work on the same data directly with
+// the underlying library. On a shared machine only their ratio is meaningful.
 //
 //   static void ours(benchmark::State& state) { for (auto _ : state) ...; }
 //   static void bare(benchmark::State& state) { for (auto _ : state) ...; }

@@ -1,5 +1,5 @@
-// Judging stored shapes by a polygon beside a prepared geometry of the topology library that is
-// written for these very bytes.
+// Compares testing stored shapes against a polygon with a prepared GEOS geometry that is fed from the same blobs
+// by hand-written code.
 #include <geos_c.h>
 
 #include <cmath>
@@ -31,7 +31,7 @@ Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
   return result;
 }
 
-// Parcels all over a square of 1000; the filter covers an eighth of it.
+// The parcels are spread over a 1000 by 1000 square; the filter covers an eighth of it.
 std::vector<WKSPoint> filter() { return star(500, 500, 230, 60); }
 std::vector<Blob> makeParcels(int corners) {
   std::mt19937 random(1);
@@ -50,7 +50,7 @@ std::vector<Blob> makeParcels(int corners) {
   return blobs;
 }
 
-// The same memory for both sides: where it lies makes a difference of its own.
+// Both sides use the same blobs, because memory placement affects the timing.
 template <int corners>
 const std::vector<Blob>& parcels() {
   static const std::vector<Blob> blobs = makeParcels(corners);

@@ -1,4 +1,4 @@
-// Cursors beside the database's own interface, on the same file.
+// Compares cursors with direct use of SQLite on the same file.
 #include <geos_c.h>
 #include <sqlite3.h>
 #include <unistd.h>
@@ -15,18 +15,27 @@
 #include <vorn/workspace.h>
 
 #include "pairs.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {
 
 constexpr int kRows = 100'000;
 
-// Every call must succeed, or the numbers mean nothing.
+// Every call must succeed, or the timings are meaningless.
 void must(HRESULT result) {
   if (failed(result)) std::abort();
 }
 void mustBe(int result, int expected = SQLITE_OK) {
   if (result != expected) std::abort();
+}
+
+// Returns true for a row and false at the end. An error must not end a loop early and shorten the timing.
+bool stepped(sqlite3_stmt* statement) {
+  const int result = sqlite3_step(statement);
+  if (result == SQLITE_ROW) return true;
+  mustBe(result, SQLITE_DONE);
+  return false;
 }
 
 class Folder {
@@ -54,7 +63,7 @@ sqlite3* openDatabase() {
   sqlite3* database = nullptr;
   BString path;
   must(openWorkspace()->get_PathName(path.out()));
-  // Without locks, which one thread doesn't need: the workspace opens it so too.
+  // Open without mutexes, as the workspace does.
   mustBe(sqlite3_open_v2(std::filesystem::path(path.str()).c_str(), &database,
                          SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr));
   return database;
@@ -83,8 +92,8 @@ Ref<ITable> newParcelTable(const char16_t* name) {
 struct Parcel {
   int32_t kind;
   double area;
-  std::string name, owner;             // as the database has texts
-  std::u16string wideName, wideOwner;  // as interfaces have them
+  std::string name, owner;             // UTF-8, for SQLite
+  std::u16string wideName, wideOwner;  // UTF-16, for the interfaces
 };
 const std::vector<Parcel>& newParcels() {
   static const std::vector<Parcel> all = [] {
@@ -133,7 +142,7 @@ void scan(benchmark::State& state) {
     Ref<ICursor> cursor;
     must(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
     int count = 0;
-    for (Ref<IRow> row; cursor->NextRow(row.out()) == S_OK; ++count)
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
       for (int32_t field = 0; field < 5; ++field) {
         Variant value;
         must(row->get_Value(field, &value));
@@ -156,7 +165,7 @@ void bareScan(benchmark::State& state) {
       sqlite3_prepare_v2(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM Parcels", -1, &statement, nullptr));
   for (auto _ : state) {
     int count = 0;
-    for (; sqlite3_step(statement) == SQLITE_ROW; ++count) {
+    for (; stepped(statement); ++count) {
       const int64_t id = sqlite3_column_int64(statement, 0);
       const int kind = sqlite3_column_int(statement, 1);
       const std::string name = text(statement, 2);
@@ -219,7 +228,7 @@ const Pair inserts("insert", insert, bareInsert);
 
 // --- Searching by polygon ------------------------------------------------------------------------------
 
-// Parcels all over a square of 1000, and a filter that covers an eighth of it.
+// The parcels are spread over a 1000 by 1000 square; the filter covers an eighth of it.
 std::vector<WKSPoint> star(double x, double y, double radius, int corners) {
   std::vector<WKSPoint> points(corners);
   for (int i = 0; i < corners; ++i) {
@@ -236,7 +245,7 @@ Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
 }
 
 constexpr int kCorners = 10;
-constexpr size_t kPoints = 44;  // where they begin in the bytes of a shape with one part
+constexpr size_t kPoints = 44;  // the offset of the vertices in the blob of a single-part shape
 const Ref<ITable>& shapes() {
   static const Ref<ITable> table = [] {
     const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
@@ -273,7 +282,7 @@ void searchByPolygon(benchmark::State& state) {
     Ref<ICursor> cursor;
     must(table->Search(filter.get(), VARIANT_TRUE, cursor.out()));
     int count = 0;
-    for (Ref<IRow> row; cursor->NextRow(row.out()) == S_OK; ++count) {
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count) {
       Variant id, name;
       must(row->get_Value(0, &id));
       must(row->get_Value(2, &name));
@@ -313,7 +322,7 @@ void bareSearchByPolygon(benchmark::State& state) {
   for (auto _ : state) {
     int count = 0;
     std::vector<double> points(2 * (kCorners + 1));
-    while (sqlite3_step(statement) == SQLITE_ROW) {
+    while (stepped(statement)) {
       std::memcpy(points.data(), static_cast<const char*>(sqlite3_column_blob(statement, 2)) + kPoints,
                   points.size() * sizeof(double));
       GEOSGeometry* shape = ring(geos, points.data(), kCorners + 1);

@@ -1,4 +1,4 @@
-// Reading and writing a row's value beside copying the same VARIANT.
+// Compares reading and writing a row's value with copying the same VARIANT.
 #include <vorn/ref.h>
 #include <vorn/rows.h>
 #include <vorn/streams.h>
