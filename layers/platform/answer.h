@@ -1,4 +1,14 @@
-// How operations hand values out and keep what they are given.
+// Helpers for the parameters of interface methods.
+//
+//   answer(out, value)     stores a value in an out parameter
+//   produce(out, make)     the same for a value whose computation may throw
+//   clearOut(outs...)      checks and clears out parameters at the start of a longer method
+//   refuse<I>(out, code)   clears an out parameter and fails
+//   keep(member, string)   copies a string parameter into a member
+//   ask(object, getter)    calls another object's getter and returns the value
+//
+// The first four return E_POINTER for a null out pointer. They overwrite the old value without releasing it,
+// and the caller owns what they store.
 #pragma once
 
 #include <concepts>
@@ -12,7 +22,7 @@
 
 namespace vorn {
 
-// Answers an out parameter; a missing one is the caller's mistake.
+// Stores a number, enum or Guid. A bool becomes VARIANT_TRUE or VARIANT_FALSE.
 template <class T, class U>
 requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) [[nodiscard]] HRESULT
     answer(T* out, const U& value) noexcept {
@@ -23,27 +33,26 @@ requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>
     *out = static_cast<T>(value);
   return S_OK;
 }
+// Stores a newly allocated copy of the string. An empty string gives an empty BSTR, not null.
 [[nodiscard]] inline HRESULT answer(BSTR* out, std::u16string_view text) noexcept {
   if (!out) return E_POINTER;
   *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
   return *out ? S_OK : E_OUTOFMEMORY;
 }
-// Gives a text another length, in its place when there is room. Its characters are to be written anew.
-[[nodiscard]] HRESULT resize(BSTR& text, uint32_t length) noexcept;
-
-// A text that may be null, which is not the same as an empty one to everybody.
+// Stores a copy of the string. A null BString stays null, because some callers distinguish null from empty.
 template <std::same_as<BString> T>
 [[nodiscard]] HRESULT answer(BSTR* out, const T& text) noexcept {
   if (!out) return E_POINTER;
   *out = T(text).detach();
   return *out || !text ? S_OK : E_OUTOFMEMORY;
 }
+// Stores a copy of the value. Strings and arrays are duplicated; objects are shared.
 [[nodiscard]] inline HRESULT answer(VARIANT* out, const VARIANT& value) noexcept {
   if (!out) return E_POINTER;
   VariantInit(out);
   return VariantCopy(out, &value);
 }
-// An interface goes out with a reference of the caller's own; null is an answer too.
+// Stores the interface pointer and calls AddRef for the caller. A null object gives null and S_OK.
 template <class I, class J>
 requires std::is_convertible_v<J*, I*>
 [[nodiscard]] HRESULT answer(I** out, J* object) noexcept {
@@ -105,7 +114,9 @@ HRESULT refuse(T* out, HRESULT result) noexcept {
   return refuse<I>(result);
 }
 
-// What an object's getter answers, owned. Raises when it fails.
+// Calls a getter and returns its value in an owning type (BString, Variant, Ref) or as a plain value. Throws if
+// the getter fails.
+//
 //   const BString name = ask(*field, &IField::get_Name);
 template <class I, class C, class T>
 auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
@@ -128,16 +139,21 @@ auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
   }
 }
 
-// Keeps a copy of a text that was handed in.
+// Copies a string parameter into `target`. Null becomes the empty string.
 [[nodiscard]] inline HRESULT keep(std::u16string& target, BSTR text) noexcept {
   return guard([&] { target = view(text); });
 }
 
+// Copies a string parameter into `target`. Null stays null.
 [[nodiscard]] inline HRESULT keep(BString& target, BSTR text) noexcept {
   BString copy = text ? BString(view(text)) : BString();
   if (text && !copy) return E_OUTOFMEMORY;
   target = std::move(copy);
   return S_OK;
 }
+
+// Changes the length of a BSTR, reusing its allocation if that is large enough. The caller must then write all
+// of its characters. After a failure `text` is null.
+[[nodiscard]] HRESULT resize(BSTR& text, uint32_t length) noexcept;
 
 }  // namespace vorn

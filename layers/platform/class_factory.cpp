@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/failure.h"
 #include "platform/system/this_thread.h"
@@ -12,12 +13,12 @@
 namespace vorn {
 namespace {
 
-// Factories live with their library's table and are not counted among its objects.
+// A factory lives as long as its ObjectMap and does not count as a live object of the library.
 class PlainFactory : public IClassFactory {
  public:
   PlainFactory(const ClassRow& row, std::atomic<int32_t>& lockCount)
       : make_(row.maker()->make),
-        refusal_(row.kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION),
+        aggregationError_(row.kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION),
         lockCount_(lockCount) {}
   virtual ~PlainFactory() = default;
 
@@ -37,16 +38,16 @@ class PlainFactory : public IClassFactory {
 
   HRESULT CreateInstance(IUnknown* outer, const Guid& iid, void** out) noexcept override {
     if (!out) return E_POINTER;
-    if (outer && iid != IUnknown::iid) return refusal_;
+    if (outer && iid != IUnknown::iid) return aggregationError_;
     Unknown* object = nullptr;
     RETURN_IF_FAILED(construct(object));
     object->aggregateInto(outer);
-    // The construction reference goes out with the interface: nobody has to count.
+    // Hand the object's initial reference to the caller, which saves an AddRef and a Release.
     *out = iid == IUnknown::iid ? static_cast<IUnknown*>(object) : nullptr;
     if (*out || (object->findInterface(iid, out) && *out)) return S_OK;
     const HRESULT result = object->QueryInterface(iid, out);
     if (failed(result))
-      object->Destroy(1);  // nobody ever had it: no final release
+      object->Destroy(1);  // never handed out, so FinalRelease is skipped
     else
       object->Release();
     return result;
@@ -63,7 +64,7 @@ class PlainFactory : public IClassFactory {
 
  private:
   Unknown* (*make_)();
-  HRESULT refusal_;
+  HRESULT aggregationError_;
   std::atomic<int32_t>& lockCount_;
   std::atomic<uint32_t> count_{1};
 };
@@ -83,19 +84,18 @@ class SingletonFactory : public PlainFactory, public ISingleton {
   uint32_t Release() noexcept override { return PlainFactory::Release(); }
 
   HRESULT CreateInstance(IUnknown* outer, const Guid& iid, void** out) noexcept final {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(clearOut(out));
     return outer ? CLASS_E_NOAGGREGATION : getInstance(iid, out);
   }
 
  protected:
   virtual HRESULT getInstance(const Guid& iid, void** out) noexcept = 0;
-  // Whether nobody but the factory holds it.
+  // Returns whether the factory holds the only reference.
   static bool isIdle(const Unknown& object) noexcept { return object.referenceCount() == 1; }
 };
 
-// The threads keep the objects and take them along when they end: so no lock is needed, and a thread
-// that ends touches no factory, which may be going at that moment.
+// Each thread owns its instances and releases them when it exits. No lock is needed, and an exiting thread
+// never touches the factory, which another thread may be destroying.
 class PerThreadFactory final : public SingletonFactory {
  public:
   using SingletonFactory::SingletonFactory;
@@ -104,7 +104,7 @@ class PerThreadFactory final : public SingletonFactory {
   HRESULT ReleaseIfUnused() noexcept override {
     const auto mine = find();
     if (mine == kept().end() || !isIdle(*mine->object)) return S_OK;
-    const Ref<Unknown> gone = std::move(mine->object);  // ends last: it may call back into the factory
+    const Ref<Unknown> unused = std::move(mine->object);  // released last: it may call back into the factory
     kept().erase(mine);
     return S_OK;
   }
@@ -114,7 +114,7 @@ class PerThreadFactory final : public SingletonFactory {
     std::weak_ptr<PerThreadFactory> factory;
     Ref<Unknown> object;
     ~Kept() {
-      if (factory.expired()) static_cast<void>(object.detach());  // its code went with its library
+      if (factory.expired()) static_cast<void>(object.detach());  // the library may be unloaded
     }
   };
   static std::list<Kept>& kept() noexcept { return ofThisThread<std::list<Kept>>(); }
@@ -126,7 +126,7 @@ class PerThreadFactory final : public SingletonFactory {
 
   HRESULT getInstance(const Guid& iid, void** out) noexcept override {
     if (const auto mine = find(); mine != kept().end()) return mine->object->QueryInterface(iid, out);
-    Ref<Unknown> made;  // kept only once it is whole: its constructor may ask whether the library is used
+    Ref<Unknown> made;  // stored only after construction, because the constructor may call canUnload
     RETURN_IF_FAILED(construct(*made.out()));
     RETURN_IF_FAILED(made->QueryInterface(iid, out));
     const HRESULT result = guard([&] { kept().push_back({alive_, made}); });
@@ -134,7 +134,8 @@ class PerThreadFactory final : public SingletonFactory {
     return result;
   }
 
-  const std::shared_ptr<PerThreadFactory> alive_{this, [](PerThreadFactory*) {}};  // owns nothing
+  const std::shared_ptr<PerThreadFactory> alive_{this,
+                                                 [](PerThreadFactory*) {}};  // non-owning; expires with the factory
 };
 
 class PerProcessFactory final : public SingletonFactory {
@@ -165,7 +166,7 @@ class PerProcessFactory final : public SingletonFactory {
     return object_->QueryInterface(iid, out);
   }
 
-  std::recursive_mutex lock_;  // its constructor may create others and ask whether the library is used
+  std::recursive_mutex lock_;  // the object's constructor may create other objects or call canUnload
   Unknown* object_ = nullptr;
 };
 

@@ -1,4 +1,4 @@
-// The classes that this layer offers by class id.
+// The class table of the platform layer.
 #include "platform/class_table.h"
 
 #include <vorn/error_records.h>

@@ -1,5 +1,5 @@
-// The classes of a library: one constant row a class, from which activation, registration and the
-// XML reader work. See docs/add-a-class.md.
+// A class table lists the classes of a library, one constant row for each. Creation by class id, registration
+// and the XML reader all use it. See docs/add-a-class.md.
 #pragma once
 
 #include <atomic>
@@ -11,23 +11,25 @@
 
 #include <vorn/ref.h>
 
-// Every library counts its own objects: what touches the count must not be shared between them.
+// Each shared library counts its own objects. This attribute hides a symbol that touches the count, so that the
+// dynamic linker does not substitute another library's copy.
 #define VORN_OF_THIS_LIBRARY [[gnu::visibility("hidden")]]
 
 namespace vorn {
 
 class Unknown;
 
-// Objects that live and locks that are held on this library. Defined once in each, by CMake.
+// The number of this library's live objects plus its LockServer locks. CMake compiles the definition
+// (module.cpp) into each library.
 VORN_OF_THIS_LIBRARY extern std::atomic<int32_t> ModuleLockCount;
 
-// What a class says of itself.
+// Static facts about a class. Every component class defines one, named `about`.
 struct ClassInfo {
-  Guid clsid{};  // none: not created by class id
+  Guid clsid{};  // zero: the class has no class id
   const char16_t* name = u"Unknown";
-  const char16_t* errorSource = nullptr;  // none: offers no ISupportErrorInfo
+  const char16_t* errorSource = nullptr;  // null: the class does not implement ISupportErrorInfo
   const char16_t* helpFile = nullptr;
-  const char16_t* xmlType = nullptr;  // the type name under which XML and JSON documents hold it
+  const char16_t* xmlType = nullptr;  // the class's type name in XML and JSON documents
   bool isCreatable = true;            // false: the class id only identifies objects that our own code constructs
 };
 
@@ -35,19 +37,20 @@ struct ClassInfo {
 // that can be created by class id; naming any other class in a row is a link error.
 struct ClassMaker {
   const ClassInfo& info;
-  Unknown* (*make)();  // raises when memory or the constructor fails
+  Unknown* (*make)();  // throws if allocation or the constructor fails
 };
 template <class T>
 const ClassMaker* classMaker() noexcept;
 
 enum class FactoryKind : uint8_t {
-  Plain,       // a new object every time
-  PerThread,   // one object a thread, kept while somebody uses it
-  PerProcess,  // one object for all
-  Row,         // as Plain, but refuses other interfaces of an aggregated row as a bad argument
+  Plain,       // creates a new object for every call
+  PerThread,   // shares one object within each thread
+  PerProcess,  // shares one object among all threads
+  Row,         // like Plain, but an invalid aggregation gives E_INVALIDARG, not CLASS_E_NOAGGREGATION
 };
 enum class Threading : uint8_t { Apartment = 0, Free = 1, Both = 2 };
 
+// One class of a table. `name`, `category` and `threading` are written to the registry.
 struct ClassRow {
   const char16_t* name;
   const Guid& clsid;
@@ -60,14 +63,16 @@ struct ClassRow {
   bool isSingleton() const noexcept { return kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess; }
 };
 
+// Implemented by the factories of singletons. ReleaseIfUnused destroys the shared object if only the factory
+// still holds it.
 struct ISingleton : IUnknown {
   static constexpr Guid iid{"932AB930-A190-11D1-8467-0000F875B9C6"};
   virtual HRESULT ReleaseIfUnused() noexcept = 0;
 };
 
-// Finds the factory of a class id. A library makes one of its rows; while it exists, everybody in
-// the process can create these classes. Of several maps the newest answers first, so a test can put
-// a class of its own in the place of another.
+// Maps class ids to factories. Each library builds one from its class table; while the map exists, any code in
+// the process can create those classes. The newest map is searched first, so a test can replace a class with
+// its own.
 class ObjectMap {
  public:
   explicit ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockCount = ModuleLockCount);
@@ -76,32 +81,32 @@ class ObjectMap {
   ObjectMap& operator=(const ObjectMap&) = delete;
 
   std::span<const ClassRow> rows() const noexcept { return rows_; }
-  // Null when the id is unknown or its class isn't built.
+  // Returns a non-owning pointer, or null if the id is unknown or its class is not built.
   IClassFactory* find(const Guid& clsid) const noexcept;
   HRESULT getClassObject(const Guid& clsid, const Guid& iid, void** out) const noexcept;
-  // Lets singleton factories drop what only they still hold, then tells whether nothing is left.
+  // Releases unused singletons, then returns whether no objects and no locks remain.
   bool canUnload() const noexcept;
   int32_t lockCount() const noexcept { return lockCount_.load(); }
   size_t capacity() const noexcept { return slots_.size(); }
 
  private:
   struct Slot {
-    Guid clsid;  // none: empty
+    Guid clsid;  // zero: the slot is empty
     IClassFactory* factory = nullptr;
   };
   size_t slotOf(const Guid& clsid) const noexcept;
 
   std::span<const ClassRow> rows_;
   std::atomic<int32_t>& lockCount_;
-  std::vector<Ref<IClassFactory>> factories_;  // one a row
-  std::vector<Slot> slots_;                    // by the id's first 32 bits
+  std::vector<Ref<IClassFactory>> factories_;  // parallel to rows_
+  std::vector<Slot> slots_;                    // hash table on the id's first 32 bits; empty for a few rows
 };
 
-// Walks the rows of every library in the process, newest first, until `visit` answers false.
+// Visits the rows of every library in the process, newest library first, until `visit` returns false.
 void forEachClass(const std::function<bool(const ClassRow&)>& visit);
-// Another number whenever a library's classes come or go, for those who remember what they found.
+// Changes whenever an ObjectMap is created or destroyed. Caches of class lookups use it to detect staleness.
 uint32_t classTableChanges() noexcept;
-// Objects alive and locks held in all of them.
+// Returns the number of live objects and locks, summed over all ObjectMaps.
 int32_t countLiveObjects() noexcept;
 
 }  // namespace vorn

@@ -7,8 +7,8 @@
 namespace vorn {
 namespace {
 
-// Interfaces that every class offers without carrying a pointer for them: a small object made on
-// demand, which keeps its owner alive.
+// A small object that implements a rarely used interface for its owner, so that the owner needs no vtable
+// pointer for it. It is created by QueryInterface and holds a reference to the owner.
 template <class I>
 class TearOff : public I {
  public:

@@ -1,13 +1,24 @@
 // The base of every component class.
 //
-//   class Field final : public Implements<Field,          // the order in which interfaces answer
+//   class Field final : public Implements<Field,          // QueryInterface searches the list in order
 //       IFieldNative, Also<IField, IFieldEdit>, IFieldEdit, IModelInfo> {
 //    public:
 //     static constexpr ClassInfo about{.clsid = CLSID_Field, .name = u"Field"};
 //     ...
 //
-// A class lists its interfaces and writes their operations; counting, aggregation, asking for
-// interfaces, identity and the module's lock count come from here.
+// A class lists its interfaces and implements their methods. Implements supplies QueryInterface, reference
+// counting, aggregation, object identity and the library's count of live objects.
+//
+// Each item of the list is called an entry. An entry is an interface, one of the modifiers below (Also, When,
+// Refuse, Extends), or a struct that names an interface and implements it for any class:
+//
+//   struct AlwaysValid {
+//     using Interface = IValidate;
+//     template <class Self>
+//     struct Body : Face<Self, IValidate> { ... };  // becomes a base class of Self
+//   };
+//
+// Reference counting is thread-safe. A class's own state is not, unless the class says so.
 #pragma once
 
 #include <atomic>
@@ -23,36 +34,40 @@
 
 namespace vorn {
 
-// The object's own unknown, which does not delegate: an outer object holds it.
+// An object's non-delegating IUnknown. When the object is aggregated, the outer object holds this pointer; all
+// other interfaces of the object forward their IUnknown methods to the outer object.
 struct IVORNInternalUnknown : IUnknown {
   virtual const char16_t* GetClassName() const noexcept = 0;
-  virtual void Destroy(uint32_t flags) noexcept = 0;  // bit 0: free the memory too
+  virtual void Destroy(uint32_t flags) noexcept = 0;  // if bit 0 is set, also frees the memory
   virtual HRESULT GetClassID(Guid* clsid) noexcept = 0;
   virtual void FinalRelease() noexcept = 0;
 };
 
+// The non-template part of Implements. A new object has one reference, which belongs to its creator.
 class Unknown : public IVORNInternalUnknown {
  public:
   Unknown(const Unknown&) = delete;
   Unknown& operator=(const Unknown&) = delete;
 
-  // The interfaces that the class lists, not counted yet. False when it doesn't know the id; null when
-  // it refuses it.
+  // Looks `iid` up in the class's interface list, without calling AddRef. Returns false if it is not listed.
+  // For a Refuse entry, returns true and stores null.
   virtual bool findInterface(const Guid&, void**) noexcept { return false; }
-  // What every object answers besides. A class that has more to offer overrides it and asks here first.
+  // Handles the ids that findInterface does not know: IUnknown, IClassID, ISupportErrorInfo and
+  // implementationId. An override that adds interfaces calls this first.
   virtual HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept;
   virtual const ClassInfo& classInfo() const noexcept = 0;
-  // Lets go of what is held, once, before the object is destroyed.
+  // Called once when the last reference is released, before the destructor. The object is still complete, so an
+  // override may call virtual methods and pass `this` to other objects.
   void FinalRelease() noexcept override {}
 
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept final;
   uint32_t AddRef() noexcept final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
   uint32_t Release() noexcept final {
-    // The only reference is nobody else's to count: that saves the lock.
+    // No other thread can change the count of a sole reference, so that case skips the atomic decrement.
     if (referenceCount() != 1)
       if (const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1) return left;
-    // Whoever ends may still hand itself out, as to disconnect: that must not end it once more.
-    count_.store(kEnding, std::memory_order_relaxed);
+    // FinalRelease may AddRef and Release this object; pin the count so that it is not destroyed twice.
+    count_.store(kPinnedCount, std::memory_order_relaxed);
     FinalRelease();
     Destroy(1);
     return 0;
@@ -66,16 +81,18 @@ class Unknown : public IVORNInternalUnknown {
       this->~Unknown();
   }
 
-  // Answers the object itself to those who know its class; see implementationOf.
+  // QueryInterface for this id returns the Unknown itself; see implementationOf.
   static constexpr Guid implementationId{"F0AD3BC4-B3C4-476A-B7B9-AF68D6474253"};
 
-  // The unknown that counts for everybody outside: the outer object's when there is one.
+  // Returns the IUnknown that holds the object's identity and reference count: the outer object if this one is
+  // aggregated, otherwise this object.
   IUnknown* controlling() noexcept { return outer_ ? outer_ : this; }
-  // Before the object is handed to anybody; not counted, since the outer object outlives it.
+  // Call this before the object is shared. The pointer is non-owning, because the outer object owns this one.
   void aggregateInto(IUnknown* outer) noexcept { outer_ = outer; }
   uint32_t referenceCount() const noexcept { return count_.load(std::memory_order_acquire); }
 
-  // Reports a failure through the class's own error source and help file and returns it.
+  // Replaces the thread's error information, using the class's error source and help file, and returns
+  // `result`. The description is `text` or, if that is null, the string resource `messageId`.
   HRESULT RaiseComError(HRESULT result, uint32_t messageId, const char16_t* text, const Guid& iid) noexcept;
 
  protected:
@@ -83,13 +100,13 @@ class Unknown : public IVORNInternalUnknown {
   VORN_OF_THIS_LIBRARY virtual ~Unknown() { ModuleLockCount.fetch_sub(1, std::memory_order_release); }
 
  private:
-  static constexpr uint32_t kEnding = 1u << 30;
+  static constexpr uint32_t kPinnedCount = 1u << 30;
 
   IUnknown* outer_ = nullptr;
   std::atomic<uint32_t> count_{1};
 };
 
-// One interface of a class: its IUnknown operations go to whoever counts for the object.
+// Derives from interface I and forwards its IUnknown methods to the controlling unknown of Self.
 template <class Self, class I>
 class Face : public I {
  public:
@@ -103,67 +120,70 @@ class Face : public I {
   Unknown& unknown() noexcept { return static_cast<Self&>(*this); }
 };
 
-// --- Entries of an interface list besides plain interfaces --------------------------------------
+// --- Modifiers for the interface list -----------------------------------------------------------
 
-// A is answered with the pointer of B, which continues A's operations.
+// QueryInterface for A returns the pointer of B, which derives from A and must be listed too.
 template <class A, class B>
 struct Also {};
-// I is answered only while the class's `bool offers(const I*)` says so.
+// The object exposes I only while its `bool offers(const I*) const` returns true. I may be any entry.
 template <class I>
 struct When {};
-// I is refused, though a base class would answer it.
+// QueryInterface for I fails, even if a later entry or a base class implements it.
 template <class I>
 struct Refuse {};
-// The class goes on with what another class implements; stands last in the list.
+// The class derives from the component class Base and inherits its interfaces. This must be the last entry.
 template <class Base>
 struct Extends {};
 
 namespace component {
 
-// What an entry adds to the class: operations, and the pointer that answers the id of Interface.
+// The base class that an entry contributes to Self. `Interface` is the interface that it exposes, and `pointer`
+// returns what QueryInterface yields for it. The primary template handles a plain interface.
 template <class Self, class I>
-struct Part : Face<Self, I> {
+struct EntryBase : Face<Self, I> {
   using Interface = I;
   static I* pointer(Face<Self, I>& self) noexcept { return &self; }
 };
-// An entry that brings the interface's operations along; see core/persistence/stream_form.h.
+// An entry with its own method bodies, such as Cloned in framework/cloning/cloning.h.
 template <class Self, class Entry>
 requires requires { typename Entry::template Body<Self>; }
-struct Part<Self, Entry> : Entry::template Body<Self> {
+struct EntryBase<Self, Entry> : Entry::template Body<Self> {
   using Interface = typename Entry::Interface;
   static Interface* pointer(Face<Self, Interface>& self) noexcept { return &self; }
 };
 template <class Self, class A, class B>
-struct Part<Self, Also<A, B>> {
+struct EntryBase<Self, Also<A, B>> {
   using Interface = A;
   static A* pointer(Face<Self, B>& self) noexcept { return &self; }
 };
 template <class Self, class Entry>
-struct Part<Self, When<Entry>> : Part<Self, Entry> {
+struct EntryBase<Self, When<Entry>> : EntryBase<Self, Entry> {
   static bool isOffered(const Self& self) noexcept {
-    return self.offers(static_cast<const typename Part<Self, Entry>::Interface*>(nullptr));
+    return self.offers(static_cast<const typename EntryBase<Self, Entry>::Interface*>(nullptr));
   }
 };
 template <class Self, class I>
-struct Part<Self, Refuse<I>> {
+struct EntryBase<Self, Refuse<I>> {
   using Interface = I;
   static I* pointer(Unknown&) noexcept { return nullptr; }
 };
 template <class Self, class Base>
-struct Part<Self, Extends<Base>> {};
+struct EntryBase<Self, Extends<Base>> {};
 
-template <class Part, class Self>
-bool answers(Self& self, const Guid& iid, void** out) noexcept {
-  if constexpr (requires { typename Part::Interface; }) {
-    if (iid != Part::Interface::iid) return false;
-    if constexpr (requires { Part::isOffered(self); })
-      if (!Part::isOffered(self)) return false;
-    *out = Part::pointer(self);
+// Stores the entry's interface pointer and returns true if the entry handles `iid`.
+template <class Entry, class Self>
+bool matchEntry(Self& self, const Guid& iid, void** out) noexcept {
+  if constexpr (requires { typename Entry::Interface; }) {
+    if (iid != Entry::Interface::iid) return false;
+    if constexpr (requires { Entry::isOffered(self); })
+      if (!Entry::isOffered(self)) return false;
+    *out = Entry::pointer(self);
     return true;
   }
   return false;
 }
 
+// The class named by an Extends entry, or Unknown if there is none.
 template <class... Entries>
 struct BaseOf {
   using type = Unknown;
@@ -177,7 +197,8 @@ struct BaseOf<Extends<Base>> {
 
 }  // namespace component
 
-// The class table sees only the declaration of this function, and the linker joins the two.
+// A class table sees only the declaration of this function. The linker finds the definition in the class's own
+// file, so the table does not need the class's header.
 template <class T>
 [[gnu::used]] const ClassMaker* classMaker() noexcept {
   static_assert(std::is_default_constructible_v<T>,
@@ -188,8 +209,8 @@ template <class T>
 
 namespace component {
 
-// Implements names `maker<Self>`, so that the compiler emits classMaker<Self> in the class's own file.
-// The detour through a function delays the test until Self is complete.
+// Implements mentions `maker<Self>`, which makes the compiler emit classMaker<Self> in the class's own file.
+// The condition is inside a function so that it is evaluated only when Self is complete.
 template <class T>
 [[gnu::used]] decltype(ClassRow::maker) makerIfCreatable() noexcept {
   if constexpr (T::about.clsid != Guid{} && T::about.isCreatable)
@@ -204,8 +225,9 @@ struct Compiled {};
 
 }  // namespace component
 
+// Self is the deriving class. It must define `static constexpr ClassInfo about`.
 template <class Self, class... Entries>
-class Implements : public component::BaseOf<Entries...>::type, public component::Part<Self, Entries>... {
+class Implements : public component::BaseOf<Entries...>::type, public component::EntryBase<Self, Entries>... {
   using Base = typename component::BaseOf<Entries...>::type;
 
  public:
@@ -213,11 +235,13 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
 
   bool findInterface(const Guid& iid, void** out) noexcept override {
     Self& self = static_cast<Self&>(*this);
-    return (component::answers<component::Part<Self, Entries>>(self, iid, out) || ...) || Base::findInterface(iid, out);
+    return (component::matchEntry<component::EntryBase<Self, Entries>>(self, iid, out) || ...) ||
+           Base::findInterface(iid, out);
   }
   const ClassInfo& classInfo() const noexcept override { return Self::about; }
 
-  // Who knows the class may hold its objects by it: Ref<Self>.
+  // Resolves the ambiguity between the interfaces, so that Ref<Self> works. These calls count on this object
+  // even if it is aggregated.
   using Unknown::AddRef;
   using Unknown::Release;
 
@@ -225,9 +249,9 @@ class Implements : public component::BaseOf<Entries...>::type, public component:
   using Maker = component::Compiled<component::maker<Self>>;
 };
 
-// The object behind an interface when it is of class T, not counted; null for anybody else's. Only
-// objects of one class reach each other's members this way. A class that others extend says which
-// of them it means.
+// Returns a non-owning pointer to the T behind an interface, or null if `object` is null or of another class.
+// Classes are told apart by class id alone, so T needs one. To find an object of a class that extends T, pass
+// that class's id.
 template <class T>
 [[nodiscard]] T* implementationOf(IUnknown* object, const Guid& clsid = T::about.clsid) noexcept {
   void* out = nullptr;
@@ -237,7 +261,8 @@ template <class T>
   return found->classInfo().clsid == clsid ? static_cast<T*>(found) : nullptr;
 }
 
-// Makes an object for somebody who knows its class, and hands out the interface I.
+// Constructs a T directly, without a class factory, and returns its interface I. Throws if allocation or the
+// constructor fails.
 template <class T, class I, class... Arguments>
 [[nodiscard]] Ref<I> make(Arguments&&... arguments) {
   return Ref<I>::adopt(new T(std::forward<Arguments>(arguments)...));

@@ -30,7 +30,7 @@ class ErrorInfo final : public Implements<ErrorInfo, IErrorInfo, ICreateErrorInf
   }
 
  private:
-  // Plain texts here, not BSTRs: constants and buffers come in.
+  // The setters take null-terminated strings, not BSTRs.
   static HRESULT keep(std::u16string& target, const char16_t* text) noexcept {
     return guard([&] { target = text ? text : u""; });
   }
@@ -49,8 +49,7 @@ thread_local uint32_t timesSet = 0;
 }  // namespace
 
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept {
-  if (!out) return E_POINTER;
-  return guard([&] { *out = make<ErrorInfo, ICreateErrorInfo>().detach(); });
+  return produce(out, [] { return make<ErrorInfo, ICreateErrorInfo>(); });
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) noexcept {

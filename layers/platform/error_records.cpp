@@ -23,7 +23,7 @@ class ErrorRecords final : public Implements<ErrorRecords, IErrorRecords> {
         record.arguments.reserve(parameters->count);
         for (uint32_t i = 0; i < parameters->count; ++i) record.arguments.emplace_back(parameters->arguments[i]);
       }
-      if (records_.size() == kMost) records_.erase(records_.begin() + 1, records_.begin() + kMost / 2);
+      if (records_.size() == kMaxRecords) records_.erase(records_.begin() + 1, records_.begin() + kMaxRecords / 2);
       records_.push_back(std::move(record));
     });
   }
@@ -36,42 +36,39 @@ class ErrorRecords final : public Implements<ErrorRecords, IErrorRecords> {
   }
 
   HRESULT GetCustomErrorObject(uint32_t index, const Guid& iid, IUnknown** object) noexcept override {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(clearOut(object));
     if (index >= records_.size()) return error::IndexOutOfRange;
     IUnknown* custom = records_[index].customError.get();
     return custom ? custom->QueryInterface(iid, reinterpret_cast<void**>(object)) : S_OK;
   }
 
   HRESULT GetErrorInfo(uint32_t index, uint32_t locale, IErrorInfo** info) noexcept override {
-    if (!info) return E_POINTER;
-    *info = nullptr;
+    RETURN_IF_FAILED(clearOut(info));
     if (index >= records_.size()) return error::IndexOutOfRange;
     Record& record = records_[index];
-    Ref<ICreateErrorInfo> told;
-    RETURN_IF_FAILED(CreateErrorInfo(told.out()));
-    static_cast<void>(told->SetGUID(record.info.iid));
+    Ref<ICreateErrorInfo> result;
+    RETURN_IF_FAILED(CreateErrorInfo(result.out()));
+    static_cast<void>(result->SetGUID(record.info.iid));
 
-    // A service that isn't there any more must not take the message along.
+    // If the record's lookup service is unavailable, use the default one so that the message is not lost.
     auto service = create<IErrorLookup>(record.info.clsid);
     if (!service) RETURN_IF_FAILED(create(CLSID_DuzIzidudodELS, service));
     const DISPPARAMS parameters = record.parameters();
     BString source, description, helpFile;
     RETURN_IF_FAILED(service->GetErrorDescription(record.info.code, record.lookupId, &parameters, locale, source.out(),
                                                   description.out()));
-    RETURN_IF_FAILED(told->SetDescription(description));
-    RETURN_IF_FAILED(told->SetSource(source));
+    RETURN_IF_FAILED(result->SetDescription(description));
+    RETURN_IF_FAILED(result->SetSource(source));
     uint32_t helpContext = 0;
     if (succeeded(service->GetHelpInfo(record.info.code, record.lookupId, locale, helpFile.out(), &helpContext))) {
-      RETURN_IF_FAILED(told->SetHelpFile(helpFile));
-      static_cast<void>(told->SetHelpContext(helpContext));
+      RETURN_IF_FAILED(result->SetHelpFile(helpFile));
+      static_cast<void>(result->SetHelpContext(helpContext));
     }
-    return answer(info, query<IErrorInfo>(told));
+    return answer(info, query<IErrorInfo>(result));
   }
 
   HRESULT GetErrorParameters(uint32_t index, DISPPARAMS* parameters) noexcept override {
-    if (!parameters) return E_POINTER;
-    *parameters = {};
+    RETURN_IF_FAILED(clearOut(parameters));
     if (index >= records_.size()) return error::IndexOutOfRange;
     std::vector<Variant>& arguments = records_[index].arguments;
     if (arguments.empty()) return S_OK;
@@ -93,9 +90,9 @@ class ErrorRecords final : public Implements<ErrorRecords, IErrorRecords> {
 
     DISPPARAMS parameters() noexcept { return {arguments.data(), nullptr, static_cast<uint32_t>(arguments.size()), 0}; }
   };
-  // Who ignores a failure again and again would fill the memory with its records: beyond this many
-  // the first one and the newest stay.
-  static constexpr size_t kMost = 1024;
+  // Bounds the chain for a caller that keeps ignoring failures. At this size the older half is dropped, except
+  // for the first record.
+  static constexpr size_t kMaxRecords = 1024;
 
   std::vector<Record> records_;
 };

@@ -6,11 +6,25 @@
 #include <vorn/ref.h>
 
 namespace vorn {
+namespace {
+
+// Discards the thread's error information and returns the error manager, or null if it cannot be created.
+Ref<IFDOErrorManager> startChain() noexcept {
+  static_cast<void>(SetErrorInfo(0, nullptr));
+  return create<IFDOErrorManager>(CLSID_FdoErrorManager);
+}
+
+}  // namespace
 
 HRESULT refuse(HRESULT result, const Guid& iid, std::u16string_view detail) noexcept {
   const BString text(detail);  // copied first: the old error information may own the characters
-  static_cast<void>(SetErrorInfo(0, nullptr));
-  if (const auto manager = create<IFDOErrorManager>(CLSID_FdoErrorManager)) manager->ChainError(result, iid, text);
+  if (const auto manager = startChain()) manager->ChainError(result, iid, text);
+  return result;
+}
+
+HRESULT refuseVerbatim(HRESULT result, const Guid& iid, std::u16string_view description) noexcept {
+  const BString text(description);
+  if (const auto manager = startChain()) manager->ChainErrorEx(result, nullptr, nullptr, iid, text);
   return result;
 }
 

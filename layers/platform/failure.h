@@ -37,6 +37,9 @@ HRESULT refuse(HRESULT result, std::u16string_view detail = {}) noexcept {
   return refuse(result, I::iid, detail);
 }
 
+// Like refuse, but `description` is the whole description: the code's message is not put in front of it.
+HRESULT refuseVerbatim(HRESULT result, const Guid& iid, std::u16string_view description) noexcept;
+
 // Throw this where a failure starts. The enclosing attempt or guard turns it into the method's result.
 struct Failure : std::exception {
   explicit Failure(HRESULT result, std::u16string message = {}) : result(result), message(std::move(message)) {}

@@ -9,9 +9,8 @@
 namespace vorn {
 namespace {
 
-// Few enough maps that a walk beats a shared table: creation goes through here all the time.
-// Slots only grow; a map that is gone leaves null. There before the first library's map and after the
-// last one's.
+// The ObjectMaps of the process. There are few, so readers scan the slots without a lock. A removed map leaves
+// a null slot. The struct is constant-initialized, so static constructors and destructors can use it.
 constinit struct LoadedMaps {
   std::mutex changing;
   std::array<std::atomic<const ObjectMap*>, 64> slots{};
@@ -41,7 +40,7 @@ constinit struct LoadedMaps {
   }
 } loadedMaps;
 
-// Why no library has a factory for the id.
+// Returns the error for a class id without a factory: the class is either not built or unknown.
 [[gnu::cold]] HRESULT whyNoFactory(const Guid& clsid) noexcept {
   bool hasRow = false;
   forEachClass([&](const ClassRow& row) { return !(hasRow = row.clsid == clsid); });
@@ -54,7 +53,7 @@ ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockC
     : rows_(rows), lockCount_(lockCount) {
   factories_.reserve(rows.size());
   for (const ClassRow& row : rows) factories_.push_back(row.built() ? makeFactory(row, lockCount) : nullptr);
-  // A handful of rows is scanned faster than hashed. At most half full, probes stay short.
+  // A linear scan is faster for a few rows. The hash table is at most half full, which keeps probes short.
   if (rows.size() > 5) {
     slots_.resize(std::max<size_t>(16, std::bit_ceil(2 * rows.size())));
     for (size_t row = rows.size(); row-- > 0;)
@@ -65,7 +64,7 @@ ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockC
 
 ObjectMap::~ObjectMap() { loadedMaps.remove(this); }
 
-// Where the id stands, or else the empty slot where it would.
+// Returns the slot that holds the id, or the empty slot where it belongs.
 size_t ObjectMap::slotOf(const Guid& clsid) const noexcept {
   const size_t last = slots_.size() - 1;
   size_t at = clsid.Data1 & last;

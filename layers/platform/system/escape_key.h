@@ -1,15 +1,16 @@
-// How a user stops a long pass over rows that has no tracker. The keyboard is the host's: one that
-// has any says here how to ask it.
+// Lets a user cancel a long pass over rows that has no cancel tracker. The library does not read the keyboard;
+// a host that has one installs a hook.
 #pragma once
 
 namespace vorn {
 
-// Called by the thread that works, for every row. Answers whether Escape is the first key that waits,
-// and takes it away if so.
+// Called on the working thread for every row. If the next pending key is Escape, the hook consumes it and
+// returns true.
 using EscapeKeyHook = bool (*)() noexcept;
 
-// Answers the hook that was there; without one nobody ever presses the key.
+// Installs the hook, which may be null, and returns the previous one.
 EscapeKeyHook setEscapeKeyHook(EscapeKeyHook hook) noexcept;
+// Calls the hook. Returns false if there is none.
 [[nodiscard]] bool takeEscapeKey() noexcept;
 
 }  // namespace vorn

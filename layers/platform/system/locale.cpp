@@ -26,7 +26,7 @@ void require(UErrorCode status) {
   if (U_FAILURE(status)) throw Failure(status == U_MEMORY_ALLOCATION_ERROR ? E_OUTOFMEMORY : E_FAIL);
 }
 
-// ICU reads the text where it is.
+// Wraps the characters for ICU without copying them.
 icu::UnicodeString alias(std::u16string_view text) {
   return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size()));
 }
@@ -34,7 +34,7 @@ icu::UnicodeString alias(std::u16string_view text) {
 class Locales {
  public:
   static Locales& all() {
-    static Locales* locales = new Locales;  // threads may refer to them until the very end
+    static Locales* locales = new Locales;  // never freed: other threads may use it during exit
     return *locales;
   }
   const Locale& named(const std::string& name) {
@@ -47,7 +47,7 @@ class Locales {
   }
   const Locale& choose(std::string name) {
     if (name.empty()) name = uloc_getDefault();
-    if (name.empty() || name == "en_US_POSIX") name = "en_US";  // no locale at all still means a reader
+    if (name.empty() || name == "en_US_POSIX") name = "en_US";  // the default if none is configured
     const Locale& chosen = named(name);
     user_.store(&chosen, std::memory_order_release);
     return chosen;
@@ -61,24 +61,24 @@ class Locales {
 
 }  // namespace
 
-// ICU's tools are slow to make and belong to one thread.
+// ICU's formatters and collators are slow to create and not thread-safe, so each thread caches its own.
 struct Locale::Tools {
   explicit Tools(const std::string& name) : locale(name.c_str()) {}
 
   icu::Locale locale;
   std::unique_ptr<icu::Calendar> calendar;
-  std::unique_ptr<icu::SimpleDateFormat> dates, times, reader;  // the reader changes its pattern
+  std::unique_ptr<icu::SimpleDateFormat> dates, times, parser;  // `parser` gets a new pattern for each use
   icu::UnicodeString datePattern, timePattern;
   std::unique_ptr<icu::NumberFormat> numbers;
-  std::unique_ptr<icu::Collator> collators[2];  // with case, without
+  std::unique_ptr<icu::Collator> collators[2];  // indexed by ignoreCase
 
   void prepareDates() {
-    if (reader) return;
+    if (parser) return;
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale gregorian(locale);
     gregorian.setKeywordValue("calendar", "gregorian", status);
     auto era = std::make_unique<icu::GregorianCalendar>(*icu::TimeZone::getGMT(), gregorian, status);
-    era->setGregorianChange(-1e18, status);  // old dates too count by today's calendar
+    era->setGregorianChange(-1e18, status);  // use the Gregorian calendar for all dates
     require(status);
     calendar = std::move(era);
 
@@ -87,7 +87,7 @@ struct Locale::Tools {
     require(status);
     const auto prepare = [&](const char16_t* skeleton, icu::UnicodeString& pattern) {
       pattern = patterns->getBestPattern(skeleton, status);
-      pattern.findAndReplace(u"\u202F", u" ");  // what people type
+      pattern.findAndReplace(u"\u202F", u" ");  // users type a plain space
       auto format = std::make_unique<icu::SimpleDateFormat>(pattern, gregorian, status);
       require(status);
       format->setCalendar(*calendar);
@@ -96,7 +96,7 @@ struct Locale::Tools {
     };
     dates = prepare(u"yMd", datePattern);
     times = prepare(u"jms", timePattern);
-    reader.reset(dates->clone());
+    parser.reset(dates->clone());
   }
 
   std::u16string format(const icu::SimpleDateFormat& format, double date) {
@@ -111,9 +111,9 @@ struct Locale::Tools {
   }
 
   std::optional<double> parse(const icu::UnicodeString& pattern, const icu::UnicodeString& text) {
-    reader->applyPattern(pattern);
+    parser->applyPattern(pattern);
     icu::ParsePosition end;
-    const UDate moment = reader->parse(text, end);
+    const UDate moment = parser->parse(text, end);
     if (end.getIndex() == 0 || end.getIndex() != text.length()) return {};
     const double date = fromUnixTime(int64_t(moment));
     return isDate(date) ? std::optional(date) : std::nullopt;

@@ -1,4 +1,4 @@
-// What numbers, dates and the order of texts look like to a reader.
+// Locale-dependent formatting, parsing and collation.
 #pragma once
 
 #include <optional>
@@ -9,31 +9,32 @@
 
 namespace vorn {
 
-// Windows locale ids.
+// Numeric locale ids (LCIDs).
 inline constexpr uint32_t LOCALE_USER_DEFAULT = 0x400;
 inline constexpr uint32_t LOCALE_ENGLISH_US = 0x409;
 
-// Made once and kept for good.
+// Instances are cached for the life of the process and may be used from any thread.
 class Locale {
  public:
+  // An unknown id gives the user's locale.
   static const Locale& of(uint32_t id);
 
   explicit Locale(std::string name);
   Locale(const Locale&) = delete;
   Locale& operator=(const Locale&) = delete;
 
-  const std::string& name() const noexcept { return name_; }  // as ICU knows it: "de_DE"
+  const std::string& name() const noexcept { return name_; }  // the ICU name, such as "de_DE"
   char16_t decimalSign() const noexcept { return decimalSign_; }
 
-  // The short date and the long time of a date.
+  // Format the day (short form) and the time (with seconds). Both throw if the date is out of range.
   std::u16string formatDate(double date) const;
   std::u16string formatTime(double date) const;
-  // A date, a time or both, as they are written here; nothing else may stand in the text.
+  // Parses a date, a time or both in this locale's format. The whole string must match.
   std::optional<double> parseDate(std::u16string_view text) const;
-  // For numbers that have more in them than digits, a sign and an exponent.
+  // Parses a number that may contain group separators or other locale-specific characters.
   std::optional<double> parseNumber(std::u16string_view text) const;
 
-  // Below 0, 0, above 0: the order in which a reader looks for the texts.
+  // Compares in this locale's collation order. Returns a negative number, zero or a positive number.
   int compare(std::u16string_view a, std::u16string_view b, bool ignoreCase = false) const;
 
  private:
@@ -44,8 +45,8 @@ class Locale {
   char16_t decimalSign_;
 };
 
-// The user's locale is the environment's. A program may choose another by its ICU name; an empty
-// name goes back to the environment's.
+// Overrides the user's locale, which by default comes from the environment. `name` is an ICU name; an empty
+// name restores the default.
 void setUserLocale(std::string_view name);
 
 }  // namespace vorn

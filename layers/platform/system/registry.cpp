@@ -15,7 +15,7 @@
 #include <memory>
 #include <mutex>
 
-#include "platform/failure.h"
+#include "platform/answer.h"
 #include "platform/values/guid_text.h"
 
 namespace vorn {
@@ -34,6 +34,11 @@ std::u16string classKey(const Guid& clsid) {
   return std::u16string(HKEY_CLASSES_ROOT) + u"CLSID\\" + FormatGuidString(clsid);
 }
 
+// Returns the range of sorted names that holds a key's subkeys: all that start with its name and a backslash.
+std::pair<std::u16string, std::u16string> namesBelow(std::u16string_view key) {
+  return {std::u16string(key) + u'\\', std::u16string(key) + char16_t(u'\\' + 1)};
+}
+
 }  // namespace
 
 // --- Keys and values ------------------------------------------------------------------------------
@@ -49,11 +54,6 @@ const Registry::Value* Registry::find(std::u16string_view key, std::u16string_vi
   if (values == keys_.end()) return nullptr;
   const auto value = values->second.find(name);
   return value == values->second.end() ? nullptr : &value->second;
-}
-
-// All names below a key stand together: they begin with its name and a backslash.
-static std::pair<std::u16string, std::u16string> namesBelow(std::u16string_view key) {
-  return {std::u16string(key) + u'\\', std::u16string(key) + char16_t(u'\\' + 1)};
 }
 
 std::vector<std::u16string> Registry::subkeys(std::u16string_view key) const {
@@ -85,7 +85,8 @@ bool Registry::remove(std::u16string_view key) {
 
 // --- The file -------------------------------------------------------------------------------------
 
-// A missing file is an empty registry.
+// A missing file is an empty registry. Failures here carry no message, because reporting an error reads the log
+// settings from the registry and would recurse.
 Registry Registry::load(const std::filesystem::path& path) {
   Registry registry;
   std::ifstream file(path);
@@ -105,7 +106,7 @@ Registry Registry::load(const std::filesystem::path& path) {
   return registry;
 }
 
-// Renaming puts the whole new file in the place of the old one.
+// Writes a temporary file and renames it, so that readers never see a partial file.
 void Registry::save(const std::filesystem::path& path) const {
   auto keys = nlohmann::json::object();
   for (const auto& [key, values] : keys_) {
@@ -137,8 +138,8 @@ std::filesystem::path registryPath() {
   return folder / "vorn" / "registry.json";
 }
 
-// One writer at a time, in this process and in others. The folder is locked, since the file itself
-// is another one after every change.
+// Excludes other writers, in this process and in others. It locks the directory, because every change replaces
+// the file.
 class WriteLock {
  public:
   explicit WriteLock(const std::filesystem::path& folder)
@@ -155,12 +156,13 @@ class WriteLock {
   int folder_;
 };
 
-// What was read last, as long as the file is still the same one: settings are asked for often.
+// Returns the cached registry, reloading it if the file has changed.
 std::shared_ptr<const Registry> currentRegistry() {
   static std::mutex lock;
   static std::filesystem::path readFrom;
   static struct stat readState;
-  // While it is open no later file gets its number; times alone are too coarse to tell them apart.
+  // Keeping the file open prevents reuse of its inode number. Timestamps alone are too coarse to detect a
+  // change.
   static std::unique_ptr<FILE, int (*)(FILE*)> held(nullptr, std::fclose);
   static std::shared_ptr<const Registry> read;
 
@@ -185,7 +187,7 @@ std::shared_ptr<const Registry> currentRegistry() {
 
 template <class T>
 T setting(std::u16string_view root, std::u16string_view key, std::u16string_view name, T otherwise) noexcept {
-  // Whoever asks can do without the setting, also when the file can't be read.
+  // An unreadable registry gives the default value.
   static_cast<void>(guard([&] {
     const auto registry = currentRegistry();
     const Registry::Value* value = registry->find(std::u16string(root) + std::u16string(key), name);
@@ -198,11 +200,11 @@ T setting(std::u16string_view root, std::u16string_view key, std::u16string_view
 
 HRESULT changeRegistry(const std::function<HRESULT(Registry&)>& change) noexcept {
   return guard([&] {
-    // What a link names is replaced, not the link.
+    // Resolve symbolic links, so that the target is replaced and the link is kept.
     const auto path = std::filesystem::weakly_canonical(std::filesystem::absolute(registryPath()));
     std::filesystem::create_directories(path.parent_path());
     const WriteLock lock(path.parent_path());
-    Registry registry = Registry::load(path);  // a damaged file stays as it is
+    Registry registry = Registry::load(path);  // throws for a damaged file, so it is never overwritten
     const HRESULT result = change(registry);
     registry.save(path);
     return result;
@@ -222,8 +224,7 @@ std::u16string GetRegString(std::u16string_view root, std::u16string_view key, s
 // --- Classes --------------------------------------------------------------------------------------
 
 HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept {
-  if (!progId) return E_POINTER;
-  *progId = nullptr;
+  RETURN_IF_FAILED(clearOut(progId));
   return guard([&] {
     const auto registry = currentRegistry();
     const Registry::Value* value = registry->find(classKey(clsid) + u"\\ProgID");

@@ -1,7 +1,7 @@
-// Settings and class registrations: keys that hold named values, in one file of the user's.
+// The registry holds settings and class registrations: a tree of keys with named values, in one file per user.
 //
-// The file is vorn/registry.json in the user's configuration folder. The environment variable
-// VORN_REGISTRY names another one.
+// The file is vorn/registry.json in the user's configuration directory, unless the environment variable
+// VORN_REGISTRY names another.
 #pragma once
 
 #include <filesystem>
@@ -20,19 +20,19 @@ namespace vorn {
 inline constexpr std::u16string_view HKEY_CLASSES_ROOT = u"HKEY_CLASSES_ROOT\\";
 inline constexpr std::u16string_view HKEY_CURRENT_USER = u"HKEY_CURRENT_USER\\";
 
-// A setting as it stands now; `otherwise` when there is none, or one of another kind.
+// Both return a setting's current value, or `otherwise` if it is missing, unreadable or of another type.
 uint32_t GetRegInt(std::u16string_view root, std::u16string_view key, std::u16string_view name,
                    uint32_t otherwise) noexcept;
 std::u16string GetRegString(std::u16string_view root, std::u16string_view key, std::u16string_view name,
                             std::u16string_view otherwise);
 
-// The ProgID under which a class is registered; freed by CoTaskMemFree.
+// Returns the ProgID of a registered class, or REGDB_E_CLASSNOTREG. Free the string with CoTaskMemFree.
 HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept;
-// The classes that are registered as members of a component category.
+// Returns the classes that are registered in a component category.
 std::vector<Guid> classesOfCategory(const Guid& category);
 
-// Keys go by their full names, which begin with the root: "HKEY_CURRENT_USER\Software\VORN". Names
-// of keys and values match without regard to case. A key's own value has no name.
+// An in-memory copy of the registry. Keys are addressed by their full names, including the root:
+// "HKEY_CURRENT_USER\Software\VORN". Names are case-insensitive. A key's default value has an empty name.
 class Registry {
  public:
   using Value = std::variant<std::u16string, uint32_t>;
@@ -41,13 +41,13 @@ class Registry {
   const Value* find(std::u16string_view key, std::u16string_view name = {}) const;
   std::vector<std::u16string> subkeys(std::u16string_view key) const;
 
-  // Both make the key, and those above it, when it isn't there.
+  // Both create the key and its parents if they are missing.
   void create(std::u16string_view key);
   void set(std::u16string_view key, std::u16string_view name, Value value);
-  // With all that is below it; false when there is no such key.
+  // Removes the key and its subkeys. Returns false if the key does not exist.
   bool remove(std::u16string_view key);
 
-  // Raise when the file can't be read or written.
+  // Both throw if the file cannot be read or written.
   static Registry load(const std::filesystem::path& file);
   void save(const std::filesystem::path& file) const;
 
@@ -60,8 +60,8 @@ class Registry {
   std::map<std::u16string, Values, Less> keys_;
 };
 
-// Other processes see all that `change` did, or nothing. Answers its result, or the failure to store
-// the changes.
+// Loads the registry, applies `change` and saves it atomically, even if `change` returns a failure. Returns the
+// result of `change`, or the error that prevented loading or saving.
 HRESULT changeRegistry(const std::function<HRESULT(Registry&)>& change) noexcept;
 
 }  // namespace vorn

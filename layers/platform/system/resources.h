@@ -1,4 +1,4 @@
-// Texts that a library keeps under numbers: messages, titles, help files.
+// The string table: messages, titles and help file names by numeric id.
 #pragma once
 
 #include <cstdint>
@@ -12,9 +12,9 @@ struct StringResource {
   const char16_t* text;
 };
 
-// The table must outlive the process's use of it; its rows stand in ascending order of id.
+// The table is not copied and must be sorted by id.
 void setStringTable(std::span<const StringResource> table) noexcept;
-// Empty when there is no such text.
+// Returns an empty string for an unknown id.
 std::u16string_view loadString(uint32_t id) noexcept;
 
 }  // namespace vorn

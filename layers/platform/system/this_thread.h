@@ -1,4 +1,4 @@
-// What the layers keep for each thread.
+// Per-thread state that remains usable while a thread or the process shuts down.
 #pragma once
 
 #include <pthread.h>
@@ -11,27 +11,29 @@
 
 namespace vorn {
 
-// The calling thread's one T, made when it is first asked for. A thread_local would be gone when the
-// destructors of a host's thread_local and static objects call the library; this ends after them
-// all, and the main thread's never. Not for a library that can be unloaded.
+// Returns the calling thread's instance of T, creating it on first use. A plain thread_local could already be
+// destroyed when the destructors of a host's thread_local and static objects call the library. This instance is
+// destroyed after those, and the main thread's is never destroyed. Do not use it in a library that can be
+// unloaded.
 template <class T>
 T& ofThisThread() noexcept {
-  alignas(T) thread_local std::byte place[sizeof(T)];
-  thread_local T* mine = nullptr;
-  if (mine) return *mine;
+  alignas(T) thread_local std::byte storage[sizeof(T)];
+  thread_local T* instance = nullptr;
+  if (instance) return *instance;
 
-  static const pthread_key_t ending = [] {
-    const auto end = [](void*) {
-      const T last = std::move(*mine);  // its end may ask again, and gets a new one that ends in turn
-      std::destroy_at(std::exchange(mine, nullptr));
+  static const pthread_key_t cleanupKey = [] {
+    const auto cleanup = [](void*) {
+      // T's destructor may call ofThisThread again. That creates a new instance, which is destroyed in turn.
+      const T last = std::move(*instance);
+      std::destroy_at(std::exchange(instance, nullptr));
     };
     pthread_key_t key;
-    if (pthread_key_create(&key, end) != 0) std::terminate();
+    if (pthread_key_create(&key, cleanup) != 0) std::terminate();
     return key;
   }();
-  mine = new (place) T;
-  pthread_setspecific(ending, mine);
-  return *mine;
+  instance = new (storage) T;
+  pthread_setspecific(cleanupKey, instance);
+  return *instance;
 }
 
 }  // namespace vorn

@@ -8,7 +8,7 @@ namespace vorn {
 namespace {
 
 constexpr std::u16string_view kGuidForm = u"{00000000-0000-0000-0000-000000000000}";
-constexpr int8_t kByteOrder[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};  // as the text names them
+constexpr int8_t kByteOrder[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};  // in the order of the text
 
 int digitValue(char16_t c) {
   if (c >= '0' && c <= '9') return c - '0';

@@ -159,7 +159,7 @@ HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* index, void* elemen
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* index, const void* element) noexcept {
   if (!array || !index || !element) return E_INVALIDARG;
   if (*index < 0 || static_cast<uint32_t>(*index) >= array->count) return DISP_E_BADINDEX;
-  // Texts and objects come as the pointer itself, everything else by address.
+  // Strings and objects are passed as the pointer itself, all other types by address.
   const bool byPointer = array->type == VT_BSTR || array->type == VT_UNKNOWN || array->type == VT_DISPATCH;
   alignas(VARIANT) char copy[sizeof(VARIANT)];
   if (const HRESULT copied = copyElement(array->type, copy, byPointer ? &element : element, array->elementSize);

@@ -1,4 +1,4 @@
-// Texts that are known when the code is written, as a BSTR without an allocation:
+// String literals as BSTRs, without an allocation:
 //   data->put_TypeName(u"Field"_bstr)
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace vorn {
 
-// Laid out as a BSTR: the length in bytes stands in front of the characters.
+// Has the layout of a BSTR: the length in bytes precedes the characters.
 template <size_t N>
 struct TextLiteral {
   uint32_t bytes = (N - 1) * sizeof(char16_t);
@@ -17,7 +17,7 @@ struct TextLiteral {
   consteval TextLiteral(const char16_t (&characters)[N]) { std::copy_n(characters, N, text); }
 };
 
-// Only for parameters, which leave a text with the caller; never to be freed.
+// Use the result only as an input parameter. It must never be freed or modified.
 template <TextLiteral literal>
 constexpr BSTR operator""_bstr() noexcept {
   return const_cast<BSTR>(literal.text);

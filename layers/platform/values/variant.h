@@ -1,4 +1,4 @@
-// What the code that carries variants has to know of their types, and arrays in variants.
+// Helpers for the types of a VARIANT and for arrays inside one.
 #pragma once
 
 #include <new>
@@ -9,19 +9,19 @@
 
 namespace vorn {
 
-// Bytes of one value in an array; 0 when arrays can't hold the type.
+// Returns the size in bytes of an array element, or 0 if arrays cannot hold the type.
 uint32_t elementSize(VARTYPE type) noexcept;
 
-// Whether the bytes are the value: no text, no object, nothing that is owned.
+// Returns whether values of the type own nothing and can be copied bytewise.
 constexpr bool isPlain(VARTYPE type) {
   return type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH && type != VT_VARIANT && !(type & VT_ARRAY);
 }
 
-// Gives a VARIANT that holds the bytes of another one's value a value of its own, or none.
+// Turns a bytewise copy of a VARIANT into an owning copy. After a failure the copy is VT_EMPTY.
 [[nodiscard]] HRESULT ownValue(VARIANT& copy) noexcept;
 
 constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
-// Of the types that fields of whole numbers and ObjectIDs have.
+// Returns the value if it has one of the types that integer fields and ObjectIDs use.
 constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
   switch (value.vt) {
     case VT_I2:
@@ -35,13 +35,13 @@ constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
   }
 }
 
-// Copies into a VARIANT that holds nothing yet; most values are only bytes and need no call for it.
+// Copies into an uninitialized VARIANT. For plain values this is faster than VariantCopy.
 [[nodiscard]] inline HRESULT copyToNew(VARIANT* target, const VARIANT& value) noexcept {
   *target = value;
   return isPlain(value.vt) ? S_OK : ownValue(*target);
 }
 
-// A new array of zeroes, or of empty texts and values.
+// Returns a new array of zeros, null strings or empty values. Throws if allocation fails.
 inline Variant makeArray(VARTYPE type, size_t count) {
   Variant result;
   result.parray = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(count));
@@ -50,7 +50,8 @@ inline Variant makeArray(VARTYPE type, size_t count) {
   return result;
 }
 
-// The elements where they lie: BSTR for VT_BSTR, VARIANT for VT_VARIANT, numbers for the rest.
+// Returns a view of an array's elements. T is BSTR for VT_BSTR, VARIANT for VT_VARIANT, otherwise the number
+// type. The view is empty if the value is not an array or its elements have another size.
 template <class T>
 std::span<T> elementsOf(const VARIANT& array) noexcept {
   if (!(array.vt & VT_ARRAY) || !array.parray || array.parray->elementSize != sizeof(T)) return {};

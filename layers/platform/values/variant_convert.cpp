@@ -1,6 +1,6 @@
-// Values of one type as another, and the order of two values.
+// Conversion and comparison of VARIANT values.
 //
-// Numbers travel as long double: it holds every 64-bit integer and every double exactly.
+// Numbers are converted through long double, which holds every 64-bit integer and every double exactly.
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -29,7 +29,7 @@ std::u16string_view trim(std::u16string_view text) {
   return start == text.npos ? std::u16string_view() : text.substr(start, text.find_last_not_of(kBlanks) + 1 - start);
 }
 
-// --- Texts to values ----------------------------------------------------------------------------
+// --- Strings to values --------------------------------------------------------------------------
 
 std::optional<long double> parseNumber(std::u16string_view text, uint32_t localeId) {
   const Locale& locale = Locale::of(localeId);
@@ -59,7 +59,7 @@ std::optional<long double> parseNumber(std::u16string_view text, uint32_t locale
   return negative ? -number : number;
 }
 
-// "2024-05-31", "2024-05-31 13:05", "2024-05-31T13:05:07.25": what the system itself writes.
+// Parses the ISO forms "2024-05-31", "2024-05-31 13:05" and "2024-05-31T13:05:07.25".
 std::optional<double> parseIsoDate(std::u16string_view text) {
   constexpr std::u16string_view kForm = u"0000-00-00 00:00:00.000";
   const size_t length = text.size();
@@ -103,7 +103,7 @@ std::optional<long double> parse(std::u16string_view text, VARTYPE type, uint32_
   return parseNumber(text, locale);
 }
 
-// --- Values to texts ----------------------------------------------------------------------------
+// --- Values to strings --------------------------------------------------------------------------
 
 template <class T, class... Form>
 BString formatNumber(T value, char16_t decimalSign, Form... form) {
@@ -121,7 +121,7 @@ BString formatDate(double date, const Locale& locale) {
   if (!VariantTimeToSystemTime(date, time)) throw Failure(DISP_E_OVERFLOW);
   const bool midnight = !time.hour && !time.minute && !time.second;
   if (midnight) return locale.formatDate(date);
-  if (std::trunc(date) == 0) return locale.formatTime(date);  // a time alone
+  if (std::trunc(date) == 0) return locale.formatTime(date);  // day 0 means a time without a date
   return locale.formatDate(date) + u' ' + locale.formatTime(date);
 }
 
@@ -144,7 +144,7 @@ BString format(const VARIANT& value, long double number, uint32_t locale) {
 
 // --- Numbers ------------------------------------------------------------------------------------
 
-// Hands out the member that holds numbers of the type; false when the type is no number.
+// Calls `use` with the member that stores the type. Returns false if the type is not a number or a date.
 template <class Value, class Use>
 bool withNumber(Value& value, VARTYPE type, Use&& use) {
   switch (type) {
@@ -189,7 +189,7 @@ template <class T>
 void store(T& target, long double number) {
   using Limits = std::numeric_limits<T>;
   if constexpr (Limits::is_integer) {
-    number = std::rint(number);  // halves go to the even neighbour
+    number = std::rint(number);  // rounds ties to even
     if (!(number >= Limits::min() && number <= Limits::max())) throw Failure(DISP_E_OVERFLOW);
   } else if (std::isfinite(number) && std::abs(number) > Limits::max()) {
     throw Failure(DISP_E_OVERFLOW);
@@ -206,7 +206,7 @@ void store(VARIANT& target, VARTYPE type, long double number) {
   target.vt = type;
 }
 
-// The value that a VT_BYREF variant refers to, still owned by others.
+// Returns a non-owning copy of the value, following VT_BYREF.
 VARIANT dereferenced(const VARIANT& source) {
   if (!(source.vt & VT_BYREF)) return source;
   if (!source.byref) throw Failure(E_INVALIDARG);
@@ -241,10 +241,11 @@ HRESULT order(const T& a, const T& b) {
   return a < b ? kBelow : a == b ? kEqual : kAbove;
 }
 
-HRESULT compareTexts(std::u16string_view a, std::u16string_view b, uint32_t locale) {
+HRESULT compareStrings(std::u16string_view a, std::u16string_view b, uint32_t locale) {
   if (a == b) return kEqual;
-  const int read = Locale::of(locale).compare(a, b);
-  return read ? order(read, 0) : order(a, b);  // a change that no reader sees is a change all the same
+  const int collated = Locale::of(locale).compare(a, b);
+  // Different strings never compare equal, even if the collation treats them as equal.
+  return collated ? order(collated, 0) : order(a, b);
 }
 
 std::string_view bytesOf(const SAFEARRAY* array) {
@@ -252,7 +253,7 @@ std::string_view bytesOf(const SAFEARRAY* array) {
   return {static_cast<const char*>(array->data), size_t{array->count} * array->elementSize};
 }
 
-// Objects have no order, but those that can be copied know their equals.
+// Objects are not ordered, but those that implement IClone can be tested for equality.
 bool areEqual(IUnknown* a, IUnknown* b) {
   if (sameObject(a, b)) return true;
   VARIANT_BOOL equal = VARIANT_FALSE;
@@ -262,7 +263,7 @@ bool areEqual(IUnknown* a, IUnknown* b) {
 
 HRESULT compare(const VARIANT& a, const VARIANT& b, uint32_t locale) {
   if (a.vt == VT_NULL || b.vt == VT_NULL) return kNull;
-  if (a.vt == VT_BSTR && b.vt == VT_BSTR) return compareTexts(view(a.bstrVal), view(b.bstrVal), locale);
+  if (a.vt == VT_BSTR && b.vt == VT_BSTR) return compareStrings(view(a.bstrVal), view(b.bstrVal), locale);
   if (isObject(a.vt) && isObject(b.vt)) return areEqual(a.punkVal, b.punkVal) ? kEqual : DISP_E_TYPEMISMATCH;
   if ((a.vt & VT_ARRAY) && a.vt == b.vt && isPlain(a.vt & VT_TYPEMASK))
     return order(bytesOf(a.parray), bytesOf(b.parray));
