@@ -1,4 +1,4 @@
-// The small classes that everybody uses, by class id.
+// The class table of the framework layer.
 #include "platform/class_table.h"
 
 #include <vorn/collections.h>
@@ -12,7 +12,7 @@
 
 namespace vorn {
 
-// Not in an unnamed namespace: the rows name the classes of this one.
+// Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},

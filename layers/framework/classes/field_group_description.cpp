@@ -1,4 +1,4 @@
-// A group of fields as a plain record.
+// A plain record that describes a field group.
 #include <vorn/collections.h>
 #include <vorn/contingent_values.h>
 

@@ -1,4 +1,4 @@
-// What the geoprocessing framework is told when a value or a type isn't as it should be.
+// A message that reports an invalid value or type to the geoprocessing framework.
 #include <vorn/geoprocessing.h>
 
 #include "platform/answer.h"

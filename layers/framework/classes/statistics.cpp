@@ -13,8 +13,7 @@ class StatisticsCalculator final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_StatisticsCalculator, .name = u"StatisticsCalculator"};
 
-  // The mean and the squares around it move along: squares of the values themselves would lose the
-  // digits in which large numbers differ.
+  // Uses Welford's algorithm. Summing the squares of the values would lose precision for large values.
   HRESULT AddValue(double value) noexcept override {
     if (std::isnan(value)) return S_FALSE;
     ++count_;
@@ -32,17 +31,17 @@ class StatisticsCalculator final
   HRESULT get_Minimum(double* minimum) noexcept override { return answer(minimum, minimum_); }
   HRESULT get_Maximum(double* maximum) noexcept override { return answer(maximum, maximum_); }
   HRESULT get_Sum(double* sum) noexcept override { return answer(sum, sum_); }
-  HRESULT get_Mean(double* mean) noexcept override { return answer(mean, count_ ? mean_ : kNoNumber); }
+  HRESULT get_Mean(double* mean) noexcept override { return answer(mean, count_ ? mean_ : kNaN); }
   HRESULT get_StandardDeviation(double* deviation) noexcept override {
     return answer(deviation, count_ > 1 ? std::sqrt(squares_ / static_cast<double>(count_ - 1)) : 0.0);
   }
 
  private:
-  static constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+  static constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
   int64_t count_ = 0;
   double sum_ = 0, mean_ = 0, squares_ = 0;
-  double minimum_ = kNoNumber, maximum_ = kNoNumber;
+  double minimum_ = kNaN, maximum_ = kNaN;
 };
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// A field with the domain that a subtype gives it, as a plain record.
+// A plain record of a field name and the domain that a subtype assigns to the field.
 #include <vorn/data_elements.h>
 
 #include "platform/answer.h"

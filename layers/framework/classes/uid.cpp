@@ -1,4 +1,4 @@
-// An id as an object.
+// A GUID and a subtype number, wrapped in an object.
 #include <vorn/collections.h>
 #include <vorn/serialize.h>
 
@@ -26,8 +26,7 @@ class UID final : public Implements<UID, IUID, IUIDGuid, IXMLSerialize> {
   }
   HRESULT Clear() noexcept override { return SetGuid(Guid{}, 0); }
   HRESULT get_Value(VARIANT* value) noexcept override {
-    if (!value) return E_POINTER;
-    return guard([&] { *value = Variant(FormatGuidString(id_)).detach(); });
+    return produce(value, [&] { return Variant(FormatGuidString(id_)); });
   }
   HRESULT put_Value(const VARIANT* value) noexcept override {
     return value && value->vt == VT_BSTR ? VORN_CLSIDFromString(view(value->bstrVal), id_) : E_INVALIDARG;

@@ -4,9 +4,12 @@
 
 #include <vorn/streams.h>
 
-namespace vorn {
+#include "platform/system/locale.h"
 
-static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
+namespace vorn {
+namespace {
+
+bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
   const auto first = query<IByteBufferStream>(a), second = query<IByteBufferStream>(b);
   void *data = nullptr, *otherData = nullptr;
   uint32_t size = 0, otherSize = 0;
@@ -14,6 +17,8 @@ static bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
          succeeded(second->GetBuffer(&otherData, &otherSize)) && size == otherSize &&
          (size == 0 || std::memcmp(data, otherData, size) == 0);
 }
+
+}  // namespace
 
 Ref<IUnknown> cloneObject(IUnknown* object) {
   if (const auto cloneable = query<IClone>(object)) return ask(*cloneable, &IClone::Clone);
@@ -53,7 +58,7 @@ bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
     return sizes[0] == sizes[1] && (sizes[0] == 0 || std::memcmp(a.parray->data, b.parray->data, sizes[0]) == 0);
   }
   constexpr HRESULT kEqual = 1;
-  return VarCmp(&a, &b, 0x400, 0) == kEqual;
+  return VarCmp(&a, &b, LOCALE_USER_DEFAULT, 0) == kEqual;
 }
 
 }  // namespace vorn

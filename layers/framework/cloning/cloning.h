@@ -1,4 +1,4 @@
-// Copying and comparing: IClone for a class that says how it is copied, and copies of what others made.
+// Interface list entries that implement IClone, and helpers that copy and compare arbitrary objects.
 #pragma once
 
 #include "platform/answer.h"
@@ -6,21 +6,20 @@
 
 namespace vorn {
 
-// What IClone answers about no object and about one of another class.
+// The results of IClone's methods for a null argument and for an object of another class.
 struct CloneResults {
   HRESULT assignNull = E_POINTER, assignForeign = E_FAIL;
   HRESULT compareNull = S_FALSE, compareForeign = S_FALSE;
 };
 
-// IClone by the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`, and its `cloneResults` when
-// they aren't the usual ones.
+// Implements IClone with the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`. The class may define
+// `static constexpr CloneResults cloneResults` to change the default results.
 struct Cloned {
   using Interface = IClone;
   template <class Self>
   struct Body : Face<Self, IClone> {
     HRESULT Clone(IClone** clone) noexcept override {
-      if (!clone) return E_POINTER;
-      *clone = nullptr;
+      RETURN_IF_FAILED(clearOut(clone));
       return guard([&]() -> HRESULT {
         const auto copy = make<Self, IClone>();
         RETURN_IF_FAILED(self().copyTo(*implementationOf<Self>(copy.get())));
@@ -33,8 +32,7 @@ struct Cloned {
       return other ? guard([&] { return other->copyTo(self()); }) : results().assignForeign;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-      if (!equal) return E_POINTER;
-      *equal = VARIANT_FALSE;
+      RETURN_IF_FAILED(clearOut(equal));
       if (!other) return results().compareNull;
       Self* same = implementationOf<Self>(other);
       if (!same) return results().compareForeign;
@@ -42,8 +40,7 @@ struct Cloned {
       return *equal ? S_OK : S_FALSE;
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-      if (!identical) return E_POINTER;
-      *identical = flag(other == this);
+      RETURN_IF_FAILED(answer(identical, other == this));
       if (!other) return results().compareNull;
       return *identical ? S_OK : S_FALSE;
     }
@@ -59,16 +56,15 @@ struct Cloned {
   };
 };
 
-// IClone for classes that take any object with interface I as one of theirs, by their
-// `HRESULT assign(I&)` and `bool isEqual(I&)`.
+// Implements IClone for a class that can be assigned from, and compared with, any object that implements I. The
+// class supplies `HRESULT assign(I&)` and `bool isEqual(I&)`.
 template <class I>
 struct ClonedAs {
   using Interface = IClone;
   template <class Self>
   struct Body : Face<Self, IClone> {
     HRESULT Clone(IClone** clone) noexcept override {
-      if (!clone) return E_POINTER;
-      *clone = nullptr;
+      RETURN_IF_FAILED(clearOut(clone));
       return guard([&]() -> HRESULT {
         const auto copy = make<Self, IClone>();
         RETURN_IF_FAILED(copy->Assign(this));
@@ -80,15 +76,13 @@ struct ClonedAs {
       return other ? guard([&] { return self().assign(*other); }) : E_POINTER;
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
-      if (!equal) return E_POINTER;
-      *equal = VARIANT_FALSE;
+      RETURN_IF_FAILED(clearOut(equal));
       const auto same = query<I>(other);
       if (same) RETURN_IF_FAILED(guard([&] { *equal = flag(self().isEqual(*same)); }));
       return *equal ? S_OK : S_FALSE;
     }
     HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
-      if (!identical) return E_POINTER;
-      *identical = flag(other == this);
+      RETURN_IF_FAILED(answer(identical, other == this));
       return *identical ? S_OK : S_FALSE;
     }
 
@@ -97,20 +91,19 @@ struct ClonedAs {
   };
 };
 
-// Whether two held objects are equal by their own judgement, streams of bytes by their content; both
-// absent is equal.
+// Compares two objects with IClone::IsEqual, and byte streams by content. Two nulls are equal.
 [[nodiscard]] HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept;
-[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // not when they can't tell
-// Whether two values have the same type and the same content; objects judge for themselves.
+[[nodiscard]] bool equalObjects(IUnknown* a, IUnknown* b) noexcept;  // false if the comparison fails
+// Returns whether two values have the same type and content. Objects are compared with equalObjects.
 [[nodiscard]] bool equalValues(const VARIANT& a, const VARIANT& b) noexcept;
-// A copy that the object makes itself, or another stream with the same bytes; null for null and for
-// what is neither. Raises Failure when the copy fails.
+// Copies an object that implements IClone, or a byte stream. Returns null for null and for any other object.
+// Throws if copying fails.
 [[nodiscard]] Ref<IUnknown> cloneObject(IUnknown* object);
 template <class I>
 [[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) {
   return query<I>(cloneObject(object.get()));
 }
-// For those who can't go on without: E_NOINTERFACE where there is no copy.
+// Like cloneOf, but returns a result: E_NOINTERFACE if the object is null or cannot be copied.
 template <class I>
 [[nodiscard]] HRESULT copyObject(I* object, Ref<I>& copy) noexcept {
   copy = nullptr;

@@ -9,8 +9,8 @@
 namespace vorn {
 namespace {
 
-// The object with its class id in a stream that stands at its start. Its dirty state stays.
-HRESULT written(IUnknown* object, Ref<IStream>& stream) noexcept {
+// Saves the object with its class id to a new stream and rewinds the stream. The dirty flag is unchanged.
+HRESULT saveToMemory(IUnknown* object, Ref<IStream>& stream) noexcept {
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
   RETURN_IF_FAILED(SaveObject(object, stream.get(), false));
   return stream->Seek(0, SeekFrom::Start, nullptr);
@@ -35,7 +35,7 @@ HRESULT cloneThroughStream(IClone* object, IClone** clone) noexcept {
   *clone = nullptr;
   if (!query<IPersistStream>(object)) return E_FAIL;
   Ref<IStream> stream;
-  RETURN_IF_FAILED(written(object, stream));
+  RETURN_IF_FAILED(saveToMemory(object, stream));
   Ref<IClone> copy;
   RETURN_IF_FAILED(read(stream.get(), copy));
   return answer(clone, copy);
@@ -46,7 +46,7 @@ HRESULT assignThroughStream(IClone* object, IClone* source) noexcept {
   const auto persisted = query<IPersistStream>(object);
   if (!persisted) return E_FAIL;
   Ref<IStream> stream;
-  RETURN_IF_FAILED(written(source, stream));
+  RETURN_IF_FAILED(saveToMemory(source, stream));
   struct {
     Guid clsid;
     uint32_t unused;
@@ -59,7 +59,7 @@ HRESULT assignThroughStream(IClone* object, IClone* source) noexcept {
 
 HRESULT compareThroughStream(IClone* object, IClone* other, VARIANT_BOOL* equal) noexcept {
   Ref<IStream> left, right;
-  return answer(equal, other && succeeded(written(object, left)) && succeeded(written(other, right)) &&
+  return answer(equal, other && succeeded(saveToMemory(object, left)) && succeeded(saveToMemory(other, right)) &&
                            sameBytes(left.get(), right.get()));
 }
 

@@ -1,8 +1,7 @@
-// IClone for classes that can be written to a stream: an object is copied, compared and assigned in
-// its written form.
+// Implements IClone through IPersistStream: objects are copied, assigned and compared in serialized form.
 //
 //   class Thing final : public Implements<Thing, IThing, IPersistStream, QXClone> {
-//     ...                          // writes its stream form and no line of IClone
+//     ...                          // implements IPersistStream; needs no code for IClone
 #pragma once
 
 #include "platform/component.h"
@@ -10,13 +9,13 @@
 namespace vorn {
 
 HRESULT cloneThroughStream(IClone* object, IClone** clone) noexcept;
-// Only from an object of the same class.
+// Returns E_FAIL if `source` is of another class.
 HRESULT assignThroughStream(IClone* object, IClone* source) noexcept;
-// Objects that can't be written are equal to none.
+// An object that cannot be saved compares unequal to everything.
 HRESULT compareThroughStream(IClone* object, IClone* other, VARIANT_BOOL* equal) noexcept;
 HRESULT compareIdentity(IClone* object, IClone* other, VARIANT_BOOL* identical) noexcept;
 
-// An entry of an interface list.
+// The interface list entry.
 struct QXClone {
   using Interface = IClone;
   template <class Self>

@@ -1,4 +1,4 @@
-// A list of objects, null among them. In documents its type is "ArrayOf" and the type of its elements.
+// A list of objects, which may be null. Its XML type is "ArrayOf" followed by the element type.
 #include <string>
 #include <vector>
 
@@ -13,13 +13,12 @@ namespace vorn {
 
 class Array final : public Implements<Array, IArray, IArrayElementType, IXMLSerialize> {
  public:
-  // The start of its type name: for those "ArrayOf..." types that have no class of their own.
+  // xmlType is only a prefix: this class reads every "ArrayOf..." type that has no class of its own.
   static constexpr ClassInfo about{.clsid = CLSID_Array, .name = u"Array", .xmlType = u"ArrayOf"};
 
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, elements_.size()); }
   HRESULT get_Element(int32_t index, IUnknown** element) noexcept override {
-    if (!element) return E_POINTER;
-    *element = nullptr;
+    RETURN_IF_FAILED(clearOut(element));
     return has(index) ? answer(element, elements_[index]) : E_INVALIDARG;
   }
   HRESULT Add(IUnknown* element) noexcept override {

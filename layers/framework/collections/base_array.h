@@ -1,8 +1,8 @@
-// The growable array behind the collections: plain values in one block of memory.
+// The growable array that the collection classes use: trivially copyable values in one block of memory.
 //
-// Elements are bytes to it, moved and never copied or destroyed: whoever keeps references or texts
-// in it takes them before storing and releases them before removing. Memory that is refused is
-// reported, so that operations can use it without an exception's detour.
+// Elements are moved bytewise and never destroyed. An owner that stores references or strings must acquire them
+// before insertion and release them on removal. Except in the constructor, allocation failure is reported by
+// the return value, so that noexcept methods need no guard.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ class BaseArray {
 
  public:
   BaseArray() {
-    if (!move(kFirstBlock)) throw std::bad_alloc();
+    if (!reallocate(kFirstBlock)) throw std::bad_alloc();
   }
   ~BaseArray() { ::operator delete(data_); }
   BaseArray(const BaseArray&) = delete;
@@ -30,9 +30,9 @@ class BaseArray {
   T& operator[](int32_t index) noexcept { return data_[index]; }
   const T& operator[](int32_t index) const noexcept { return data_[index]; }
 
-  // False when memory is refused; the array is then as it was.
+  // Both return false, and leave the array unchanged, if allocation fails.
   [[nodiscard]] bool Add(T value) { return InsertAt(value, -1); }
-  [[nodiscard]] bool InsertAt(T value, int32_t index) {  // negative: at the end
+  [[nodiscard]] bool InsertAt(T value, int32_t index) {  // a negative index appends
     if (index < 0) index = count_;
     if (index > count_) throw std::out_of_range(kOutside);
     if (count_ == capacity_ && !grow()) return false;
@@ -42,23 +42,23 @@ class BaseArray {
     return true;
   }
 
-  // False when a smaller block was due and refused; the element is gone all the same.
-  bool RemoveAt(int32_t index) {  // negative: the last one
+  // Returns false if shrinking the block fails. The element is removed in either case.
+  bool RemoveAt(int32_t index) {  // a negative index removes the last element
     if (count_ == 0) throw "Cannot call Remove on empty BaseArray";
     if (index < 0) index = count_ - 1;
     if (index >= count_) throw std::out_of_range(kOutside);
     --count_;
     std::memmove(data_ + index, data_ + index + 1, (count_ - index) * sizeof(T));
-    // Shrinks late: elements that come and go at an edge must not move the block each time.
+    // Shrink late, so that alternating insertions and removals do not reallocate every time.
     if (count_ + kSlack >= capacity_ || int64_t{count_} * 3 / 2 >= capacity_) return true;
-    return move(blockFor(count_));
+    return reallocate(blockFor(count_));
   }
 
-  // Empties the array and makes room for so many elements. False leaves it without a block until
-  // something is added.
+  // Empties the array and reserves space for `count` elements. If allocation fails, returns false and leaves
+  // the array without a block until the next insertion.
   bool Reset(int32_t count) noexcept {
     Clear();
-    return move(blockFor(count));
+    return reallocate(blockFor(count));
   }
   void Clear() noexcept {
     ::operator delete(data_);
@@ -75,7 +75,7 @@ class BaseArray {
 
   static constexpr int64_t roundUp(int64_t size, int64_t step) noexcept { return (size + step - 1) / step * step; }
 
-  // With one element to spare; 0 when it would be too large.
+  // Returns the block size in bytes for `count` elements plus one, or 0 if that is too large.
   static int64_t blockFor(int32_t count) noexcept {
     const int64_t needed = (int64_t{count} + 1) * kSize;
     if (count < 0 || needed > kLargestBlock) return 0;
@@ -83,16 +83,16 @@ class BaseArray {
     return rounded <= kLargestBlock ? rounded : needed;
   }
 
-  // By half, and at least by two.
+  // Grows the capacity by half, and by at least two elements.
   bool grow() noexcept {
     const int64_t least = (int64_t{capacity_} + 2) * kSize;
     if (least > kLargestBlock) return false;
     int64_t size = (int64_t{capacity_} + 1) * 3 / 2 * kSize;
     if (size < kFirstBlock) size = roundUp(kFirstBlock, kSize);
-    return move(size < least || size > kLargestBlock ? least : size);
+    return reallocate(size < least || size > kLargestBlock ? least : size);
   }
 
-  bool move(int64_t size) noexcept {
+  bool reallocate(int64_t size) noexcept {
     T* block = size ? static_cast<T*>(::operator new(size, std::nothrow)) : nullptr;
     if (!block) return false;
     if (count_) std::memcpy(block, data_, count_ * sizeof(T));

@@ -1,4 +1,4 @@
-// Bits by number, for sets of small integers that lie close together.
+// A resizable bit array, for dense sets of small integers. Indexes are not range-checked.
 #pragma once
 
 #include <algorithm>
@@ -14,10 +14,10 @@ class BitSet {
  public:
   BitSet() = default;
   explicit BitSet(int32_t size) : size_(size), words_(wordsFor(size)) {}  // all clear
-  // What Export handed out of another one.
+  // Restores a set from the result of Export.
   BitSet(int32_t size, std::span<const uint32_t> words) : size_(size), words_(words.begin(), words.end()) {
     words_.resize(wordsFor(size));
-    clearRest();
+    clearUnusedBits();
   }
   std::span<const uint32_t> Export() const noexcept { return words_; }
 
@@ -32,7 +32,7 @@ class BitSet {
   }
   void SetAll() noexcept {
     std::ranges::fill(words_, ~0u);
-    clearRest();
+    clearUnusedBits();
   }
   void ClearAll() noexcept { std::ranges::fill(words_, 0); }
   void Extend(int32_t count) {
@@ -42,9 +42,9 @@ class BitSet {
 
   void Not() noexcept {
     for (uint32_t& word : words_) word = ~word;
-    clearRest();
+    clearUnusedBits();
   }
-  // With another one of the same size.
+  // The other set must have the same size.
   void And(const BitSet& other) noexcept {
     std::ranges::transform(words_, other.words_, words_.begin(), std::bit_and());
   }
@@ -58,7 +58,7 @@ class BitSet {
     for (const uint32_t word : words_) count += std::popcount(word);
     return count;
   }
-  // The next one that is set behind an index, from -1 on; -1: none.
+  // Returns the first set bit after `index`, or -1 if there is none. Pass -1 to start.
   int32_t Next(int32_t index) const noexcept {
     if (++index >= size_) return -1;
     size_t at = index / kBits;
@@ -70,8 +70,8 @@ class BitSet {
  private:
   static constexpr int32_t kBits = 32;
   static size_t wordsFor(int32_t size) noexcept { return (int64_t{size} + kBits - 1) / kBits; }
-  // Bits behind the last one stay clear, or they would be counted.
-  void clearRest() noexcept {
+  // The unused bits of the last word must stay clear, or Count and Next would see them.
+  void clearUnusedBits() noexcept {
     if (size_ % kBits) words_.back() &= ~(~0u << size_ % kBits);
   }
 

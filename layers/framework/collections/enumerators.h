@@ -1,7 +1,6 @@
-// Enumerators over what an operation has collected. They own what they list and keep no link to
-// where it came from.
+// Enumerators over a snapshot. They own their items and keep no reference to the source.
 //
-//   return guard([&] { *rules = make<SimpleEnumerator2<IEnumRule>, IEnumRule>(std::move(found)).detach(); });
+//   return produce(rules, [&] { return make<SimpleEnumerator2<IEnumRule>, IEnumRule>(std::move(found)); });
 #pragma once
 
 #include <algorithm>
@@ -26,7 +25,7 @@ struct ItemOf<HRESULT (IEnum::*)(T*) noexcept> {
 template <class IEnum>
 using Item = typename ItemOf<decltype(&IEnum::Next)>::type;
 
-// Any interface with the operations Next, for one item, and Reset, in whichever order.
+// Implements any interface that consists of Reset and a Next that returns one item.
 template <class Self, class IEnum, class Stored>
 class List : public Implements<Self, IEnum> {
  public:
@@ -34,8 +33,7 @@ class List : public Implements<Self, IEnum> {
   explicit List(std::vector<Stored> items) noexcept : items_(std::move(items)) {}
 
   HRESULT Next(Item<IEnum>* item) noexcept override {
-    if (!item) return E_POINTER;
-    *item = nullptr;
+    RETURN_IF_FAILED(clearOut(item));
     if (position_ == items_.size()) return S_FALSE;
     RETURN_IF_FAILED(answer(item, items_[position_]));
     ++position_;
@@ -53,7 +51,7 @@ class List : public Implements<Self, IEnum> {
 
 }  // namespace enumerators
 
-// Over objects; an item may be null.
+// Enumerates objects. An item may be null.
 template <class IEnum>
 class SimpleEnumerator2 final
     : public enumerators::List<SimpleEnumerator2<IEnum>, IEnum, Ref<std::remove_pointer_t<enumerators::Item<IEnum>>>> {
@@ -76,7 +74,7 @@ class EnumBSTR final : public enumerators::List<EnumBSTR, IEnumBSTR, std::u16str
 
 struct IEnumVariantSimple : IUnknown {
   static constexpr Guid iid{"0F0A3D86-8690-4D41-9DF7-EFEFE99C4EC5"};
-  // The value stays the enumerator's: it is not to be cleared and lives no longer than it.
+  // Returns a non-owning copy: the caller must not clear it, and it is valid only while the enumerator exists.
   virtual HRESULT NextSimple(VARIANT* value) noexcept = 0;
   virtual HRESULT Reset() noexcept = 0;
 };
@@ -84,7 +82,7 @@ struct IEnumVariantSimple : IUnknown {
 class EnumVariant final : public Implements<EnumVariant, IEnumVARIANT, IEnumVariantSimple> {
  public:
   static constexpr ClassInfo about{.name = u"EnumVariant"};
-  using Values = std::shared_ptr<const std::vector<Variant>>;  // never change, so clones share them
+  using Values = std::shared_ptr<const std::vector<Variant>>;  // immutable, so clones share them
 
   explicit EnumVariant(std::vector<Variant> values)
       : values_(std::make_shared<const std::vector<Variant>>(std::move(values))) {}
@@ -116,8 +114,7 @@ class EnumVariant final : public Implements<EnumVariant, IEnumVARIANT, IEnumVari
   }
   HRESULT Clone(IEnumVARIANT** clone) noexcept override {
     if (!clone) return E_FAIL;
-    *clone = nullptr;
-    return guard([&] { *clone = make<EnumVariant, IEnumVARIANT>(values_, position_).detach(); });
+    return produce(clone, [&] { return make<EnumVariant, IEnumVARIANT>(values_, position_); });
   }
   HRESULT NextSimple(VARIANT* value) noexcept override {
     if (!value) return E_POINTER;

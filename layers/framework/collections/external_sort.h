@@ -1,4 +1,4 @@
-// Sorts records of any size by a comparison of the caller's.
+// Sorts variable-length records with a caller-supplied comparison.
 #pragma once
 
 #include <algorithm>
@@ -14,13 +14,13 @@ struct SortElement {
   const void* record;
 };
 struct SortFunction {
-  virtual int32_t Compare(const SortElement& a, const SortElement& b) = 0;  // below 0, 0, above 0
+  virtual int32_t Compare(const SortElement& a, const SortElement& b) = 0;  // negative, zero or positive
 
  protected:
   ~SortFunction() = default;
 };
 
-// Equal records keep their order. All stay in memory.
+// The sort is stable. All records are kept in memory.
 class ExternalSort {
  public:
   explicit ExternalSort(SortFunction& function) : function_(function) {}
@@ -30,7 +30,7 @@ class ExternalSort {
     std::memcpy(copy, record, size);
     elements_.push_back({size, copy});
   }
-  // By merging: a comparison that contradicts itself gives a bad order, but leads nowhere outside.
+  // Uses merge sort, which stays within bounds even if the comparison is inconsistent.
   void Sort() {
     std::vector<SortElement> merged(elements_.size());
     const auto isLess = [this](const SortElement& a, const SortElement& b) { return function_.Compare(a, b) < 0; };
@@ -45,7 +45,7 @@ class ExternalSort {
     }
     next_ = 0;
   }
-  // Null at the end.
+  // Returns null after the last record.
   const SortElement* Next() noexcept { return next_ < elements_.size() ? &elements_[next_++] : nullptr; }
 
  private:

@@ -1,4 +1,4 @@
-// Hashed containers whose insertion tells whether the key was there before: 1 when it was, else 0.
+// Hash containers whose insert functions return 1 if the key was already present, otherwise 0.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +10,10 @@
 namespace vorn {
 
 struct AddressHash {
-  size_t operator()(uint64_t key) const noexcept { return static_cast<uint32_t>(key) >> 4; }  // the low bits are equal
+  size_t operator()(uint64_t key) const noexcept { return static_cast<uint32_t>(key) >> 4; }  // skips alignment bits
 };
 
-// Keyed by address, or by any other value of 64 bits.
+// The key is an address or any other 64-bit value.
 class PtrHashMap : public std::unordered_map<uint64_t, void*, AddressHash> {
  public:
   using unordered_map::unordered_map;

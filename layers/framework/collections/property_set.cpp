@@ -1,4 +1,4 @@
-// Named values in the order in which they were set.
+// Named values in insertion order. Names are case-insensitive.
 #include <algorithm>
 #include <vector>
 
@@ -20,7 +20,7 @@ bool areEqual(const VARIANT& a, const VARIANT& b) {
   return a.vt == b.vt && (a.vt == VT_NULL || VarCmp(&a, &b, LOCALE_USER_DEFAULT, 0) == 1);
 }
 
-// A value of its own: an object that can be copied is.
+// Copies the value, cloning objects that support IClone.
 Variant copyOf(const VARIANT& value) {
   if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH)
     if (const auto original = query<IClone>(value.punkVal)) {
@@ -42,8 +42,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
 
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, properties_.size()); }
   HRESULT GetProperty(BSTR name, VARIANT* value) noexcept override {
-    if (!value) return E_POINTER;
-    VariantInit(value);
+    RETURN_IF_FAILED(clearOut(value));
     const auto property = find(view(name));
     return property != properties_.end() ? VariantCopy(value, &property->value) : error::PropertyNotFound;
   }
@@ -106,11 +105,10 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
   }
 
   HRESULT Clone(IClone** clone) noexcept override {
-    if (!clone) return E_POINTER;
-    return guard([&] {
+    return produce(clone, [&] {
       auto copy = make<PropertySet, IClone>();
       check(copy->Assign(this));
-      *clone = copy.detach();
+      return copy;
     });
   }
   HRESULT Assign(IClone* source) noexcept override {
@@ -153,7 +151,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
     if (version > kStreamVersion) return refuseVersion();
     RETURN_IF_FAILED(read(stream, count));
     return guard([&] {
-      std::vector<Property> loaded;  // grows with what is really there
+      std::vector<Property> loaded;  // not reserved: the count is untrusted
       for (; count > 0; --count) {
         Property& property = loaded.emplace_back();
         check(read(stream, property.name));
@@ -164,7 +162,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
     });
   }
 
-  // Names and values take turns.
+  // Writes alternating Key and Value elements.
   HRESULT Serialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
     RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));

@@ -1,4 +1,4 @@
-// Objects, each once by identity, in the order in which they were added.
+// A set of objects, compared by identity and enumerated in insertion order.
 #include <unordered_map>
 #include <vector>
 
@@ -9,8 +9,7 @@
 
 namespace vorn {
 
-// A removed member leaves its place empty, so that a walk keeps its position. The places close up
-// when the next walk starts.
+// Remove leaves an empty slot, so that an enumeration in progress keeps its position. Reset compacts the slots.
 class Set final : public Implements<Set, ISet> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Set, .name = u"Set"};
@@ -20,46 +19,45 @@ class Set final : public Implements<Set, ISet> {
     if (!identity) return E_INVALIDARG;
     return guard([&] {
       members_.emplace_back();
-      if (places_.try_emplace(identity.get(), members_.size() - 1).second)
+      if (indexes_.try_emplace(identity.get(), members_.size() - 1).second)
         members_.back() = std::move(identity);
       else
         members_.pop_back();
     });
   }
   HRESULT Remove(IUnknown* member) noexcept override {
-    const auto place = places_.find(query<IUnknown>(member).get());
-    if (place == places_.end()) return S_FALSE;
-    const auto removed = std::move(members_[place->second]);  // its end may come back to this set
-    places_.erase(place);
+    const auto entry = indexes_.find(query<IUnknown>(member).get());
+    if (entry == indexes_.end()) return S_FALSE;
+    const auto removed = std::move(members_[entry->second]);  // released last: it may call back into this set
+    indexes_.erase(entry);
     return S_OK;
   }
   HRESULT RemoveAll() noexcept override {
-    places_.clear();
+    indexes_.clear();
     next_ = 0;
     std::exchange(members_, {}).clear();
     return S_OK;
   }
   HRESULT Find(IUnknown* member, VARIANT_BOOL* found) noexcept override {
-    return answer(found, places_.contains(query<IUnknown>(member).get()));
+    return answer(found, indexes_.contains(query<IUnknown>(member).get()));
   }
   HRESULT Next(IUnknown** member) noexcept override {
-    if (!member) return E_POINTER;
-    *member = nullptr;
+    RETURN_IF_FAILED(clearOut(member));
     while (next_ < members_.size() && !members_[next_]) ++next_;
     return next_ < members_.size() ? answer(member, members_[next_++]) : S_FALSE;
   }
   HRESULT Reset() noexcept override {
     next_ = 0;
-    if (places_.size() == members_.size()) return S_OK;
+    if (indexes_.size() == members_.size()) return S_OK;
     std::erase(members_, nullptr);
-    for (size_t i = 0; i < members_.size(); ++i) places_.find(members_[i].get())->second = i;
+    for (size_t i = 0; i < members_.size(); ++i) indexes_.find(members_[i].get())->second = i;
     return S_OK;
   }
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, places_.size()); }
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, indexes_.size()); }
 
  private:
   std::vector<Ref<IUnknown>> members_;
-  std::unordered_map<IUnknown*, size_t> places_;
+  std::unordered_map<IUnknown*, size_t> indexes_;
   size_t next_ = 0;
 };
 

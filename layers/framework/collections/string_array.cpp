@@ -1,4 +1,4 @@
-// A list of texts.
+// A list of strings.
 #include <string>
 #include <vector>
 
@@ -17,19 +17,19 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
  public:
   static constexpr ClassInfo about{.clsid = CLSID_StringArray, .name = u"StringArray", .xmlType = u"ArrayOfString"};
 
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, texts_.size()); }
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, strings_.size()); }
   HRESULT get_Element(int32_t index, BSTR* element) noexcept override {
     if (!element) return E_POINTER;
-    return size_t(index) < texts_.size() ? answer(element, texts_[index]) : E_INVALIDARG;
+    return size_t(index) < strings_.size() ? answer(element, strings_[index]) : E_INVALIDARG;
   }
   HRESULT Add(BSTR element) noexcept override {
     return guard([&] {
-      texts_.emplace_back(view(element));
+      strings_.emplace_back(view(element));
       dirty_ = true;
     });
   }
   HRESULT RemoveAll() noexcept override {
-    texts_.clear();
+    strings_.clear();
     dirty_ = true;
     return S_OK;
   }
@@ -39,8 +39,8 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
   HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
   HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
     RETURN_IF_FAILED(write(stream, kStreamVersion));
-    RETURN_IF_FAILED(write(stream, static_cast<uint32_t>(texts_.size())));
-    for (const std::u16string& text : texts_) RETURN_IF_FAILED(write(stream, text));
+    RETURN_IF_FAILED(write(stream, static_cast<uint32_t>(strings_.size())));
+    for (const std::u16string& text : strings_) RETURN_IF_FAILED(write(stream, text));
     if (clearDirty) dirty_ = false;
     return S_OK;
   }
@@ -51,9 +51,9 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
     if (version > kStreamVersion) return refuseVersion();
     RETURN_IF_FAILED(read(stream, count));
     return guard([&] {
-      std::vector<std::u16string> loaded;  // grows with what is really there
+      std::vector<std::u16string> loaded;  // not reserved: the count is untrusted
       for (; count > 0; --count) check(read(stream, loaded.emplace_back()));
-      texts_ = std::move(loaded);
+      strings_ = std::move(loaded);
       dirty_ = false;
     });
   }
@@ -63,7 +63,7 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
     RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
     RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
     const BString name(u"String");
-    for (const std::u16string& text : texts_) RETURN_IF_FAILED(data->AddString(name, BString(text)));
+    for (const std::u16string& text : strings_) RETURN_IF_FAILED(data->AddString(name, BString(text)));
     return S_OK;
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
@@ -77,7 +77,7 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
         check(data->GetString(i, text.out()));
         loaded.emplace_back(text.view());
       }
-      texts_ = std::move(loaded);
+      strings_ = std::move(loaded);
       dirty_ = true;
     });
   }
@@ -85,7 +85,7 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
  private:
   static constexpr int16_t kStreamVersion = 1;
 
-  std::vector<std::u16string> texts_;
+  std::vector<std::u16string> strings_;
   bool dirty_ = false;
 };
 

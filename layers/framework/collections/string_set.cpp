@@ -1,4 +1,4 @@
-// Texts, each once: the global ids of a selection.
+// A sorted set of strings, used for the global ids of a selection.
 #include <set>
 #include <string>
 
@@ -15,22 +15,21 @@ class StringSet final : public Implements<StringSet, IStringSet, IStringSetExpor
   static constexpr ClassInfo about{.clsid = CLSID_StringSet, .name = u"StringSet"};
 
   HRESULT Add(BSTR text) noexcept override {
-    return guard([&] { texts_.emplace(view(text)); });
+    return guard([&] { strings_.emplace(view(text)); });
   }
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, texts_.size()); }
-  HRESULT ToArray(SAFEARRAY** texts) noexcept override {
-    if (!texts) return E_POINTER;
-    *texts = nullptr;
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, strings_.size()); }
+  HRESULT ToArray(SAFEARRAY** strings) noexcept override {
+    RETURN_IF_FAILED(clearOut(strings));
     return guard([&] {
-      Variant array = makeArray(VT_BSTR, texts_.size());
+      Variant array = makeArray(VT_BSTR, strings_.size());
       BSTR* place = elementsOf<BSTR>(array).data();
-      for (const std::u16string& text : texts_) check(answer(place++, text));
-      *texts = array.detach().parray;
+      for (const std::u16string& text : strings_) check(answer(place++, text));
+      *strings = array.detach().parray;
     });
   }
 
  private:
-  std::set<std::u16string> texts_;
+  std::set<std::u16string> strings_;
 };
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// Lists of values: of any kind, and of integers.
+// Lists of VARIANTs and of 32-bit integers.
 #include <vector>
 
 #include <vorn/collections.h>

@@ -1,14 +1,14 @@
-// The ordered collections: one template for all of them.
+// The template for the ordered collection classes, including their stream, XML and JSON forms.
 //
 //   class FieldArray final : public XMLObjectArray<FieldArray, IFieldArray> {
 //    public:
 //     static constexpr ClassInfo about{.clsid = CLSID_FieldArray, .xmlType = u"ArrayOfField"};
-//     static constexpr int32_t minimumVersion = 1;  // the oldest document that may hold it
+//     static constexpr int32_t minimumVersion = 1;  // the oldest document version that supports it
 //     static constexpr BSTR elementName = u"Field"_bstr, arrayType = u"ArrayOfField"_bstr;
 //   };
 //
-// What depends on the kind of element is a hook: a static function of the class, or of a base in
-// between, which the operations find through Self.
+// Everything that depends on the element type is a hook: a static function such as CopyElement or SaveElement,
+// which the template calls through Self. The class or an intermediate base defines the hooks.
 #pragma once
 
 #include <vorn/collection_classes.h>
@@ -77,8 +77,7 @@ class XMLArray
     if (clearDirty) dirty_ = false;
     return S_OK;
   }
-  // What was read before a failure stays. Room grows with the elements that are really there: the
-  // count alone may say anything.
+  // After a failure the array keeps the elements read so far. The count is untrusted, so nothing is reserved.
   HRESULT Load(IStream* stream) noexcept override {
     if (!stream) return E_POINTER;
     int16_t version = 0;
@@ -126,7 +125,7 @@ class XMLArray
     return answer(uri, XmlNamespaceUtil::MapVersionToNamespace(Self::minimumVersion));
   }
 
-  // Hooks for plain values; a class adds those for the forms that it has.
+  // Default hooks for plain values. A class must add the stream, XML and JSON hooks.
   static HRESULT CopyElement(const Element& source, Element& copy) noexcept {
     copy = source;
     return S_OK;
@@ -153,7 +152,7 @@ class XMLArray
     elements_.Clear();
   }
 
-  // Stores what `fill` gives; S_FALSE: there is nothing to store.
+  // Inserts the element that `fill` produces. If `fill` returns S_FALSE, nothing is inserted.
   template <class Fill>
   HRESULT insert(int32_t index, Fill&& fill) noexcept {
     Element element{};
@@ -163,7 +162,7 @@ class XMLArray
     return E_OUTOFMEMORY;
   }
 
-  // The elements of a document, XML or JSON, in place of those that were here.
+  // Replaces the contents with the elements of an XML or JSON document.
   template <class Document, class Read>
   HRESULT readAll(Document* document, Read&& read) noexcept {
     static_cast<void>(RemoveAll());
@@ -177,7 +176,7 @@ class XMLArray
   bool dirty_ = false;
 };
 
-// A collection of objects. It holds a reference to each, and each is written as an object of its own.
+// A collection that holds a reference to each of its objects. The objects serialize themselves.
 template <class Self, class IColl, class... More>
 class XMLObjectArray : public XMLArray<Self, IColl, IXMLObjectArrayImpl, More...> {
   using I = std::remove_pointer_t<typename IColl::Element>;
@@ -244,7 +243,7 @@ class XMLObjectArray : public XMLArray<Self, IColl, IXMLObjectArrayImpl, More...
   }
 };
 
-// The catalog's objects live in its tables: their collections have no stream form.
+// Catalog objects are stored in the catalog's tables, so their collections have no stream form.
 template <class Self, class IColl>
 using CatalogXMLObjectArray = XMLObjectArray<Self, IColl, Refuse<IPersistStream>, Refuse<IPersist>>;
 

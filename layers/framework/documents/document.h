@@ -1,4 +1,4 @@
-// Whole documents: an object as XML or JSON text and back, and the versions that documents have.
+// Saves and loads objects as XML or JSON documents, and defines the document versions.
 #pragma once
 
 #include <string>
@@ -9,10 +9,10 @@
 
 namespace vorn {
 
-// The document versions that exist, as the values that objects are asked for.
+// Objects are written for this document version unless the caller selects an older one.
 inline constexpr int32_t kNewestDocumentVersion = 400;
 
-// The system's XML namespaces; the last one is the current.
+// The XML namespaces of the document versions, oldest first.
 inline constexpr char16_t c_xml_ns_vorn_90[] = u"http://www.vorn.example/schemas/9.0";
 inline constexpr char16_t c_xml_ns_vorn_92[] = u"http://www.vorn.example/schemas/9.2";
 inline constexpr char16_t c_xml_ns_vorn_93[] = u"http://www.vorn.example/schemas/9.3";
@@ -20,36 +20,37 @@ inline constexpr char16_t c_xml_ns_vorn_10[] = u"http://www.vorn.example/schemas
 inline constexpr char16_t c_xml_ns_vorn_101[] = u"http://www.vorn.example/schemas/10.1";
 inline constexpr char16_t c_xml_ns_vorn[] = u"http://www.vorn.example/schemas/current";
 
-// Those of the XML schema, whose types say what kind a value is.
+// The XML Schema namespaces, used for the types of simple values.
 inline constexpr char16_t c_xml_ns_xsd[] = u"http://www.w3.org/2001/XMLSchema";
 inline constexpr char16_t c_xml_ns_xsi[] = u"http://www.w3.org/2001/XMLSchema-instance";
 
-// Objects may stand in objects so deep; neither side writes or reads a deeper document.
+// The maximum nesting depth of a document, for both reading and writing.
 inline constexpr size_t kDeepestNesting = 250;
 
 namespace XmlNamespaceUtil {
 std::u16string_view MapVersionToNamespace(int32_t documentVersion) noexcept;
+// An unknown namespace gives the newest version.
 int32_t MapNamespaceToVersion(std::u16string_view uri) noexcept;
-// The namespace that the document being written or read declares.
+// Returns the namespace of the document being written or read; the current namespace if it has none.
 std::u16string GetDocumentNamespace(IXMLSerializeData* data);
-// The one that a document's properties ask for; empty when they don't.
+// Returns the namespace that the properties select, or an empty string.
 std::u16string GetNamespace(IPropertySet* properties);
 }  // namespace XmlNamespaceUtil
 
-// Properties of a document that objects look at while they are written or read.
+// The name of the property that selects a document's namespace.
 inline constexpr char16_t c_xml_doc_ns_property[] = u"DocumentNamespace";
 
-// An object's XML document, UTF-8. `properties` may be null; the document namespace in it decides
-// for which version the objects write themselves.
+// Serializes an object as UTF-8 XML. `properties` may be null; its document namespace selects the version that
+// is written.
 HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties, std::string& xml) noexcept;
-// Makes the object that the document's type name asks for. Bad text fails with its line and column
-// in the error information.
+// Creates and deserializes the object that the root element's type names. For malformed XML the error
+// information gives the line and column.
 HRESULT loadXml(std::string_view xml, IPropertySet* properties, Ref<IUnknown>& object) noexcept;
 
-// The class that a document's type name means, among all classes in the process.
+// Finds the class for a document type name, among all classes in the process.
 bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept;
 
-// An object's JSON text: an object or an array, as the object offers it.
+// Serializes an object as a JSON object or array, depending on the interface that it implements.
 HRESULT saveJson(IUnknown* object, IPropertySet* options, std::u16string& json) noexcept;
 HRESULT loadJson(std::u16string_view json, IPropertySet* options, IUnknown* object) noexcept;
 

@@ -1,4 +1,4 @@
-// Document versions: the namespaces that stand for them and what classes write for them.
+// Maps document versions to XML namespaces and to stream versions.
 #include <algorithm>
 
 #include "framework/documents/document.h"
@@ -9,14 +9,15 @@ namespace vorn {
 namespace {
 
 struct Namespace {
-  int32_t documentVersion;  // the first one that uses it
+  int32_t documentVersion;  // the oldest version that uses the namespace
   std::u16string_view uri;
 };
 constexpr Namespace kNamespaces[] = {{0, c_xml_ns_vorn_90},  {2, c_xml_ns_vorn_92},
                                      {3, c_xml_ns_vorn_93},  {4, c_xml_ns_vorn_10},
                                      {5, c_xml_ns_vorn_101}, {kNewestDocumentVersion, c_xml_ns_vorn}};
 
-// Versions were counted one by one at first and then named after releases.
+// Returns the position of a document version in a class's table of stream versions. Versions up to 10 are
+// consecutive; higher ones are grouped into ranges.
 size_t tableIndex(int32_t documentVersion) {
   if (documentVersion <= 10) return std::max(documentVersion, 0);
   if (documentVersion < 300) return 6;

@@ -32,9 +32,7 @@ class ConnectionEnumerator final : public Implements<ConnectionEnumerator, IEnum
     return S_OK;
   }
   HRESULT Clone(IEnumConnections** clone) noexcept override {
-    if (!clone) return E_POINTER;
-    *clone = nullptr;
-    return guard([&] { *clone = make<ConnectionEnumerator, IEnumConnections>(walk_).detach(); });
+    return produce(clone, [&] { return make<ConnectionEnumerator, IEnumConnections>(walk_); });
   }
 
  private:
@@ -64,22 +62,20 @@ class ConnectionPointEnumerator final : public Implements<ConnectionPointEnumera
     return S_OK;
   }
   HRESULT Clone(IEnumConnectionPoints** clone) noexcept override {
-    if (!clone) return E_POINTER;
-    *clone = nullptr;
-    return guard([&] {
-      *clone = make<ConnectionPointEnumerator, IEnumConnectionPoints>(container_.get(), points_, position_).detach();
+    return produce(clone, [&] {
+      return make<ConnectionPointEnumerator, IEnumConnectionPoints>(container_.get(), points_, position_);
     });
   }
 
  private:
-  const Ref<IConnectionPointContainer> container_;  // holds the points
+  const Ref<IConnectionPointContainer> container_;  // keeps points_ alive
   const ConnectionPoints points_;
   size_t position_;
 };
 
 }  // namespace
 
-// Not inline: the library that counts the point's birth must be the one that counts its end.
+// Not inline, so that the same library increments and decrements its count of live objects.
 ConnectionPoint::ConnectionPoint(IConnectionPointContainer* container, const Guid& events) noexcept
     : events_(events), container_(container) {}
 
@@ -115,28 +111,27 @@ HRESULT ConnectionPoint::Unadvise(uint32_t cookie) noexcept {
     std::lock_guard lock(lock_);
     const auto found = std::ranges::find(connections_, cookie, &Connection::cookie);
     if (found == connections_.end()) return CONNECT_E_NOCONNECTION;
-    if (!std::exchange(found->leaving, true)) --sinks_;
+    if (!std::exchange(found->isDisconnected, true)) --sinks_;
   }
-  releaseLeaving();
+  releaseDisconnected();
   return S_OK;
 }
 
-// One at a time and outside the lock: the end of a sink may call back into the point.
-void ConnectionPoint::releaseLeaving() noexcept {
+// Releases the sinks one at a time and outside the lock, because a sink's destructor may call this point.
+void ConnectionPoint::releaseDisconnected() noexcept {
   for (;;) {
     Ref<IUnknown> sink;
     std::lock_guard lock(lock_);
     if (walks_ > 0) return;
-    const auto leaving = std::ranges::find_if(connections_, &Connection::leaving);
-    if (leaving == connections_.end()) return;
-    sink = std::move(leaving->sink);
-    connections_.erase(leaving);
+    const auto found = std::ranges::find_if(connections_, &Connection::isDisconnected);
+    if (found == connections_.end()) return;
+    sink = std::move(found->sink);
+    connections_.erase(found);
   }
 }
 
 HRESULT ConnectionPoint::EnumConnections(IEnumConnections** connections) noexcept {
-  if (!connections) return E_POINTER;
-  *connections = nullptr;
+  RETURN_IF_FAILED(clearOut(connections));
   const Walk walk(*this);
   if (walk.size() == 0) return OLE_E_NOCONNECTION;
   return guard([&] { *connections = make<ConnectionEnumerator, IEnumConnections>(walk).detach(); });
@@ -154,7 +149,7 @@ ConnectionPoint::Walk::~Walk() {
     std::lock_guard lock(point_.lock_);
     --point_.walks_;
   }
-  point_.releaseLeaving();
+  point_.releaseDisconnected();
 }
 
 size_t ConnectionPoint::Walk::size() const noexcept {
@@ -166,7 +161,7 @@ Ref<IUnknown> ConnectionPoint::Walk::next(size_t end, uint32_t* cookie) noexcept
   std::lock_guard lock(point_.lock_);
   for (end = std::min(end, point_.connections_.size()); position_ < end;) {
     const Connection& connection = point_.connections_[position_++];
-    if (connection.leaving) continue;
+    if (connection.isDisconnected) continue;
     if (cookie) *cookie = connection.cookie;
     return connection.sink;
   }
@@ -181,22 +176,19 @@ bool ConnectionPoint::Walk::skip(uint32_t count) noexcept {
       position_ = connections.size();
       return false;
     }
-    if (!connections[position_].leaving) --count;
+    if (!connections[position_].isDisconnected) --count;
   }
   return true;
 }
 
 HRESULT enumerateConnectionPoints(IConnectionPointContainer* container, ConnectionPoints all,
                                   IEnumConnectionPoints** points) noexcept {
-  if (!points) return E_POINTER;
-  *points = nullptr;
-  return guard(
-      [&] { *points = make<ConnectionPointEnumerator, IEnumConnectionPoints>(container, all, size_t{0}).detach(); });
+  return produce(points,
+                 [&] { return make<ConnectionPointEnumerator, IEnumConnectionPoints>(container, all, size_t{0}); });
 }
 
 HRESULT findConnectionPoint(ConnectionPoints all, const Guid& events, IConnectionPoint** point) noexcept {
-  if (!point) return E_POINTER;
-  *point = nullptr;
+  RETURN_IF_FAILED(clearOut(point));
   for (const auto& each : all) {
     Guid sent;
     if (succeeded(each->GetConnectionInterface(&sent)) && sent == events) return answer(point, each);

@@ -1,12 +1,12 @@
-// Sending events. A class names in its interface list which ones it sends; sinks connect to the
-// point of each, and fire() tells them all.
+// Event sources. A class lists the event interfaces that it fires. Sinks connect to the connection point of an
+// interface, and fire() notifies all of them.
 //
 //   class Table final : public Implements<Table, ITable, ConnectionPointContainer<IObjectClassEvents>> {
 //     ...
 //     fire(&IObjectClassEvents::OnCreate, object);
 //
-// Sinks may come and go while they are told, from this thread and from others: one that leaves
-// hears no further event, a new one hears the next.
+// Sinks may connect and disconnect during an event, on any thread. A disconnected sink is skipped from then on;
+// a new sink is first notified of the next event.
 #pragma once
 
 #include <algorithm>
@@ -30,13 +30,13 @@ class ConnectionPoint final : public Implements<ConnectionPoint, IConnectionPoin
   HRESULT Unadvise(uint32_t cookie) noexcept override;
   HRESULT EnumConnections(IEnumConnections** connections) noexcept override;
 
-  // Somebody may keep the point longer than its container lives.
+  // Called when the container is destroyed, since a client may hold the point longer.
   void forgetContainer() noexcept;
-  // Costs next to nothing while nobody listens, as mostly.
+  // Takes no lock, so firing is cheap in the usual case of no sinks.
   bool hasSinks() const noexcept { return sinks_.load(std::memory_order_acquire) > 0; }
 
-  // Goes through the connections in the order in which they came. While a walk lives every one stays
-  // in its place; those that leave are passed over, and let go when the last walk ends.
+  // Iterates over the connections, oldest first. While any Walk exists, connections keep their indexes:
+  // disconnected ones are skipped, and are released when the last Walk is destroyed.
   class Walk {
    public:
     explicit Walk(ConnectionPoint& point) noexcept;
@@ -46,7 +46,7 @@ class ConnectionPoint final : public Implements<ConnectionPoint, IConnectionPoin
 
     size_t size() const noexcept;
     bool atEnd() const noexcept { return position_ >= size(); }
-    // Null when none is left before the place `end`.
+    // Returns the next sink with an index below `end`, or null if there is none.
     Ref<IUnknown> next(size_t end = SIZE_MAX, uint32_t* cookie = nullptr) noexcept;
     bool skip(uint32_t count) noexcept;
     void reset() noexcept { position_ = 0; }
@@ -59,28 +59,28 @@ class ConnectionPoint final : public Implements<ConnectionPoint, IConnectionPoin
 
  private:
   struct Connection {
-    Ref<IUnknown> sink;  // the pointer of its event interface
+    Ref<IUnknown> sink;  // points to the sink's event interface
     uint32_t cookie;
-    bool leaving = false;
+    bool isDisconnected = false;
   };
-  void releaseLeaving() noexcept;
+  void releaseDisconnected() noexcept;
 
   const Guid events_;
-  mutable std::mutex lock_;  // never held while somebody else's code runs, except to count a reference
+  mutable std::mutex lock_;  // never held during calls to other objects, except AddRef
   IConnectionPointContainer* container_;
   std::vector<Connection> connections_;
-  std::atomic<size_t> sinks_{0};  // without those that leave
+  std::atomic<size_t> sinks_{0};  // excludes disconnected sinks
   uint32_t nextCookie_ = 100;
   uint32_t walks_ = 0;
 };
 
-// What a container answers, whichever events it sends.
+// The methods of IConnectionPointContainer, shared by all instantiations of the entry below.
 using ConnectionPoints = std::span<const Ref<IConnectionPoint>>;
 HRESULT enumerateConnectionPoints(IConnectionPointContainer* container, ConnectionPoints all,
                                   IEnumConnectionPoints** points) noexcept;
 HRESULT findConnectionPoint(ConnectionPoints all, const Guid& events, IConnectionPoint** point) noexcept;
 
-// An entry of an interface list.
+// The interface list entry that makes a class a source of the given event interfaces.
 template <class... Events>
 struct ConnectionPointContainer {
   using Interface = IConnectionPointContainer;
@@ -98,7 +98,7 @@ struct ConnectionPointContainer {
     }
 
    protected:
-    // What a sink answers is its own affair.
+    // Calls the method on every sink and ignores the results.
     template <class Event, class... Parameters>
     void fire(HRESULT (Event::*event)(Parameters...) noexcept, std::type_identity_t<Parameters>... arguments) noexcept {
       if (!hasSinks<Event>()) return;
@@ -107,7 +107,7 @@ struct ConnectionPointContainer {
       while (const Ref<IUnknown> sink = walk.next(end))
         static_cast<void>((static_cast<Event*>(sink.get())->*event)(arguments...));
     }
-    // For events that take work to describe.
+    // Lets a class skip preparing expensive event arguments.
     template <class Event>
     bool hasSinks() const noexcept {
       return point<Event>().hasSinks();

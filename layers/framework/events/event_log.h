@@ -1,4 +1,4 @@
-// What happened in this process: counts by name, and the last events that somebody may look into.
+// Process-wide diagnostics: named counters and a log of the most recent events. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +23,7 @@ std::vector<Entry> getEntries();  // the oldest first
 
 namespace vorn {
 
-// An id or a count that an older interface can't hand out; the caller answers error::ValueTooWide.
+// Record that an ObjectID or a count does not fit a 32-bit method. The caller returns error::ValueTooWide.
 inline void LogOIDConversionError(int64_t) noexcept { EventLog::IncrementCounter(u"OIDConversionError"); }
 inline void LogCountConversionError(int64_t) noexcept { EventLog::IncrementCounter(u"CountConversionError"); }
 

@@ -1,4 +1,4 @@
-// Files under the names that the system gives them.
+// File system paths.
 #pragma once
 
 #include <filesystem>
@@ -7,11 +7,11 @@
 
 namespace vorn {
 
-// Both "\" and "/" stand between folders, doubled ones count once.
+// Converts a path to the native form. Both "\" and "/" are separators; repeated separators are collapsed.
 std::filesystem::path nativePath(std::u16string_view name);
 
 namespace VornOSDir {
-// The folder for temporary files, with a separator at its end.
+// Returns the directory for temporary files, with a trailing separator.
 std::u16string GetTempPathW();
 }  // namespace VornOSDir
 

@@ -37,7 +37,7 @@ class JSONArray final : public Implements<JSONArray, Also<IJSONArray, IJSONTreeA
   HRESULT GetAsString(int32_t index, BSTR* value, VARIANT_BOOL* found) noexcept override {
     return has(index) ? tryGet(&elements_[index], value, found) : E_INVALIDARG;
   }
-  // Nothing in JSON names a type: readers go on and ask for the one that they expect.
+  // JSON does not record types, so callers fall back to GetSerializableOfType.
   HRESULT GetSerializable(IPropertySet*, int32_t, IUnknown**, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT GetSerializableOfType(IPropertySet* options, int32_t index, BSTR typeName, IUnknown** value,
                                 VARIANT_BOOL* found) noexcept override {
@@ -84,11 +84,10 @@ class JSONArray final : public Implements<JSONArray, Also<IJSONArray, IJSONTreeA
   }
   template <class I, class New>
   HRESULT addNew(I** value, New create) noexcept {
-    if (!value) return E_POINTER;
-    return guard([&] {
-      const auto element = create();
+    return produce(value, [&] {
+      auto element = create();
       add(element);
-      return answer(value, element);
+      return element;
     });
   }
 

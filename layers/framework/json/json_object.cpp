@@ -43,7 +43,7 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
     if (!parsed) return DISP_E_TYPEMISMATCH;
     auto& other = static_cast<JSONObject&>(**parsed);
     members_.swap(other.members_);
-    places_.swap(other.places_);
+    indexByName_.swap(other.indexByName_);
     return S_OK;
   }
   HRESULT ToText(BSTR* text) noexcept override {
@@ -87,11 +87,10 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
   }
 
   HRESULT PutNewArray(BSTR name, IJSONArray** value) noexcept override {
-    if (!value) return E_POINTER;
-    return guard([&] {
+    return produce(value, [&] {
       auto array = newJsonArray();
       put(toUtf8(view(name)), array);
-      return answer(value, array);
+      return array;
     });
   }
   HRESULT PutBoolean(BSTR name, VARIANT_BOOL value) noexcept override {
@@ -131,21 +130,22 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
     std::string name;
     JsonValue value;
   };
-  static constexpr size_t kFew = 32;  // more are looked up by hash
+  static constexpr size_t kMaxScanned = 32;  // larger objects use the hash index
 
-  // The member's place, or the number of members. Readers ask in the order of writing.
+  // Returns the member's index, or the member count if it is absent. The search starts after the last match,
+  // because members are usually read in the order in which they were written.
   size_t find(const std::string& name) {
     const size_t count = members_.size();
-    for (size_t i = 0, at = next_; i < (count <= kFew ? count : 1); ++i, ++at) {
+    for (size_t i = 0, at = next_; i < (count <= kMaxScanned ? count : 1); ++i, ++at) {
       if (at >= count) at = 0;
       if (members_[at].name != name) continue;
       next_ = at + 1;
       return at;
     }
-    if (count <= kFew) return count;
-    while (places_.size() < count) places_.emplace(members_[places_.size()].name, places_.size());
-    const auto place = places_.find(name);
-    return place == places_.end() ? count : next_ = place->second;
+    if (count <= kMaxScanned) return count;
+    while (indexByName_.size() < count) indexByName_.emplace(members_[indexByName_.size()].name, indexByName_.size());
+    const auto place = indexByName_.find(name);
+    return place == indexByName_.end() ? count : next_ = place->second;
   }
   HRESULT find(BSTR name, const JsonValue*& value) noexcept {
     return guard([&] {
@@ -171,7 +171,7 @@ class JSONObject final : public Implements<JSONObject, Also<IJSONObject, IJSONTr
 
   std::vector<Member> members_;
   size_t next_ = 0;
-  std::unordered_map<std::string, size_t> places_;
+  std::unordered_map<std::string, size_t> indexByName_;
 };
 
 Ref<IJSONTreeObject> newJsonObject() { return make<JSONObject, IJSONTreeObject>(); }

@@ -9,10 +9,13 @@
 namespace vorn {
 namespace {
 
-// Receives the parser's events, each of which answers whether to go on.
+// Builds the tree from the parser's events. Each handler returns whether parsing should continue.
 class TreeBuilder {
  public:
   explicit TreeBuilder(JsonValue& root) : root_(root) {}
+
+  // Describes why parsing stopped.
+  const std::string& reason() const noexcept { return reason_; }
 
   bool null() { return add({}); }
   bool boolean(bool value) { return add(value); }
@@ -22,7 +25,7 @@ class TreeBuilder {
   }
   bool number_float(double value, const std::string&) { return add(value); }
   bool string(std::string& value) { return add(std::move(value)); }
-  bool binary(std::vector<uint8_t>&) { return false; }  // not in texts
+  bool binary(std::vector<uint8_t>&) { return false; }  // never occurs in JSON text
   bool key(std::string& name) {
     open_.back().name = std::move(name);
     return true;
@@ -62,12 +65,14 @@ class TreeBuilder {
     open_.pop_back();
     return done.object ? add(done.object) : add(done.array);
   }
-  static bool stopParsing(std::string_view reason) {
-    throw Failure(explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + std::string(reason)));
+  bool stopParsing(std::string_view reason) {
+    reason_ = reason;
+    return false;
   }
 
   JsonValue& root_;
   std::vector<Container> open_;
+  std::string reason_;
 };
 
 }  // namespace
@@ -76,7 +81,8 @@ HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept {
   return guard([&] {
     const std::string utf8 = toUtf8(text);
     TreeBuilder builder(value);
-    return nlohmann::json::sax_parse(utf8.data(), utf8.data() + utf8.size(), &builder) ? S_OK : E_INVALIDARG;
+    if (nlohmann::json::sax_parse(utf8.data(), utf8.data() + utf8.size(), &builder)) return S_OK;
+    return explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + builder.reason());
   });
 }
 

@@ -3,15 +3,13 @@
 #include <fmt/format.h>
 
 #include "framework/documents/document.h"
-#include "framework/documents/document_error.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 
 namespace vorn {
 
 void JsonText::start(char bracket) {
-  if (open_.size() == kDeepestNesting)
-    throw Failure(explain(E_FAIL, IJSONObject::iid, "The JSON values are nested too deeply."));
+  if (open_.size() == kDeepestNesting) throw Failure(E_FAIL, u"The JSON values are nested too deeply.");
   item() += bracket;
   open_ += bracket;
   first_ = true;
@@ -45,7 +43,7 @@ void JsonText::newLine() {
 }
 
 void JsonText::appendQuoted(std::string& target, std::string_view text) {
-  if (!isWellFormed(text)) throw Failure(explain(E_INVALIDARG, IJSONObject::iid, "A text ends within a character."));
+  if (!isWellFormed(text)) throw Failure(E_INVALIDARG, u"A string contains an unpaired surrogate.");
   target += '"';
   for (size_t i = 0; i < text.size(); ++i) {
     const size_t start = i;

@@ -1,4 +1,4 @@
-// Writes JSON text: commas, line breaks and escapes stand here alone.
+// Builds JSON text. All separators, indentation and escaping are handled here.
 #pragma once
 
 #include <string>
@@ -18,9 +18,9 @@ class JsonText {
   char innermost() const noexcept { return open_.empty() ? '\0' : open_.back(); }
   void name(std::string_view name);
 
-  // Runs what writes one value; should it raise, nothing of it stays.
+  // Calls `write`, which writes one value. If it throws, its output is rolled back.
   template <class Write>
-  void whole(Write&& write) {
+  void atomically(Write&& write) {
     const size_t length = text_.size(), depth = open_.size();
     const bool first = first_;
     try {
@@ -40,7 +40,7 @@ class JsonText {
   requires std::is_arithmetic_v<T>
   void value(T value) {
     if constexpr (std::is_floating_point_v<T>)
-      if (!std::isfinite(value)) return null();  // JSON knows no others
+      if (!std::isfinite(value)) return null();  // JSON has no NaN or infinity
     appendValue(item(), value);
   }
 
@@ -50,7 +50,7 @@ class JsonText {
   void newLine();
 
   std::string text_;
-  std::string open_;  // the brackets that are to be closed
+  std::string open_;  // the brackets that are still open
   bool formatted_ = false;
   bool first_ = true;
   bool named_ = false;

@@ -1,6 +1,6 @@
-// JSON documents in memory: values, and the objects and arrays that hold them in order.
+// JSON documents in memory. Objects keep their members in insertion order.
 //
-// Texts are kept in UTF-8, as they are read and written.
+// Strings are stored in UTF-8, the encoding in which they are parsed and written.
 #pragma once
 
 #include <string>
@@ -18,13 +18,13 @@ struct IJSONTreeObject;
 struct IJSONTreeArray;
 
 using JsonValue = std::variant<std::monostate, bool, int64_t, double, std::string, Ref<IJSONTreeObject>,
-                               Ref<IJSONTreeArray>>;  // the first is JSON's null
+                               Ref<IJSONTreeArray>>;  // monostate is JSON's null
 inline bool isNull(const JsonValue& value) noexcept { return value.index() == 0; }
 
-// What this library's own objects and arrays offer each other besides.
+// Internal extensions of IJSONObject and IJSONArray. Their methods may throw.
 struct IJSONTreeObject : IJSONObject {
   static constexpr Guid iid{"3F6C2A51-90D4-4C0B-9E3D-7A1B5C8E2F01"};
-  virtual void put(std::string name, JsonValue value) = 0;  // takes the place of a member of that name
+  virtual void put(std::string name, JsonValue value) = 0;  // replaces a member of the same name
   virtual void write(JsonText& text) const = 0;
 };
 struct IJSONTreeArray : IJSONArray {
@@ -42,15 +42,16 @@ std::string jsonText(const Tree& tree) {
   tree.write(text);
   return text.str();
 }
-// Fails with the line and column in the error information.
+// A syntax error gives E_INVALIDARG, with the line and column in the error information.
 HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept;
 
-// Both raise when a value has no JSON form.
+// These throw if the value has no JSON form.
 JsonValue jsonValue(const VARIANT& value);
 JsonValue jsonValue(IPropertySet* options, IJSONObjectSerialize* object);
 JsonValue jsonValue(IPropertySet* options, IJSONArraySerialize* object);
 
-// DISP_E_TYPEMISMATCH for a value of another kind.
+// These return DISP_E_TYPEMISMATCH for a value of another type, and DISP_E_OVERFLOW for an integer out of
+// range.
 HRESULT get(const JsonValue& value, VARIANT_BOOL* out) noexcept;
 HRESULT get(const JsonValue& value, int32_t* out) noexcept;
 HRESULT get(const JsonValue& value, int64_t* out) noexcept;
@@ -59,12 +60,14 @@ HRESULT get(const JsonValue& value, BSTR* out) noexcept;
 HRESULT get(const JsonValue& value, VARIANT* out) noexcept;
 HRESULT get(const JsonValue& value, IJSONObject** out) noexcept;
 HRESULT get(const JsonValue& value, IJSONArray** out) noexcept;
-// Lets an object read the value, if it is one that reads objects or arrays as the value is.
+// Deserializes `object` from the value. A JSON object needs IJSONObjectSerialize and a JSON array needs
+// IJSONArraySerialize; any other combination gives DISP_E_TYPEMISMATCH.
 HRESULT readJson(const JsonValue& value, IPropertySet* options, IUnknown* object) noexcept;
-// The same for a new object of the type.
+// Creates an object of the named type and deserializes it from the value. JSON's null gives null.
 HRESULT get(const JsonValue& value, IPropertySet* options, std::u16string_view typeName, IUnknown** out) noexcept;
 
-// An absent value leaves `out` alone. Null is absent too for those that have no null.
+// Reads an optional value. If it is absent, `found` is false and `out` is unchanged. JSON's null counts as
+// absent unless T is VARIANT or IJSONObject*.
 template <class T>
 HRESULT tryGet(const JsonValue* value, T* out, VARIANT_BOOL* found) noexcept {
   if (!out || !found) return E_POINTER;

@@ -1,4 +1,4 @@
-// JSON values from and to the values of interfaces.
+// Conversion between JSON values and the types that interfaces use.
 #include <cmath>
 
 #include "framework/documents/document.h"
@@ -10,7 +10,7 @@
 namespace vorn {
 namespace {
 
-// As people wrote it: 0.1f becomes 0.1, not 0.10000000149011612.
+// Converts through the shortest decimal form, so that 0.1f becomes 0.1, not 0.10000000149011612.
 double widened(float value) {
   std::string text;
   appendValue(text, value);
@@ -32,7 +32,7 @@ JsonValue objectValue(IUnknown* object) {
   if (auto own = query<IJSONTreeArray>(object)) return own;
   if (const auto serializable = query<IJSONObjectSerialize>(object)) return jsonValue(nullptr, serializable.get());
   if (const auto serializable = query<IJSONArraySerialize>(object)) return jsonValue(nullptr, serializable.get());
-  throw Failure(E_NOINTERFACE);
+  throw Failure(E_NOINTERFACE, u"The object has no JSON form.");
 }
 
 }  // namespace

@@ -90,7 +90,7 @@ class JSONWriter final : public Implements<JSONWriter, IJSONWriter> {
     if (isMember == view(name).empty()) return E_INVALIDARG;
     if (!text_.innermost() && !text_.str().empty()) return E_UNEXPECTED;  // the document is complete
     return guard([&] {
-      text_.whole([&] {
+      text_.atomically([&] {
         if (isMember) text_.name(toUtf8(view(name)));
         write();
       });

@@ -1,4 +1,4 @@
-// The system's stream in memory. It also carries what isn't its own: a row's array of values.
+// A stream in memory. It can also wrap a buffer that it does not own, such as a row's array of values.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -21,7 +21,7 @@ class MemoryStream final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_MemoryStream, .name = u"MemoryStream"};
 
-  ~MemoryStream() override { become(nullptr, 0, false); }
+  ~MemoryStream() override { setBuffer(nullptr, 0, false); }
 
   HRESULT Read(void* data, uint32_t size, uint32_t* read) noexcept override {
     if (!data) return E_POINTER;
@@ -47,7 +47,7 @@ class MemoryStream final
   HRESULT Seek(int64_t move, SeekFrom from, uint64_t* position) noexcept override {
     const uint64_t start = from == SeekFrom::Start ? 0 : from == SeekFrom::Current ? position_ : size_;
     const uint64_t target = start + move;
-    if (target > INT64_MAX) return E_INVALIDARG;  // in front of the start
+    if (target > INT64_MAX) return E_INVALIDARG;  // before the start
     position_ = target;
     if (position) *position = target;
     return S_OK;
@@ -83,25 +83,25 @@ class MemoryStream final
   HRESULT get_Size(uint32_t* size) noexcept override { return answer(size, size_); }
   HRESULT Reserved15() noexcept override { return E_NOTIMPL; }
   HRESULT SaveToFile(BSTR path) noexcept override {
-    return guard([&] {
+    return attempt<IFileByteStream>([&] {
       std::ofstream file(nativePath(view(path)), std::ios::binary);
       file.write(reinterpret_cast<const char*>(data_), size_);
       file.close();
-      if (!file) throw Failure(STG_E_WRITEFAULT);
+      if (!file) throw Failure(STG_E_WRITEFAULT, u"Cannot write the file " + std::u16string(view(path)));
     });
   }
   HRESULT LoadFromFile(BSTR path) noexcept override {
-    return guard([&] {
+    return attempt<IFileByteStream>([&] {
       std::ifstream file(nativePath(view(path)), std::ios::binary | std::ios::ate);
-      if (!file) throw Failure(STG_E_FILENOTFOUND);
+      if (!file) throw Failure(STG_E_FILENOTFOUND, u"Cannot open the file " + std::u16string(view(path)));
       const std::streamoff size = file.tellg();
-      return import(size, [&](char* data) { return !!file.seekg(0).read(data, size); });
+      check(import(size, [&](char* data) { return !!file.seekg(0).read(data, size); }));
     });
   }
 
   HRESULT PutBuffer(void* data, uint32_t size, int32_t takeOver) noexcept override {
     if (!data && size) return E_POINTER;
-    become(data, size, takeOver != 0);
+    setBuffer(data, size, takeOver != 0);
     return S_OK;
   }
   HRESULT ImportFromMemory(const void* data, uint32_t size) noexcept override {
@@ -116,8 +116,7 @@ class MemoryStream final
   }
 
   HRESULT ExportToVariant(VARIANT* bytes) noexcept override {
-    if (!bytes) return E_POINTER;
-    VariantInit(bytes);
+    RETURN_IF_FAILED(clearOut(bytes));
     SAFEARRAY* array = SafeArrayCreateVector(VT_UI1, 0, size_);
     if (!array) return E_OUTOFMEMORY;
     if (size_) std::memcpy(array->data, data_, size_);
@@ -139,7 +138,7 @@ class MemoryStream final
  private:
   uint32_t left() const noexcept { return position_ < size_ ? size_ - static_cast<uint32_t>(position_) : 0; }
 
-  // Room for so many bytes in all. Memory that belongs to somebody else is left to them by then.
+  // Ensures a capacity of `size` bytes. A borrowed buffer that is too small is copied into an owned one.
   HRESULT reserve(uint64_t size) noexcept {
     if (size <= capacity_) return S_OK;
     if (size > UINT32_MAX) return E_OUTOFMEMORY;
@@ -152,7 +151,7 @@ class MemoryStream final
     owned_ = true;
     return S_OK;
   }
-  // New bytes in the place of all old ones, which stay when `fill` fails.
+  // Replaces the contents with the bytes that `fill` writes. If `fill` fails, the old contents remain.
   template <class Fill>
   HRESULT import(uint64_t size, Fill&& fill) noexcept {
     if (size > UINT32_MAX) return E_OUTOFMEMORY;
@@ -162,10 +161,10 @@ class MemoryStream final
       std::free(data);
       return STG_E_READFAULT;
     }
-    become(data, static_cast<uint32_t>(size), true);
+    setBuffer(data, static_cast<uint32_t>(size), true);
     return S_OK;
   }
-  void become(void* data, uint32_t size, bool owned) noexcept {
+  void setBuffer(void* data, uint32_t size, bool owned) noexcept {
     if (owned_ && data != data_) std::free(data_);
     data_ = static_cast<uint8_t*>(data);
     size_ = capacity_ = size;
@@ -182,8 +181,7 @@ class MemoryStream final
 };
 
 HRESULT CreateMemoryStream(IStream** stream) noexcept {
-  if (!stream) return E_POINTER;
-  return guard([&] { *stream = make<MemoryStream, IByteBufferStream>().detach(); });
+  return produce(stream, [] { return make<MemoryStream, IByteBufferStream>(); });
 }
 
 }  // namespace vorn

@@ -10,8 +10,8 @@
 namespace vorn {
 namespace {
 
-// Objects and arrays lie in each other. Deeper ones than these are a damaged stream, or objects that
-// hold each other: either would use up the call stack.
+// Limits the nesting of objects and arrays, so that a damaged stream or a cycle of objects cannot overflow the
+// call stack.
 class Nesting {
  public:
   Nesting() noexcept { ++depth_; }
@@ -28,7 +28,7 @@ bool isStored(VARTYPE type) {
   return type != VT_VARIANT && elementSize(type & ~VT_ARRAY) != 0;
 }
 
-// --- Values without their type, at the place where a variant or an array holds them --------------
+// --- Values without a type tag, as stored in a VARIANT or an array element -----------------------
 
 HRESULT writeValue(IStream* stream, VARTYPE type, const void* value) noexcept {
   if (type == VT_BSTR) return write(stream, view(*static_cast<const BSTR*>(value)));
@@ -54,7 +54,7 @@ HRESULT writeArray(IStream* stream, VARTYPE type, const SAFEARRAY* array) noexce
 
 Variant readArray(IStream* stream, VARTYPE type);
 
-// These raise what goes wrong.
+// readValue and readArray throw on failure.
 Variant readValue(IStream* stream, VARTYPE type) {
   if (type & VT_ARRAY) return readArray(stream, type & VT_TYPEMASK);
   Variant value;
@@ -75,7 +75,7 @@ Variant readValue(IStream* stream, VARTYPE type) {
   return value;
 }
 
-// The array is made when its elements are there.
+// The count is untrusted, so the array is allocated only after its elements have been read.
 Variant readArray(IStream* stream, VARTYPE type) {
   const Nesting nesting;
   check(nesting.check());
@@ -150,7 +150,7 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexce
     persistent = query<IPersistStream>(object);
     if (!persistent) return E_NOINTERFACE;
     RETURN_IF_FAILED(persistent->GetClassID(&clsid));
-    if (clsid == Guid{}) return E_FAIL;  // would be read as no object
+    if (clsid == Guid{}) return E_FAIL;  // a zero id would be read back as null
   }
   RETURN_IF_FAILED(write(stream, clsid));
   RETURN_IF_FAILED(write(stream, uint32_t{0}));
@@ -158,8 +158,7 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexce
 }
 
 HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer) noexcept {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(clearOut(out));
   const Nesting nesting;
   RETURN_IF_FAILED(nesting.check());
   Guid clsid;
@@ -168,7 +167,7 @@ HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer
   RETURN_IF_FAILED(read(stream, unused));
   if (clsid == Guid{}) return S_OK;
 
-  void* made = nullptr;  // an inner object is refused unless its own unknown is asked for
+  void* made = nullptr;  // with an outer object, creation fails unless `iid` is IUnknown
   RETURN_IF_FAILED(QxCreateInstance(clsid, outer, kAnyContext, outer ? iid : IUnknown::iid, &made));
   const auto object = Ref<IUnknown>::adopt(static_cast<IUnknown*>(made));
   const auto persistent = query<IPersistStream>(object);
@@ -195,7 +194,7 @@ HRESULT refuseVersion() noexcept {
   return explain(E_FAIL, IPersistStream::iid, "The stream has a version that this release can't read.");
 }
 
-// --- Texts and variants ---------------------------------------------------------------------------
+// --- Strings and variants -------------------------------------------------------------------------
 
 HRESULT write(IStream* stream, std::u16string_view text) noexcept {
   if (text.size() > INT32_MAX) return E_OUTOFMEMORY;

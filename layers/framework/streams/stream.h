@@ -1,7 +1,6 @@
-// Values, texts and objects in a binary stream, little-endian.
+// Reads and writes values, strings and objects in little-endian binary streams.
 //
-// What is read is never believed: whatever a length or a count says, memory is taken only as the
-// stream fills it.
+// Lengths and counts in a stream are untrusted: memory is allocated only as the data actually arrives.
 #pragma once
 
 #include <algorithm>
@@ -17,14 +16,14 @@
 
 namespace vorn {
 
-// Blocks. A short read is a failure.
+// Transfer exactly `size` bytes. A short write gives STG_E_WRITEFAULT, a short read STG_E_READFAULT.
 HRESULT QxStreamWrite(IStream* stream, const void* data, uint32_t size) noexcept;
 HRESULT QxStreamRead(IStream* stream, void* data, uint32_t size) noexcept;
-// Bytes between the position and the end; the most there can be when the stream doesn't say.
+// Returns the number of bytes after the current position, or UINT64_MAX if the stream cannot report it.
 uint64_t bytesLeft(IStream* stream) noexcept;
 
-// So many elements of a text or a vector. Room grows with what really comes, since a stream needn't
-// tell what it has. Raises when it ends too early.
+// Reads `count` elements into a string or vector. The container grows in steps, because a stream need not
+// report its size. Throws if the stream is too short.
 template <class Elements>
 Elements readBlock(IStream* stream, size_t count) {
   constexpr size_t kSize = sizeof(typename Elements::value_type), kLeast = 512 / kSize, kMost = INT32_MAX / kSize;
@@ -37,16 +36,17 @@ Elements readBlock(IStream* stream, size_t count) {
   return elements;
 }
 
-// An object with its class id, so that it can be made again; null is written and read as null.
-// The form starts with the 16-byte class id and 4 unused bytes, then the object's own stream. An
-// object that documents of the stream's version can't hold is left out: null is written.
+// Save and load an object, which may be null. The format is the 16-byte class id, 4 unused bytes, then the
+// object's own data. An object that the stream's document version does not support is replaced by the result of
+// its ConvertToSupportedObject, which may be null.
 HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexcept;
 HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer = nullptr) noexcept;
 
-// Growable, in memory.
+// Creates an empty, growable stream in memory.
 HRESULT CreateMemoryStream(IStream** stream) noexcept;
 
-// Streams are written for a document version; a new one, and one that doesn't know, for the newest.
+// Selects the document version that objects write to a stream. New streams, and streams without this interface,
+// use the newest version.
 struct IVersionedStream : IUnknown {
   static constexpr Guid iid{"0E6B4C0A-53C7-4C5E-9B7B-6D1E2F3A9C41"};
   virtual HRESULT get_DocumentVersion(int32_t* version) noexcept = 0;
@@ -54,13 +54,13 @@ struct IVersionedStream : IUnknown {
 };
 int32_t QxStreamGetDocumentVersion(IStream* stream) noexcept;
 HRESULT setStreamDocumentVersion(IStream* stream, int32_t documentVersion) noexcept;
-// What a class writes for a document version, from its table; -1: the class can't be written for it.
+// Looks up a class's stream version for a document version. -1 means that the class cannot be written for it.
 int16_t QxStreamGetSaveVersion(int32_t documentVersion, std::span<const int16_t> versions) noexcept;
-// What reading an object answers that a newer release wrote: E_FAIL, and why.
+// Reports an unsupported stream version in the error information and returns E_FAIL.
 HRESULT refuseVersion() noexcept;
 
-// One pair of calls for every type that a persisted member may have. A value, text or array that
-// can't be read stays as it was.
+// There is a write and a read overload for every type of persisted member. A failed read leaves a value, string
+// or array unchanged.
 template <class T>
 requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
     write(IStream* stream, const T& value)
@@ -69,7 +69,7 @@ template <class T>
 requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>) HRESULT
     read(IStream* stream, T& value)
 noexcept {
-  std::conditional_t<std::is_same_v<T, bool>, uint8_t, T> read{};  // any other byte would be no bool
+  std::conditional_t<std::is_same_v<T, bool>, uint8_t, T> read{};  // a byte above 1 is not a valid bool
   RETURN_IF_FAILED(QxStreamRead(stream, &read, sizeof read));
   value = static_cast<T>(read);
   return S_OK;
@@ -83,16 +83,16 @@ HRESULT write(IStream* stream, const T& text) noexcept {
 }
 template <std::same_as<BString> T>
 HRESULT read(IStream* stream, T& text) noexcept {
-  bool isThere = false;
+  bool isPresent = false;
   std::u16string read;
-  RETURN_IF_FAILED(vorn::read(stream, isThere));
-  if (isThere) RETURN_IF_FAILED(vorn::read(stream, read));
-  text = isThere ? T(read) : T();
-  return isThere && !text ? E_OUTOFMEMORY : S_OK;
+  RETURN_IF_FAILED(vorn::read(stream, isPresent));
+  if (isPresent) RETURN_IF_FAILED(vorn::read(stream, read));
+  text = isPresent ? T(read) : T();
+  return isPresent && !text ? E_OUTOFMEMORY : S_OK;
 }
 HRESULT write(IStream* stream, const VARIANT& value) noexcept;
 HRESULT read(IStream* stream, Variant& value) noexcept;
-// A count, then the elements. What can't be there any more is not believed.
+// An array is a count followed by the elements. A count that exceeds the rest of the stream gives E_FAIL.
 template <class T>
 requires std::is_arithmetic_v<T> HRESULT write(IStream* stream, const std::vector<T>& values)
 noexcept {
@@ -115,7 +115,7 @@ template <class I>
 HRESULT read(IStream* stream, Ref<I>& object) noexcept {
   return LoadObject(reinterpret_cast<void**>(object.out()), I::iid, stream);
 }
-// Null among them. Room grows with the objects that are really there.
+// An array of objects is a count followed by the objects, which may be null.
 template <class I>
 HRESULT write(IStream* stream, const std::vector<Ref<I>>& objects, int32_t clearDirty = false) noexcept {
   RETURN_IF_FAILED(write(stream, static_cast<int32_t>(objects.size())));

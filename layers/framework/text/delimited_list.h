@@ -1,4 +1,4 @@
-// Lists that are kept as one text.
+// Splits delimited lists.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 namespace vorn {
 
-// The items without the blanks around them; they point into the text. An empty text has none.
+// Returns the items, trimmed of white space, as views into `text`. An empty string has no items.
 inline std::vector<std::u16string_view> DelimitedList(std::u16string_view text, char16_t delimiter = u',') {
   constexpr std::u16string_view kBlanks = u" \t\r\n";
   std::vector<std::u16string_view> items;

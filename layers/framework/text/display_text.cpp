@@ -9,7 +9,7 @@
 namespace vorn {
 namespace {
 
-constexpr double kYear1601 = -109205;  // calendars before it are the conversion's business
+constexpr double kYear1601 = -109205;  // earlier dates are formatted by VariantChangeTypeEx
 
 std::u16string displayDate(double date) {
   if (!isDate(date)) return u"<?>";

@@ -1,4 +1,4 @@
-// Values as a reader sees them, for messages, logs and tables.
+// Formats values for display in messages, logs and tables.
 #pragma once
 
 #include <string>
@@ -7,10 +7,10 @@
 
 namespace vorn {
 
-// Converts for the user's locale. Dates become their day and, unless it is midnight, their time;
-// "<?>" outside the years 100 to 9999.
+// Converts a value in the user's locale. A date is shown with its time unless that is midnight, and as "<?>"
+// outside the years 100 to 9999.
 HRESULT VariantToDisplayText(VARIANT* target, const VARIANT* value, VARTYPE type = VT_BSTR) noexcept;
-// Empty for a value that has no text.
+// Returns an empty string if the value cannot be converted.
 std::u16string VariantToString(const VARIANT& value);
 
 }  // namespace vorn

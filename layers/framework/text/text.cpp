@@ -12,7 +12,7 @@ namespace {
 
 constexpr char16_t lowerAscii(char16_t c) { return c >= 'A' && c <= 'Z' ? c | 0x20 : c; }
 
-// Four characters at once, each in a lane of a 64-bit word.
+// These process four characters at once, each in a 16-bit lane of a 64-bit word.
 constexpr uint64_t kLanes = 0x0001'0001'0001'0001;
 uint64_t load4(const char16_t* text) {
   uint64_t lanes;
@@ -21,11 +21,11 @@ uint64_t load4(const char16_t* text) {
 }
 bool isAscii4(uint64_t lanes) { return !(lanes & 0xFF80 * kLanes); }
 uint64_t lowerAscii4(uint64_t lanes) {
-  const uint64_t fromA = lanes + (0x80 - 'A') * kLanes, behindZ = lanes + (0x80 - 'Z' - 1) * kLanes;
-  return lanes | (fromA & ~behindZ & 0x80 * kLanes) >> 2;
+  const uint64_t fromA = lanes + (0x80 - 'A') * kLanes, afterZ = lanes + (0x80 - 'Z' - 1) * kLanes;
+  return lanes | (fromA & ~afterZ & 0x80 * kLanes) >> 2;
 }
 
-// FNV-1a over whole characters, with the high bits brought down where tables look.
+// FNV-1a over 16-bit code units. The high bits are folded into the low bits, which hash tables use.
 class Hash {
  public:
   void add(char16_t c) { state_ = (state_ ^ c) * 0x100000001B3; }
@@ -39,8 +39,8 @@ constexpr int compareLengths(size_t a, size_t b) { return a < b ? -1 : a > b; }
 
 }  // namespace
 
-// Names are ASCII nearly always, and differ in their first letters: ICU sees only what is left when
-// another letter comes. No letter folds into nothing, so the part in front is decided by then.
+// Compares the ASCII prefix directly, which decides nearly all comparisons, and passes the rest to ICU. That is
+// correct because no character folds to an empty string.
 int MerivalUtil::CompareFoldCase(std::u16string_view a, std::u16string_view b) noexcept {
   const size_t common = std::min(a.size(), b.size());
   size_t i = 0;
@@ -73,7 +73,7 @@ size_t MerivalUtil::ihash(std::u16string_view text) noexcept {
       continue;
     }
     const size_t length = U16_IS_LEAD(text[i]) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1]) ? 2 : 1;
-    char16_t folded[8];  // one character becomes three at most
+    char16_t folded[8];  // a character folds to at most three
     UErrorCode status = U_ZERO_ERROR;
     const int32_t count =
         u_strFoldCase(folded, std::size(folded), &text[i], int32_t(length), U_FOLD_CASE_DEFAULT, &status);

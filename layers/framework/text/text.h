@@ -1,4 +1,4 @@
-// Names without regard to case, hashes.
+// Case-insensitive comparison and hashing of strings.
 #pragma once
 
 #include <string>
@@ -10,17 +10,17 @@
 namespace vorn {
 
 namespace MerivalUtil {
-// Below 0, 0, above 0. Full case folding: "STRASSE" equals "straße".
+// Returns a negative number, zero or a positive number. Uses full case folding: "STRASSE" equals "straße".
 int CompareFoldCase(std::u16string_view a, std::u16string_view b) noexcept;
 inline int CompareFoldCase2(std::u16string_view a, std::u16string_view b) noexcept { return CompareFoldCase(a, b); }
-// Equal for texts that compare equal.
+// A hash that is consistent with CompareFoldCase.
 size_t ihash(std::u16string_view text) noexcept;
 }  // namespace MerivalUtil
 
-// The C runtime's comparison: letter by letter in lower case, no letter becomes two.
+// Compares code units in lower case. Unlike CompareFoldCase, it never expands one letter to several.
 int wcsicmp(std::u16string_view a, std::u16string_view b) noexcept;
 
-// For maps by name; they also find by a std::u16string_view.
+// Functors for case-insensitive containers. They allow lookup by std::u16string_view.
 struct FoldCaseHash {
   using is_transparent = void;
   size_t operator()(std::u16string_view text) const noexcept { return MerivalUtil::ihash(text); }
@@ -38,7 +38,7 @@ struct FoldCaseLess {
   }
 };
 
-// Of the exact characters, the same in every process.
+// A case-sensitive hash that is the same in every process.
 uint32_t HashProc(std::u16string_view text) noexcept;
 
 }  // namespace vorn

@@ -11,7 +11,7 @@
 namespace vorn {
 namespace {
 
-bool isHalfPair(std::string_view utf8, size_t at) {
+bool isEncodedSurrogate(std::string_view utf8, size_t at) {
   const auto byte = [&](size_t i) { return static_cast<uint8_t>(utf8[at + i]); };
   return at + 2 < utf8.size() && byte(0) == 0xED && (byte(1) & 0xE0) == 0xA0 && (byte(2) & 0xC0) == 0x80;
 }
@@ -41,7 +41,7 @@ std::string toUtf8(std::u16string_view text) {
 
 bool isWellFormed(std::string_view utf8) noexcept {
   for (size_t at = utf8.find('\xED'); at != utf8.npos; at = utf8.find('\xED', at + 1))
-    if (isHalfPair(utf8, at)) return false;
+    if (isEncodedSurrogate(utf8, at)) return false;
   return true;
 }
 
@@ -53,7 +53,7 @@ std::u16string toUtf16(std::string_view utf8) {
     const size_t at = i;
     int32_t character;
     U8_NEXT(utf8.data(), i, utf8.size(), character);
-    if (character < 0 && isHalfPair(utf8, at)) {
+    if (character < 0 && isEncodedSurrogate(utf8, at)) {
       character = 0xD000 | (utf8[at + 1] & 0x3F) << 6 | (utf8[at + 2] & 0x3F);
       i = at + 3;
     }

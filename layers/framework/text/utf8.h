@@ -1,4 +1,4 @@
-// Texts on their way to and from libraries that want UTF-8.
+// Conversion between UTF-16 and UTF-8.
 #pragma once
 
 #include <string>
@@ -8,17 +8,17 @@
 
 namespace vorn {
 
-// Half of a surrogate pair has no UTF-8 form: it becomes three bytes all the same, so that every
-// text comes back as it was. Whoever writes for others must refuse these (isWellFormed).
+// An unpaired surrogate is encoded as three bytes, although that is not valid UTF-8, so that every string
+// survives a round trip. Code that writes for other programs must reject such output; isWellFormed detects it.
 void appendUtf8(std::string& target, std::u16string_view text);
 std::string toUtf8(std::u16string_view text);
 bool isWellFormed(std::string_view utf8) noexcept;
 
-// Bytes that are no UTF-8 become U+FFFD.
+// Invalid bytes become U+FFFD.
 std::u16string toUtf16(std::string_view utf8);
 HRESULT answer(BSTR* out, std::string_view utf8) noexcept;
 
-// Whether both say the same, without converting one: names are looked up all the time.
+// Compares a null-terminated UTF-8 string with a UTF-16 string without allocating.
 bool sameText(const char* utf8, std::u16string_view text) noexcept;
 
 }  // namespace vorn

@@ -17,7 +17,7 @@ constexpr sys_days kFirstDay = std::chrono::year(1899) / 12 / 30;
 constexpr double kFirstYear = -657435, kAfterLastYear = 2958466;  // the years 100 to 9999
 constexpr int64_t kSecondsADay = 86400;
 
-// Takes a number of exactly `width` digits and what must follow it.
+// Consumes a number of exactly `width` digits, then the character `after` unless that is 0.
 template <class T>
 bool takeDigits(std::string_view& text, size_t width, char after, T& number) {
   const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
@@ -30,10 +30,10 @@ bool takeDigits(std::string_view& text, size_t width, char after, T& number) {
   return true;
 }
 
-enum : int8_t { kBlank = -1, kForeign = -2 };
+enum : int8_t { kBlank = -1, kInvalid = -2 };
 constexpr auto kBase64 = [] {
   std::array<int8_t, 256> values;
-  values.fill(kForeign);
+  values.fill(kInvalid);
   for (const char blank : {' ', '\t', '\r', '\n'}) values[blank] = kBlank;
   for (int i = 0; i < 26; ++i) values['A' + i] = i, values['a' + i] = 26 + i;
   for (int i = 0; i < 10; ++i) values['0' + i] = 52 + i;
@@ -54,13 +54,13 @@ double daysPassed(double date) noexcept {
   return day + std::abs(date - day);
 }
 
-// With as few decimals of the second as read back the same. What lies beyond the calendar stands
-// as the number that it is.
+// Writes the fewest decimals of a second (in steps of three) that parse back to the same value. A date outside
+// the years 100 to 9999 is written as a plain number.
 void appendDate(std::string& text, double date) {
   if (!(date > kFirstYear && date < kAfterLastYear)) return appendValue(text, date);
   double day = std::trunc(date);
   const double time = std::abs(date - day);
-  if (day == 0) date = time;  // -0.25 and 0.25 are one time
+  if (day == 0) date = time;  // -0.25 and 0.25 are the same time
   int64_t perDay = kSecondsADay, units = 0;
   size_t decimals = 0;
   for (;; decimals += 3, perDay *= 1000) {
@@ -112,7 +112,7 @@ void appendBytes(std::string& text, const SAFEARRAY* bytes) {
   if (bytes->type != VT_UI1) throw Failure(DISP_E_BADVARTYPE);
   const size_t start = text.size(), length = (size_t{bytes->count} + 2) / 3 * 4;
   if (length > 0x7FFFFFFF) throw Failure(DISP_E_OVERFLOW);
-  text.resize(start + length + 1);  // the encoder ends its text with a zero
+  text.resize(start + length + 1);  // the encoder appends a null terminator
   EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data() + start), static_cast<const unsigned char*>(bytes->data),
                   static_cast<int>(bytes->count));
   text.pop_back();
@@ -124,7 +124,7 @@ HRESULT readBytes(std::string_view text, SAFEARRAY*& bytes) noexcept {
   size_t digits = 0;
   for (const char c : text) {
     const int8_t value = kBase64[static_cast<uint8_t>(c)];
-    if (value == kForeign) return DISP_E_TYPEMISMATCH;
+    if (value == kInvalid) return DISP_E_TYPEMISMATCH;
     digits += value != kBlank;
   }
   if (digits % 4 == 1) return DISP_E_TYPEMISMATCH;

@@ -1,5 +1,5 @@
-// Values as the text that documents hold: numbers with a point in every locale, "true" and "false",
-// dates as 2024-05-06T07:08:09, bytes in Base64.
+// The locale-independent text form of values in documents: numbers with a decimal point, "true" and "false",
+// dates as 2024-05-06T07:08:09, and bytes in Base64.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace vorn {
 
-// The shortest text that reads back as the same number.
+// Appends the shortest text that parses back to the same number.
 template <class T>
 requires std::is_arithmetic_v<T>
 void appendValue(std::string& text, T value) {
@@ -34,11 +34,13 @@ void appendValue(std::string& text, T value) {
 }
 void appendDate(std::string& text, double date);
 void appendBytes(std::string& text, const SAFEARRAY* bytes);
-void appendValue(std::string& text, const VARIANT& value);  // neither a text nor an object
+void appendValue(std::string& text, const VARIANT& value);  // throws for a string or an object
 
-// DISP_E_TYPEMISMATCH for a text that is no such value, DISP_E_OVERFLOW for one out of its range.
-// Blanks around a value don't matter.
+// Removes leading and trailing white space.
 std::string_view trimmed(std::string_view text) noexcept;
+
+// The read functions ignore surrounding white space. They return DISP_E_TYPEMISMATCH for malformed text and
+// DISP_E_OVERFLOW for a value out of range.
 template <class T>
 requires std::is_arithmetic_v<T>
 [[nodiscard]] HRESULT readValue(std::string_view text, T& value) noexcept {
@@ -60,7 +62,7 @@ requires std::is_arithmetic_v<T>
 [[nodiscard]] HRESULT readBytes(std::string_view text, SAFEARRAY*& bytes) noexcept;
 [[nodiscard]] HRESULT readValue(std::string_view text, VARTYPE type, VARIANT& value) noexcept;
 
-// Gives `action` the member in which a VARIANT holds its number; false when it holds none.
+// Calls `action` with the VARIANT's numeric member. Returns false if the value is not a number.
 template <class AnyVariant, class Action>
 bool withNumber(AnyVariant& value, Action&& action) {
   switch (value.vt) {
@@ -91,8 +93,8 @@ bool withNumber(AnyVariant& value, Action&& action) {
   }
 }
 
-// Days since 30 December 1899 as they pass: a date keeps its time of day positive, so that -1.25 is
-// six o'clock on the day before.
+// Converts a date to a linear count of days since 30 December 1899. The two differ for earlier dates, whose
+// fraction counts forward: the date -1.25 gives -0.75.
 double daysPassed(double date) noexcept;
 
 }  // namespace vorn

@@ -1,4 +1,4 @@
-// What holds for a whole XML document while objects write or read themselves.
+// State that the objects of one XML document share while they are written or read.
 #pragma once
 
 #include <string>
@@ -14,12 +14,12 @@ namespace vorn {
 
 struct XmlContext {
   Ref<IPropertySet> properties;
-  std::vector<std::pair<std::u16string, bool>> flags;  // the latest of a name counts
+  std::vector<std::pair<std::u16string, bool>> flags;  // later entries override earlier ones
 
   HRESULT setFlag(BSTR name, VARIANT_BOOL value) noexcept {
     return guard([&] { flags.emplace_back(view(name), value != VARIANT_FALSE); });
   }
-  // A property counts as set whatever it holds, unless that says no.
+  // Returns the flag. If none was set, a property of that name counts as true unless it is null or false.
   bool flag(BSTR name) const noexcept {
     for (size_t i = flags.size(); i-- > 0;)
       if (flags[i].first == view(name)) return flags[i].second;

@@ -14,28 +14,32 @@
 #include "platform/failure.h"
 
 namespace vorn {
+namespace {
 
-// Of attributes in a tag, and of namespaces at a place. The parser holds each against all others.
-static constexpr size_t kMostNames = 256;
-// For the different names of a document. The parser's table of them stops growing, and then gets slow.
-static constexpr size_t kRoomForNames = 64 * 1024;
+// The limit on attributes in a tag and on namespaces in scope. The parser's cost is quadratic in both.
+constexpr size_t kMaxNames = 256;
+// The limit in bytes on a document's distinct names. The parser's hash table of names stops growing at some
+// point, and lookups then become slow.
+constexpr size_t kMaxNameBytes = 64 * 1024;
 
-// Known before the parser meets it: it tells of a tag only when it is through with it.
-static bool hasCrowdedTag(std::string_view xml) noexcept {
+// Checks the number of attributes before parsing, because the parser reports a tag only after processing it.
+bool hasTooManyAttributes(std::string_view xml) noexcept {
   for (size_t at = xml.find('<'), next; at != xml.npos; at = next) {
-    next = xml.find('<', at + 1);  // not even a value in quotes holds one
+    next = xml.find('<', at + 1);  // '<' cannot occur inside a tag, even in quotes
     const std::string_view tag = xml.substr(at, next - at);
-    if (tag.size() <= kMostNames || tag[1] == '!' || tag[1] == '?') continue;
+    if (tag.size() <= kMaxNames || tag[1] == '!' || tag[1] == '?') continue;
     size_t values = 0;
     for (size_t end = 0; (end = tag.find_first_of("\"'>", end)) != tag.npos && tag[end] != '>'; ++end) {
-      if (++values > kMostNames) return true;
+      if (++values > kMaxNames) return true;
       if ((end = tag.find(tag[end], end + 1)) == tag.npos) break;
     }
   }
   return false;
 }
 
-// Receives the parser's events. The parser is C: no exception may pass through it.
+}  // namespace
+
+// Builds XmlElements from libxml2's SAX events. libxml2 is C, so no exception may propagate through it.
 class XmlParser {
  public:
   explicit XmlParser(XmlElements& result) : result_(result) {}
@@ -43,24 +47,24 @@ class XmlParser {
   HRESULT run(std::string_view xml) {
     static const bool ready = (xmlInitParser(), true);
     static_cast<void>(ready);
-    if (xml.size() > INT32_MAX) return refuse("the document is larger than two gigabytes");
-    if (hasCrowdedTag(xml)) return refuse("an element has too many attributes");
+    if (xml.size() > INT32_MAX) return parseError("the document is larger than two gigabytes");
+    if (hasTooManyAttributes(xml)) return parseError("an element has too many attributes");
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(
         xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size())), xmlFreeParserCtxt);
-    if (!context) return xml.empty() ? refuse("the document is empty") : E_OUTOFMEMORY;
+    if (!context) return xml.empty() ? parseError("the document is empty") : E_OUTOFMEMORY;
     context_ = context.get();
     context->userData = this;
     *context->sax = handler();
-    // "Huge" lifts limits on the length of one text; without entities the size of all is the input's.
-    // After an error the parser reads on anyway; told to recover, it lets us stop it at the next tag.
+    // XML_PARSE_HUGE lifts the limit on the length of a text node, which is safe without entities. The parser
+    // reads on after an error in any case; with XML_PARSE_RECOVER it keeps calling back, so we can stop it.
     xmlCtxtUseOptions(context.get(), XML_PARSE_NONET | XML_PARSE_HUGE | XML_PARSE_RECOVER);
-    xmlDictSetLimit(context->dict, kRoomForNames);
+    xmlDictSetLimit(context->dict, kMaxNameBytes);
     xmlParseDocument(context.get());
-    if ((failed(failure_) || !reason_.empty()) && xmlDictGetUsage(context->dict) > kRoomForNames)
-      return refuse("there are too many different names");
+    if ((failed(failure_) || !reason_.empty()) && xmlDictGetUsage(context->dict) > kMaxNameBytes)
+      return parseError("there are too many different names");
     if (failed(failure_)) return failure_;
-    if (!reason_.empty()) return refuse(reason_);
-    if (!open_.empty() || pending_.size() != 1) return refuse("there is no element");
+    if (!reason_.empty()) return parseError(reason_);
+    if (!open_.empty() || pending_.size() != 1) return parseError("there is no element");
     result_.root_ = pending_.front();
     result_.names_.reset(context->dict);
     xmlDictReference(context->dict);
@@ -126,12 +130,12 @@ class XmlParser {
     xmlStopParser(context_);
   }
   XmlPosition position() const noexcept { return {xmlSAX2GetLineNumber(context_), xmlSAX2GetColumnNumber(context_)}; }
-  HRESULT refuse(std::string_view reason) const { return explainXml(error::XmlNotParsed, reasonAt_, reason); }
+  HRESULT parseError(std::string_view reason) const { return explainXml(error::XmlNotParsed, reasonAt_, reason); }
 
-  // Elements wait here until their parent ends; then its children move to the result in one piece.
+  // Elements stay in pending_ until their parent is closed. Its children then move to the result as one block.
   void start(const xmlChar* name, std::span<const xmlChar*> declared, std::span<const xmlChar*> attributes) {
     if (!reason_.empty()) return xmlStopParser(context_);
-    if (namespaces_.size() > kMostNames) return stop("there are too many namespaces");
+    if (namespaces_.size() > kMaxNames) return stop("there are too many namespaces");
     if (open_.size() > kDeepestNesting) return stop("the elements are nested too deeply");
     auto& text = result_.text_;
     if (!open_.empty()) {
@@ -191,7 +195,7 @@ class XmlParser {
   XmlElements& result_;
   xmlParserCtxt* context_ = nullptr;
   std::vector<XmlElement> pending_;
-  std::vector<uint32_t> open_;  // those of them that haven't ended
+  std::vector<uint32_t> open_;  // indexes of the pending elements that are not closed yet
   std::vector<Namespace> namespaces_;
   std::string reason_;
   XmlPosition reasonAt_;

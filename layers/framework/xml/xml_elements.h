@@ -1,7 +1,7 @@
-// The elements of an XML document as objects read them: compact, children side by side.
+// A compact, read-only XML tree in which the children of an element are contiguous.
 //
-// Documents come from outside. One with a document type is refused, since that may hold entities;
-// nothing else is ever fetched; memory follows the document's size.
+// The input is untrusted. A document type declaration is rejected because it could define entities, no external
+// resource is fetched, and memory use is proportional to the size of the document.
 #pragma once
 
 #include <libxml/tree.h>
@@ -24,8 +24,8 @@ struct XmlElement {
   const char* type = nullptr;  // the xsi:type without its prefix
   const char* typeNamespace = nullptr;
   XmlPosition position;
-  uint32_t first = 0;  // where its children stand, or else its text
-  uint32_t size = 0;   // number of children, or else bytes of text
+  uint32_t first = 0;  // index of the first child, or offset of the text
+  uint32_t size = 0;   // number of children, or length of the text in bytes
   bool hasChildren = false;
   bool isNull = false;
   bool isEscaped = false;
@@ -33,14 +33,14 @@ struct XmlElement {
 
 class XmlElements {
  public:
-  // The error information tells the place and the reason when the text can't be read.
+  // For malformed XML the error information gives the position and the reason.
   HRESULT parse(std::string_view xml) noexcept;
 
   const XmlElement& root() const noexcept { return root_; }
   std::span<const XmlElement> children(const XmlElement& element) const noexcept {
     return {elements_.data() + element.first, element.hasChildren ? element.size : 0};
   }
-  // Empty for an element that has children: what stands between them has no meaning.
+  // Returns an empty string for an element with children: text between child elements is ignored.
   std::string_view text(const XmlElement& element) const noexcept {
     return element.hasChildren ? std::string_view() : std::string_view(text_).substr(element.first, element.size);
   }

@@ -1,4 +1,4 @@
-// Names that the XML documents' writer and reader share.
+// Names shared by the XML writer and reader.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace vorn {
 
-// The UTF-8 form of a constant.
+// Converts an ASCII UTF-16 constant to char at compile time.
 template <size_t N>
 struct NarrowText {
   char text[N];
@@ -20,11 +20,11 @@ struct NarrowText {
 inline constexpr NarrowText kXsd(c_xml_ns_xsd);
 inline constexpr NarrowText kXsi(c_xml_ns_xsi);
 
-// XML has no form for some characters, such as a zero. A text with one of them is marked by this
-// attribute; in it they stand as \u0000, and a backslash stands doubled.
+// XML cannot represent some characters, such as NUL. An element that contains one is marked with this
+// attribute. Its text spells such characters as \u0000 and doubles every backslash.
 inline constexpr char kEscaped[] = "escaped";
 
-// The XML schema's type for the values of a VARTYPE; null when there is none.
+// Returns the XML Schema type for a VARTYPE, or null if there is none.
 const char* xsdTypeOf(VARTYPE type) noexcept;
 VARTYPE vartypeOf(const char* xsdType) noexcept;  // VT_EMPTY when unknown
 

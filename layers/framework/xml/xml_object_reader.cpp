@@ -1,4 +1,4 @@
-// Makes the objects that an XML document describes and lets them read themselves.
+// Creates and deserializes the objects of an XML document.
 #include <fmt/format.h>
 
 #include "framework/documents/document.h"
@@ -26,7 +26,7 @@ bool findXmlType(const char* name, Guid& clsid) {
   return vorn::findXmlType({wide, length}, clsid);
 }
 
-// The characters that the writer gave by number: \u0000, and \\ for a backslash.
+// Reverses the writer's escaping (see kEscaped). Returns false for a malformed escape sequence.
 bool unescape(std::u16string& text) {
   size_t length = 0;
   for (size_t i = 0; i < text.size(); ++i) {
@@ -51,7 +51,7 @@ bool unescape(std::u16string& text) {
 
 }  // namespace
 
-// One object serves the whole document: the element being read is the innermost one.
+// One reader serves the whole document. Its methods apply to the innermost object that is being read.
 class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeData, IXMLSerializeData64> {
  public:
   static constexpr ClassInfo about{.name = u"XmlObjectReader"};
@@ -83,7 +83,8 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     if (!index) return E_POINTER;
     *index = -1;
     if (!level_) return E_UNEXPECTED;
-    // Objects ask for their members in the order in which they wrote them.
+    // Start at the last match, because objects usually read their members in the order in which they wrote
+    // them.
     Position& position = positions_[level_ - 1];
     const auto children = document_.children(*position.element);
     for (size_t i = 0, at = position.child; i < children.size(); ++i, ++at) {
@@ -96,9 +97,8 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return S_FALSE;
   }
   HRESULT get_Count(int32_t* count) noexcept override {
-    if (!count) return E_POINTER;
-    *count = level_ ? static_cast<int32_t>(document_.children(innermost()).size()) : 0;
-    return level_ ? S_OK : E_UNEXPECTED;
+    RETURN_IF_FAILED(clearOut(count));
+    return level_ ? answer(count, document_.children(innermost()).size()) : E_UNEXPECTED;
   }
 
   HRESULT GetString(int32_t index, BSTR* value) noexcept override {
@@ -136,8 +136,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return S_OK;
   }
   HRESULT GetObject(int32_t index, BSTR, BSTR typeName, IUnknown** object) noexcept override {
-    if (!object) return E_POINTER;
-    *object = nullptr;
+    RETURN_IF_FAILED(clearOut(object));
     const XmlElement* element = child(index);
     if (!element) return E_INVALIDARG;
     return guard([&] {
@@ -166,7 +165,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
  private:
   struct Position {
     const XmlElement* element;
-    size_t child;  // the last one found
+    size_t child;  // the index that Find returned last
   };
 
   static std::string_view text(const char* text) noexcept { return text ? text : ""; }
@@ -177,7 +176,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return index >= 0 && static_cast<size_t>(index) < children.size() ? &children[index] : nullptr;
   }
 
-  // Reads a value that is no object and says where one stands that can't be read.
+  // Reads a simple value. If it is malformed, the error information gives its position.
   template <class T, class Read>
   HRESULT read(int32_t index, T* value, Read&& read) noexcept {
     if (!value) return E_POINTER;
@@ -207,7 +206,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     });
   }
 
-  // Any value but an object that is there.
+  // Reads any value except a non-null object.
   HRESULT readVariant(const XmlElement& element, VARIANT& value) noexcept {
     const VARTYPE type = element.type ? vartypeOf(element.type) : VARTYPE{VT_BSTR};
     if (type == VT_UNKNOWN || element.isNull) {
@@ -222,7 +221,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return S_OK;
   }
 
-  // The type written in the document decides: often only the kind of object is known beforehand.
+  // The element's own type takes precedence over `expectedType`, which is often only a base type.
   HRESULT readObject(const XmlElement& element, std::u16string_view expectedType, Ref<IUnknown>& object) {
     if (element.isNull) return S_OK;
     if (!trimmed(document_.text(element)).empty()) return reportAt(element, DISP_E_TYPEMISMATCH);

@@ -1,4 +1,4 @@
-// Writes an object and the objects in it as XML, straight into the document's text.
+// Serializes an object graph directly to XML text, without building a tree.
 #include <fmt/format.h>
 #include <libxml/tree.h>
 #include <unicode/utf16.h>
@@ -17,7 +17,7 @@
 namespace vorn {
 namespace {
 
-enum : uint8_t { kText = 1, kName = 2 };  // where a character stands for itself
+enum : uint8_t { kText = 1, kName = 2 };  // the contexts in which a character needs no escaping
 constexpr auto kPlain = [] {
   std::array<uint8_t, 128> plain{};
   for (int c = ' '; c < 128; ++c) {
@@ -36,7 +36,7 @@ void appendName(std::string& xml, std::u16string_view name) {
       std::ranges::all_of(name, [](char16_t c) { return isPlain(c, kName); }))
     return;
   if (name.find(u'\0') != name.npos || xmlValidateNCName(reinterpret_cast<const xmlChar*>(xml.c_str() + start), 0) != 0)
-    throw Failure(E_INVALIDARG);
+    throw Failure(E_INVALIDARG, u"\"" + std::u16string(name) + u"\" is not a valid XML name.");
 }
 
 bool isXmlCharacter(char32_t character) {
@@ -44,7 +44,7 @@ bool isXmlCharacter(char32_t character) {
                           : character == '\t' || character == '\n' || character == '\r';
 }
 
-// False at a character that XML has no form for.
+// Returns false on reaching a character that XML cannot represent.
 bool appendText(std::string& xml, std::u16string_view text) {
   for (size_t i = 0;;) {
     size_t end = i;
@@ -89,7 +89,7 @@ void appendContent(std::string& xml, std::u16string_view text) {
 
 }  // namespace
 
-// One object serves the whole document: the element being written is the innermost one.
+// One writer serves the whole document. Its methods apply to the innermost object that is being written.
 class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeData, IXMLSerializeData64> {
  public:
   static constexpr ClassInfo about{.name = u"XmlObjectWriter"};
@@ -180,10 +180,10 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   HRESULT GetVariant(int32_t, VARIANT*) noexcept override { return E_UNEXPECTED; }
 
  private:
-  // An object's element. Its type is written when its first child comes, and again should the
-  // object name it later.
+  // The element of an object that is being written. Its type attribute is written before the first child, and
+  // is rewritten if the object changes the type afterwards.
   struct Element {
-    size_t typeAt = 0, typeEnd = 0;  // in the text; no end while the start tag is open
+    size_t typeAt = 0, typeEnd = 0;  // offsets in xml_; typeEnd is 0 while the start tag is open
     bool typeChanged = false;
     std::string type;
     std::u16string typeNamespace;
@@ -197,8 +197,8 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   };
   Element& innermost() noexcept { return elements_[level_ - 1]; }
 
-  // Writes an element whose content starts inside the start tag. One that fails leaves no trace:
-  // not everybody looks at the result, and the document must stay sound.
+  // Writes an element. `content` is called while the start tag is still open. A failed element is removed, so
+  // that the document stays well-formed even if the caller ignores the result.
   template <class Content>
   HRESULT element(std::u16string_view name, Content&& content) {
     const size_t start = xml_.size();
@@ -265,7 +265,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
     if (isObject && value.punkVal) {
       const HRESULT result = writeObject(value.punkVal);
-      // Only its type tells a reader that this is an object.
+      // Without a type attribute, a reader could not recognize the value as an object.
       return failed(result) || !elements_[level_].type.empty() ? result : E_FAIL;
     }
     const char* type = xsdTypeOf(isObject ? VARTYPE{VT_UNKNOWN} : value.vt);
@@ -316,7 +316,8 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     xml.append(" xsi:type=\"").append(prefix).append(element.type) += '"';
   }
   static void appendUri(std::string& xml, std::u16string_view uri) {
-    if (uri.find(u'"') != uri.npos || !appendText(xml, uri)) throw Failure(E_INVALIDARG);
+    if (uri.find(u'"') != uri.npos || !appendText(xml, uri))
+      throw Failure(E_INVALIDARG, u"The namespace URI contains an invalid character.");
   }
 
   XmlContext context_;

@@ -1,4 +1,4 @@
-// What the type names in XML documents mean: classes of this process, and kinds of values.
+// Maps the type names in XML documents to classes and to VARTYPEs.
 #include <cstring>
 #include <unordered_map>
 
@@ -16,7 +16,7 @@ struct SchemaType {
   VARTYPE vartype;
   const char* name;
 };
-// Each type reads as the first VARTYPE that has it: a value comes back as it was.
+// If several VARTYPEs share a name, the name is read as the first of them.
 constexpr SchemaType kSchemaTypes[] = {
     {VT_BSTR, "string"},      {VT_I4, "int"},
     {VT_I2, "short"},         {VT_I8, "long"},
@@ -26,10 +26,11 @@ constexpr SchemaType kSchemaTypes[] = {
     {VT_I1, "byte"},          {VT_UI2, "unsignedShort"},
     {VT_UI4, "unsignedInt"},  {VT_UI8, "unsignedLong"},
     {VT_INT, "int"},          {VT_UINT, "unsignedInt"},
-    {VT_UNKNOWN, "anyType"},  // only for "no object"; others name their own type
+    {VT_UNKNOWN, "anyType"},  // only for a null object; other objects write their own type
 };
 
-// Per thread, so that reading a document takes no lock. The names belong to their libraries.
+// A cache for each thread, so that reading a document takes no lock. The keys point into the libraries that
+// define the classes.
 struct XmlTypes {
   uint32_t changes = 0;
   std::unordered_map<std::u16string_view, Guid> classes;
@@ -44,7 +45,7 @@ struct XmlTypes {
       if (maker && maker->info.xmlType) classes.emplace(maker->info.xmlType, row.clsid);
       return true;
     });
-    for (const auto& [type, name] : kXmlByteTypes)  // second names of their classes
+    for (const auto& [type, name] : kXmlByteTypes)  // aliases for the geometry classes
       if (geometryClassId(type) != Guid{}) classes.emplace(name, geometryClassId(type));
     changes = now;
   }
@@ -58,7 +59,7 @@ bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept {
     XmlTypes& types = ofThisThread<XmlTypes>();
     types.refresh();
     auto found = types.classes.find(typeName);
-    // Lists without a class of their own are read by the general one.
+    // An array type without a class of its own is read by the generic Array class.
     constexpr std::u16string_view kList = u"ArrayOf";
     if (found == types.classes.end() && typeName.starts_with(kList)) found = types.classes.find(kList);
     known = found != types.classes.end();
