@@ -6,7 +6,7 @@
 
 namespace vorn {
 
-// Not in an unnamed namespace: the rows name the classes of this one.
+// Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
     {u"EditSession", CLSID_EditSession, nullptr},
     {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, nullptr},

@@ -4,6 +4,7 @@
 
 namespace vorn {
 
+// Returns the map of the classes that this library exports.
 const ObjectMap& objectMap();
 
 }  // namespace vorn

@@ -1,12 +1,13 @@
-// The collection classes. All that sets them apart stands in their rows.
+// The collection classes, one for each row of the table below.
 #include <vorn/class_ids.h>
 
 #include "core/schema/field_types.h"
 #include "framework/collections/xml_array.h"
 
 namespace vorn {
+namespace {
 
-// Documents hold field types by name, streams by number.
+// Field types are stored by name in XML and JSON, and by number in streams.
 template <class Self, class IColl>
 class FieldTypeArray : public XMLArray<Self, IColl> {
  public:
@@ -36,6 +37,8 @@ class FieldTypeArray : public XMLArray<Self, IColl> {
     return MerivalUtil::StringToFieldType(name.view(), type);
   }
 };
+
+}  // namespace
 
 #define COLLECTION(Class, Template, Interface, className, element, since)                                       \
   class Class final : public Template<Class, Interface> {                                                       \

@@ -1,4 +1,4 @@
-// Tells the texts of a chain's records: they carry them as arguments, description and source.
+// The error lookup service. Each error record carries its description and source as its two arguments.
 #include <vorn/class_ids.h>
 #include <vorn/error_records.h>
 

@@ -1,4 +1,4 @@
-// A chain of failures as one error information: the first failure speaks for it, all are in its records.
+// An error chain. IErrorInfo describes the first failure; IErrorRecords lists all of them.
 #include <vorn/error_manager.h>
 #include <vorn/error_records.h>
 #include <vorn/errors.h>
@@ -15,13 +15,15 @@ class DuzIzidudodError final : public Implements<DuzIzidudodError, IErrorInfo, I
 
   DuzIzidudodError() { check(create(CLSID_ErrorRecords, records_)); }
 
-  HRESULT GetGUID(Guid* id) noexcept override { return askFirst(&IErrorInfo::GetGUID, id); }
-  HRESULT GetSource(BSTR* source) noexcept override { return askFirst(&IErrorInfo::GetSource, source); }
+  HRESULT GetGUID(Guid* id) noexcept override { return fromFirstRecord(&IErrorInfo::GetGUID, id); }
+  HRESULT GetSource(BSTR* source) noexcept override { return fromFirstRecord(&IErrorInfo::GetSource, source); }
   HRESULT GetDescription(BSTR* description) noexcept override {
-    return askFirst(&IErrorInfo::GetDescription, description);
+    return fromFirstRecord(&IErrorInfo::GetDescription, description);
   }
-  HRESULT GetHelpFile(BSTR* file) noexcept override { return askFirst(&IErrorInfo::GetHelpFile, file); }
-  HRESULT GetHelpContext(uint32_t* context) noexcept override { return askFirst(&IErrorInfo::GetHelpContext, context); }
+  HRESULT GetHelpFile(BSTR* file) noexcept override { return fromFirstRecord(&IErrorInfo::GetHelpFile, file); }
+  HRESULT GetHelpContext(uint32_t* context) noexcept override {
+    return fromFirstRecord(&IErrorInfo::GetHelpContext, context);
+  }
 
   HRESULT AddErrorRecord(const ERRORINFO* info, uint32_t lookupId, const DISPPARAMS* parameters, IUnknown* customError,
                          uint32_t dynamicId) noexcept override {
@@ -65,16 +67,16 @@ class DuzIzidudodError final : public Implements<DuzIzidudodError, IErrorInfo, I
  private:
   static constexpr uint32_t kLocale = 1033;
 
-  // The first record's texts are looked up when somebody wants them: most failures are never read.
+  // Forwards to the first record. Its strings are looked up lazily, because most errors are never read.
   template <class T>
-  HRESULT askFirst(HRESULT (IErrorInfo::*question)(T*) noexcept, T* answer) noexcept {
+  HRESULT fromFirstRecord(HRESULT (IErrorInfo::*getter)(T*) noexcept, T* out) noexcept {
     uint32_t count = 0;
     if (!first_ && succeeded(records_->GetRecordCount(&count)) && count > 0)
       RETURN_IF_FAILED(records_->GetErrorInfo(0, kLocale, first_.out()));
-    if (first_) return (first_.get()->*question)(answer);
-    Ref<ICreateErrorInfo> nothing;
-    RETURN_IF_FAILED(CreateErrorInfo(nothing.out()));
-    return (query<IErrorInfo>(nothing).get()->*question)(answer);
+    if (first_) return (first_.get()->*getter)(out);
+    Ref<ICreateErrorInfo> empty;
+    RETURN_IF_FAILED(CreateErrorInfo(empty.out()));
+    return (query<IErrorInfo>(empty).get()->*getter)(out);
   }
 
   Ref<IErrorRecords> records_;

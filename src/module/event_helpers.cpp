@@ -1,4 +1,4 @@
-// The helpers through which listeners connect to sources; see vorn/events.h.
+// The helpers that connect listeners to event sources; see vorn/events.h.
 #include <optional>
 
 #include <vorn/events.h>
@@ -14,15 +14,15 @@ bool isOneOf(const Guid& id) noexcept {
   return ((id == Events::iid) || ...);
 }
 
-// Neither sink nor source is counted: the source's connection point holds the helper, and the
-// listener disconnects before either of them ends.
+// The pointers to the sink and the source are non-owning. The source's connection point owns the helper, and
+// the listener must disconnect before the sink or the source is destroyed.
 template <class Self, class Events>
 class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
  public:
-  static constexpr HRESULT withoutSink = S_OK;  // the answer to events that nobody hears any more
-  static bool passesOn(const Guid& events) noexcept { return events == Events::iid; }
+  static constexpr HRESULT resultWithoutSink = S_OK;  // the result of an event while no sink is connected
+  static bool canForward(const Guid& events) noexcept { return events == Events::iid; }
 
-  // The events answer to the id that Connect was given, and to none before.
+  // The event interface is exposed only under the id that was passed to Connect.
   bool findInterface(const Guid& iid, void** out) noexcept override {
     if (iid == events_) return ConnectionHelper::Implements::findInterface(Events::iid, out);
     return iid != Events::iid && ConnectionHelper::Implements::findInterface(iid, out);
@@ -35,12 +35,12 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
     if (!container) return E_UNEXPECTED;
     Ref<IConnectionPoint> point;
     RETURN_IF_FAILED(container->FindConnectionPoint(events, point.out()));
-    if (!Self::passesOn(events)) return E_NOINTERFACE;
+    if (!Self::canForward(events)) return E_NOINTERFACE;
     events_ = events;
-    Ref<Events> heard;
-    if (failed(sink->QueryInterface(events, reinterpret_cast<void**>(heard.out())))) return E_NOINTERFACE;
+    Ref<Events> listener;
+    if (failed(sink->QueryInterface(events, reinterpret_cast<void**>(listener.out())))) return E_NOINTERFACE;
     RETURN_IF_FAILED(point->Advise(static_cast<IConnectionHelper*>(this), &cookie_));
-    sink_ = heard.get();
+    sink_ = listener.get();
     source_ = query<IUnknown>(source).get();
     return S_OK;
   }
@@ -69,33 +69,33 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
 
  protected:
   template <class... Parameters>
-  HRESULT passOn(HRESULT (Events::*event)(Parameters...) noexcept,
-                 std::type_identity_t<Parameters>... arguments) noexcept {
-    return sink_ ? (sink_->*event)(arguments...) : Self::withoutSink;
+  HRESULT forward(HRESULT (Events::*event)(Parameters...) noexcept,
+                  std::type_identity_t<Parameters>... arguments) noexcept {
+    return sink_ ? (sink_->*event)(arguments...) : Self::resultWithoutSink;
   }
   Events* sink_ = nullptr;
 
  private:
-  IUnknown* source_ = nullptr;  // only compared
+  IUnknown* source_ = nullptr;  // used only to compare identity
   uint32_t cookie_ = 0;
   std::optional<Guid> events_;
 };
 
-// Passes on events that have numbers only.
+// Forwards event interfaces whose methods are identified by number.
 template <class Self, class Events, int Last = Events::last>
 class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
-  // The sink may be of a host's own declaration: it has the slots, not our type.
+  // A host may declare the interface itself, with the same vtable layout but a different C++ type.
   [[gnu::no_sanitize("vptr")]] HRESULT On(EventNumber<Last> event,
                                           typename Events::template Told<Last> argument) noexcept override {
-    return this->sink_ ? this->sink_->On(event, argument) : Self::withoutSink;
+    return this->sink_ ? this->sink_->On(event, argument) : Self::resultWithoutSink;
   }
 };
 template <class Self, class Events>
 class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {
  public:
-  // Under any id that isn't known to mean other events, whose slots the helper may not have.
-  static bool passesOn(const Guid& events) noexcept {
+  // Accepts any id except those of the other known event interfaces, whose vtables may not match the helper's.
+  static bool canForward(const Guid& events) noexcept {
     return events == Events::iid ||
            !isOneOf<IObjectClassEvents, IObjectClassSchemaEvents, IWorkspaceEditEvents, IVersionEvents,
                     IVersionEventsServices, IRelationshipClassEvents, IInternalObjectClassEvents, IInternalCursorEvents,
@@ -108,10 +108,10 @@ class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {
 class ObjectClassEventsHelper final : public ConnectionHelper<ObjectClassEventsHelper, IObjectClassEvents> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ObjectClassEventsHelper, .name = u"ObjectClassEventsHelper"};
-  static constexpr HRESULT withoutSink = E_FAIL;
-  HRESULT OnCreate(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnCreate, object); }
-  HRESULT OnDelete(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnDelete, object); }
-  HRESULT OnChange(IObject* object) noexcept override { return passOn(&IObjectClassEvents::OnChange, object); }
+  static constexpr HRESULT resultWithoutSink = E_FAIL;
+  HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }
+  HRESULT OnDelete(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnDelete, object); }
+  HRESULT OnChange(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnChange, object); }
 };
 
 class ObjectClassSchemaEventsHelper final
@@ -121,10 +121,10 @@ class ObjectClassSchemaEventsHelper final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ObjectClassSchemaEventsHelper,
                                    .name = u"ObjectClassSchemaEventsHelper"};
-  static constexpr HRESULT withoutSink = E_FAIL;
-  HRESULT OnAddField(BSTR name) noexcept override { return passOn(&Events::OnAddField, name); }
-  HRESULT OnDeleteField(BSTR name) noexcept override { return passOn(&Events::OnDeleteField, name); }
-  HRESULT OnSchemaChanged() noexcept override { return passOn(&Events::OnSchemaChanged); }
+  static constexpr HRESULT resultWithoutSink = E_FAIL;
+  HRESULT OnAddField(BSTR name) noexcept override { return forward(&Events::OnAddField, name); }
+  HRESULT OnDeleteField(BSTR name) noexcept override { return forward(&Events::OnDeleteField, name); }
+  HRESULT OnSchemaChanged() noexcept override { return forward(&Events::OnSchemaChanged); }
 };
 
 class WorkspaceEditEventsHelper final : public ConnectionHelper<WorkspaceEditEventsHelper, IWorkspaceEditEvents> {
@@ -132,13 +132,13 @@ class WorkspaceEditEventsHelper final : public ConnectionHelper<WorkspaceEditEve
 
  public:
   static constexpr ClassInfo about{.clsid = CLSID_WorkspaceEditEventsHelper, .name = u"WorkspaceEditEventsHelper"};
-  HRESULT OnStartEditing(VARIANT_BOOL undoable) noexcept override { return passOn(&Events::OnStartEditing, undoable); }
-  HRESULT OnStopEditing(VARIANT_BOOL saved) noexcept override { return passOn(&Events::OnStopEditing, saved); }
-  HRESULT OnStartEditOperation() noexcept override { return passOn(&Events::OnStartEditOperation); }
-  HRESULT OnStopEditOperation() noexcept override { return passOn(&Events::OnStopEditOperation); }
-  HRESULT OnAbortEditOperation() noexcept override { return passOn(&Events::OnAbortEditOperation); }
-  HRESULT OnUndoEditOperation() noexcept override { return passOn(&Events::OnUndoEditOperation); }
-  HRESULT OnRedoEditOperation() noexcept override { return passOn(&Events::OnRedoEditOperation); }
+  HRESULT OnStartEditing(VARIANT_BOOL undoable) noexcept override { return forward(&Events::OnStartEditing, undoable); }
+  HRESULT OnStopEditing(VARIANT_BOOL saved) noexcept override { return forward(&Events::OnStopEditing, saved); }
+  HRESULT OnStartEditOperation() noexcept override { return forward(&Events::OnStartEditOperation); }
+  HRESULT OnStopEditOperation() noexcept override { return forward(&Events::OnStopEditOperation); }
+  HRESULT OnAbortEditOperation() noexcept override { return forward(&Events::OnAbortEditOperation); }
+  HRESULT OnUndoEditOperation() noexcept override { return forward(&Events::OnUndoEditOperation); }
+  HRESULT OnRedoEditOperation() noexcept override { return forward(&Events::OnRedoEditOperation); }
 };
 
 #define NUMBERED_HELPER(Name, Events)                                           \

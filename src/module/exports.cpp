@@ -13,7 +13,8 @@ HRESULT DllGetClassObject(const Guid& clsid, const Guid& iid, void** out) noexce
 
 HRESULT DllCanUnloadNow() noexcept { return objectMap().canUnload() ? S_OK : S_FALSE; }
 
-// Installers call the two below; these are there for tools that register every library they meet.
+// Installers call the vorn-prefixed functions. These two do nothing; they exist for tools that register every
+// library they find.
 HRESULT DllRegisterServer() noexcept { return S_OK; }
 HRESULT DllUnregisterServer() noexcept { return S_OK; }
 

@@ -19,7 +19,7 @@ namespace {
 
 using Chain = IDuzIzidudodErrorRecordsImpl;
 
-// Somebody else's error information becomes the beginning of the chain. What can't be read is left out.
+// Copies error information from another component into the chain. Unreadable properties are left empty.
 void copyRecord(Chain& chain, HRESULT code, const Guid& iid, IErrorInfo& info) noexcept {
   BString source, description;
   uint32_t helpContext = 0;
@@ -46,7 +46,7 @@ void copyForeign(Chain& chain, IErrorInfo& foreign) noexcept {
   }
 }
 
-// Takes the thread's chain, or begins one. Null when there is no memory for it.
+// Removes and returns the thread's chain, or starts a new one. Returns null if allocation fails.
 Ref<Chain> takeChain() noexcept {
   Ref<IErrorInfo> current;
   static_cast<void>(GetErrorInfo(0, current.out()));
@@ -64,7 +64,7 @@ std::u16string describe(HRESULT code) {
   return u"FDO error: " + std::u16string(number.begin(), number.end());
 }
 
-// For whoever looks into what happens on a user's machine: the user's settings switch it on.
+// Appends the message to the debug log, if the user's settings enable it.
 void writeDebugLog(std::u16string_view message) {
   constexpr std::u16string_view key = u"Software\\VORN\\Duzizidudod";
   if (!GetRegInt(HKEY_CURRENT_USER, key, u"DetailedLogfileOutput", 0)) return;
@@ -74,7 +74,7 @@ void writeDebugLog(std::u16string_view message) {
   std::tm local{};
   char time[64] = "";
   std::strftime(time, sizeof time, "%c", localtime_r(&now, &local));
-  // One write a line, so that lines of several threads and programs don't mix.
+  // Write each line with one call, so that lines from different threads and processes do not interleave.
   std::ofstream(nativePath(file), std::ios::app) << time + (" [GDB error]: " + toUtf8(message)) + '\n';
 }
 
@@ -85,8 +85,7 @@ class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManage
   static constexpr ClassInfo about{.clsid = CLSID_FdoErrorManager, .name = u"FdoErrorManager"};
 
   HRESULT GetErrorDescription(HRESULT code, BSTR* message) noexcept override {
-    if (!message) return E_POINTER;
-    *message = nullptr;
+    RETURN_IF_FAILED(clearOut(message));
     if (!getMessageId(code) && !isFailureOfDatabase(code)) return S_FALSE;
     return guard([&] { return answer(message, describe(code)); });
   }

@@ -1,8 +1,8 @@
-// What the registry holds of a class, under HKEY_CLASSES_ROOT:
+// The registry keys of a class, under HKEY_CLASSES_ROOT:
 //
-//   vornDuzIzidudod.Field      its name, with the keys CLSID and CurVer
-//   vornDuzIzidudod.Field.1    its first version, with the key CLSID
-//   CLSID\{...}                both names, the library, the type library, the categories
+//   vornDuzIzidudod.Field      the version-independent ProgID, with the subkeys CLSID and CurVer
+//   vornDuzIzidudod.Field.1    the versioned ProgID, with the subkey CLSID
+//   CLSID\{...}                both ProgIDs, the library, the type library, the categories
 #include "module/registration.h"
 
 #include <dlfcn.h>
@@ -23,7 +23,7 @@ namespace {
 constexpr std::u16string_view kPrefix = u"vornDuzIzidudod";
 constexpr std::u16string_view kTypeLibrary = u"{4531FBF8-7249-463A-9DD3-E619473577CA}";
 constexpr Guid CATID_Programmable{"40FC6ED5-2438-11CF-A3DB-080036F12502"};
-// Whoever meets an error of this class asks our lookup service for its texts.
+// The class whose errors are registered as being described by our lookup service.
 constexpr Guid kErrorSource{"734E5661-C75F-11D2-AAEA-00C04FA37585"};
 
 std::u16string root(std::u16string_view key) { return std::u16string(HKEY_CLASSES_ROOT).append(key); }
@@ -37,8 +37,8 @@ std::u16string libraryPath() {
 
 struct Names {
   explicit Names(std::u16string_view prefix, const ClassRow& row)
-      : any(std::u16string(prefix) + u'.' + row.name), versioned(any + u".1") {}
-  std::u16string any, versioned;
+      : unversioned(std::u16string(prefix) + u'.' + row.name), versioned(unversioned + u".1") {}
+  std::u16string unversioned, versioned;
 };
 
 std::vector<std::u16string> categoryKeys(const ClassRow& row) {
@@ -48,7 +48,7 @@ std::vector<std::u16string> categoryKeys(const ClassRow& row) {
   return keys;
 }
 
-// Under the names that it was registered with; S_OK for a class that wasn't.
+// Removes the class under the ProgID prefix that it was registered with. Returns S_OK if it is not registered.
 HRESULT unregisterClass(Registry& registry, const ClassRow& row) {
   for (const std::u16string& category : categoryKeys(row)) registry.remove(category);
   const std::u16string key = classKey(row.clsid);
@@ -58,7 +58,7 @@ HRESULT unregisterClass(Registry& registry, const ClassRow& row) {
   const size_t dot = registered.find(u'.');
   if (dot == registered.npos) return S_OK;
   const Names names(std::u16string_view(registered).substr(0, dot), row);
-  for (const std::u16string& each : {key, root(names.any), root(names.versioned)})
+  for (const std::u16string& each : {key, root(names.unversioned), root(names.versioned)})
     if (!registry.remove(each)) return error::ResourceMissing;
   return S_OK;
 }
@@ -68,18 +68,18 @@ void registerClass(Registry& registry, const ClassRow& row, const std::u16string
   const Names names(kPrefix, row);
   const std::u16string clsid = FormatGuidString(row.clsid), key = classKey(row.clsid);
 
-  registry.set(root(names.any), {}, names.any);
-  registry.set(root(names.any) + u"\\CLSID", {}, clsid);
-  registry.set(root(names.any) + u"\\CurVer", {}, names.versioned);
-  registry.set(root(names.versioned), {}, names.any);
+  registry.set(root(names.unversioned), {}, names.unversioned);
+  registry.set(root(names.unversioned) + u"\\CLSID", {}, clsid);
+  registry.set(root(names.unversioned) + u"\\CurVer", {}, names.versioned);
+  registry.set(root(names.versioned), {}, names.unversioned);
   registry.set(root(names.versioned) + u"\\CLSID", {}, clsid);
 
   constexpr std::u16string_view threading[] = {u"Apartment", u"Free", u"Both"};
-  registry.set(key, {}, names.any);
+  registry.set(key, {}, names.unversioned);
   registry.set(key + u"\\InprocServer32", {}, library);
   registry.set(key + u"\\InprocServer32", u"ThreadingModel",
                std::u16string(threading[static_cast<size_t>(row.threading)]));
-  registry.set(key + u"\\VersionIndependentProgID", {}, names.any);
+  registry.set(key + u"\\VersionIndependentProgID", {}, names.unversioned);
   registry.set(key + u"\\ProgID", {}, names.versioned);
   registry.set(key + u"\\TypeLib", {}, std::u16string(kTypeLibrary));
   for (const std::u16string& category : categoryKeys(row)) registry.create(category);
@@ -98,7 +98,7 @@ HRESULT registerObjectMap() noexcept {
   return succeeded(result) ? result : error::ResourceMissing;
 }
 
-// The lookup service stays: other libraries' errors go by it too.
+// The lookup service stays registered, because other libraries use it too.
 HRESULT unregisterObjectMap() noexcept {
   const HRESULT result = changeRegistry([](Registry& registry) {
     for (const ClassRow& row : objectMap().rows()) RETURN_IF_FAILED(unregisterClass(registry, row));

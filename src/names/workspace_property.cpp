@@ -1,4 +1,4 @@
-// One value that a workspace tells of itself. The workspace fills it and hands it out.
+// One property of a workspace. The workspace creates it, fills it and returns it to the caller.
 #include <vorn/workspace.h>
 
 #include "platform/answer.h"

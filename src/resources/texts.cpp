@@ -1,4 +1,4 @@
-// The library's texts, there from its loading to its unloading.
+// The library's string table, which is installed while the library is loaded.
 #include "resources/texts.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@ namespace {
 template <class Rows, class Key>
 constexpr Rows sorted(Rows rows, Key key) {
   std::ranges::sort(rows, {}, key);
-  if (std::ranges::adjacent_find(rows, {}, key) != rows.end()) throw "two rows of one key";
+  if (std::ranges::adjacent_find(rows, {}, key) != rows.end()) throw "duplicate key";
   return rows;
 }
 
@@ -40,8 +40,7 @@ constexpr auto kMessages = sorted(std::to_array<Message>({
                                   }),
                                   &Message::code);
 
-// All codes of the database's failures, whether they have a message or not: the last four digits of
-// the first and the last one of each run.
+// All of the database's error codes, with or without a message, as inclusive ranges of their low 16 bits.
 constexpr uint16_t kFailures[][2] = {
     {0x0154, 0x0154}, {0x0201, 0x0211}, {0x0213, 0x021E}, {0x0222, 0x0227}, {0x0229, 0x0233}, {0x0251, 0x0272},
     {0x0301, 0x0319}, {0x0351, 0x0365}, {0x0367, 0x036B}, {0x036D, 0x0370}, {0x0401, 0x0419}, {0x041B, 0x041F},

@@ -1,4 +1,4 @@
-// Ids of the library's texts, for loadString. texts.inc lists them.
+// The ids of the library's string resources, for loadString. They are listed in texts.inc.
 #pragma once
 
 #include <cstdint>
@@ -21,14 +21,14 @@ enum : uint32_t {
 
 }  // namespace text
 
-// The text with its places filled in, by order or by number as the text itself asks.
+// Loads a string and substitutes `values` for its placeholders: "%s" in order, "%1" to "%9" by number.
 std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view> values);
 
-// The id of the message that describes a failure; 0 when there is none.
+// Returns the id of an error code's message, or 0 if it has none.
 uint32_t getMessageId(HRESULT code) noexcept;
-// A few are described by no words at all, not even by their number.
+// Returns whether the code's description is deliberately empty, without the usual fallback to its number.
 bool hasEmptyMessage(HRESULT code) noexcept;
-// Whether the code is one of the database's own, which need not have a message.
+// Returns whether the code is one of the database's own error codes. Not all of them have a message.
 bool isFailureOfDatabase(HRESULT code) noexcept;
 
 }  // namespace vorn
