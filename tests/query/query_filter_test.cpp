@@ -55,7 +55,7 @@ TEST(QueryFilterTest, AnOutputReferenceNeedsItsField) {
   EXPECT_FALSE(held);
 }
 
-// Every setting that a stream or a document of the newest version holds.
+// A filter with settings that only the newest stream and document versions hold in full.
 Ref<IQueryFilter3> fullFilter() {
   auto filter = newFilter(u"Name = 'Öland' AND \"Größe\" < 5");
   EXPECT_EQ(filter->put_SubFields(BString(u"Name, Shape")), S_OK);
@@ -68,7 +68,7 @@ Ref<IQueryFilter3> fullFilter() {
   return filter;
 }
 
-TEST(QueryFilterTest, ACloneIsOnItsOwn) {
+TEST(QueryFilterTest, ACloneIsIndependent) {
   const auto filter = fullFilter();
   const auto options = create<IPropertySet>(CLSID_PropertySet);
   EXPECT_EQ(query<IQueryFilterOptions>(filter)->putref_Options(options.get()), S_OK);
@@ -100,7 +100,7 @@ TEST(QueryFilterTest, AnAssignedFilterKeepsWhatTheSourceLacks) {
   EXPECT_EQ(spatial->Assign(query<IClone>(target).get()), E_FAIL);
 }
 
-TEST(QueryFilterTest, OnlyTheConditionAndTheFormAreCompared) {
+TEST(QueryFilterTest, IsEqualIgnoresThePostfixClauseAndTheLimit) {
   const auto filter = fullFilter();
   const auto differs = [&](auto change) {
     const auto copy = cloned(filter);
@@ -118,7 +118,7 @@ TEST(QueryFilterTest, OnlyTheConditionAndTheFormAreCompared) {
 
 // --- Persisted forms -----------------------------------------------------------------------------------
 
-TEST(QueryFilterTest, StreamsAndDocumentsHoldWhatTheirVersionKnows) {
+TEST(QueryFilterTest, StreamsAndDocumentsHoldTheSettingsOfTheirVersion) {
   const auto filter = fullFilter();
   for (const int32_t version : kDocumentVersions) {
     SCOPED_TRACE(version);
@@ -134,7 +134,7 @@ TEST(QueryFilterTest, StreamsAndDocumentsHoldWhatTheirVersionKnows) {
   }
 }
 
-TEST(QueryFilterTest, StreamsNumberedBelowTheFirstAreReadAsTheThird) {
+TEST(QueryFilterTest, StreamVersionsBelowOneAreReadAsThree) {
   const auto filter = fullFilter();
   for (const int16_t version : {int16_t{0}, int16_t{-1}, int16_t{INT16_MIN}}) {
     const auto stream = saved(filter.get(), 2);
@@ -147,7 +147,27 @@ TEST(QueryFilterTest, StreamsNumberedBelowTheFirstAreReadAsTheThird) {
   }
 }
 
-TEST(QueryFilterTest, DamageIsSurvived) {
+TEST(QueryFilterTest, ATruncatedStreamLeavesNothingOfTheOldSearch) {
+  const auto source = newFilter(u"a = 1");
+  EXPECT_EQ(source->put_SubFields(BString(u"a")), S_OK);
+  const auto stream = saved(source.get());
+  for (uint64_t length = bytesLeft(stream.get()); length-- > sizeof(int16_t);) {
+    SCOPED_TRACE(length);
+    ASSERT_EQ(stream->SetSize(length), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    const auto filter = fullFilter();
+    ASSERT_LT(query<IPersistStream>(filter)->Load(stream.get()), 0);
+    const std::u16string fields = subFields(filter), where = text(filter, &IQueryFilter::get_WhereClause);
+    EXPECT_TRUE(fields.empty() || fields == u"a");
+    EXPECT_TRUE(where.empty() || where == u"a = 1");
+    EXPECT_EQ(get(filter, &IQueryFilter2::get_Resolution), 0);
+    Ref<ISpatialReference> output;
+    EXPECT_EQ(filter->get_OutputSpatialReference(nullptr, output.out()), S_OK);
+    EXPECT_FALSE(output);
+  }
+}
+
+TEST(QueryFilterTest, SurvivesDamagedInput) {
   const auto filter = fullFilter();
   expectDamageIsSurvived(filter.get());
   const auto stream = saved(filter.get());
@@ -176,14 +196,14 @@ TEST(QueryFilterTest, TheSearchIsShownAsSql) {
             u"SQL: SELECT DISTINCT Name, Shape FROM Towns WHERE b = 2 ORDER BY Name LIMIT 0");
 }
 
-TEST(QueryFilterTest, IdsAreShownWhileTheyAreFew) {
+TEST(QueryFilterTest, FewerThanAHundredIdsAreListed) {
   const auto filter = newFilter();
   const auto ids = create<IFIDSet>(CLSID_FIDSet);
   EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()), S_OK);
   const auto shown = [&] { return query<IQueryFilterText>(filter)->GetDisplayText({}, {}, {}); };
   EXPECT_EQ(shown(), u"\nFID Set:");
   for (int64_t id = 99; id > 0; --id) EXPECT_EQ(ids->Add(id), S_OK);
-  EXPECT_TRUE(shown().starts_with(u"\nFID Set: 1,2,3,")) << "in their order";
+  EXPECT_TRUE(shown().starts_with(u"\nFID Set: 1,2,3,")) << "in ascending order";
   EXPECT_TRUE(shown().ends_with(u",98,99"));
   EXPECT_EQ(ids->Add(100), S_OK);
   EXPECT_EQ(shown(), u"\nFID Set: 100 rows");

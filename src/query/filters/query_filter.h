@@ -32,7 +32,7 @@ class QueryFilter
   static const DocumentForm<QueryFilter> documentForm;
   QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
 
-  // What a filter that adds settings of its own extends. The other one is of the same class.
+  // A subclass with more settings extends these two. The argument is of the same class as this filter.
   virtual HRESULT copyTo(QueryFilter& target) noexcept;
   virtual HRESULT compare(QueryFilter& other, bool& equal) noexcept;
 
@@ -95,6 +95,7 @@ class QueryFilter
 
  private:
   HRESULT copyFilterDefs(QueryFilter& target) noexcept;
+  void clearBeforeLoad() noexcept;
   HRESULT readSingleFilterDefs(IStream* stream) noexcept;
   void appendSearch(std::u16string& text, std::u16string_view tables, std::u16string_view subFields,
                     std::u16string_view whereClause) const;
@@ -102,7 +103,7 @@ class QueryFilter
   void appendFilterDefs(std::u16string& text) const;
 
   std::u16string subFields_ = u"*", whereClause_;
-  std::u16string spatialReferenceFieldName_;  // whose shapes come in the output reference
+  std::u16string spatialReferenceFieldName_;  // the shape field that outputSpatialReference_ applies to
   Ref<ISpatialReference> outputSpatialReference_;
   double resolution_ = 0;
   Ref<IFIDSet> fidSet_;

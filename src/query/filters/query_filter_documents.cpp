@@ -1,4 +1,4 @@
-// How a query filter is kept in streams and XML.
+// The stream and XML forms of a query filter.
 #include "query/filters/query_filter.h"
 
 namespace vorn {
@@ -7,7 +7,7 @@ namespace {
 using Item = StreamForm<QueryFilter>::Item;
 using Element = DocumentForm<QueryFilter>::Element;
 
-// Versions below 1 are read as the third.
+// Stream versions below 1 are read as version 3.
 bool afterFirst(int16_t version) { return version != 1; }
 bool second(int16_t version) { return version == 2; }
 bool withList(int16_t version) { return version != 1 && version != 2; }
@@ -25,7 +25,10 @@ const StreamForm<QueryFilter> QueryFilter::streamForm(
      {.fromDocument = 4, .version = 4},
      {.fromDocument = 6, .version = 5}},
     {
-        &QueryFilter::subFields_,
+        Item(&QueryFilter::subFields_).reading([](QueryFilter& self, IStream* stream) {
+          self.clearBeforeLoad();  // runs here, after the version was accepted
+          return read(stream, self.subFields_);
+        }),
         &QueryFilter::whereClause_,
         &QueryFilter::spatialReferenceFieldName_,
         &QueryFilter::outputSpatialReference_,
@@ -40,7 +43,16 @@ const StreamForm<QueryFilter> QueryFilter::streamForm(
     },
     INT16_MIN);
 
-// The definitions one by one behind their count, as nobody writes them any more.
+// Keeps a truncated stream from leaving the old search mixed with parts of the new one.
+void QueryFilter::clearBeforeLoad() noexcept {
+  subFields_.clear();
+  whereClause_.clear();
+  spatialReferenceFieldName_.clear();
+  outputSpatialReference_ = nullptr;
+  resolution_ = 0;
+}
+
+// Stream version 2, which is never written, holds a count followed by the definitions.
 HRESULT QueryFilter::readSingleFilterDefs(IStream* stream) noexcept {
   if (!filterDefs_) RETURN_IF_FAILED(putref_FilterDefs(nullptr));
   RETURN_IF_FAILED(filterDefs_->RemoveAll());
@@ -69,7 +81,7 @@ const DocumentForm<QueryFilter> QueryFilter::documentForm = {
     Element(u"OutputTimeOffset", nullptr, u"TimeOffset", &QueryFilter::outputTimeOffset_).when(since<4>),
 };
 
-// The type stands in the document's own namespace, so that older readers know it.
+// Uses the document's own namespace for the type, so that readers of that document version recognize it.
 HRESULT QueryFilter::Serialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
   return guard([&] {
