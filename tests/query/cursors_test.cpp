@@ -1,4 +1,4 @@
-// The cursors that are set up by hand, over stored tables.
+// The cursors that are created by class id, tested over stored tables.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -35,7 +35,7 @@ class Values final : public Implements<Values, IVariantArray> {
 
 class CursorsTest : public testing::Test {
  protected:
-  // Numbers from 1 to 300, every tenth with the same name, one with a quote in it.
+  // Rows numbered 1 to 300. Every tenth is named "ten", and the name of row 7 contains a quote.
   CursorsTest() {
     const auto cursor = openInsert(table);
     for (int32_t i = 1; i <= 300; ++i) {
@@ -77,7 +77,7 @@ TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   Ids expected(250);
   std::iota(expected.begin(), expected.end(), 1);
   EXPECT_EQ(all, expected);
-  EXPECT_FALSE(next(cursor)) << "the end stays the end";
+  EXPECT_FALSE(next(cursor)) << "the cursor stays at its end";
 
   EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Ids{7});
   EXPECT_EQ(found(make<Values, IVariantArray>(std::vector{Variant::ofDate(45005)}), u"Day", true), Ids{5});
@@ -95,7 +95,7 @@ TEST_F(CursorsTest, RefuseKeysThatWouldBeSql) {
   EXPECT_EQ(cursor->NextRow(row.out()), E_FAIL);
 }
 
-TEST_F(CursorsTest, TellWhenALaterSearchFails) {
+TEST_F(CursorsTest, ReportTheFailureOfALaterBatch) {
   std::vector<Variant> many(250);
   for (int32_t i = 0; i < 250; ++i) many[i] = i + 1;
   ASSERT_EQ(setUp(make<Values, IVariantArray>(many), u"Number", false), S_OK);
@@ -103,7 +103,7 @@ TEST_F(CursorsTest, TellWhenALaterSearchFails) {
   ASSERT_EQ(query<IDataset>(table)->Delete(), S_OK) << lastError();
   for (int i = 0; i < 2; ++i) {
     Ref<IRow> row;
-    EXPECT_LT(cursor->NextRow(row.out()), 0) << "missing rows are no end";
+    EXPECT_LT(cursor->NextRow(row.out()), 0) << "a failure must not look like the end";
     EXPECT_FALSE(row);
   }
 }
@@ -129,6 +129,43 @@ TEST_F(CursorsTest, DescribeASearchWithoutRows) {
   EXPECT_FALSE(query<IFeatureCursor>(empty));
   EXPECT_EQ(empty->UpdateRow(nullptr), E_FAIL);
   EXPECT_EQ(empty->Flush(), S_FALSE);
+}
+
+TEST_F(CursorsTest, OfferFeatureMethodsForAFeatureClass) {
+  const auto wells = query<ITable>(newFeatureClass(
+      newWorkspace(folder.file("wells.db")), u"Wells",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)})));
+  const auto empty = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
+  ASSERT_EQ(empty->Setup(wells.get(), nullptr), S_OK);
+  const auto batched = create<IBatchedInQueryCursorImpl>(CLSID_BatchedInQueryCursorImpl);
+  ASSERT_EQ(batched->Setup(wells.get(), texts({u"1"}).get(), BString(u"OBJECTID"), VARIANT_FALSE, VARIANT_FALSE,
+                           nullptr, nullptr),
+            S_OK);
+  const struct {
+    Ref<IUnknown> cursor;
+    HRESULT next, refusal;
+    bool isDescribed;
+  } cases[] = {
+      {empty, S_FALSE, E_FAIL, false},
+      {batched, S_FALSE, E_FAIL, false},
+      {search(wells), S_FALSE, error::CursorOperationNotSupported, true},
+      {openInsert(wells), error::CursorOperationNotSupported, error::CursorOperationNotSupported, true},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    const auto features = query<IFeatureCursor>(each.cursor);
+    ASSERT_TRUE(features);
+    int32_t index = -1;
+    EXPECT_EQ(features->FindField(BString(u"Shape"), &index), S_OK);
+    EXPECT_EQ(index, 1);
+    EXPECT_TRUE(ask(*features, &IFeatureCursor::get_Fields));
+    Ref<IFeature> feature;
+    EXPECT_EQ(features->NextFeature(feature.out()), each.next);
+    EXPECT_EQ(features->Flush(), S_FALSE);
+    ASSERT_EQ(SetErrorInfo(0, nullptr), S_OK);
+    EXPECT_EQ(features->DeleteFeature(), each.refusal);
+    EXPECT_EQ(!lastError().empty(), each.isDescribed);
+  }
 }
 
 // --- Object cursor ---------------------------------------------------------------------------------
@@ -160,11 +197,11 @@ TEST_F(ObjectCursorTest, InsertsObjects) {
   ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << lastError();
   EXPECT_EQ(oid.vt, VT_I4);
   EXPECT_EQ(nameOf(oid.lVal), u"one");
-  EXPECT_EQ(valueOf(buffer, 0).lVal, oid.lVal) << "the buffer learns the new ids";
+  EXPECT_EQ(valueOf(buffer, 0).lVal, oid.lVal) << "the buffer receives the new ids";
   Ref<IRow> row;
   ASSERT_EQ(table->GetRow(oid.lVal, row.out()), S_OK);
   EXPECT_TRUE(equalValues(valueOf(buffer, 2), valueOf(row, 2)));
-  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << "the same values again are another row";
+  ASSERT_EQ(cursor->InsertRow(buffer.get(), oid.out()), S_OK) << "reusing the buffer inserts a second row";
   EXPECT_EQ(count(table), 2);
 
   EXPECT_EQ(cursor->NextRow(row.out()), error::CursorOperationNotSupported);
@@ -190,7 +227,7 @@ TEST_F(ObjectCursorTest, KeepsTheIdsOfTheCaller) {
   EXPECT_EQ(count(table), 1);
 }
 
-TEST_F(ObjectCursorTest, UpdatesAndDeletesTheRowsItHandedOut) {
+TEST_F(ObjectCursorTest, UpdatesAndDeletesTheCurrentRow) {
   for (const char16_t* name : {u"one", u"two", u"three"}) insert(table, {{}, name});
   const auto cursor = open(true, u"OBJECTID < 3");
   EXPECT_EQ(cursor->DeleteRow(), E_FAIL) << "no row yet";
@@ -200,7 +237,7 @@ TEST_F(ObjectCursorTest, UpdatesAndDeletesTheRowsItHandedOut) {
   EXPECT_EQ(cursor->UpdateRow(first.get()), S_OK) << lastError();
   EXPECT_EQ(nameOf(1), u"first");
   ASSERT_TRUE(next(cursor));
-  EXPECT_EQ(cursor->UpdateRow(first.get()), E_FAIL) << "the cursor went on";
+  EXPECT_EQ(cursor->UpdateRow(first.get()), E_FAIL) << "it is no longer the current row";
   EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
   EXPECT_EQ(cursor->DeleteRow(), error::FeatureDeleted);
   EXPECT_FALSE(next(cursor));

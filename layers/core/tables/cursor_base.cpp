@@ -7,15 +7,16 @@
 namespace vorn {
 namespace {
 
-// Null: as the table has them.
-Ref<ISpatialReference> wantedSystem(IQueryFilter* filter) {
+// Returns null if the filter is null or asks for no projection.
+Ref<ISpatialReference> outputReferenceOf(IQueryFilter* filter) {
   Ref<ISpatialReference> system;
   if (filter) check(filter->get_OutputSpatialReference(nullptr, system.out()));
   return system;
 }
 
-// A copy of the geometry in the system; null when it needn't move. `assumed`: its own when it tells none.
-Ref<IGeometry> movedTo(ISpatialReference* system, IGeometry& geometry, ISpatialReference* assumed = nullptr) {
+// Returns a copy of the geometry projected to `system`, or null if it needs no projection. `assumed` is
+// used for a geometry that has no spatial reference.
+Ref<IGeometry> projectedCopy(ISpatialReference* system, IGeometry& geometry, ISpatialReference* assumed = nullptr) {
   Ref<ISpatialReference> own = ask(geometry, &IGeometry::get_SpatialReference);
   if (!own) own = assumed;
   if (!own || !system || own.get() == system) return nullptr;
@@ -34,10 +35,10 @@ Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system)
   const vornSpatialRelEnum relation = ask(*spatial, &ISpatialFilter::get_SpatialRel);
   const Ref<IGeometry> geometry = ask(*spatial, &ISpatialFilter::get_Geometry);
   if (relation == vornSpatialRelUndefined || !geometry) return nullptr;
-  const Ref<IGeometry> moved = movedTo(system, *geometry, wantedSystem(filter).get());
+  const Ref<IGeometry> projected = projectedCopy(system, *geometry, outputReferenceOf(filter).get());
   Ref<ISpatialTest> test;
   check(create(CLSID_SpatialTest, test));
-  check(test->Init((moved ? moved : geometry).get(), relation,
+  check(test->Init((projected ? projected : geometry).get(), relation,
                    ask(*spatial, &ISpatialFilter::get_SpatialRelDescription)));
   return test;
 }
@@ -46,7 +47,7 @@ HRESULT CursorBase::SetupSpatialReference(IQueryFilter* filter, IFeatureClass* f
   return guard([&] {
     const auto dataset = query<IGeoDataset>(featureClass);
     stored_ = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
-    output_ = wantedSystem(filter);
+    output_ = outputReferenceOf(filter);
     if (!output_) output_ = stored_;
     if (!stored_) stored_ = output_;
   });
@@ -60,11 +61,12 @@ HRESULT CursorBase::ShapePassesFilter(IGeometry* shape, bool& passes) const noex
   passes = !test_;
   if (!test_ || !shape) return S_OK;
   return guard([&] {
-    const Ref<IGeometry> moved = movedTo(stored_.get(), *shape);
-    if (moved) check(moved->SnapToSpatialReference());  // as it was stored, or it would no longer touch anything
-    VARIANT_BOOL verdict = VARIANT_FALSE;
-    check(test_->Passes(moved ? moved.get() : shape, &verdict));
-    passes = verdict;
+    const Ref<IGeometry> projected = projectedCopy(stored_.get(), *shape);
+    // Snapping removes the projection's rounding error, which would separate shapes that touch.
+    if (projected) check(projected->SnapToSpatialReference());
+    VARIANT_BOOL result = VARIANT_FALSE;
+    check(test_->Passes(projected ? projected.get() : shape, &result));
+    passes = result;
   });
 }
 

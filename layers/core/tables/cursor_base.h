@@ -1,5 +1,4 @@
-// The part of a filter that concerns shapes, for cursors whose rows are in memory already. They find
-// the rows that a search of the table would: both ask spatialTestOf.
+// Evaluates the spatial condition of a query filter.
 #pragma once
 
 #include <vorn/geometry.h>
@@ -9,23 +8,30 @@
 
 namespace vorn {
 
-// The filter's spatial condition for shapes in the given system; null when it has none. A geometry
-// that doesn't say its system is in the one that the filter wants shapes in. The filter stays as it
-// is. Raises Failure.
+// Returns the filter's spatial condition, prepared for shapes in `system`, or null if it has none. A filter
+// geometry without a spatial reference is assumed to be in the filter's output spatial reference. Does not
+// change the filter. Throws on a failure.
 Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system);
 
+// A filter's spatial test and output spatial reference, for a cursor whose rows are already in memory.
+// Despite its name it implements no cursor methods; those are in cursors.h. It accepts the same rows as
+// a search of the stored table, which evaluates spatialTestOf inside its SQL statement.
+//
+//   check(spatial.SetupSpatialReference(filter, featureClass));
+//   check(spatial.SetupSpatialFilter(filter));
+//   check(spatial.RowPassesFilter(feature, passes));  // for each row
 class CursorBase {
  public:
-  // In this order. There may be no filter, and no class: that of rows without shapes.
+  // Call these two in this order. The filter may be null, and so may the class if the rows have no shapes.
   HRESULT SetupSpatialReference(IQueryFilter* filter, IFeatureClass* featureClass) noexcept;
   HRESULT SetupSpatialFilter(IQueryFilter* filter) noexcept;
 
-  // What shapes are handed out in: the filter's system, else the class's. Null: neither has one.
+  // The filter's output spatial reference, or else the class's; null if neither has one.
   ISpatialReference* outputSpatialReference() const noexcept { return output_.get(); }
   bool hasSpatialTest() const noexcept { return test_ != nullptr; }
 
-  // Judged in the class's system, by a copy where the shape is in another: lines that are straight in
-  // one bend in the next. Where there is a condition, a missing shape doesn't pass.
+  // Tests in the class's spatial reference, because a line that is straight in one projection is curved in
+  // another. A shape in another spatial reference is copied first. A null shape fails any spatial condition.
   HRESULT ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept;
   HRESULT RowPassesFilter(IFeature* feature, bool& passes) const noexcept;
 

@@ -5,29 +5,20 @@
 #include "framework/text/text.h"
 
 namespace vorn::storage {
+
 InsertCursor::InsertCursor(Table& table, Options options)
     : table_(&table),
       schema_(table.schema()),
       options_(options),
       watch_(table.connection(), schema_, table.schemaMark(), TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
-      writer_(table.connection(), schema_) {}
+      writer_(table.connection(), schema_) {
+  offerFeatures(schema_->shape >= 0);
+}
 
-// Nobody is left who could be told of a failure.
+// A failure cannot be reported here. Callers that need the result call Flush first.
 void InsertCursor::FinalRelease() noexcept {
   if (waiting_) static_cast<void>(guard([&] { table_->connection().flush(); }));
-}
-
-HRESULT InsertCursor::NextRow(IRow** row) noexcept {
-  if (!row) return E_POINTER;
-  *row = nullptr;
-  return refuse<ICursor>(error::CursorOperationNotSupported);
-}
-
-HRESULT InsertCursor::SetState(uint32_t state) noexcept {
-  if (state_) return S_FALSE;
-  state_ = state;
-  return S_OK;
 }
 
 void InsertCursor::requireNothingLost() {
@@ -37,7 +28,7 @@ void InsertCursor::requireNothingLost() {
 
 HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept {
   if (!buffer) return E_POINTER;
-  if (state_ == 1) return refuse<ICursor>(error::CursorInvalidated);
+  if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
     Connection& connection = table_->connection();
     uint64_t waiting = 0;
@@ -54,13 +45,13 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
     table_->ids().onInserted(id);
     if (keep.id) table_->ids().onStored(id);
-    RETURN_IF_FAILED(tellIds(*buffer, id, globalId, oid));
+    RETURN_IF_FAILED(returnIds(*buffer, id, globalId, oid));
     if (!options_.untold) table_->tellInserted(id);
     return S_OK;
   });
 }
 
-// 0: the database gives the next one.
+// Returns 0 to let SQLite assign the rowid.
 int64_t InsertCursor::chooseId(bool keep) {
   if (schema_->key < 0) return 0;
   const VARIANT& given = values_.value(schema_->key);
@@ -74,7 +65,8 @@ BString InsertCursor::chooseGlobalId(bool keep) {
   return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
 }
 
-HRESULT InsertCursor::tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
+// Writes the new row's ids to the buffer, and its ObjectID to `oid`, which may be null.
+HRESULT InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
   if (oid) VariantInit(oid);
   if (schema_->key < 0) return S_OK;
   const bool isShort = id == static_cast<int32_t>(id);

@@ -1,7 +1,7 @@
-// Inserts rows past the row objects: what stands in a row buffer goes straight into the table.
+// A cursor that writes the values of a row buffer directly to the table, without creating row objects.
 //
-// Rows of a buffering cursor wait until the next flush, with those of all others. When they get lost
-// on the way, the next call says so.
+// A buffering cursor leaves its rows uncommitted until the connection's next flush. If they are rolled
+// back before that, the cursor's next insert or Flush fails.
 #pragma once
 
 #include "core/errors.h"
@@ -13,26 +13,20 @@
 namespace vorn::storage {
 
 class InsertCursor final
-    : public Implements<InsertCursor, ICursor, When<FeatureCursor>, ICursorImpl, IXunRestoreRowImpl> {
+    : public Implements<InsertCursor, InsertingCursor, When<FeatureCursor>, CursorState, IXunRestoreRowImpl> {
  public:
   static constexpr ClassInfo about{.name = u"InsertCursor"};
 
   struct Options {
     bool buffering = false;
     bool keepingIds = false;
-    bool untold = false;  // for the product's own use: nobody hears of the rows
+    bool untold = false;  // listeners are not notified of the new rows; for internal use
   };
   InsertCursor(Table& table, Options options);
   void FinalRelease() noexcept override;
-  bool offers(const IFeatureCursor*) const noexcept { return schema_->shape >= 0; }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
-    return schema_->fieldObjects->FindField(name, index);
-  }
-  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, schema_->fieldObjects); }
-  HRESULT NextRow(IRow** row) noexcept override;
-  HRESULT UpdateRow(IRow*) noexcept override { return refuse<ICursor>(error::CursorOperationNotSupported); }
-  HRESULT DeleteRow() noexcept override { return refuse<ICursor>(error::CursorOperationNotSupported); }
+  IFields* fields() const noexcept { return schema_->fieldObjects.get(); }
+
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.id = options_.keepingIds, .globalId = options_.keepingIds}, oid);
   }
@@ -45,8 +39,6 @@ class InsertCursor final
     return insert(buffer, {.globalId = true}, oid);
   }
   HRESULT RestoreRow(IRowBuffer* buffer) noexcept override { return InsertRowWithIDs(buffer); }
-  HRESULT StartListener() noexcept override { return S_OK; }
-  HRESULT SetState(uint32_t state) noexcept override;
 
  private:
   struct Keep {
@@ -57,13 +49,12 @@ class InsertCursor final
   void requireNothingLost();
   int64_t chooseId(bool keep);
   BString chooseGlobalId(bool keep);
-  HRESULT tellIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
+  HRESULT returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 
   const Ref<Table> table_;
   const Table::Schema schema_;
   const Options options_;
-  uint32_t state_ = 0;
-  uint64_t waiting_ = 0;  // the number of the last rows that wait
+  uint64_t waiting_ = 0;  // identifies the uncommitted batch with this cursor's latest rows; 0 if none
   TableWatch watch_;
   RowValues values_;
   RowWriter writer_;

@@ -4,55 +4,59 @@ namespace vorn::storage {
 
 SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, Edits edits)
     : table_(&table),
-      isOfFeatures_(table.schema()->shape >= 0),
       hasKey_(table.schema()->key >= 0),
       isRecycling_(recycling),
       edits_(edits),
       walk_(table, std::move(query)),
-      rows_(table, table.schema(), walk_.query().fields(), walk_.query().output()) {}
+      rows_(table, table.schema(), walk_.query().fields(), walk_.query().output()) {
+  offerFeatures(table.schema()->shape >= 0);
+}
 
 SearchCursor::SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling)
     : table_(&table),
-      isOfFeatures_(table.schema()->shape >= 0),
       hasKey_(table.schema()->key >= 0),
       isRecycling_(recycling),
       edits_(Edits::None),
       walk_(table, std::move(ids)),
-      rows_(table, table.schema()) {}
-
-HRESULT SearchCursor::NextRow(IRow** row) noexcept {
-  if (!row) return E_POINTER;
-  *row = nullptr;
-  return attempt<ICursor>([&]() -> HRESULT {
-    if (!walk_.next()) {
-      current_ = nullptr;
-      return S_FALSE;
-    }
-    const HRESULT handed = attempt<ICursor>([&] { return hand(row); });
-    if (handed == E_OUTOFMEMORY) walk_.stay();  // or nobody would ever get the row
-    return handed;
-  });
+      rows_(table, table.schema()) {
+  offerFeatures(table.schema()->shape >= 0);
 }
 
-HRESULT SearchCursor::hand(IRow** row) {
-  if (isRecycling_) {
-    const Ref<IRow>& next = rows_.refill(walk_.values());
-    if (current_ != next) current_ = next;
-    return answer(row, next);
+Ref<IRow> SearchCursor::nextRow() {
+  if (!walk_.next()) {
+    current_ = nullptr;
+    return nullptr;
   }
-  Ref<IRow> next = rows_.make(walk_.values());
-  if (edits_ != Edits::None) current_ = next;
-  *row = next.detach();
-  return S_OK;
+  // If memory runs out, the walk stays on this row so that the next call can return it.
+  try {
+    return readRow();
+  } catch (const std::bad_alloc&) {
+    walk_.stay();
+    throw;
+  } catch (const Failure& failure) {
+    if (failure.result == E_OUTOFMEMORY) walk_.stay();
+    throw;
+  }
+}
+
+Ref<IRow> SearchCursor::readRow() {
+  if (isRecycling_) {
+    const Ref<IRow>& row = rows_.refill(walk_.values());
+    if (current_ != row) current_ = row;
+    return row;
+  }
+  Ref<IRow> row = rows_.make(walk_.values());
+  if (edits_ != Edits::None) current_ = row;
+  return row;
 }
 
 template <class Edit>
 HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
   if (edits_ == Edits::None || !walk_.query().findsRows()) return refuse<ICursor>(error::CursorOperationNotSupported);
-  if (state_ == 1) return refuse<ICursor>(error::CursorInvalidated);
+  if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   if (!current_) return refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {
-    std::optional<Connection::Change> change;  // until it ends, nobody else gives the row's number away
+    std::optional<Connection::Change> change;  // keeps other connections from reusing the rowid during the edit
     if (!hasKey_) change.emplace(table_->connection());
     if (walk_.isReplaced()) throw Failure(error::RowNotFound);
     const HRESULT edited = edit();
@@ -65,7 +69,7 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
 HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return editCurrent([&] {
-    if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"It isn't the cursor's current row.");
+    if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"The row is not the cursor's current row.");
     if (rowsEditThemselves()) return row->Store();
     table_->updateRow(*row, walk_.id());
     return S_OK;

@@ -29,7 +29,7 @@ HRESULT TableStoredClass::SearchRows(IQueryFilter* filter, VARIANT_BOOL recyclin
   return table().openSearch(filter, recycling, Edits::None, cursor);
 }
 HRESULT TableStoredClass::UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  return table().openSearch(filter, recycling, Edits::Untold, cursor);
+  return table().openSearch(filter, recycling, Edits::Silent, cursor);
 }
 HRESULT TableStoredClass::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
   return table().openInsert(buffered, Table::InsertMode::Silent, cursor);

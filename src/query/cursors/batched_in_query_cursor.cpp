@@ -1,5 +1,5 @@
-// The rows that belong to a list of keys, as when one asks for the attachments of many features. A
-// long list is searched in batches, one after the other.
+// A cursor over the rows whose key field has one of a list of values, such as the attachments of many
+// features. It searches a long list in batches.
 #include <unordered_set>
 #include <vector>
 
@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kBatchSize = 100;
 
-// As SQL has it: what a reader sees depends on the user's locale.
+// Formats dates and numbers for SQL, because their display text depends on the user's locale.
 std::u16string textOf(const VARIANT& value, vornFieldType type) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
   if (value.vt == VT_DATE) return toUtf16(sqlDate(value.date, type));
@@ -29,7 +29,7 @@ std::u16string textOf(const VARIANT& value, vornFieldType type) {
   return std::u16string(view(text.bstrVal));
 }
 
-// Calls `add` with every key of a list of texts or of values; nothing stands for no key.
+// Calls `add` with each key. Skips the nulls of a variant array and the empty strings of a string array.
 template <class Add>
 void forEachKey(IUnknown* keys, vornFieldType type, Add&& add) {
   int32_t count = 0;
@@ -76,10 +76,10 @@ bool isSqlNumber(std::u16string_view text) {
 }  // namespace
 
 class BatchedInQueryCursorImpl final
-    : public Implements<BatchedInQueryCursorImpl, ICursor, When<FeatureCursor>, IBatchedInQueryCursorImpl> {
+    : public Implements<BatchedInQueryCursorImpl, ReadingCursor, When<FeatureCursor>, IBatchedInQueryCursorImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_BatchedInQueryCursorImpl, .name = u"BatchedInQueryCursorImpl"};
-  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
+  static constexpr CursorResults cursorResults{.unsupported = E_FAIL, .describesErrors = false};
 
   HRESULT Setup(ITable* table, IUnknown* keys, BSTR keyField, VARIANT_BOOL quoteKeys, VARIANT_BOOL recycling,
                 BSTR subFields, BSTR whereClause) noexcept override {
@@ -99,7 +99,7 @@ class BatchedInQueryCursorImpl final
     if (!table || !keys || !filter) return E_POINTER;
     fields_ = nullptr;
     table_ = table;
-    isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
+    offerFeaturesOf(table);
     recycling_ = recycling;
     return guard([&] {
       filter_ = cloneOf(Ref<IQueryFilter>(filter));
@@ -107,38 +107,26 @@ class BatchedInQueryCursorImpl final
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
       searchNext();
-      Ref<IFields> fields;
-      check(inner_->get_Fields(fields.out()));
-      fields_ = cloneOf(fields);
+      fields_ = cloneOf(ask(*inner_, &ICursor::get_Fields));
       if (!fields_) throw Failure(E_FAIL);
     });
   }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
-    return fields_ ? fields_->FindField(name, index) : E_FAIL;
-  }
-  HRESULT get_Fields(IFields** fields) noexcept override {
-    RETURN_IF_FAILED(answer(fields, fields_));
-    return fields_ ? S_OK : E_FAIL;
-  }
-  HRESULT NextRow(IRow** row) noexcept override {
-    if (!row) return E_POINTER;
-    *row = nullptr;
-    if (!fields_) return E_FAIL;
-    return guard([&] {
-      for (;;) {
-        Ref<IRow> found;
-        if (inner_) check(inner_->NextRow(found.out()));
-        if (found && isFirstTime(found.get())) return answer(row, found);
-        if (!found && position_ == keys_.size()) return S_FALSE;
-        if (!found) searchNext();
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() {
+    if (!fields_) throw Failure(E_FAIL);
+    for (;;) {
+      Ref<IRow> row;
+      if (inner_) check(inner_->NextRow(row.out()));
+      if (row) {
+        if (isFirstTime(row.get())) return row;
+      } else if (position_ < keys_.size()) {
+        searchNext();
+      } else {
+        return nullptr;
       }
-    });
+    }
   }
-  HRESULT UpdateRow(IRow*) noexcept override { return E_FAIL; }
-  HRESULT DeleteRow() noexcept override { return E_FAIL; }
-  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override { return E_FAIL; }
-  HRESULT Flush() noexcept override { return S_FALSE; }
 
  private:
   void keepColumns(BSTR keyField) {
@@ -150,14 +138,14 @@ class BatchedInQueryCursorImpl final
     check(fields->get_Field(index, field.out()));
     check(field->get_Type(&keyType_));
     keyColumn_ = sqlName(view(keyField));
-    // Rows are known by their ids, whatever else the caller wants of them.
+    // The ObjectID is always fetched, because isFirstTime needs it.
     BString oidName;
     if (succeeded(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));
     BString clause;
     check(filter_->get_WhereClause(clause.out()));
     whereClause_ = clause.str();
   }
-  // As they stand in SQL, each once.
+  // Stores the distinct keys as SQL literals.
   void keepKeys(IUnknown* keys, bool quote) {
     keys_.clear();
     position_ = 0;
@@ -169,10 +157,10 @@ class BatchedInQueryCursorImpl final
     });
   }
 
-  // When it fails, the next call tries the same batch again.
+  // Opens the next batch. After a failure, the next call retries the same batch.
   void searchNext() {
     inner_ = nullptr;
-    if (keys_.empty()) return describeNothing();
+    if (keys_.empty()) return openEmptyCursor();
     const size_t end = std::min(position_ + kBatchSize, keys_.size());
     std::u16string condition = keyColumn_ + u" IN ( " + keys_[position_];
     for (size_t i = position_ + 1; i < end; ++i) condition += u", " + keys_[i];
@@ -182,7 +170,7 @@ class BatchedInQueryCursorImpl final
     if (!inner_) throw Failure(E_FAIL);
     position_ = end;
   }
-  void describeNothing() {
+  void openEmptyCursor() {
     const auto empty = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
     BString subFields;
     check(filter_->get_SubFields(subFields.out()));
@@ -190,8 +178,8 @@ class BatchedInQueryCursorImpl final
     inner_ = query<ICursor>(empty);
   }
 
-  // Two batches find one row when the database takes two keys for equal. Rows without an id can't be
-  // told apart.
+  // Two batches return the same row if the database considers two of the keys equal. A row without an
+  // ObjectID always counts as new.
   bool isFirstTime(IRow* row) {
     int64_t oid = -1;
     return failed(row->get_OID(&oid)) || delivered_.insert(oid).second;
@@ -201,12 +189,11 @@ class BatchedInQueryCursorImpl final
   Ref<IQueryFilter> filter_;
   Ref<ICursor> inner_;   // of the current batch
   Ref<IFields> fields_;  // null until the set-up is complete
-  bool isOfFeatures_ = false;
   VARIANT_BOOL recycling_ = VARIANT_FALSE;
   vornFieldType keyType_{};
   std::u16string keyColumn_, whereClause_;
   std::vector<std::u16string> keys_;
-  size_t position_ = 0;  // of the first key that wasn't searched yet
+  size_t position_ = 0;  // the index of the first key of the next batch
   std::unordered_set<int64_t> delivered_;
 };
 

@@ -1,4 +1,4 @@
-// Stands in for a search that has nothing to look for.
+// A cursor without rows. It describes the fields that a search of the table would return.
 #include <algorithm>
 
 #include <vorn/cursors.h>
@@ -20,39 +20,27 @@ Ref<ISQLSyntax> syntaxOf(ITable* table) {
 
 }  // namespace
 
-class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ICursor, When<FeatureCursor>, IEmptyCursorImpl> {
+class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ReadingCursor, When<FeatureCursor>, IEmptyCursorImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_EmptyCursorImpl, .name = u"EmptyCursorImpl"};
-  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
+  static constexpr CursorResults cursorResults{.unsupported = E_FAIL, .describesErrors = false};
 
   HRESULT Setup(ITable* table, BSTR subFields) noexcept override {
     if (!table) return E_POINTER;
-    isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
-    return guard([&] {
-      Ref<IFields> all;
-      check(table->get_Fields(all.out()));
-      fields_ = cloneOf(all);
+    offerFeaturesOf(table);
+    return attempt<IEmptyCursorImpl>([&] {
+      fields_ = cloneOf(ask(*table, &ITable::get_Fields));
       if (!fields_) throw Failure(E_FAIL);
-      choose(table, view(subFields));
+      mapFields(table, view(subFields));
     });
   }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
-    return index ? fields_->FindField(name, index) : E_POINTER;
-  }
-  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
-  HRESULT NextRow(IRow** row) noexcept override {
-    RETURN_IF_FAILED(answer(row, static_cast<IRow*>(nullptr)));
-    return S_FALSE;
-  }
-  HRESULT UpdateRow(IRow*) noexcept override { return E_FAIL; }
-  HRESULT DeleteRow() noexcept override { return E_FAIL; }
-  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override { return E_FAIL; }
-  HRESULT Flush() noexcept override { return S_FALSE; }
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() noexcept { return nullptr; }
 
  private:
-  // Gives the fields of the list their places in its order, and the others none.
-  void choose(ITable* table, std::u16string_view list) {
+  // Maps each listed field to its position in the list, and every other field to -1.
+  void mapFields(ITable* table, std::u16string_view list) {
     const auto info = query<IFieldsInfo>(fields_);
     if (!info) throw Failure(E_NOINTERFACE);
     if (list.empty() || list == u"*") return check(info->ResetFieldMap());
@@ -66,12 +54,11 @@ class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ICursor, When<F
     for (const std::u16string& name : splitSqlList(list)) {
       int32_t index = -1;
       check(fields_->FindFieldWithSyntax(syntax.get(), BString(name), &index));
-      if (index < 0) throw Failure(refuse<IEmptyCursorImpl>(error::ColumnNotFound, name));
+      if (index < 0) throw Failure(error::ColumnNotFound, name);
       map[index] = place++;
     }
   }
 
-  bool isOfFeatures_ = false;
   Ref<IFields> fields_ = create<IFields>(CLSID_Fields);
 };
 

@@ -1,8 +1,8 @@
-// The rows of a class as objects. An insert makes a row of the class, fills it and has it store itself;
-// an update cursor has the rows that it handed out store and delete themselves.
+// An insert or update cursor that edits through row objects, so that their hooks run. An insert creates a
+// row, fills it and calls Store. An update cursor calls Store or Delete on the row that it returned last.
 //
-// To keep ids that the caller brings along, the record goes into the table first and the row, now an
-// existing one, is stored over it.
+// To keep the caller's ids, an insert writes the record to the table first, and then stores the row object
+// over it.
 #include <vorn/cursors.h>
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
@@ -32,7 +32,7 @@ bool isBeingEdited(ITable* table) {
   return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
 }
 
-// A buffer's shape may still be in the system of another class than the one it was made for.
+// Projects the buffer's shape to the spatial reference of the class that the buffer was created for.
 void projectToOwnClass(IRowBuffer* buffer) {
   const auto projecting = query<IFeatureProject>(buffer);
   if (!projecting) return;
@@ -61,11 +61,10 @@ void copyOwnerFlags(IRowBuffer* from, IRow* to) {
 
 }  // namespace
 
-class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, ICursorImpl, ICursor, When<FeatureCursor>,
+class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, CursorState, ICursor, When<FeatureCursor>,
                                              IXunRestoreRowImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ObjectCursor, .name = u"ObjectCursor"};
-  bool offers(const IFeatureCursor*) const noexcept { return isOfFeatures_; }
 
   HRESULT Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept override;
   void FinalRelease() noexcept override { leaveTable(); }
@@ -95,13 +94,9 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, IC
   }
 
   HRESULT StartListener() noexcept override { return E_NOTIMPL; }
-  HRESULT SetState(uint32_t state) noexcept override {
-    if (state_) return S_FALSE;
-    state_ = state;
-    return S_OK;
-  }
 
  private:
+  enum class Mode { Insert, Update };
   struct Keep {
     bool oid = false, globalId = false, restore = false;
     bool any() const { return oid || globalId || restore; }
@@ -111,11 +106,11 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, IC
     if (const auto stored = query<IStoredClassImpl>(table_)) static_cast<void>(stored->RemoveOpenCursor(this));
     table_ = nullptr;
   }
-  // Whether the cursor is one of updates or of inserts, as the operation needs it, and still valid.
-  HRESULT require(bool forUpdate) noexcept {
-    constexpr uint32_t kInvalidated = 1;
-    if (!table_ || forUpdate != (search_ != nullptr)) return refuse<ICursor>(error::CursorOperationNotSupported);
-    return state_ == kInvalidated ? refuse<ICursor>(error::CursorInvalidated) : S_OK;
+  // Fails unless the cursor was set up in the given mode and is still valid.
+  HRESULT require(Mode mode) noexcept {
+    if (!table_ || mode != (search_ ? Mode::Update : Mode::Insert))
+      return refuse<ICursor>(error::CursorOperationNotSupported);
+    return isInvalidated() ? refuse<ICursor>(error::CursorInvalidated) : S_OK;
   }
 
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
@@ -124,11 +119,9 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, IC
   void copyValues(IRowBuffer* from, IRow* to);
 
   Ref<ITable> table_;
-  Ref<ICursor> search_;  // only of an update cursor
-  Ref<IRow> current_;    // the row that the search gave last
-  Ref<ICursor> records_;
-  bool isOfFeatures_ = false;
-  uint32_t state_ = 0;
+  Ref<ICursor> search_;   // null in insert mode
+  Ref<IRow> current_;     // the row that NextRow returned last
+  Ref<ICursor> records_;  // the table's direct insert cursor, opened on first use
   int32_t fieldCount_ = 0, oidField_ = -1, globalIdField_ = -1;
 };
 
@@ -137,8 +130,8 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
   leaveTable();
   search_ = records_ = nullptr;
   current_ = nullptr;
-  state_ = 0;
-  isOfFeatures_ = query<IFeatureClass>(table) != nullptr;
+  resetState();
+  offerFeaturesOf(table);
   Ref<IFields> fields;
   RETURN_IF_FAILED(table->get_Fields(fields.out()));
   RETURN_IF_FAILED(fields->get_FieldCount(&fieldCount_));
@@ -156,8 +149,7 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
 // --- Updating --------------------------------------------------------------------------------------
 
 HRESULT ObjectCursor::NextRow(IRow** row) noexcept {
-  if (!row) return E_POINTER;
-  *row = nullptr;
+  RETURN_IF_FAILED(clearOut(row));
   if (!search_) return refuse<ICursor>(error::CursorOperationNotSupported);
   const HRESULT result = search_->NextRow(current_.out());
   return succeeded(result) && current_ ? answer(row, current_) : result;
@@ -165,12 +157,12 @@ HRESULT ObjectCursor::NextRow(IRow** row) noexcept {
 
 HRESULT ObjectCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
-  RETURN_IF_FAILED(require(true));
+  RETURN_IF_FAILED(require(Mode::Update));
   return sameObject(row, current_.get()) ? current_->Store() : E_FAIL;
 }
 
 HRESULT ObjectCursor::DeleteRow() noexcept {
-  RETURN_IF_FAILED(require(true));
+  RETURN_IF_FAILED(require(Mode::Update));
   return current_ ? current_->Delete() : E_FAIL;
 }
 
@@ -178,7 +170,7 @@ HRESULT ObjectCursor::DeleteRow() noexcept {
 
 HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept {
   if (!buffer) return E_POINTER;
-  RETURN_IF_FAILED(require(false));
+  RETURN_IF_FAILED(require(Mode::Insert));
   Ref<IRow> row;
   bool isStored = false;
   const HRESULT result = guard([&] {
@@ -199,7 +191,7 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     const bool isSmall = id == static_cast<int32_t>(id);
     *oid = (isSmall ? Variant(static_cast<int32_t>(id)) : Variant(id)).detach();
   });
-  // A record whose row refused to be stored is none of the class's.
+  // Remove the record that makeRow inserted if the row could not be stored over it.
   if (failed(result) && isStored)
     if (const auto native = query<IRowImpl>(row)) static_cast<void>(native->DeleteFromTable());
   return result;
@@ -242,7 +234,7 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   return toId(keep.oid ? valueOf(buffer, oidField_) : oid);
 }
 
-// The buffer gets the new row's ids.
+// Copies the buffer's values to the row, and the row's new ids back to the buffer.
 void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   const auto source = query<IRowBufferImpl>(from), target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
