@@ -5,7 +5,7 @@
 
 namespace vorn {
 
-// A list of values as a caller brings it along.
+// A host's implementation of a list of values.
 class TestValues final : public Implements<TestValues, IFilterValues, Cloned, Streamed> {
  public:
   static constexpr ClassInfo about{.clsid = Guid{"0B7E64C1-52A9-4D0F-8E13-6C9A5F7D2B01"}, .name = u"TestValues"};
@@ -56,7 +56,7 @@ Ref<IFilterDef> onlyDefOf(const Ref<IUnknown>& filter) {
   return definition;
 }
 
-TEST(FilterDefsTest, AnXmlDefinitionGoesThroughEveryForm) {
+TEST(FilterDefsTest, AnXmlDefinitionIsClonedAndPersisted) {
   const auto definition = xmlDef();
   for (const auto& copy :
        {throughStream(definition.get()), throughXml(definition.get()), Ref<IUnknown>(cloned(definition))}) {
@@ -77,7 +77,7 @@ TEST(FilterDefsTest, AnXmlDefinitionGoesThroughEveryForm) {
   }
 }
 
-TEST(FilterDefsTest, FieldValuesAreCopiedAndKept) {
+TEST(FilterDefsTest, FieldValuesAreClonedAndPersisted) {
   static constexpr ClassRow kRows[] = {{u"TestValues", TestValues::about.clsid, classMaker<TestValues>}};
   const ObjectMap map(kRows);
   const auto definition = create<IFieldValuesFilterDef>(CLSID_FieldValuesFilterDef);
@@ -112,7 +112,7 @@ TEST(FilterDefsTest, ARecursiveDefinitionIsCopiedOnlyWhenComplete) {
   EXPECT_FALSE(none);
 }
 
-TEST(FilterDefsTest, AFilterCarriesThem) {
+TEST(FilterDefsTest, AFilterClonesPersistsAndShowsItsDefinitions) {
   const auto filter = filterWith({xmlDef()});
   const auto copy = cloned(filter);
   EXPECT_NE(onlyDefOf(copy), onlyDefOf(filter));
@@ -127,7 +127,7 @@ TEST(FilterDefsTest, AFilterCarriesThem) {
             u"\nUnknown filter definition");
 }
 
-// Streams of version 2 hold a count and the definitions one by one, with gaps.
+// Streams of version 2 hold a count and then the definitions, some of which may be null.
 TEST(FilterDefsTest, SingleDefinitionsOfOldStreamsAreRead) {
   Ref<IStream> stream;
   ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
@@ -149,7 +149,7 @@ TEST(FilterDefsTest, SingleDefinitionsOfOldStreamsAreRead) {
   ASSERT_EQ(query<IPersistStream>(filter)->Load(stream.get()), S_OK);
   EXPECT_EQ(bytesLeft(stream.get()), 0u);
   EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(after.out()), S_OK);
-  EXPECT_EQ(after, list) << "who holds the list sees what was read";
+  EXPECT_EQ(after, list) << "the existing list is refilled";
   EXPECT_TRUE(equal(onlyDefOf(filter).get(), xmlDef().get()));
   EXPECT_EQ(text(filter, &IQueryFilterDefinition::get_PostfixClause), u"ORDER BY a");
 }

@@ -1,4 +1,4 @@
-// Short ways to ask filters, for their tests.
+// Helpers for the filter tests.
 #pragma once
 
 #include <gtest/gtest.h>

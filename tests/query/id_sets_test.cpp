@@ -1,4 +1,4 @@
-// Sets of ids, judged by the standard library's, and the collections that are keyed by numbers.
+// Id sets, checked against std::set, and the collections that are keyed by numbers.
 #include <algorithm>
 #include <iterator>
 #include <random>
@@ -6,6 +6,8 @@
 
 #include <vorn/id_sets.h>
 
+#include "platform/answer.h"
+#include "platform/component.h"
 #include "platform/values/variant.h"
 #include "query/filters.h"
 #include "storage/rows.h"
@@ -24,7 +26,7 @@ template <class Walk>
 Ids walked(const Ref<Walk>& walk) {
   Ids ids;
   int64_t id = 0;
-  while (walk->Next(&id) == S_OK) ids.push_back(id);
+  while (fetched(walk->Next(&id))) ids.push_back(id);
   EXPECT_EQ(id, -1);
   return ids;
 }
@@ -47,7 +49,7 @@ std::vector<Ids> kindsOfIds() {
   return {dense, thin, wide};
 }
 
-TEST(FIDSetTest, ItHoldsWhatASetHolds) {
+TEST(FIDSetTest, BehavesLikeAStandardSet) {
   for (const Ids& ids : kindsOfIds()) {
     const auto set = create<IFIDSet>(CLSID_FIDSet);
     std::set<int64_t> expected;
@@ -96,7 +98,37 @@ TEST(FIDSetTest, SetsAreCombined) {
   }
 }
 
-TEST(FIDSetTest, AWalkSeesWhatComesAndGoesAhead) {
+// A host's set whose enumerator fails after the first id.
+class FailingIdSet final : public Implements<FailingIdSet, IFIDSet, IEnumIDs> {
+ public:
+  static constexpr ClassInfo about{.name = u"FailingIdSet"};
+  HRESULT Add(int64_t) noexcept override { return E_NOTIMPL; }
+  HRESULT Delete(int64_t) noexcept override { return E_NOTIMPL; }
+  HRESULT Find(int64_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT Count(int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT RemoveAll() noexcept override { return E_NOTIMPL; }
+  HRESULT get_IDs(IEnumIDs** ids) noexcept override { return answer(ids, this); }
+  HRESULT Reset() noexcept override { return S_OK; }
+  HRESULT Next(int64_t* id) noexcept override { return calls_++ == 0 ? answer(id, 1) : E_UNEXPECTED; }
+
+ private:
+  int calls_ = 0;
+};
+
+TEST(FIDSetTest, AFailingEnumeratorIsNotTakenForAShorterSet) {
+  Ref<IFIDSet> result;
+  EXPECT_EQ(query<IFIDSetOperator>(setOf({2}))->Union(make<FailingIdSet, IFIDSet>().get(), result.out()), E_UNEXPECTED);
+
+  const stored::Folder folder;
+  const auto table = stored::newTable(stored::newWorkspace(folder.file()), u"Towns",
+                                      stored::newFields({stored::newField(u"ID", vornFieldTypeOID)}));
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(make<FailingIdSet, IFIDSet>().get()), S_OK);
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->Search(filter.get(), VARIANT_FALSE, cursor.out()), E_UNEXPECTED);
+}
+
+TEST(FIDSetTest, AnEnumerationSeesChangesAheadOfIt) {
   const auto set = setOf({1, 2, 3, 100});
   int64_t id = 0;
   EXPECT_EQ(set->Next(&id), S_OK);
@@ -141,8 +173,8 @@ TEST(FIDSetTest, StreamsAndDocumentsReadBackEqual) {
   EXPECT_EQ(query<IQueryFilterText>(filter)->GetDisplayText({}, {}, {}), u"\nFID Set: 3,5,900000");
 }
 
-TEST(FIDSetTest, DamageIsSurvived) {
-  Ids ids(1500);  // one long list, one block of bits
+TEST(FIDSetTest, SurvivesDamagedInput) {
+  Ids ids(1500);  // one block stored as a bitmap and one as a list
   for (size_t i = 0; i < ids.size(); ++i) ids[i] = i < 1400 ? i * 3 : 70000 + i;
   const auto stream = saved(setOf(ids).get());
   const uint64_t size = bytesLeft(stream.get());
@@ -181,16 +213,16 @@ std::vector<int32_t> keys(const Ref<I>& walk, bool fromStart = true) {
   std::vector<int32_t> found;
   int32_t key = 0;
   if constexpr (std::is_same_v<I, IEnumIDMapping>) {
-    for (int32_t to = 0; walk->Next(&key, &to) == S_OK;) found.push_back(key);
+    for (int32_t to = 0; fetched(walk->Next(&key, &to));) found.push_back(key);
   } else if constexpr (std::is_same_v<I, IEnumFIDSet>) {
-    for (Ref<IFIDSet> set; walk->Next(&key, set.out()) == S_OK;) found.push_back(key);
+    for (Ref<IFIDSet> set; fetched(walk->Next(&key, set.out()));) found.push_back(key);
   } else {
-    for (Ref<IGUIDSet> set; walk->Next(&key, set.out()) == S_OK;) found.push_back(key);
+    for (Ref<IGUIDSet> set; fetched(walk->Next(&key, set.out()));) found.push_back(key);
   }
   return found;
 }
 
-TEST(IndexedSetsTest, FidSetsComeBucketByBucket) {
+TEST(IndexedSetsTest, FidSetsAreEnumeratedInBucketOrder) {
   const auto sets = create<IIndexedFIDSets>(CLSID_IndexedFIDSets);
   for (const int32_t key : {18, 1, 35, 0}) EXPECT_EQ(sets->Add(key, setOf({key}).get()), S_OK);
   const auto walk = query<IEnumFIDSet>(sets);
@@ -247,7 +279,7 @@ TEST(IndexedSetsTest, GuidSetsKeepTheFirstOneGiven) {
   EXPECT_EQ(walkTwiceAndRemove(2, 1), (std::vector{2, 3}));
 }
 
-TEST(IndexedObjectSetTest, OnlyTheSetsOwnObjectsArePurged) {
+TEST(IndexedObjectSetTest, OnlyObjectsWithoutOtherReferencesArePurged) {
   const auto set = create<IIndexedObjectSet>(CLSID_IndexedObjectSet),
              other = create<IIndexedObjectSet>(CLSID_IndexedObjectSet);
   const auto held = create<IUnknown>(CLSID_QueryFilter);
@@ -279,7 +311,7 @@ TEST(IndexedObjectSetTest, OnlyTheSetsOwnObjectsArePurged) {
   EXPECT_EQ(key, -1);
 }
 
-TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
+TEST(IndexedObjectCacheTest, DestroyedRowsLeaveTheCache) {
   const stored::Folder folder;
   const auto workspace = stored::newWorkspace(folder.file());
   const auto table =
@@ -298,7 +330,7 @@ TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
   Ref<IRow> found;
   EXPECT_EQ(cache->Find(1, found.out()), S_OK);
   EXPECT_EQ(found, first);
-  // Another object of the row takes it out, too; the first one then has nothing to do with the cache.
+  // Removing another object with the same ObjectID deregisters the first, whose destruction then has no effect.
   const auto twin = row(1);
   EXPECT_EQ(cache->Remove(twin.get()), S_OK);
   EXPECT_EQ(cache->Add(twin.get()), S_OK);
@@ -309,7 +341,7 @@ TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
   EXPECT_EQ(cache->Remove(twin.get()), S_OK);
 
   EXPECT_EQ(cache->Add(row(1).get()), S_OK);
-  EXPECT_EQ(cache->Find(1, found.out()), S_FALSE) << "the row is gone";
+  EXPECT_EQ(cache->Find(1, found.out()), S_FALSE) << "the row object was destroyed";
 
   const auto set = create<IIndexedObjectSet>(CLSID_IndexedObjectSet);
   const auto second = row(2);
@@ -317,7 +349,7 @@ TEST(IndexedObjectCacheTest, RowsLeaveWhenTheyGo) {
   EXPECT_EQ(set->Add(3, row(3).get()), S_OK);
   EXPECT_EQ(cache->AddFromSet(set.get()), S_OK);
   EXPECT_EQ(get(set, &IIndexedObjectSet::get_Count), 0);
-  EXPECT_EQ(get(cache, &IObjectCache::get_Count), 1) << "nobody else held the third";
+  EXPECT_EQ(get(cache, &IObjectCache::get_Count), 1) << "only the set referenced the third row";
   EXPECT_EQ(cache->Remove(second.get()), S_OK);
   EXPECT_EQ(cache->Add(second.get()), S_OK);
 }

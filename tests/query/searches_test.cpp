@@ -1,4 +1,4 @@
-// Filters at work: the rows of a stored table that they find, in which order and form.
+// Searches of a stored table: which rows a filter finds, in which order, and with which values.
 #include <cmath>
 #include <numeric>
 
@@ -24,7 +24,7 @@ class SearchesTest : public testing::Test {
         square(8, 8, 5),               // 3 half in
         square(-5, -5, 30),            // 4 around
         square(50, 50, 5),             // 5 far away
-        {{8, 20}, {20, 20}, {20, 8}},  // 6 only the bounds meet
+        {{8, 20}, {20, 20}, {20, 8}},  // 6 only the envelopes intersect
         square(0, 0, 10),              // 7 the same
     };
     int32_t rent = 700;
@@ -46,7 +46,7 @@ class SearchesTest : public testing::Test {
                  newField(u"Rent", vornFieldTypeInteger)})));
 };
 
-// Every condition that a filter can have, and an order.
+// Combines a where clause, a spatial relation, an id set, an order and a limit.
 Ref<IQueryFilter> everythingAtOnce(const Ref<IGeometry>& area) {
   const auto filter = lying(vornSpatialRelRelation, area, u"Rent < 650", vornSearchOrderAttribute);
   EXPECT_EQ(query<ISpatialFilter>(filter)->put_GeometryField(BString(u"Shape")), S_OK);
@@ -59,8 +59,7 @@ Ref<IQueryFilter> everythingAtOnce(const Ref<IGeometry>& area) {
   return filter;
 }
 
-// A filter that was kept somewhere is worth nothing unless it finds the same rows again.
-TEST_F(SearchesTest, CopiesAndStoredFiltersFindWhatTheFilterFinds) {
+TEST_F(SearchesTest, ClonedAndPersistedFiltersFindTheSameRows) {
   const auto area = polygon(square(0, 0, 10));
   const struct {
     Ref<IQueryFilter> filter;
@@ -98,13 +97,13 @@ TEST_F(SearchesTest, RowsCarryTheFieldsThatWereAdded) {
   const auto row = next(search(plots, filter));
   EXPECT_EQ(valueOf(row, 3).lVal, 650);
   EXPECT_EQ(view(valueOf(row, 2).bstrVal), u"Plot");
-  EXPECT_EQ(valueOf(row, 1).vt, VT_EMPTY) << "nobody asked for the shape";
+  EXPECT_EQ(valueOf(row, 1).vt, VT_EMPTY) << "the shape is not among the sub-fields";
   EXPECT_EQ(filter->AddField(BString(u"Colour")), S_OK);
   Ref<ICursor> rows;
   EXPECT_EQ(plots->Search(filter.get(), VARIANT_TRUE, rows.out()), error::ColumnNotFound);
 }
 
-TEST_F(SearchesTest, ShapesComeInTheSystemThatIsAskedFor) {
+TEST_F(SearchesTest, ShapesAreProjectedToTheOutputSpatialReference) {
   const auto shapeOf = [](const Ref<IRow>& row) {
     Ref<IGeometry> shape;
     EXPECT_EQ(query<IFeature>(row)->get_Shape(shape.out()), S_OK);
@@ -126,7 +125,7 @@ TEST_F(SearchesTest, ShapesComeInTheSystemThatIsAskedFor) {
     }
   }
 
-  // The area that is searched may lie in another system, too.
+  // The filter geometry may also have another spatial reference than the table.
   const auto area = polygon(square(49, 49, 7));
   EXPECT_EQ(area->putref_SpatialReference(system().get()), S_OK);
   EXPECT_EQ(area->Project(reference(kWgs84).get()), S_OK);

@@ -1,4 +1,4 @@
-// Spatial filters: what they add to a query filter, by class id.
+// The settings that a spatial filter adds to a query filter.
 #include <vorn/errors.h>
 
 #include "platform/component.h"
@@ -32,7 +32,7 @@ TEST(SpatialFilterTest, ItIsAQueryFilterToo) {
   EXPECT_EQ(clsid, CLSID_SpatialFilter);
 }
 
-// A geometry of somebody else's, which can't be related to others.
+// A host's geometry that does not implement IRelationalOperator.
 class Blob final : public Implements<Blob, IGeometry> {
  public:
   static constexpr ClassInfo about{.name = u"Blob"};
@@ -47,14 +47,14 @@ class Blob final : public Implements<Blob, IGeometry> {
   HRESULT SnapToSpatialReference() noexcept override { return E_NOTIMPL; }
 };
 
-TEST(SpatialFilterTest, AGeometryMustBeAbleToRelate) {
+TEST(SpatialFilterTest, TheGeometryMustSupportRelationalOperators) {
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   const auto blob = make<Blob, IGeometry>();
   EXPECT_EQ(filter->SetGeometryEx(blob.get(), VARIANT_TRUE), error::InvalidFilterGeometry);
   EXPECT_EQ(takeErrorText(), u"The geometry property of the spatial filter is invalid.");
   Ref<IGeometry> held;
   EXPECT_EQ(filter->get_Geometry(held.out()), S_OK);
-  EXPECT_EQ(held, blob) << "callers can see what was given";
+  EXPECT_EQ(held, blob) << "the filter keeps the rejected geometry";
   EXPECT_EQ(filter->SetGeometryEx(point(1, 2).get(), VARIANT_TRUE), S_OK);
   EXPECT_EQ(get(filter, &ISpatialFilter::get_FilterOwnsGeometry), VARIANT_TRUE);
   EXPECT_EQ(filter->putref_Geometry(nullptr), S_OK);
@@ -93,7 +93,7 @@ TEST(SpatialFilterTest, StreamsAndDocumentsOfEveryVersionReadBackEqual) {
   expectDamageIsSurvived(filter.get());
 }
 
-TEST(SpatialFilterTest, TheRelationIsShownBehindTheSql) {
+TEST(SpatialFilterTest, TheRelationIsShownAfterTheSql) {
   const auto filter = townsWithin();
   const auto shown = [&] { return query<IQueryFilterText>(filter)->GetDisplayText(u"Towns", u"", u""); };
   const std::u16string sql = u"SQL: SELECT * FROM Towns WHERE Population > 1000 LIMIT 7 OFFSET 5";

@@ -9,14 +9,17 @@
 #include "platform/answer.h"
 
 namespace vorn {
+namespace {
 
-// "OBJECTID IN (", by the name that the table gives its ids.
-static std::u16string startOfIdClause(ITable* table) {
+// Returns "OBJECTID IN (", with the table's own name for the ObjectID field.
+std::u16string startOfIdClause(ITable* table) {
   BString field;
   check(table->get_OIDFieldName(field.out()));
-  if (field.empty()) throw Failure(refuse<ITable>(error::NoOidField));
+  if (field.empty()) throw Failure(error::NoOidField);
   return sqlName(field.view()) + u" IN (";
 }
+
+}  // namespace
 
 HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
   clone = nullptr;
@@ -25,22 +28,20 @@ HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) 
 
 HRESULT CursorUtil::CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept {
   if (!table) return E_POINTER;
-  return guard([&] { clause = startOfIdClause(table) + toUtf16(fmt::format("{})", fmt::join(ids, ","))); });
+  return attempt<ITable>([&] { clause = startOfIdClause(table) + toUtf16(fmt::format("{})", fmt::join(ids, ","))); });
 }
 
 HRESULT CursorUtil::CreateIDWhereClause(ITable* table, ITable* idTable, std::u16string_view idField,
                                         std::u16string_view numberField, int32_t number,
                                         std::u16string& clause) noexcept {
   if (!table || !idTable) return E_POINTER;
-  return guard([&]() -> HRESULT {
+  return attempt<ITable>([&] {
     const auto dataset = query<IDataset>(idTable);
-    if (!dataset) return E_NOINTERFACE;
-    BString name;
-    RETURN_IF_FAILED(dataset->get_Name(name.out()));
+    if (!dataset) throw Failure(E_NOINTERFACE, u"The table of ids is not a dataset.");
+    const BString name = ask(*dataset, &IDataset::get_Name);
     clause = startOfIdClause(table);
     clause.append(u"SELECT ").append(sqlName(idField)).append(u" FROM ").append(sqlName(name.view()));
     clause.append(u" WHERE ").append(sqlName(numberField)).append(toUtf16(fmt::format(" = {})", number)));
-    return S_OK;
   });
 }
 

@@ -1,4 +1,4 @@
-// How cursors narrow a search down to ids that they know already.
+// Helpers that restrict a search to a list of ids.
 #pragma once
 
 #include <span>
@@ -12,20 +12,21 @@
 namespace vorn {
 
 namespace CursorUtil {
-// The caller's filter stays as it is.
+// Returns E_POINTER for a null filter.
 HRESULT CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept;
 
-// The condition that a row of the table has one of the ids,
+// Builds the condition that a row's ObjectID is one of `ids`. Returns error::NoOidField for a table without
+// ObjectIDs.
 HRESULT CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept;
-// or one of those that another table of the workspace lists under a number.
+// The same for the ids in `idTable`: the values of `idField` in the rows whose `numberField` is `number`.
 HRESULT CreateIDWhereClause(ITable* table, ITable* idTable, std::u16string_view idField,
                             std::u16string_view numberField, int32_t number, std::u16string& clause) noexcept;
 
-// The filter's own condition goes on to hold.
+// Combines the filter's where clause and `clause` with AND.
 HRESULT AddIDWhereClause(IQueryFilter* filter, std::u16string_view clause) noexcept;
 }  // namespace CursorUtil
 
-// Joins texts by commas, in parts that fit between the parentheses of an IN.
+// Joins strings with commas, in parts that are each short enough for an SQL IN list.
 class MultiPartStringList {
  public:
   void Add(std::u16string_view text) {
@@ -37,7 +38,7 @@ class MultiPartStringList {
   const std::vector<std::u16string>& GetStringLists() const noexcept { return parts_; }
 
  private:
-  static constexpr size_t kLongestList = 1000;  // databases refuse more
+  static constexpr size_t kLongestList = 1000;  // some databases reject longer lists
   size_t size_ = 0;
   std::vector<std::u16string> parts_;
 };

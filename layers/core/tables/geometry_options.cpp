@@ -6,8 +6,8 @@
 
 namespace vorn {
 
-// Generalizing comes first, or it would take away what densifying adds. The maximum deviation is always
-// kept to: all segments are straight.
+// Generalizes first, since that would remove the vertices that densifying adds. The maximum deviation needs
+// no handling, because all segments are straight.
 HRESULT FdaCoreUtil::ApplyGeometryResultOptions(IGeometry* geometry, IGeometryResultOptions* options) noexcept {
   if (!geometry || !options) return E_POINTER;
   const auto vertices = query<IVertexDensity>(geometry);

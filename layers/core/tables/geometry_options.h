@@ -1,11 +1,12 @@
-// Gives the geometries of a result as many vertices as its reader asked for.
+// Generalizes and densifies the geometries of a query result.
 #pragma once
 
 #include <vorn/geometry_exchange.h>
 
 namespace vorn::FdaCoreUtil {
 
-// In place. Only lines and polygons change; a length or an offset that isn't above 0 is not set.
+// Changes lines and polygons in place, and leaves other geometries alone. A length or offset of 0 or less
+// is ignored.
 HRESULT ApplyGeometryResultOptions(IGeometry* geometry, IGeometryResultOptions* options) noexcept;
 
 }  // namespace vorn::FdaCoreUtil

@@ -6,8 +6,25 @@
 #include "framework/streams/stream.h"
 
 namespace vorn {
+namespace {
 
-static constexpr uint64_t bitOf(uint16_t id) { return uint64_t{1} << (id % 64); }
+constexpr uint64_t bitOf(uint16_t id) { return uint64_t{1} << (id % 64); }
+
+uint64_t combineBits(vornSetOperation operation, uint64_t a, uint64_t b) noexcept {
+  switch (operation) {
+    case vornSetUnion:
+      return a | b;
+    case vornSetIntersection:
+      return a & b;
+    case vornSetDifference:
+      return a & ~b;
+    case vornSetSymmetricDifference:
+      return a ^ b;
+  }
+  return 0;
+}
+
+}  // namespace
 
 // --- One block -----------------------------------------------------------------------------------------
 
@@ -58,7 +75,7 @@ bool IdSet::Block::remove(uint16_t id) noexcept {
   return true;
 }
 
-void IdSet::Block::spread(Words& bits) const noexcept {
+void IdSet::Block::toBitmap(Words& bits) const noexcept {
   bits.fill(0);
   std::ranges::copy(words, bits.begin());
   for (const uint16_t id : listed) bits[id / 64] |= bitOf(id);
@@ -83,8 +100,8 @@ bool IdSet::Block::operator==(const Block& other) const noexcept {
   if (count != other.count) return false;
   if (words.empty() == other.words.empty()) return listed == other.listed && words == other.words;
   Words bits, otherBits;
-  spread(bits);
-  other.spread(otherBits);
+  toBitmap(bits);
+  other.toBitmap(otherBits);
   return bits == otherBits;
 }
 
@@ -125,22 +142,8 @@ size_t IdSet::copyFrom(int64_t first, std::span<int64_t> ids) const noexcept {
   return copied;
 }
 
-static uint64_t combine(vornSetOperation operation, uint64_t a, uint64_t b) noexcept {
-  switch (operation) {
-    case vornSetUnion:
-      return a | b;
-    case vornSetIntersection:
-      return a & b;
-    case vornSetDifference:
-      return a & ~b;
-    case vornSetSymmetricDifference:
-      return a ^ b;
-  }
-  return 0;
-}
-
 IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {
-  const bool keepsOwn = combine(operation, 1, 0), keepsOthers = combine(operation, 0, 1);
+  const bool keepsOwn = combineBits(operation, 1, 0), keepsOthers = combineBits(operation, 0, 1);
   IdSet result;
   const auto put = [&](int64_t upper, Block block) {
     if (block.count == 0) return;
@@ -157,9 +160,9 @@ IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {
       ++others;
     } else {
       Words a, b;
-      own->second.spread(a);
-      others->second.spread(b);
-      for (size_t i = 0; i < kWords; ++i) a[i] = combine(operation, a[i], b[i]);
+      own->second.toBitmap(a);
+      others->second.toBitmap(b);
+      for (size_t i = 0; i < kWords; ++i) a[i] = combineBits(operation, a[i], b[i]);
       put(own->first, Block(a));
       ++own;
       ++others;
@@ -170,8 +173,8 @@ IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {
 
 // --- Streams -------------------------------------------------------------------------------------------
 
-// The number of blocks; for each its upper bits, its count and its ids: a list of the lower bits up to
-// kMostListed, a bit for each beyond.
+// The format is the number of blocks, then for each block its upper bits, its count and its ids. Up to
+// kMostListed ids are written as a list of their lower bits, more as a bitmap.
 HRESULT write(IStream* stream, const IdSet& ids) noexcept {
   RETURN_IF_FAILED(write(stream, static_cast<int64_t>(ids.blocks_.size())));
   for (const auto& [upper, block] : ids.blocks_) {
@@ -189,7 +192,8 @@ HRESULT write(IStream* stream, const IdSet& ids) noexcept {
 }
 
 HRESULT read(IStream* stream, IdSet& ids) noexcept {
-  return guard([&]() -> HRESULT {
+  return guard([&] {
+    constexpr char16_t kDamaged[] = u"The stored id set is damaged.";
     constexpr int64_t kLargestUpper = INT64_MAX >> IdSet::kBits;
     IdSet result;
     int64_t blocks = 0, last = -kLargestUpper - 2;
@@ -198,7 +202,7 @@ HRESULT read(IStream* stream, IdSet& ids) noexcept {
       int32_t count = 0;
       check(read(stream, upper));
       check(read(stream, count));
-      if (upper <= last || upper > kLargestUpper || count < 1) return E_FAIL;
+      if (upper <= last || upper > kLargestUpper || count < 1) throw Failure(E_FAIL, kDamaged);
       IdSet::Words bits{};
       std::array<uint16_t, IdSet::kMostListed> list;
       if (count > std::ssize(list)) {
@@ -208,13 +212,12 @@ HRESULT read(IStream* stream, IdSet& ids) noexcept {
         for (int32_t i = 0; i < count; ++i) bits[list[i] / 64] |= bitOf(list[i]);
       }
       IdSet::Block block(bits);
-      if (std::cmp_not_equal(block.count, count)) return E_FAIL;
+      if (std::cmp_not_equal(block.count, count)) throw Failure(E_FAIL, kDamaged);
       result.blocks_.emplace_hint(result.blocks_.end(), upper, std::move(block));
       result.count_ += count;
       last = upper;
     }
     ids = std::move(result);
-    return S_OK;
   });
 }
 

@@ -1,8 +1,8 @@
-// Sets of object ids, for millions of them.
+// A set of ObjectIDs that scales to millions.
 //
-// Ids that lie together share a block: a list while they are few, a bit for each when they are many.
-// A table's ids so take a bit to eight bytes each, and whatever comes or goes moves no more than a
-// block.
+// Ids with the same upper 48 bits share a block, which is a sorted list while it is small and a bitmap
+// after that. The ids of a typical table take between one bit and eight bytes each, and adding or removing
+// one moves data only within its block.
 #pragma once
 
 #include <array>
@@ -19,27 +19,27 @@ class IdSet {
  public:
   int64_t count() const noexcept { return count_; }
   bool contains(int64_t id) const noexcept;
-  bool add(int64_t id);              // whether it is new
-  bool remove(int64_t id) noexcept;  // whether it was there
+  bool add(int64_t id);              // returns false if the id was present
+  bool remove(int64_t id) noexcept;  // returns false if the id was absent
   void clear() noexcept { *this = {}; }
 
-  // The smallest ids from `first` on, as many as there is room for, in order. Answers how many.
+  // Fills `ids` in ascending order with the ids not less than `first`. Returns how many it copied.
   size_t copyFrom(int64_t first, std::span<int64_t> ids) const noexcept;
   IdSet combined(vornSetOperation operation, const IdSet& other) const;
   friend bool operator==(const IdSet& a, const IdSet& b) noexcept { return a.blocks_ == b.blocks_; }
 
   friend HRESULT write(IStream* stream, const IdSet& ids) noexcept;
-  friend HRESULT read(IStream* stream, IdSet& ids) noexcept;  // damage leaves the set as it is
+  friend HRESULT read(IStream* stream, IdSet& ids) noexcept;  // a failure leaves the set unchanged
 
  private:
   friend class IdWalk;
-  static constexpr int kBits = 16;  // of an id within its block
+  static constexpr int kBits = 16;  // the lower bits of an id, which its block stores
   static constexpr size_t kMostListed = 1024, kWords = (size_t{1} << kBits) / 64;
   using Words = std::array<uint64_t, kWords>;
 
   struct Block {
-    std::vector<uint16_t> listed;  // in order
-    std::vector<uint64_t> words;   // instead, once the list was too long
+    std::vector<uint16_t> listed;  // sorted
+    std::vector<uint64_t> words;   // the bitmap; replaces the list once that exceeds kMostListed
     size_t count = 0;
 
     explicit Block(uint16_t id) : listed{id}, count(1) {}
@@ -47,12 +47,12 @@ class IdSet {
     bool has(uint16_t id) const noexcept;
     bool add(uint16_t id);
     bool remove(uint16_t id) noexcept;
-    void spread(Words& bits) const noexcept;
+    void toBitmap(Words& bits) const noexcept;
     template <class T>
     size_t copyFrom(uint16_t first, int64_t base, std::span<T> ids) const noexcept;
     bool operator==(const Block& other) const noexcept;
   };
-  // Tells a walk that the set isn't the one it knew.
+  // Counts modifications, including assignment, so that an IdWalk can detect that its buffered ids are stale.
   struct Changes {
     uint32_t count = 0;
     Changes() = default;
@@ -60,12 +60,13 @@ class IdSet {
     Changes& operator=(const Changes&) noexcept { return ++count, *this; }
   };
 
-  std::map<int64_t, Block> blocks_;  // by the upper bits; none is empty
+  std::map<int64_t, Block> blocks_;  // keyed by the upper bits; no block is empty
   int64_t count_ = 0;
   Changes changes_;
 };
 
-// Goes through a set upwards; what is added behind the last id while it does comes too.
+// Iterates over a set in ascending order. The set may change meanwhile: each call returns the smallest id
+// that is greater than the previous one.
 class IdWalk {
  public:
   bool next(const IdSet& ids, int64_t& id) noexcept;

@@ -19,8 +19,8 @@ Variant valueAt(IRowBuffer& row, int32_t index) {
   return value;
 }
 
-// Shapes, blobs and timestamps are changed in place, by clients and by recycling cursors.
-Variant ownValueAt(IRowBuffer& row, int32_t index) {
+// Clones object values, because clients and recycling cursors change shapes, blobs and timestamps in place.
+Variant clonedValueAt(IRowBuffer& row, int32_t index) {
   Variant value = valueAt(row, index);
   const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr;
   if (copy) value = copy;
@@ -30,7 +30,7 @@ Variant ownValueAt(IRowBuffer& row, int32_t index) {
 class CopyTarget {
  public:
   explicit CopyTarget(IRowBuffer& row)
-      : row_(row), inside_(query<IRowBufferImpl>(&row)), fields_(ask(row, &IRowBuffer::get_Fields)) {}
+      : row_(row), impl_(query<IRowBufferImpl>(&row)), fields_(ask(row, &IRowBuffer::get_Fields)) {}
 
   Ref<IField> field(int32_t index) const {
     Ref<IField> found;
@@ -41,18 +41,18 @@ class CopyTarget {
   HRESULT write(int32_t index, IField& field, vornFieldType type, const Variant& value) const {
     const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
     if (value.vt == VT_EMPTY || (isId && value.isNull())) return unset(index);
-    if (!inside_ || (!isId && ask(field, &IField::get_Editable))) return row_.put_Value(index, &value);
+    if (!impl_ || (!isId && ask(field, &IField::get_Editable))) return row_.put_Value(index, &value);
     if (const auto feature = type == vornFieldTypeGeometry ? query<IFeatureBufferImpl>(&row_) : nullptr)
       if (const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr)
         return feature->SetShape(shape.get());
-    if (!isId) return inside_->WriteValue(index, &value);
-    if (type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return inside_->PutGuidValue(index, value.bstrVal);
-    if (const auto oid = wholeNumberOf(value); oid && type == vornFieldTypeOID) return inside_->PutOID64(*oid);
+    if (!isId) return impl_->WriteValue(index, &value);
+    if (type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return impl_->PutGuidValue(index, value.bstrVal);
+    if (const auto oid = wholeNumberOf(value); oid && type == vornFieldTypeOID) return impl_->PutOID64(*oid);
     return refuse<IRowBuffer>(error::ValueTypeMismatch, ask(field, &IField::get_Name).view());
   }
 
  private:
-  // No operation takes a value back, so it goes out of its slot. A host's own row can only be told null.
+  // No method unsets a value, so this clears its slot directly. A row implemented by a host gets null instead.
   HRESULT unset(int32_t index) const {
     if (valueAt(row_, index).vt == VT_EMPTY) return S_OK;
     const auto own = query<IRowSetup>(&row_);
@@ -72,7 +72,7 @@ class CopyTarget {
   }
 
   IRowBuffer& row_;
-  const Ref<IRowBufferImpl> inside_;
+  const Ref<IRowBufferImpl> impl_;
   const Ref<IFields> fields_;
 };
 
@@ -92,7 +92,7 @@ HRESULT FdaCoreUtil::CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::
     const CopyTarget to(*target);
     int32_t shape = -1;
     const auto copy = [&](int32_t from, IField& field, vornFieldType type) {
-      check(to.write(map[from], field, type, ownValueAt(*source, from)));
+      check(to.write(map[from], field, type, clonedValueAt(*source, from)));
     };
     for (int32_t from = 0; from < std::ssize(map); ++from) {
       if (map[from] == -1) continue;
@@ -103,7 +103,7 @@ HRESULT FdaCoreUtil::CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::
       else
         copy(from, *field, type);
     }
-    // Last: it brings the area and the length that it has in the target's system.
+    // The shape is copied last, because setting it recomputes area and length in the target's spatial reference.
     if (shape != -1) copy(shape, *to.field(map[shape]), vornFieldTypeGeometry);
   });
 }

@@ -1,4 +1,4 @@
-// Values on their way from one row into another.
+// Copies values from one row to another.
 #pragma once
 
 #include <span>
@@ -8,14 +8,13 @@
 
 namespace vorn::FdaCoreUtil {
 
-// A field map has, for each field of a source, the index of the target's field that takes its value;
-// -1: none does. This one is for rows with the same fields.
+// A field map holds, for each source field, the index of the target field, or -1 to skip the field. This
+// builds the map for two rows with the same fields.
 HRESULT SetupIdentityFieldMap(IFields* fields, std::vector<int32_t>& map) noexcept;
 
-// Also what no client may write: fields that aren't editable, and ids. A target that is to stay the
-// record that it is needs -1 for those. What the source doesn't hold is unset in the target too, so one
-// buffer serves many rows. The rows share no shape and no blob afterwards. The first value that the
-// target refuses ends the copy.
+// Copies every mapped value, including ids and fields that are not editable; map the ids to -1 to keep the
+// target's own. A value that is unset in the source becomes unset in the target, so one buffer can be
+// reused for many rows. Shapes and blobs are cloned. Stops at the first value that the target rejects.
 HRESULT CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept;
 
 }  // namespace vorn::FdaCoreUtil

@@ -20,15 +20,17 @@ RowSlots::~RowSlots() {
 }
 
 RowFactory::RowFactory(ITable& table, RowLayout layout) : table_(table), layout_(std::move(layout)) {
-  if (!layout_.fields) throw Failure(E_INVALIDARG);
+  if (!layout_.fields) throw Failure(E_INVALIDARG, u"The row layout has no fields.");
   check(create(CLSID_MemoryStream, carrier_));
 }
 
 Ref<IRow> RowFactory::make(RowSlots slots) {
   Ref<IRowSetup> row;
   check(create(layout_.rowClass, row));
-  setUp(*row, slots.handOver());  // the row frees them from here on, whatever happens
-  return query<IRow>(row);
+  setUp(*row, slots.handOver());  // the row owns the slots now, even if its setup fails
+  Ref<IRow> made = query<IRow>(row);
+  if (!made) throw Failure(E_NOINTERFACE, u"The table's row class does not implement IRow.");
+  return made;
 }
 
 void RowFactory::setUp(IRowSetup& row, std::span<RowValueSlot> slots) {
@@ -39,11 +41,9 @@ void RowFactory::setUp(IRowSetup& row, std::span<RowValueSlot> slots) {
 }
 
 HRESULT FdaCoreUtil::CreateRowBuffer(ITable& table, const RowLayout& layout, IRowBuffer** buffer) noexcept {
-  if (!buffer) return E_POINTER;
-  *buffer = nullptr;
-  return guard([&] {
+  return produce<ITable>(buffer, [&] {
     RowFactory factory(table, layout);
-    *buffer = factory.make(RowSlots(ask(*layout.fields, &IFields::get_FieldCount))).detach();
+    return factory.make(RowSlots(ask(*layout.fields, &IFields::get_FieldCount)));
   });
 }
 

@@ -1,4 +1,4 @@
-// How a table, stored or not, comes by its row objects.
+// Creates the row objects of a table, whether it is stored or in memory.
 #pragma once
 
 #include <span>
@@ -10,7 +10,7 @@
 
 namespace vorn {
 
-// A row's values until the row has them. New ones are empty, and none counts as written.
+// Owns a row's value slots until they are handed over to the row. New slots are empty and not marked as written.
 class RowSlots {
  public:
   explicit RowSlots(size_t count);
@@ -24,32 +24,32 @@ class RowSlots {
   size_t count_;
 };
 
-// What a table's rows are. An index is -1 where there is no such field.
+// Describes the rows of a table. An index is -1 if there is no such field.
 struct RowLayout {
   Guid rowClass;
-  Ref<IFields> fields;  // their map tells the slot of each
+  Ref<IFields> fields;  // their field map gives each field's slot
   int32_t oidField = -1;
   int32_t shapeField = -1;
 };
 
-// Whoever holds this holds the table. Raises Failure.
+// The table must outlive the factory. Methods throw on a failure.
 class RowFactory {
  public:
   RowFactory(ITable& table, RowLayout layout);
   const Ref<IFields>& fields() const noexcept { return layout_.fields; }
 
   Ref<IRow> make(RowSlots slots);
-  // For a row that is used again: its own slots hold another record now.
+  // Sets up a recycled row again, after its slots were filled with another record.
   void setUp(IRowSetup& row, std::span<RowValueSlot> slots);
 
  private:
   ITable& table_;
   const RowLayout layout_;
-  Ref<IByteBufferStream> carrier_;  // hands the slots over
+  Ref<IByteBufferStream> carrier_;  // passes the slots to IRowSetup::Setup
 };
 
 namespace FdaCoreUtil {
-// With a place for every field, and no value in any.
+// Creates a buffer with an empty slot for every field.
 HRESULT CreateRowBuffer(ITable& table, const RowLayout& layout, IRowBuffer** buffer) noexcept;
 }  // namespace FdaCoreUtil
 

@@ -14,7 +14,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
       query_(std::move(query)),
       source_(query_.isWholeTable() && query_.findsRows() ? Source::Table : Source::Search),
       watch_(connection(), table_, table.schemaMark(), query_.fields()) {
-  prepare();  // a clause that is no SQL fails now, not at the first row
+  prepare();  // invalid SQL fails here, not at the first row
 }
 
 RowWalk::RowWalk(const Table& table, std::vector<int64_t> ids)
@@ -44,10 +44,10 @@ void RowWalk::prepare() {
 }
 
 bool RowWalk::step() {
-  if (std::exchange(isAgain_, false)) return true;
+  if (std::exchange(repeatsRow_, false)) return true;
   if (failed(failure_)) throw Failure(failure_);
   if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
-  isRunning_ = false;  // should this step fail
+  isRunning_ = false;  // stays false if the step throws
   if (!statement_.step()) {
     isAtEnd_ = true;
     setReading(false);
@@ -56,18 +56,18 @@ bool RowWalk::step() {
   isRunning_ = true;
   if (query_.findsRows()) id_ = statement_.integer(query_.idColumn());
   if (source_ == Source::List)
-    while (ids_[nextId_++] != id_) {  // passed over: they are gone
+    while (ids_[nextId_++] != id_) {  // skips the ids of rows that do not exist
     }
   return true;
 }
 
 bool RowWalk::start() {
-  if (wasStarted_ && source_ == Source::Search) {  // it broke off, and nobody knows where
+  if (wasStarted_ && source_ == Source::Search) {  // a step failed, and a search cannot resume
     failure_ = error::CursorInvalidated;
     throw Failure(failure_);
   }
   if (source_ != Source::Copies) watch_.require();
-  // After a step that failed it goes on behind the last row, too.
+  // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
   if (!statement_) prepare();
   switch (source_) {
@@ -98,25 +98,25 @@ bool RowWalk::start() {
 
 void RowWalk::park() noexcept {
   if (!isRunning_) return;
-  if (const HRESULT noted = guard([&] { noteRest(); }); failed(noted)) failure_ = noted;
+  if (const HRESULT saved = guard([&] { saveRemainder(); }); failed(saved)) failure_ = saved;
   if (std::exchange(wasParked_, true))
     statement_.reset();
   else
-    statement_ = {};  // another one goes on
-  isRunning_ = isAgain_ = false;
+    statement_ = {};  // resuming needs different SQL
+  isRunning_ = repeatsRow_ = false;
 }
 
-void RowWalk::noteRest() {
-  // Rows that come in from now on are not walked through: who copies every row would never end.
-  const bool reusesNumbers = query_.findsRows() && (table_->key < 0 || table_->id < 0);
-  if ((source_ == Source::Table || reusesNumbers) && last_ == INT64_MAX)
+void RowWalk::saveRemainder() {
+  // Rows inserted from now on are excluded, or a loop that inserts a copy of each row would never end.
+  const bool reusesRowids = query_.findsRows() && (table_->key < 0 || table_->id < 0);
+  if ((source_ == Source::Table || reusesRowids) && last_ == INT64_MAX)
     last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
-  if (reusesNumbers && !reused_) reused_.emplace(connection(), *table_, last_);
-  if (source_ == Source::Table) id_ -= isAgain_;
-  if (source_ == Source::List) nextId_ -= isAgain_;
-  if (source_ == Source::Copies && isAgain_) nextCopy_ -= query_.fields().size();
+  if (reusesRowids && !reused_) reused_.emplace(connection(), *table_, last_);
+  if (source_ == Source::Table) id_ -= repeatsRow_;
+  if (source_ == Source::List) nextId_ -= repeatsRow_;
+  if (source_ == Source::Copies && repeatsRow_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
-  for (bool hasRow = isAgain_ || statement_.step(); hasRow; hasRow = statement_.step()) {
+  for (bool hasRow = repeatsRow_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (query_.findsRows()) {
       ids_.push_back(statement_.integer(query_.idColumn()));
       continue;

@@ -1,12 +1,13 @@
-// The rows that a search finds, one after the other, whatever is written between two of them.
+// Iterates over the results of a search, and stays correct if the table is written between two rows.
 //
-// A row that matches when the walk comes to it, or when something is written before that, is handed
-// out with the values that it has by then. One that is gone is passed over.
+// Each row is returned with the values that it has when the walk reaches it; deleted rows are skipped.
+// Before a write, the connection parks the walk, which closes its statement and records how to resume.
+// That depends on the walk's source:
 //
-//   Table    walks through the whole table and can go on behind any row
-//   Search   runs the search's statement             something is written -> List, or Copies
-//   List     fetches the rows whose numbers are known
-//   Copies   hands out what was found: results that are no rows can't be found again
+//   Table    scans the whole table in rowid order, and resumes after the last rowid
+//   Search   runs the query's statement; parking collects the remaining results into List or Copies
+//   List     fetches rows by rowid
+//   Copies   returns saved values, for results that have no rowid by which to fetch them again
 #pragma once
 
 #include <memory>
@@ -22,24 +23,25 @@ namespace vorn::storage {
 
 class RowWalk final : private Reader {
  public:
-  // Of the table as it is now.
+  // The results of the query, which must be built from the table's current schema.
   RowWalk(const Table& table, TableQuery query);
-  // The rows with these numbers, in this order.
+  // The rows with these rowids, in this order.
   RowWalk(const Table& table, std::vector<int64_t> ids);
 
   const TableQuery& query() const noexcept { return query_; }
 
-  // On to the next row; false at the end. Raises CursorInvalidated when the table is another one now.
+  // Moves to the next row; returns false at the end. Throws CursorInvalidated if the table was dropped or
+  // lost one of the query's fields.
   bool next() {
     while (step())
       if (!isReplaced()) return true;
     return false;
   }
-  // Whether another row has the number of this one by now.
+  // Whether the current row was deleted and its rowid given to a new row.
   bool isReplaced() const { return reused_ && reused_->contains(id_); }
-  // The row could not be used: the next one is this one again.
-  void stay() noexcept { isAgain_ = true; }
-  // The fields of the search in their order. Until something is written.
+  // Makes the following call to next return the current row again.
+  void stay() noexcept { repeatsRow_ = true; }
+  // The current row, with the query's fields as its first columns. Valid until the next write.
   sqlite3_stmt* values() const noexcept { return statement_.get(); }
   int64_t id() const noexcept { return id_; }
 
@@ -51,9 +53,9 @@ class RowWalk final : private Reader {
 
   void prepare();
   bool step();
-  bool start();  // false: nothing is left
+  bool start();  // starts or resumes the statement; returns false if no rows are left
   void park() noexcept override;
-  void noteRest();
+  void saveRemainder();
 
   const Table::Schema table_;
   TableQuery query_;
@@ -64,17 +66,17 @@ class RowWalk final : private Reader {
   bool wasStarted_ = false;
   bool isRunning_ = false;
   bool isAtEnd_ = false;
-  bool isAgain_ = false;
-  HRESULT failure_ = S_OK;  // why there is no next row
+  bool repeatsRow_ = false;
+  HRESULT failure_ = S_OK;  // once set, every further step throws it
   int64_t id_ = INT64_MIN;
 
-  // What is left when something is written.
-  int64_t last_ = INT64_MAX;  // the last row, behind which others came in
+  // How to resume after a write.
+  int64_t last_ = INT64_MAX;  // the largest rowid when the walk was first parked
   std::optional<ReusedNumbers> reused_;
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;
-  std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // Copies: one result behind the other
+  std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // Copies: the values, row by row
   size_t nextCopy_ = 0;
 };
 

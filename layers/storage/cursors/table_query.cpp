@@ -35,8 +35,8 @@ bool is(const SqlToken& token, std::u16string_view word) {
   return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
 }
 
-// An order, a grouping, a limit. What goes on with the condition before it, or brings in other rows,
-// is none of them.
+// Accepts only ORDER BY, GROUP BY and LIMIT, so that a postfix clause can neither extend the where clause
+// nor add rows through a compound select.
 std::string postfixOf(std::u16string_view text) {
   const SqlClause clause(text);
   SqlTokenizer tokenizer(text);
@@ -62,7 +62,7 @@ bool isDistinctPrefix(std::u16string_view text) {
   throw Failure(error::InvalidSql, std::u16string(text));
 }
 
-// "F", "T.F" and their quoted forms.
+// Returns the index of the field named "Field" or "Table.Field", quoted or not. Throws if there is none.
 int fieldOf(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
   if (const int whole = table.find(name); whole >= 0) return whole;
@@ -87,7 +87,7 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   check(filter->get_WhereClause(clause.out()));
   const bool hasClause = !isEmpty(clause.view());
   readIds(filter);
-  if (hasClause) require(toUtf8(SqlClause(clause.view()).print()));
+  if (hasClause) addCondition(toUtf8(SqlClause(clause.view()).print()));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
@@ -121,7 +121,7 @@ void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
 }
 
-void TableQuery::require(std::string_view condition) {
+void TableQuery::addCondition(std::string_view condition) {
   rest_ += rest_.empty() ? " WHERE (" : " AND (";
   rest_ += condition;
   rest_ += ')';
@@ -135,11 +135,11 @@ void TableQuery::readIds(IQueryFilter* filter) {
   Ref<IEnumIDs> ids;
   check(set->get_IDs(ids.out()));
   check(ids->Reset());
-  for (int64_t id = 0; ids->Next(&id) == S_OK;) ids_.push_back(id);
-  require(fmt::format("{}.{} IN (SELECT vorn$id FROM vorn_ids(?{}))", table_, kRowId, int{kIds}));
+  for (int64_t id = 0; fetched(ids->Next(&id));) ids_.push_back(id);
+  addCondition(fmt::format("{}.{} IN (SELECT vorn$id FROM vorn_ids(?{}))", table_, kRowId, int{kIds}));
 }
 
-// The boxes of the index find the shapes, unless the clause is to find the rows.
+// The spatial index preselects the candidates, unless the filter asks to search by its where clause first.
 void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
   spatialTest_ = spatialTestOf(filter, table.reference.get());
   if (!spatialTest_) return;
@@ -150,14 +150,14 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
-    require(
+    addCondition(
         fmt::format("{}.{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
                     "AND vorn$y0 <= ?{})",
                     table_, kRowId, spatialIndexName(table.id), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax}));
-  require(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
+  addCondition(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
 }
 
-// What each definition asks for, when it is a condition that the workspace knows.
+// Adds a condition for each filter definition. Only XML definitions are supported.
 void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitions) {
   int32_t count = 0;
   check(definitions.get_Count(&count));
@@ -165,13 +165,13 @@ void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitio
     Ref<IFilterDef> definition;
     check(definitions.get_Element(i, definition.out()));
     const auto xml = query<IXMLFilterDef>(definition);
-    // Better no rows than those that the condition was to keep out.
-    if (!xml) throw Failure(error::NotSupported, u"The workspace knows no such condition.");
+    // Ignoring a definition would return rows that the caller meant to exclude.
+    if (!xml) throw Failure(error::NotSupported, u"The workspace supports only XML filter definitions.");
     BString name, expression;
     check(xml->get_FieldName(name.out()));
     check(xml->get_Expression(expression.out()));
-    require(fmt::format("vorn_xpath({}.{}, {})", table_, table.fields[fieldOf(table, name.str())].sqlName,
-                        toUtf8(sqlText(expression.view()))));
+    addCondition(fmt::format("vorn_xpath({}.{}, {})", table_, table.fields[fieldOf(table, name.str())].sqlName,
+                             toUtf8(sqlText(expression.view()))));
   }
 }
 
@@ -209,7 +209,7 @@ std::string TableQuery::count() const {
 }
 
 void TableQuery::bind(Statement& statement) const {
-  // The database passes over parameters that the statement doesn't have.
+  // Binding a parameter that the statement does not use has no effect.
   idList_ = ids_;
   bindIds(statement, kIds, idList_);
   statement.bind(kXMin, bounds_.XMin);

@@ -1,4 +1,4 @@
-// What a filter asks of a table, as SQL.
+// Translates a query filter into SQL for one table.
 #pragma once
 
 #include <string>
@@ -15,28 +15,31 @@ namespace vorn::storage {
 
 class TableQuery {
  public:
-  // Without a filter: every row, every field. Raises Failure for what can't be asked.
+  // A null filter selects every row and field. Throws if the filter is invalid for the table.
   TableQuery(const TableSchema& table, IQueryFilter* filter);
 
-  // The fields to fetch, in the order in which they were asked for.
+  // The fields to fetch, in the order that the filter lists them.
   const std::vector<int>& fields() const noexcept { return fields_; }
-  // Rows that are to be stored again need their ObjectID.
+  // Adds the ObjectID field, which rows need in order to be stored. Does nothing for a DISTINCT query.
   void addKey(const TableSchema& table);
-  // Every row of the table, so that one can go on behind any of them.
+  // Whether the query has no condition, order or limit.
   bool isWholeTable() const noexcept { return rest_.empty(); }
-  // Whether the results can be found again. Not those of a view, nor equal ones that were put together.
+  // Whether each result has a rowid. Those of a view, or of DISTINCT without the ObjectID, have none.
   bool findsRows() const noexcept { return idColumn_ >= 0; }
-  // The system in which shapes are wanted; null: as they are.
+  // The spatial reference to project shapes to; null leaves them as stored.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
 
-  // Statements have to be bound before they run, and the query to live until they ended.
-  std::string columns() const;                         // the fields and, unless it is one of them, the row's number
-  int idColumn() const noexcept { return idColumn_; }  // where that is; -1: the results are no rows
+  // The select list: the fields, followed by the rowid unless it is one of them.
+  std::string columns() const;
+  // The position of the rowid in the select list; -1 if the results have none.
+  int idColumn() const noexcept { return idColumn_; }
+
+  // A statement prepared from this SQL must be passed to bind, and the query must outlive its execution.
   std::string select() const;
   std::string selectIds() const;
   std::string count() const;
   void bind(Statement& statement) const;
-  static constexpr int kParameters = 8;  // the first ones of a statement may be the query's
+  static constexpr int kParameters = 8;  // parameters 1 to kParameters are reserved for the query
 
  private:
   void readFilter(const TableSchema& table, IQueryFilter* filter);
@@ -47,7 +50,7 @@ class TableQuery {
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
-  void require(std::string_view condition);
+  void addCondition(std::string_view condition);
   std::string from(std::string_view columns) const;
 
   std::vector<int> fields_;
@@ -55,17 +58,17 @@ class TableQuery {
   int idColumn_ = -1;
   std::string table_;
   std::string fieldColumns_;
-  std::string rest_;  // what follows the table
+  std::string rest_;  // the SQL after the table name
   std::vector<int64_t> ids_;
-  mutable IdList idList_;  // refers to ids_ for a statement that runs
+  mutable IdList idList_;  // the view of ids_ that a running statement reads
   Ref<ISpatialTest> spatialTest_;
-  WKSEnvelope bounds_;  // no shape that passes lies outside
+  WKSEnvelope bounds_;  // every shape that passes the test intersects this box
   Ref<ISpatialReference> output_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
 };
 
-// Gives a database what searches call.
+// Registers the SQL functions that these queries call.
 void registerSearchFunctions(sqlite3* database);
 
 }  // namespace vorn::storage

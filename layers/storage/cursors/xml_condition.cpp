@@ -19,20 +19,20 @@ using Expression = std::unique_ptr<xmlXPathCompExpr, Free>;
 
 Context contextOf(xmlDoc* document) {
   Context context(xmlXPathNewContext(document));
-  if (context) context->error = [](void*, xmlErrorPtr) {};  // nothing goes to the terminal
+  if (context) context->error = [](void*, xmlErrorPtr) {};  // keeps libxml2 from printing errors
   return context;
 }
 
-void holds(sqlite3_context* call, int, sqlite3_value** values) {
-  // Read once for a whole search.
+void evaluateXPath(sqlite3_context* call, int, sqlite3_value** values) {
+  // SQLite caches the compiled expression while the statement runs.
   constexpr int kExpression = 1;
   auto* expression = static_cast<xmlXPathCompExpr*>(sqlite3_get_auxdata(call, kExpression));
-  Expression read;
+  Expression compiled;
   if (!expression) {
     const Context context = contextOf(nullptr);
-    if (context) read.reset(xmlXPathCtxtCompile(context.get(), sqlite3_value_text(values[kExpression])));
-    if (!read) return sqlite3_result_error(call, "The XPath expression can't be read.", -1);
-    expression = read.get();
+    if (context) compiled.reset(xmlXPathCtxtCompile(context.get(), sqlite3_value_text(values[kExpression])));
+    if (!compiled) return sqlite3_result_error(call, "The XPath expression is invalid.", -1);
+    expression = compiled.get();
   }
   const auto* text = static_cast<const char*>(sqlite3_value_blob(values[0]));
   constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
@@ -40,8 +40,8 @@ void holds(sqlite3_context* call, int, sqlite3_value** values) {
       text ? xmlReadMemory(text, sqlite3_value_bytes(values[0]), nullptr, nullptr, kOptions) : nullptr);
   const Context context = document ? contextOf(document.get()) : nullptr;
   sqlite3_result_int(call, context && xmlXPathCompiledEvalToBoolean(expression, context.get()) == 1);
-  if (read)
-    sqlite3_set_auxdata(call, kExpression, read.release(),
+  if (compiled)
+    sqlite3_set_auxdata(call, kExpression, compiled.release(),
                         [](void* old) { xmlXPathFreeCompExpr(static_cast<xmlXPathCompExpr*>(old)); });
 }
 
@@ -49,7 +49,7 @@ void holds(sqlite3_context* call, int, sqlite3_value** values) {
 
 void registerXmlConditions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
-  if (sqlite3_create_function_v2(database, "vorn_xpath", 2, kFlags, nullptr, holds, nullptr, nullptr, nullptr))
+  if (sqlite3_create_function_v2(database, "vorn_xpath", 2, kFlags, nullptr, evaluateXPath, nullptr, nullptr, nullptr))
     throw std::bad_alloc();
 }
 

@@ -1,12 +1,12 @@
-// Conditions on what stands in XML columns.
+// XPath conditions on XML columns.
 #pragma once
 
 #include <sqlite3.h>
 
 namespace vorn::storage {
 
-// Gives a database the function vorn_xpath(document, expression): 1 when the expression holds for the
-// document, 0 when it doesn't or when there is no readable document.
+// Registers the SQL function vorn_xpath(document, expression). It returns 1 if the expression is true for
+// the document, and 0 if it is false or the document is null or malformed.
 void registerXmlConditions(sqlite3* database);
 
 }  // namespace vorn::storage

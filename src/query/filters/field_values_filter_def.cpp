@@ -1,4 +1,4 @@
-// A field and the values that it may have.
+// A filter condition that restricts a field to a list of values.
 #include <vorn/query.h>
 
 #include "core/persistence/stream_form.h"

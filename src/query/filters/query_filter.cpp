@@ -9,7 +9,7 @@
 namespace vorn {
 namespace {
 
-// Better shared than a search that finds other rows or brings them in another form.
+// Shares an object that cannot be cloned, because dropping it would change the results of the search.
 template <class I>
 Ref<I> copiedOrShared(const Ref<I>& source) {
   const Ref<I> copy = cloneOf(source);
@@ -62,8 +62,7 @@ HRESULT QueryFilter::SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept {
 // --- Copy and comparison -------------------------------------------------------------------------------
 
 HRESULT QueryFilter::Clone(IClone** clone) noexcept {
-  if (!clone) return E_POINTER;
-  *clone = nullptr;
+  RETURN_IF_FAILED(clearOut(clone));
   const auto copy = create<IClone>(classInfo().clsid);
   QueryFilter* target = implementationOf<QueryFilter>(copy.get(), classInfo().clsid);
   if (!target) return E_FAIL;
@@ -77,7 +76,8 @@ HRESULT QueryFilter::Assign(IClone* source) noexcept {
   return other ? other->copyTo(*this) : E_FAIL;
 }
 
-// A text or an output form that this filter lacks leaves the target's as it is.
+// The target keeps its own sub-fields, where clause, output spatial reference and time offset where this
+// filter has none.
 HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
   return guard([&]() -> HRESULT {
     if (!subFields_.empty()) target.subFields_ = subFields_;
@@ -100,7 +100,7 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
   });
 }
 
-// One by one: the list would copy itself through a stream, which not every definition has.
+// Clones each definition, because the list clones itself through a stream and not all definitions support that.
 HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
   Ref<IFilterDefs> copies;
   RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
@@ -117,8 +117,7 @@ HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
 }
 
 HRESULT QueryFilter::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
-  if (!equal) return E_POINTER;
-  *equal = VARIANT_FALSE;
+  RETURN_IF_FAILED(clearOut(equal));
   QueryFilter* filter = implementationOf<QueryFilter>(other, classInfo().clsid);
   bool same = false;
   if (filter) RETURN_IF_FAILED(compare(*filter, same));
@@ -126,7 +125,7 @@ HRESULT QueryFilter::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
   return same ? S_OK : S_FALSE;
 }
 
-// Only what decides which rows come and in which form; clauses around the search don't count.
+// Ignores the prefix and postfix clauses, the filter definitions, the offset, the limit and the options.
 HRESULT QueryFilter::compare(QueryFilter& other, bool& equal) noexcept {
   equal = subFields_ == other.subFields_ && whereClause_ == other.whereClause_ && resolution_ == other.resolution_;
   if (equal) RETURN_IF_FAILED(compareObjects(fidSet_.get(), other.fidSet_.get(), equal));

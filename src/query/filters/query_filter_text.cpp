@@ -1,4 +1,4 @@
-// A query filter as a line of SQL for logs and people.
+// Formats a query filter as SQL for logs and diagnostics. Values that cannot be read are left out.
 #include <fmt/format.h>
 
 #include "framework/text/utf8.h"
@@ -10,7 +10,7 @@ namespace {
 std::u16string number(int64_t value) { return toUtf16(fmt::to_string(value)); }
 
 template <class I>
-BString ask(I* object, HRESULT (I::*getter)(BSTR*) noexcept) noexcept {
+BString stringOrEmpty(I* object, HRESULT (I::*getter)(BSTR*) noexcept) noexcept {
   BString text;
   static_cast<void>((object->*getter)(text.out()));
   return text;
@@ -54,8 +54,10 @@ void QueryFilter::appendFIDSet(std::u16string& text) const {
     return;
   }
   Ref<IEnumIDs> ids;
-  if (succeeded(fidSet_->get_IDs(ids.out())) && ids)
-    for (int64_t id = 0; ids->Next(&id) == S_OK;) text.append(number(id)) += u',';
+  static_cast<void>(guard([&] {
+    check(fidSet_->get_IDs(ids.out()));
+    for (int64_t id = 0; ids && fetched(ids->Next(&id));) text.append(number(id)) += u',';
+  }));
   text.pop_back();
 }
 
@@ -67,9 +69,9 @@ void QueryFilter::appendFilterDefs(std::u16string& text) const {
     static_cast<void>(filterDefs_->get_Element(i, definition.out()));
     if (const auto xml = query<IXMLFilterDef>(definition))
       text.append(u"\nXPath field: ")
-          .append(ask(xml.get(), &IXMLFilterDef::get_FieldName).view())
+          .append(stringOrEmpty(xml.get(), &IXMLFilterDef::get_FieldName).view())
           .append(u" expression: ")
-          .append(ask(xml.get(), &IXMLFilterDef::get_Expression).view());
+          .append(stringOrEmpty(xml.get(), &IXMLFilterDef::get_Expression).view());
     else if (query<IRecursiveCTEFilterDef>(definition))
       text += u"\nRecursive Common Table Expression Filter";
     else
@@ -77,15 +79,15 @@ void QueryFilter::appendFilterDefs(std::u16string& text) const {
   }
 }
 
-// A definition with clauses around its search is shown as the table that the filter searches.
+// A definition with a prefix or postfix clause is shown as a subquery that the filter selects from.
 std::u16string QueryFilter::GetQueryDefDisplayText(IQueryDefinition* definition) noexcept {
   if (!definition) return GetDisplayText({}, {}, {});
-  const BString tables = ask(definition, &IQueryDefinition::get_Tables);
-  const BString subFields = ask(definition, &IQueryDefinition::get_SubFields);
-  const BString whereClause = ask(definition, &IQueryDefinition::get_WhereClause);
+  const BString tables = stringOrEmpty(definition, &IQueryDefinition::get_Tables);
+  const BString subFields = stringOrEmpty(definition, &IQueryDefinition::get_SubFields);
+  const BString whereClause = stringOrEmpty(definition, &IQueryDefinition::get_WhereClause);
   const auto clauses = query<IQueryDefinition2>(definition);
-  const BString prefix = clauses ? ask(clauses.get(), &IQueryDefinition2::get_PrefixClause) : BString();
-  const BString postfix = clauses ? ask(clauses.get(), &IQueryDefinition2::get_PostfixClause) : BString();
+  const BString prefix = clauses ? stringOrEmpty(clauses.get(), &IQueryDefinition2::get_PrefixClause) : BString();
+  const BString postfix = clauses ? stringOrEmpty(clauses.get(), &IQueryDefinition2::get_PostfixClause) : BString();
   if (prefix.empty() && postfix.empty()) return GetDisplayText(tables.view(), subFields.view(), whereClause.view());
 
   std::u16string select;

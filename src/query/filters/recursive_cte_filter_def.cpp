@@ -1,5 +1,5 @@
-// A condition that is a recursive common table expression. What its parts say is between the caller
-// and the workspace; here they are only complete or not.
+// A filter condition given as a recursive common table expression. This class only stores its parts; the
+// workspace interprets them.
 #include <array>
 
 #include <vorn/collections.h>
@@ -14,7 +14,7 @@ class RecursiveCTEFilterDef final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_RecursiveCTEFilterDef, .name = u"RecursiveCTEFilterDef"};
 
-  // The list is shared. It and the first two texts are the least that makes an expression.
+  // Shares the source's list. Fails if the source lacks the list or one of the first two strings.
   HRESULT assign(IRecursiveCTEFilterDef& source) {
     int32_t count = 0;
     Ref<IStringArray> list;
@@ -38,12 +38,12 @@ class RecursiveCTEFilterDef final
     return equal;
   }
   HRESULT Assign(IClone* source) noexcept override {
-    return source && !isOneOfThese(source) ? E_INVALIDARG : Copies::Assign(source);
+    return source && !isRecursiveDef(source) ? E_INVALIDARG : Copies::Assign(source);
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
     if (!other || !equal) return E_POINTER;
     const HRESULT compared = Copies::IsEqual(other, equal);
-    return failed(compared) ? compared : isOneOfThese(other) ? S_OK : E_INVALIDARG;
+    return failed(compared) ? compared : isRecursiveDef(other) ? S_OK : E_INVALIDARG;
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept override {
     return other ? answer(identical, sameObject(other, static_cast<IClone*>(this))) : E_POINTER;
@@ -84,7 +84,7 @@ class RecursiveCTEFilterDef final
   static constexpr HRESULT (IRecursiveCTEFilterDef::*kGetters[])(BSTR*) noexcept = {
       &IRecursiveCTEFilterDef::get_Text1, &IRecursiveCTEFilterDef::get_Text2, &IRecursiveCTEFilterDef::get_Text3,
       &IRecursiveCTEFilterDef::get_Text4, &IRecursiveCTEFilterDef::get_Text5, &IRecursiveCTEFilterDef::get_Text6};
-  static bool isOneOfThese(IClone* object) noexcept { return query<IRecursiveCTEFilterDef>(object) != nullptr; }
+  static bool isRecursiveDef(IClone* object) noexcept { return query<IRecursiveCTEFilterDef>(object) != nullptr; }
   HRESULT put(size_t index, BSTR text) noexcept {
     return view(text).empty() ? E_INVALIDARG : keep(texts_[index], text);
   }

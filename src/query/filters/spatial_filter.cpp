@@ -8,7 +8,7 @@
 
 namespace vorn {
 
-// The filter keeps a geometry that can't be related, so that a caller can see what was given.
+// A geometry without IRelationalOperator is an error, but the filter keeps it so that callers can inspect it.
 HRESULT SpatialFilter::SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept {
   geometry_ = geometry;
   filterOwnsGeometry_ = owns;
@@ -62,7 +62,7 @@ const DocumentForm<SpatialFilter> SpatialFilter::documentForm = {
     {u"FilterOwnsGeometry", nullptr, &SpatialFilter::filterOwnsGeometry_},
 };
 
-// Documents of every version hold the newest form of the query filter's part.
+// Writes all of the query filter's elements, whatever the document version.
 HRESULT SpatialFilter::Serialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));

@@ -1,4 +1,4 @@
-// A query filter that also asks how the shapes of a field lie to a geometry.
+// A query filter that also requires a spatial relation between each row's shape and a geometry.
 #pragma once
 
 #include <string>
@@ -67,7 +67,7 @@ class SpatialFilter final : public Implements<SpatialFilter, ISpatialFilter, Ext
   std::u16string spatialRelDescription_;
   Ref<IGeometry> geometry_;
   std::u16string geometryFieldName_;
-  VARIANT_BOOL filterOwnsGeometry_ = VARIANT_FALSE;  // told to others; the filter holds a reference anyway
+  VARIANT_BOOL filterOwnsGeometry_ = VARIANT_FALSE;  // informational: the filter always holds a reference
 };
 
 }  // namespace vorn

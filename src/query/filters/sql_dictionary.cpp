@@ -1,4 +1,4 @@
-// The reserved words of SQL and the characters that names can't have, for whoever judges names.
+// The SQL keywords and invalid characters that names are validated against.
 #include <string>
 #include <unordered_set>
 

@@ -29,12 +29,12 @@ class XMLFilterDef final
   HRESULT get_Expression(BSTR* expression) noexcept override { return answer(expression, expression_); }
   HRESULT put_Expression(BSTR expression) noexcept override { return set(expression_, expression); }
 
-  // What was set since the last save stays to be saved.
+  // Load leaves the dirty flag unchanged, and Save always clears it.
   HRESULT Load(IStream* stream) noexcept override { return stream ? streamForm.load(*this, stream) : E_POINTER; }
   HRESULT Save(IStream* stream, int32_t) noexcept override { return Streamed::Body<XMLFilterDef>::Save(stream, true); }
   HRESULT GetSizeMax(uint64_t* size) noexcept override {
-    constexpr size_t kAround = 10;  // the version and the lengths
-    return answer(size, (fieldName_.size() + expression_.size()) * sizeof(char16_t) + kAround);
+    constexpr size_t kOverhead = 10;  // the version and the two string lengths
+    return answer(size, (fieldName_.size() + expression_.size()) * sizeof(char16_t) + kOverhead);
   }
 
  private:

@@ -1,4 +1,4 @@
-// A set of object ids, as filters, selections and cursors hand it around.
+// The set of ObjectIDs that filters, selections and cursors exchange.
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
 #include "core/tables/id_set.h"
@@ -62,7 +62,7 @@ class FIDSetCOMWrapper final
     return combine(vornSetSymmetricDifference, other, result);
   }
 
-  // -1 and S_FALSE at the end.
+  // Sets the id to -1 and returns S_FALSE at the end.
   HRESULT nextOf(IdWalk& walk, int64_t* id) const noexcept {
     if (!id) return E_POINTER;
     if (walk.next(ids_, *id)) return S_OK;
@@ -81,6 +81,8 @@ class FIDSetCOMWrapper final
   IdWalk walk_;
 };
 
+namespace {
+
 class FIDSetEnum final : public Implements<FIDSetEnum, IEnumIDs, IEnumIDs64> {
  public:
   static constexpr ClassInfo about{.name = u"FIDSetEnum"};
@@ -98,10 +100,11 @@ class FIDSetEnum final : public Implements<FIDSetEnum, IEnumIDs, IEnumIDs64> {
   IdWalk walk_;
 };
 
+}  // namespace
+
 template <class I>
 HRESULT FIDSetCOMWrapper::enumerate(I** ids) noexcept {
-  if (!ids) return E_POINTER;
-  return guard([&] { *ids = make<FIDSetEnum, I>(this).detach(); });
+  return produce(ids, [&] { return make<FIDSetEnum, I>(this); });
 }
 
 HRESULT FIDSetCOMWrapper::AddList(VARIANT ids) noexcept {
@@ -115,19 +118,18 @@ HRESULT FIDSetCOMWrapper::AddList(VARIANT ids) noexcept {
   });
 }
 
-// Somebody else's set is read id by id.
+// A set of another class is read through its enumerator.
 HRESULT FIDSetCOMWrapper::combine(vornSetOperation operation, IFIDSet* other, IFIDSet** result) noexcept {
-  if (!other || !result) return E_POINTER;
-  *result = nullptr;
-  return guard([&] {
+  if (!other) return E_POINTER;
+  return produce(result, [&] {
     const auto* same = implementationOf<FIDSetCOMWrapper>(other);
     IdSet read;
     if (!same) {
       Ref<IEnumIDs> ids;
       check(other->get_IDs(ids.out()));
-      for (int64_t id = 0; ids->Next(&id) == S_OK;) read.add(id);
+      for (int64_t id = 0; fetched(ids->Next(&id));) read.add(id);
     }
-    *result = make<FIDSetCOMWrapper, IFIDSet>(ids_.combined(operation, same ? same->ids_ : read)).detach();
+    return make<FIDSetCOMWrapper, IFIDSet>(ids_.combined(operation, same ? same->ids_ : read));
   });
 }
 
@@ -139,7 +141,7 @@ const DocumentForm<FIDSetCOMWrapper> FIDSetCOMWrapper::documentForm = {
     {u"IDs", nullptr, std::mem_fn(&FIDSetCOMWrapper::writeIds), std::mem_fn(&FIDSetCOMWrapper::readIds)},
 };
 
-// Numbers with a blank between them: an element for each would make the document ten times as long.
+// Separates the ids by spaces, because an element for each would make the document ten times as long.
 HRESULT FIDSetCOMWrapper::writeIds(const DocumentPlace& place, const ElementName& name) const noexcept {
   return guard([&] {
     std::string text;

@@ -1,4 +1,4 @@
-// A set of global ids.
+// A set of GlobalIDs.
 #include <set>
 
 #include <vorn/id_sets.h>
@@ -36,12 +36,11 @@ class GUIDSetCOMWrapper final
   }
   HRESULT Find(const Guid& id, VARIANT_BOOL* found) noexcept override { return answer(found, ids_.contains(id)); }
   HRESULT Next(Guid* id) noexcept override {
-    if (!id) return E_POINTER;
+    RETURN_IF_FAILED(clearOut(id));
     const auto next = started_ ? ids_.upper_bound(last_) : ids_.begin();
-    *id = next != ids_.end() ? *next : Guid();
     if (next == ids_.end()) return S_FALSE;
     started_ = true;
-    last_ = *next;
+    *id = last_ = *next;
     return S_OK;
   }
   HRESULT Reset() noexcept override {

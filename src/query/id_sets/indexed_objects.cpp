@@ -1,4 +1,5 @@
-// Objects by a 64-bit id: the rows of a table that are in use, and those that an edit session holds.
+// Collections of objects keyed by a 64-bit id. IndexedObjectCache tracks the live rows of a table without
+// owning them; IndexedObjectSet owns its objects, such as the rows of an edit session.
 #include <map>
 #include <optional>
 
@@ -10,11 +11,12 @@
 #include "platform/component.h"
 
 namespace vorn {
+namespace {
 
-using RowsById = std::map<int64_t, IRow*>;  // not counted
+using RowsById = std::map<int64_t, IRow*>;  // non-owning
 using ObjectsById = std::map<int64_t, Ref<IUnknown>>;
 
-// Goes through a collection in the order of the ids, whatever comes and goes meanwhile.
+// Enumerates in ascending id order. The collection may change meanwhile.
 template <class Objects>
 class EnumIndexedObjects final : public Implements<EnumIndexedObjects<Objects>, IEnumIndexedObjects> {
  public:
@@ -23,10 +25,9 @@ class EnumIndexedObjects final : public Implements<EnumIndexedObjects<Objects>, 
   EnumIndexedObjects(IUnknown* owner, const Objects& objects) : owner_(owner), objects_(objects) {}
 
   HRESULT Next(int64_t* key, IUnknown** object) noexcept override {
-    if (!key || !object) return E_POINTER;
+    RETURN_IF_FAILED(clearOut(key, object));
     const auto entry = last_ ? objects_.upper_bound(*last_) : objects_.begin();
     *key = -1;
-    *object = nullptr;
     if (entry == objects_.end()) return S_FALSE;
     last_ = *key = entry->first;
     return answer(object, entry->second);
@@ -48,10 +49,11 @@ class EnumIndexedObjects final : public Implements<EnumIndexedObjects<Objects>, 
 };
 
 template <class Objects>
-static HRESULT enumerate(IUnknown* owner, const Objects& objects, IEnumIndexedObjects** out) noexcept {
-  if (!out) return E_POINTER;
-  return guard([&] { *out = make<EnumIndexedObjects<Objects>, IEnumIndexedObjects>(owner, objects).detach(); });
+HRESULT enumerateObjects(IUnknown* owner, const Objects& objects, IEnumIndexedObjects** out) noexcept {
+  return produce(out, [&] { return make<EnumIndexedObjects<Objects>, IEnumIndexedObjects>(owner, objects); });
 }
+
+}  // namespace
 
 class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCache> {
  public:
@@ -64,7 +66,7 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
     RETURN_IF_FAILED(row->get_OID(&oid));
     if (oid < 0) return E_INVALIDARG;
     if (rows_.contains(oid)) return E_FAIL;
-    // Who can't tell that it goes away would be left behind here.
+    // A row that cannot notify the cache of its destruction would leave a dangling pointer.
     const auto pool = query<IRowObjectPool>(row);
     if (!pool) return E_NOINTERFACE;
     RETURN_IF_FAILED(guard([&] { rows_.emplace(oid, row); }));
@@ -76,7 +78,7 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
     if (!row) return E_INVALIDARG;
     int64_t oid = -1;
     RETURN_IF_FAILED(row->get_OID(&oid));
-    // The cached object may be another one of the same row: it is the one that has to forget the cache.
+    // Deregister the cached object, which may be a different object with the same ObjectID.
     const auto entry = rows_.extract(oid);
     return entry ? deregister(entry.mapped()) : S_FALSE;
   }
@@ -92,16 +94,17 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
   }
   HRESULT AddFromSet(IIndexedObjectSet* set) noexcept override {
     if (!set) return E_POINTER;
-    Ref<IEnumIndexedObjects> objects;
-    RETURN_IF_FAILED(set->get_Objects(objects.out()));
-    for (Ref<IUnknown> object; objects->NextObject(object.out()) == S_OK;) {
-      const HRESULT added = Add(query<IRow>(object).get());
-      if (added == E_OUTOFMEMORY) return added;  // what can't be cached is passed over
-    }
-    return set->RemoveAll();
+    return guard([&] {
+      const auto objects = ask(*set, &IIndexedObjectSet::get_Objects);
+      for (Ref<IUnknown> object; fetched(objects->NextObject(object.out()));) {
+        // Objects that cannot be cached are skipped.
+        if (Add(query<IRow>(object).get()) == E_OUTOFMEMORY) throw std::bad_alloc();
+      }
+      return set->RemoveAll();
+    });
   }
   HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept override {
-    return enumerate(static_cast<IObjectCache*>(this), rows_, objects);
+    return enumerateObjects(static_cast<IObjectCache*>(this), rows_, objects);
   }
 
  private:
@@ -121,7 +124,7 @@ class IndexedObjectSet final : public Implements<IndexedObjectSet, IIndexedObjec
     if (!object) return E_INVALIDARG;
     return guard([&] { return objects_.try_emplace(key, object).second ? S_OK : E_FAIL; });
   }
-  // Objects are let go when the entry is gone: they may come back here while they go.
+  // The entry is removed before its object is released, because the object's destructor may call this set.
   HRESULT Remove(int64_t key) noexcept override { return objects_.extract(key) ? S_OK : S_FALSE; }
   HRESULT Find(int64_t key, IUnknown** object) noexcept override {
     const auto entry = objects_.find(key);
@@ -142,7 +145,7 @@ class IndexedObjectSet final : public Implements<IndexedObjectSet, IIndexedObjec
   }
   HRESULT PurgeUnused64(int64_t* count) noexcept override;
   HRESULT get_Objects(IEnumIndexedObjects** objects) noexcept override {
-    return enumerate(static_cast<IIndexedObjectSet*>(this), objects_, objects);
+    return enumerateObjects(static_cast<IIndexedObjectSet*>(this), objects_, objects);
   }
 
  private:
@@ -152,16 +155,16 @@ class IndexedObjectSet final : public Implements<IndexedObjectSet, IIndexedObjec
 HRESULT IndexedObjectSet::AddFromSet(IIndexedObjectSet* other) noexcept {
   if (!other) return E_POINTER;
   if (other == this) return S_OK;
-  RETURN_IF_FAILED(other->PurgeUnused64(nullptr));
-  Ref<IEnumIndexedObjects> objects;
-  RETURN_IF_FAILED(other->get_Objects(objects.out()));
-  int64_t key = 0;
-  for (Ref<IUnknown> object; objects->Next2(&key, object.out()) == S_OK;)
-    RETURN_IF_FAILED(guard([&] { objects_.try_emplace(key, object); }));
-  return other->RemoveAll();
+  return guard([&] {
+    check(other->PurgeUnused64(nullptr));
+    const auto objects = ask(*other, &IIndexedObjectSet::get_Objects);
+    int64_t key = 0;
+    for (Ref<IUnknown> object; fetched(objects->Next2(&key, object.out()));) objects_.try_emplace(key, object);
+    return other->RemoveAll();
+  });
 }
 
-// Only letting go of an object tells whether somebody else holds it.
+// Removes the objects that only this set references. The result of Release shows which those are.
 HRESULT IndexedObjectSet::PurgeUnused64(int64_t* count) noexcept {
   int64_t removed = 0;
   for (auto entry = objects_.begin(); entry != objects_.end();) {

@@ -1,4 +1,4 @@
-// Id sets and numbers that are looked up by a 32-bit key: of a class, a rule, a relationship.
+// Id sets and ids, looked up by a 32-bit key such as the id of a class, rule or relationship.
 #include <algorithm>
 #include <map>
 
@@ -11,7 +11,7 @@
 namespace vorn {
 namespace {
 
-// Entries come key by key within a bucket, and bucket by bucket. One bucket: in the order of the keys.
+// Orders keys by their hash bucket, then by value. With one bucket, that is ascending order.
 template <uint32_t Buckets>
 struct BucketOrder {
   bool operator()(int32_t a, int32_t b) const noexcept {
@@ -20,18 +20,18 @@ struct BucketOrder {
   }
 };
 
-// The entries and the one walk through them.
+// A map with a built-in enumeration position.
 template <class Value, uint32_t Buckets>
 struct KeyedValues {
   using Entries = std::map<int32_t, Value, BucketOrder<Buckets>>;
   Entries entries;
   typename Entries::iterator position = entries.end();
 
-  // E_FAIL when there was another value, which is gone then.
+  // Always stores the value, but returns E_FAIL if it replaced another.
   HRESULT put(int32_t key, const Value& value) noexcept {
     return guard([&] { return entries.insert_or_assign(key, value).second ? S_OK : E_FAIL; });
   }
-  // A walk goes on behind the entry that is removed.
+  // The enumeration continues after the removed entry.
   HRESULT remove(int32_t key) noexcept {
     const auto entry = entries.find(key);
     if (entry == entries.end()) return S_FALSE;
@@ -46,9 +46,7 @@ struct KeyedValues {
   }
   template <class Out>
   HRESULT next(int32_t* key, Out* value) noexcept {
-    if (!key || !value) return E_POINTER;
-    *key = 0;
-    *value = {};
+    RETURN_IF_FAILED(clearOut(key, value));
     if (position == entries.end()) return S_FALSE;
     *key = position->first;
     return answer(value, (position++)->second);
@@ -103,7 +101,7 @@ class IndexedGUIDSets final : public Implements<IndexedGUIDSets, IEnumGUIDSet, I
     if (!set) return E_INVALIDARG;
     return guard([&] { sets_.entries.try_emplace(key, set); });
   }
-  // Unlike the other two, a walk goes back by one, and to the start when that is what goes.
+  // Removing the enumeration's next entry moves it back by one; removing the first entry resets it.
   HRESULT Remove(int32_t key) noexcept override {
     auto& [entries, position] = sets_;
     const auto entry = entries.find(key);
@@ -114,8 +112,7 @@ class IndexedGUIDSets final : public Implements<IndexedGUIDSets, IEnumGUIDSet, I
     return isFirst ? sets_.reset() : S_OK;
   }
   HRESULT Find(int32_t key, IGUIDSet** set) noexcept override {
-    if (!set) return E_POINTER;
-    *set = nullptr;
+    RETURN_IF_FAILED(clearOut(set));
     const auto entry = sets_.entries.find(key);
     if (entry == sets_.entries.end()) return S_FALSE;
     *set = query<IGUIDSet>(entry->second).detach();
@@ -123,8 +120,7 @@ class IndexedGUIDSets final : public Implements<IndexedGUIDSets, IEnumGUIDSet, I
   }
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, sets_.entries.size()); }
   HRESULT Next(int32_t* key, IGUIDSet** set) noexcept override {
-    if (!key || !set) return E_POINTER;
-    *set = nullptr;
+    RETURN_IF_FAILED(clearOut(key, set));
     Ref<IUnknown> object;
     const HRESULT result = sets_.next(key, object.out());
     if (result == S_OK)
