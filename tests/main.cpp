@@ -1,5 +1,5 @@
-// Runs the suite. After every test as many objects live as before it, or the test fails: that finds
-// leaks on every path, the failing ones too.
+// Runs the suite. A test fails if it changes the number of live objects, which finds leaks on every
+// path, including the error paths.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -16,10 +16,10 @@ namespace {
 class NothingLeaks : public testing::EmptyTestEventListener {
   static int32_t liveObjects() {
     static_cast<void>(vorn::SetErrorInfo(0, nullptr));
-    static_cast<void>(vorn::DllCanUnloadNow());  // lets idle singletons go
+    static_cast<void>(vorn::DllCanUnloadNow());  // releases idle singletons
     return vorn::countLiveObjects() + vorn::ModuleLockCount;
   }
-  // The sum above would hide an object that one library counts in and another out.
+  // The sum above would miss an object that is counted by one library and uncounted by another.
   static bool unloadsExactlyWhenUnused() {
     const bool whenUnused = vorn::DllCanUnloadNow() == vorn::S_OK;
     const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);
@@ -27,12 +27,12 @@ class NothingLeaks : public testing::EmptyTestEventListener {
   }
   void OnTestStart(const testing::TestInfo&) override { before_ = liveObjects(); }
   void OnTestEnd(const testing::TestInfo&) override {
-    EXPECT_EQ(liveObjects(), before_) << "objects left behind";
+    EXPECT_EQ(liveObjects(), before_) << "objects leaked";
     const bool isSound = unloadsExactlyWhenUnused();
-    EXPECT_TRUE(isSound || !wasSound_) << "the library's own count has moved";
+    EXPECT_TRUE(isSound || !wasSound_) << "the library's lock count is unbalanced";
     wasSound_ = isSound;
   }
-  bool wasSound_ = true;  // only the test that is to blame fails
+  bool wasSound_ = true;  // only the test that unbalances the count fails
   int32_t before_ = 0;
 };
 
@@ -41,7 +41,7 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
-  // A registry of our own: whoever runs the suite keeps theirs as it is.
+  // Use a temporary registry, so that the user's own is not changed.
   const auto folder = std::filesystem::temp_directory_path() / ("vorn-suite-" + std::to_string(getpid()));
   setenv("VORN_REGISTRY", (folder / "registry.json").c_str(), 1);
   const int result = RUN_ALL_TESTS();

@@ -50,7 +50,7 @@ TEST(BaseArrayTest, ShrinksLateAndKeepsItsElements) {
   }
 }
 
-TEST(BaseArrayTest, PlacesOutsideAreRefused) {
+TEST(BaseArrayTest, RejectsIndexesOutOfRange) {
   BaseArray<int32_t> array;
   EXPECT_THROW(array.RemoveAt(0), const char*);
   EXPECT_TRUE(array.InsertAt(2, 0) && array.InsertAt(4, 1) && array.InsertAt(5, -1) && array.InsertAt(3, 1));
@@ -62,7 +62,7 @@ TEST(BaseArrayTest, PlacesOutsideAreRefused) {
   EXPECT_EQ(array[1], 4);
 }
 
-TEST(BaseArrayTest, RefusedMemoryLeavesItAsItWas) {
+TEST(BaseArrayTest, AFailedAllocationLeavesTheArrayUnchanged) {
   BaseArray<int64_t> array;
   for (int i = 0; i < 8; ++i) ASSERT_TRUE(array.Add(i));
   {
@@ -76,7 +76,7 @@ TEST(BaseArrayTest, RefusedMemoryLeavesItAsItWas) {
   EXPECT_EQ(array[8], 7);
 
   EXPECT_FALSE(array.Reset(-1));
-  EXPECT_FALSE(array.Reset(0x7FFFFFFF)) << "more than a block may have";
+  EXPECT_FALSE(array.Reset(0x7FFFFFFF)) << "exceeds the maximum block size";
   EXPECT_EQ(array.capacity(), 0);
   EXPECT_TRUE(array.Add(1));
   EXPECT_EQ(array.capacity(), 8);

@@ -15,8 +15,8 @@ std::set<int32_t> members(const BitSet& bits) {
   return found;
 }
 
-// Beside a set of numbers, at sizes on both sides of a word's edge.
-TEST(BitSetTest, HoldsWhatASetOfNumbersWould) {
+// Compares with std::set, at sizes on both sides of a word boundary.
+TEST(BitSetTest, MatchesASetOfIntegers) {
   std::mt19937 random(7);
   for (const int32_t size : {1, 31, 32, 33, 64, 200}) {
     SCOPED_TRACE(size);
@@ -40,7 +40,7 @@ TEST(BitSetTest, HoldsWhatASetOfNumbersWould) {
     const BitSet before = bits;
     bits.Not();
     for (const int32_t i : members(bits)) EXPECT_FALSE(expected.contains(i));
-    EXPECT_EQ(bits.Count(), size - before.Count()) << "bits behind the last one don't count";
+    EXPECT_EQ(bits.Count(), size - before.Count()) << "bits past the end are not counted";
     bits.Or(before);
     EXPECT_EQ(bits.Count(), size);
     bits.XOr(before);

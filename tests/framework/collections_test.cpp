@@ -1,4 +1,4 @@
-// The small objects that carry others.
+// Property sets, arrays, sets and UIDs.
 #include <gtest/gtest.h>
 
 #include <vorn/collections.h>
@@ -29,7 +29,7 @@ class PropertySetTest : public testing::Test {
   const Ref<IPropertySet> properties = create<IPropertySet>(CLSID_PropertySet);
 };
 
-TEST_F(PropertySetTest, FindsNamesWhateverTheirCase) {
+TEST_F(PropertySetTest, NamesAreCaseInsensitive) {
   EXPECT_EQ(set(properties, u"Server", u"alpha"), S_OK);
   EXPECT_EQ(set(properties, u"INSTANCE", int32_t{5151}), S_OK);
   EXPECT_EQ(set(properties, u"SERVER", u"beta"), S_OK);
@@ -56,7 +56,7 @@ TEST_F(PropertySetTest, FindsNamesWhateverTheirCase) {
   EXPECT_EQ(copy->SetProperties(&names, &names), E_INVALIDARG);
 }
 
-TEST_F(PropertySetTest, ACopyLivesItsOwnLife) {
+TEST_F(PropertySetTest, CloneMakesADeepCopy) {
   const auto inner = create<IPropertySet>(CLSID_PropertySet);
   ASSERT_EQ(set(inner, u"depth", int32_t{1}), S_OK);
   ASSERT_EQ(set(properties, u"inner", inner), S_OK);
@@ -72,7 +72,7 @@ TEST_F(PropertySetTest, ACopyLivesItsOwnLife) {
   EXPECT_FALSE(identical);
 }
 
-TEST(ArrayTest, KeepsObjectsAndEmptyPlaces) {
+TEST(ArrayTest, StoresObjectsAndNulls) {
   const auto array = create<IArray>(CLSID_Array);
   const auto member = create<IUID>(CLSID_UID);
   ASSERT_EQ(array->Add(member.get()), S_OK);
@@ -117,7 +117,7 @@ TEST(VariantArrayTest, KeepsCopiesInOrder) {
   EXPECT_EQ(view(value.bstrVal), u"second");
 }
 
-TEST(StringSetTest, HandsOutEachTextOnce) {
+TEST(StringSetTest, ExportsEachStringOnce) {
   const auto set = create<IStringSet>(CLSID_StringSet);
   for (const char16_t* text : {u"b", u"", u"a", u"b", u"A"}) ASSERT_EQ(set->Add(BString(text)), S_OK);
   Variant texts;
@@ -128,7 +128,7 @@ TEST(StringSetTest, HandsOutEachTextOnce) {
   EXPECT_EQ(joined, u";A;a;b;");
 }
 
-TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
+TEST(SetTest, EnumerationContinuesAfterAddAndRemove) {
   const auto set = create<ISet>(CLSID_Set);
   std::vector<Ref<IUID>> members;
   for (int i = 0; i < 5; ++i) {
@@ -138,7 +138,7 @@ TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
   ASSERT_EQ(set->Add(query<IUIDGuid>(members[1]).get()), S_OK);  // the same object
   const auto next = [&] {
     Ref<IUnknown> found;
-    if (set->Next(found.out()) != S_OK) return -1;
+    if (!fetched(set->Next(found.out()))) return -1;
     for (int i = 0; i < 5; ++i)
       if (sameObject(found.get(), members[i].get())) return i;
     return -2;
@@ -166,7 +166,7 @@ TEST(SetTest, AWalkGoesOnWhileMembersComeAndGo) {
   EXPECT_EQ(count, 3);
 }
 
-TEST(UIDTest, HoldsAnIdAsTextAndAsItself) {
+TEST(UIDTest, HoldsAnIdAsStringAndAsGuid) {
   const auto uid = create<IUID>(CLSID_UID);
   const Variant text(u"{fcb01cb3-9f0b-11d0-bec7-00805f7c4268}"), wrong(u"FCB01CB3-9F0B-11D0-BEC7-00805F7C4268");
   ASSERT_EQ(uid->put_Value(&text), S_OK);
@@ -191,7 +191,7 @@ TEST(UIDTest, HoldsAnIdAsTextAndAsItself) {
 
 // --- In streams and documents ------------------------------------------------------------------------
 
-TEST_F(PropertySetTest, EveryKindOfValueComesBack) {
+TEST_F(PropertySetTest, EveryValueTypeRoundTrips) {
   const auto inner = create<IPropertySet>(CLSID_PropertySet);
   ASSERT_EQ(set(inner, u"depth", int32_t{1}), S_OK);
   Variant bytes = makeArray(VT_UI1, 3);
@@ -218,7 +218,7 @@ TEST_F(PropertySetTest, EveryKindOfValueComesBack) {
   expectDamageIsSurvived(properties.get());
 }
 
-TEST(StringArrayTest, ComesBackWithItsTexts) {
+TEST(StringArrayTest, RoundTripsItsStrings) {
   const auto texts = create<IStringArray>(CLSID_StringArray);
   for (const char16_t* text : {u"first", u"", u" <second> "}) ASSERT_EQ(texts->Add(BString(text)), S_OK);
   for (const auto& copy : {throughStream(texts.get()), throughXml(texts.get())}) {
@@ -233,8 +233,8 @@ TEST(StringArrayTest, ComesBackWithItsTexts) {
   expectDamageIsSurvived(texts.get());
 }
 
-// A list names its type after its elements; most such types have no class of their own.
-TEST(ArrayTest, ComesBackWithItsObjects) {
+// An array's XML type is named after its elements; most such types have no class of their own.
+TEST(ArrayTest, RoundTripsItsObjects) {
   const auto id = create<IUID>(CLSID_UID);
   ASSERT_EQ(id->Generate(), S_OK);
   ASSERT_EQ(id->put_SubType(3), S_OK);

@@ -22,27 +22,27 @@ class Bell final : public Implements<Bell, ConnectionPointContainer<IBellEvents,
  public:
   static constexpr ClassInfo about{.name = u"Bell"};
   void ring(int32_t loudness) noexcept { fire(&IBellEvents::OnRing, loudness); }
-  bool isHeard() const noexcept { return hasSinks<IBellEvents>(); }
+  bool hasListeners() const noexcept { return hasSinks<IBellEvents>(); }
 };
 
-class Ear final : public Implements<Ear, IBellEvents> {
+class BellSink final : public Implements<BellSink, IBellEvents> {
  public:
-  static constexpr ClassInfo about{.name = u"Ear"};
-  explicit Ear(std::function<void(int32_t)> hear) : hear_(std::move(hear)) {}
+  static constexpr ClassInfo about{.name = u"BellSink"};
+  explicit BellSink(std::function<void(int32_t)> handler) : handler_(std::move(handler)) {}
   HRESULT OnRing(int32_t loudness) noexcept override {
-    hear_(loudness);
-    return E_FAIL;  // nobody cares
+    handler_(loudness);
+    return E_FAIL;  // the source ignores a sink's result
   }
 
  private:
-  std::function<void(int32_t)> hear_;
+  std::function<void(int32_t)> handler_;
 };
 
 class ConnectionPointsTest : public testing::Test {
  protected:
-  uint32_t advise(std::function<void(int32_t)> hear) {
+  uint32_t advise(std::function<void(int32_t)> handler) {
     uint32_t cookie = 0;
-    EXPECT_EQ(point->Advise(make<Ear, IBellEvents>(std::move(hear)).get(), &cookie), S_OK);
+    EXPECT_EQ(point->Advise(make<BellSink, IBellEvents>(std::move(handler)).get(), &cookie), S_OK);
     return cookie;
   }
 
@@ -55,62 +55,62 @@ class ConnectionPointsTest : public testing::Test {
   }();
 };
 
-TEST_F(ConnectionPointsTest, SinksHearUntilTheyLeave) {
-  std::vector<int32_t> heard;
-  EXPECT_FALSE(bell->isHeard());
+TEST_F(ConnectionPointsTest, SinksAreNotifiedUntilUnadvised) {
+  std::vector<int32_t> received;
+  EXPECT_FALSE(bell->hasListeners());
   uint32_t cookie = 7;
   EXPECT_EQ(point->Advise(container.get(), &cookie), CONNECT_E_CANNOTCONNECT);
   EXPECT_EQ(cookie, 0u);
-  EXPECT_EQ(advise([&](int32_t loudness) { heard.push_back(loudness); }), 100u);
-  EXPECT_EQ(advise([&](int32_t loudness) { heard.push_back(-loudness); }), 101u);
+  EXPECT_EQ(advise([&](int32_t loudness) { received.push_back(loudness); }), 100u);
+  EXPECT_EQ(advise([&](int32_t loudness) { received.push_back(-loudness); }), 101u);
   bell->ring(3);
   EXPECT_EQ(point->Unadvise(100), S_OK);
   bell->ring(4);
-  EXPECT_EQ(heard, (std::vector{3, -3, -4}));
+  EXPECT_EQ(received, (std::vector{3, -3, -4}));
   EXPECT_EQ(point->Unadvise(100), CONNECT_E_NOCONNECTION);
   EXPECT_EQ(point->Unadvise(0), E_INVALIDARG);
-  EXPECT_TRUE(bell->isHeard());
+  EXPECT_TRUE(bell->hasListeners());
 }
 
-TEST_F(ConnectionPointsTest, SinksComeAndGoWhileTheyAreTold) {
-  std::string heard;
+TEST_F(ConnectionPointsTest, SinksMayBeAddedAndRemovedDuringAnEvent) {
+  std::string received;
   uint32_t second = 0;
   const uint32_t first = advise([&](int32_t) {
-    heard += 'a';
+    received += 'a';
     EXPECT_EQ(point->Unadvise(first), S_OK);  // itself
     EXPECT_EQ(point->Unadvise(second), S_OK);
-    advise([&](int32_t) { heard += 'd'; });
+    advise([&](int32_t) { received += 'd'; });
   });
-  second = advise([&](int32_t) { heard += 'b'; });
-  advise([&](int32_t) { heard += 'c'; });
+  second = advise([&](int32_t) { received += 'b'; });
+  advise([&](int32_t) { received += 'c'; });
   bell->ring(1);
-  EXPECT_EQ(heard, "ac") << "who leaves hears no more, who comes hears the next event";
+  EXPECT_EQ(received, "ac") << "a removed sink is skipped; a new sink starts with the next event";
   bell->ring(1);
-  EXPECT_EQ(heard, "accd");
+  EXPECT_EQ(received, "accd");
 }
 
-TEST_F(ConnectionPointsTest, ASinkMayTakeTheSourceAway) {
-  int heard = 0;
+TEST_F(ConnectionPointsTest, ASinkMayReleaseTheSource) {
+  int received = 0;
   advise([&](int32_t) { container = nullptr; });
-  advise([&](int32_t) { ++heard; });
+  advise([&](int32_t) { ++received; });
   Ref<IConnectionPointContainer> source;
   EXPECT_EQ(point->GetConnectionPointContainer(source.out()), S_OK);
   EXPECT_EQ(source, container);
   source = nullptr;
   bell->ring(1);
-  EXPECT_EQ(heard, 1);
+  EXPECT_EQ(received, 1);
   EXPECT_EQ(point->GetConnectionPointContainer(source.out()), E_UNEXPECTED);
   EXPECT_FALSE(source);
 }
 
-TEST_F(ConnectionPointsTest, AnEnumeratorKeepsWhatItWalks) {
+TEST_F(ConnectionPointsTest, AnEnumeratorKeepsRemovedSinksAlive) {
   Ref<IEnumConnections> connections;
   EXPECT_EQ(point->EnumConnections(connections.out()), OLE_E_NOCONNECTION);
   auto life = std::make_shared<int>();
   for (int i = 0; i < 3; ++i) advise([life](int32_t) {});
   ASSERT_EQ(point->EnumConnections(connections.out()), S_OK);
   EXPECT_EQ(point->Unadvise(101), S_OK);
-  EXPECT_EQ(point->Unadvise(101), S_OK) << "marked, not gone";
+  EXPECT_EQ(point->Unadvise(101), S_OK) << "the entry is only marked while an enumerator exists";
   EXPECT_EQ(life.use_count(), 4);
 
   CONNECTDATA found[3];
@@ -154,8 +154,8 @@ TEST_F(ConnectionPointsTest, PointsAreListedInOrder) {
 }
 
 TEST_F(ConnectionPointsTest, ThreadsShareAPoint) {
-  std::atomic<int> heard = 0;
-  advise([&](int32_t) { ++heard; });
+  std::atomic<int> received = 0;
+  advise([&](int32_t) { ++received; });
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i)
     threads.emplace_back([&] {
@@ -166,10 +166,10 @@ TEST_F(ConnectionPointsTest, ThreadsShareAPoint) {
       }
     });
   for (std::thread& each : threads) each.join();
-  EXPECT_EQ(heard, 2000);
+  EXPECT_EQ(received, 2000);
   EXPECT_EQ(point->Unadvise(100), S_OK);
   Ref<IEnumConnections> connections;
-  EXPECT_EQ(point->EnumConnections(connections.out()), OLE_E_NOCONNECTION) << "all have left";
+  EXPECT_EQ(point->EnumConnections(connections.out()), OLE_E_NOCONNECTION) << "no sink is connected";
 }
 
 }  // namespace vorn

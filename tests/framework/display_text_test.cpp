@@ -15,7 +15,7 @@ class DisplayTextTest : public testing::Test {
   ~DisplayTextTest() override { setUserLocale(""); }
 };
 
-TEST_F(DisplayTextTest, DatesShowTheirDayAndAnyTimeButMidnight) {
+TEST_F(DisplayTextTest, DatesOmitTheTimeOnlyAtMidnight) {
   const struct {
     const char* locale;
     double date;
@@ -24,7 +24,7 @@ TEST_F(DisplayTextTest, DatesShowTheirDayAndAnyTimeButMidnight) {
       {"en_US", 0, u"12/30/1899"},
       {"en_US", 0.5, u"12/30/1899 12:00:00 PM"},
       {"en_US", -1.25, u"12/29/1899 6:00:00 AM"},
-      {"en_US", 45443.000001, u"5/31/2024"},  // milliseconds are no time
+      {"en_US", 45443.000001, u"5/31/2024"},  // fractions of a second are ignored
       {"de_DE", 45443.75, u"31.5.2024 18:00:00"},
       {"en_US", -109205, u"1/1/1601"},
       {"en_US", -657434, u"1/1/100"},
@@ -42,7 +42,7 @@ TEST_F(DisplayTextTest, DatesShowTheirDayAndAnyTimeButMidnight) {
   }
 }
 
-TEST_F(DisplayTextTest, AllElseIsConvertedForTheUser) {
+TEST_F(DisplayTextTest, OtherValuesAreConvertedInTheUsersLocale) {
   setUserLocale("de_DE");
   const Variant number(2.5), date = Variant::ofDate(7), nothing = Variant::null();
   Variant result;

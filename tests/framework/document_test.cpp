@@ -1,4 +1,4 @@
-// XML and JSON documents: what they carry, and what they say of text that they can't read.
+// XML and JSON documents: round trips, and the errors for malformed input.
 #include "framework/documents/document.h"
 
 #include <gmock/gmock.h>
@@ -17,7 +17,7 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// An element that stands for an object of a type, in quotes that tests can write.
+// Returns the XML element for an object of the given type.
 std::string document(const std::string& type, const std::string& content) {
   return "<O xmlns:v='http://www.vorn.example/schemas/current' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' "
          "i:type='v:" +
@@ -36,7 +36,7 @@ std::string tagWith(int count, const std::string& attribute) {
   return tag + '>';
 }
 
-TEST(DocumentTest, BadXmlIsRefusedWithItsPlaceAndReason) {
+TEST(DocumentTest, BadXmlFailsWithPositionAndReason) {
   std::string names = "<a>";
   for (int i = 0; i < 20000; ++i) names += "<name" + std::to_string(i) + "/>";
   const struct {
@@ -69,7 +69,7 @@ TEST(DocumentTest, BadXmlIsRefusedWithItsPlaceAndReason) {
   }
 }
 
-TEST(DocumentTest, BadJsonIsRefusedWithItsPlaceAndReason) {
+TEST(DocumentTest, BadJsonFailsWithPositionAndReason) {
   const struct {
     const char16_t* json;
     HRESULT result;
@@ -90,7 +90,7 @@ TEST(DocumentTest, BadJsonIsRefusedWithItsPlaceAndReason) {
   }
 }
 
-TEST(DocumentTest, XmlGivesEveryValueBackAsItWas) {
+TEST(DocumentTest, EveryValueRoundTripsThroughXml) {
   Variant bytes = makeArray(VT_UI1, 4);
   std::ranges::copy(std::initializer_list<uint8_t>{0, 255, 10, 62}, elementsOf<uint8_t>(bytes).begin());
   const Variant values[] = {int16_t{-32768},
@@ -121,7 +121,7 @@ TEST(DocumentTest, XmlGivesEveryValueBackAsItWas) {
   }
 }
 
-TEST(DocumentTest, ChildrenAreFoundWhereverTheyStand) {
+TEST(DocumentTest, ChildElementsAreFoundInAnyOrder) {
   Ref<IUnknown> object;
   ASSERT_EQ(loadXml(document("Index",
                              "<!-- by hand --> <Later><a/></Later> <IsAscending>0</IsAscending>"
@@ -137,8 +137,8 @@ TEST(DocumentTest, ChildrenAreFoundWhereverTheyStand) {
   EXPECT_EQ(unique, VARIANT_TRUE);
 }
 
-// Whoever can write a document can read it again; deeper ones stop before the stack does.
-TEST(DocumentTest, ObjectsNestOnlySoDeep) {
+// Every document that can be written can be read. Deeper ones fail before the stack overflows.
+TEST(DocumentTest, NestingDepthIsLimited) {
   Ref<IPropertySet> properties = propertiesOf(1);
   for (size_t depth = 1; depth < kDeepestNesting; ++depth) properties = propertiesOf(properties);
   EXPECT_TRUE(throughXml(properties.get()));
@@ -154,7 +154,7 @@ TEST(DocumentTest, ObjectsNestOnlySoDeep) {
   EXPECT_THAT(toUtf8(takeErrorText()), HasSubstr("deep"));
 }
 
-TEST(DocumentTest, NamespacesStandForVersions) {
+TEST(DocumentTest, NamespacesMapToVersions) {
   for (const int32_t version : {0, 2, 3, 4, 5, kNewestDocumentVersion})
     EXPECT_EQ(XmlNamespaceUtil::MapNamespaceToVersion(XmlNamespaceUtil::MapVersionToNamespace(version)), version);
   EXPECT_EQ(XmlNamespaceUtil::MapVersionToNamespace(1), c_xml_ns_vorn_90);

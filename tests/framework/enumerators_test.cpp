@@ -6,7 +6,7 @@
 
 namespace vorn {
 
-struct IEnumTexts : IUnknown {  // Reset stands first in some
+struct IEnumTexts : IUnknown {  // some enumerators declare Reset before Next
   static constexpr Guid iid{"5A9C1D10-0002-4000-8000-000000000001"};
   virtual HRESULT Reset() noexcept = 0;
   virtual HRESULT Next(IEnumBSTR** texts) noexcept = 0;
@@ -14,7 +14,7 @@ struct IEnumTexts : IUnknown {  // Reset stands first in some
 
 namespace {
 
-TEST(EnumeratorsTest, ObjectsComeInOrderAndAgainAfterAReset) {
+TEST(EnumeratorsTest, ReturnsObjectsInOrderAndRestartsAfterReset) {
   const auto first = make<EnumBSTR, IEnumBSTR>(std::vector<std::u16string>{u"a"});
   const auto list = make<SimpleEnumerator2<IEnumTexts>, IEnumTexts>(std::vector<Ref<IEnumBSTR>>{first, nullptr});
   for (int round = 0; round < 2; ++round) {
@@ -36,7 +36,7 @@ TEST(EnumeratorsTest, ObjectsComeInOrderAndAgainAfterAReset) {
   EXPECT_EQ(none, nullptr);
 }
 
-TEST(EnumeratorsTest, TextsBelongToTheCaller) {
+TEST(EnumeratorsTest, TheCallerOwnsReturnedStrings) {
   const auto texts = make<EnumBSTR, IEnumBSTR>(std::vector<std::u16string>{u"one", u""});
   BString text;
   EXPECT_EQ(texts->Next(text.out()), S_OK);
@@ -46,7 +46,7 @@ TEST(EnumeratorsTest, TextsBelongToTheCaller) {
   EXPECT_EQ(texts->Next(text.out()), S_FALSE);
 }
 
-TEST(EnumeratorsTest, VariantsComeInPortions) {
+TEST(EnumeratorsTest, ReturnsVariantsInBatches) {
   const auto all = make<EnumVariant, IEnumVARIANT>(std::vector<Variant>{1, 2, 3, 4, u"five"});
   Variant out[5];
   uint32_t fetched = 9;
@@ -63,7 +63,7 @@ TEST(EnumeratorsTest, VariantsComeInPortions) {
   EXPECT_EQ(all->Next(1, out + 3, &fetched), S_FALSE);
   EXPECT_EQ(fetched, 0u);
 
-  EXPECT_EQ(clone->Skip(2), S_OK) << "it goes its own way";
+  EXPECT_EQ(clone->Skip(2), S_OK) << "a clone has its own position";
   VARIANT lent{};
   const auto simple = query<IEnumVariantSimple>(clone);
   EXPECT_EQ(simple->NextSimple(&lent), S_OK);
@@ -74,7 +74,7 @@ TEST(EnumeratorsTest, VariantsComeInPortions) {
   EXPECT_EQ(clone->Next(1, out + 3, nullptr), S_FALSE);
 }
 
-TEST(HashContainersTest, TellWhatWasThere) {
+TEST(HashContainersTest, InsertionReportsWhetherTheKeyExisted) {
   PtrHashMap map;
   int row = 0;
   EXPECT_EQ(map.SetAt(0x1000, nullptr), 0);

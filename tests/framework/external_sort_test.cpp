@@ -35,20 +35,20 @@ TEST(ExternalSortTest, KeepsTheOrderOfEqualRecords) {
   }
 }
 
-// A caller's comparison may answer what it likes.
+// A caller's comparison need not be a consistent ordering.
 struct Contradicting final : SortFunction {
   int32_t Compare(const SortElement&, const SortElement&) override { return calls_++ % 3 - 1; }
   int32_t calls_ = 0;
 };
 
-TEST(ExternalSortTest, SurvivesAComparisonThatContradictsItself) {
+TEST(ExternalSortTest, SurvivesAnInconsistentComparison) {
   Contradicting function;
   ExternalSort sort(function);
   int64_t sum = 0;
   for (int32_t i = 0; i < 1000; ++i) sort.Add(sizeof i, &i);
   sort.Sort();
   while (const SortElement* element = sort.Next()) sum += *static_cast<const int32_t*>(element->record);
-  EXPECT_EQ(sum, 1000 * 999 / 2) << "each record once";
+  EXPECT_EQ(sum, 1000 * 999 / 2) << "each record is returned once";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The stream in memory and its bytes as a buffer, an array and a file.
+// The memory stream, and access to its bytes as a buffer, an array and a file.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -45,7 +45,7 @@ TEST_F(MemoryStreamTest, ReadsAndWritesAtItsPosition) {
   EXPECT_EQ(stream->Read(buffer, 8, &read), S_OK);
   EXPECT_EQ(read, 0u);
   put("!");
-  EXPECT_EQ(content(), std::string("abXYef\0\0!", 9)) << "what lies between is zero";
+  EXPECT_EQ(content(), std::string("abXYef\0\0!", 9)) << "the gap is filled with zeros";
   EXPECT_EQ(stream->SetSize(2), S_OK);
   EXPECT_EQ(stream->SetSize(4), S_OK);
   EXPECT_EQ(content(), std::string("ab\0\0", 4));
@@ -60,7 +60,7 @@ TEST_F(MemoryStreamTest, ReadsAndWritesAtItsPosition) {
   EXPECT_EQ(statistics.size, 3u);
 }
 
-TEST_F(MemoryStreamTest, CarriesTheCallersMemoryUntilItGrows) {
+TEST_F(MemoryStreamTest, UsesTheCallersBufferUntilItGrows) {
   char memory[] = "rows";
   ASSERT_EQ(stream->PutBuffer(memory, 4, false), S_OK);
   void* data = nullptr;
@@ -76,12 +76,12 @@ TEST_F(MemoryStreamTest, CarriesTheCallersMemoryUntilItGrows) {
 
   void* given = CoTaskMemAlloc(3);
   std::memcpy(given, "own", 3);
-  ASSERT_EQ(stream->PutBuffer(given, 3, true), S_OK);  // freed by the stream: the sanitizer looks
+  ASSERT_EQ(stream->PutBuffer(given, 3, true), S_OK);  // the stream frees it; the sanitizer checks that
   put("O");
   EXPECT_EQ(content(), "Own");
 }
 
-TEST_F(MemoryStreamTest, ItsBytesTravelAsAnArray) {
+TEST_F(MemoryStreamTest, ExportsAndImportsAByteArray) {
   put("abc");
   Variant bytes;
   const auto arrays = query<IByteArrayStream>(stream);
@@ -97,7 +97,7 @@ TEST_F(MemoryStreamTest, ItsBytesTravelAsAnArray) {
   EXPECT_EQ(content(), "");
 }
 
-TEST_F(MemoryStreamTest, GoesToAFileAndComesBack) {
+TEST_F(MemoryStreamTest, SavesToAndLoadsFromAFile) {
   const auto folder = std::filesystem::temp_directory_path() / "vorn-stream-test";
   std::filesystem::create_directories(folder);
   const BString path(folder.u16string() + u"\\\\bytes \u00fc.bin");
@@ -108,12 +108,12 @@ TEST_F(MemoryStreamTest, GoesToAFileAndComesBack) {
   EXPECT_EQ(content(), "content");
   char first = 0;
   EXPECT_EQ(stream->Read(&first, 1, nullptr), S_OK);
-  EXPECT_EQ(first, 'c') << "read from its start";
+  EXPECT_EQ(first, 'c') << "loading rewinds the stream";
   std::filesystem::remove_all(folder);
 
   EXPECT_EQ(stream->SaveToFile(path), STG_E_WRITEFAULT);
   EXPECT_EQ(stream->LoadFromFile(path), STG_E_FILENOTFOUND);
-  EXPECT_TRUE(failed(stream->LoadFromFile(BString(u"/tmp")))) << "a folder is no file";
+  EXPECT_TRUE(failed(stream->LoadFromFile(BString(u"/tmp")))) << "a directory cannot be loaded";
   EXPECT_EQ(content(), "content");
 }
 

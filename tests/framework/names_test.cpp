@@ -14,7 +14,7 @@ TEST(NamesTest, CaseDoesNotMatterInAnyScript) {
       {u"ab", u"ABC", -1},      {u"STRASSE", u"straße", 0},
       {u"Größe", u"GRÖSSE", 0}, {u"École2", u"éCOLE1", 1},
       {u"\u212A", u"k", 0},     {u"𐐀x", u"𐐨X", 0},
-      {u"\uFFFD", u"𐐀", -1},  // by character, not by code unit
+      {u"\uFFFD", u"𐐀", -1},  // ordered by code point, not by code unit
   };
   for (const auto& [a, b, order] : cases) {
     const auto sign = [](int32_t value) { return (value > 0) - (value < 0); };

@@ -8,7 +8,7 @@
 namespace vorn {
 namespace {
 
-TEST(StatisticsCalculatorTest, KeepsTheDigitsInWhichLargeNumbersDiffer) {
+TEST(StatisticsCalculatorTest, StaysPreciseForLargeCloseValues) {
   const auto values = create<IStatisticsAccumulator>(CLSID_StatisticsCalculator);
   const auto results = query<IComputedStatistics>(values);
   const auto ask = [&](HRESULT (IComputedStatistics::*getter)(double*) noexcept) {

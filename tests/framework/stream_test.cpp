@@ -86,7 +86,7 @@ Ref<IPropertySet> everything() {
   return set;
 }
 
-TEST(StreamTest, EveryKindOfValueComesBack) {
+TEST(StreamTest, EveryValueTypeRoundTrips) {
   const auto written = everything();
   const auto stream = newStream();
   ASSERT_EQ(SaveObject(written.get(), stream.get(), false), S_OK);
@@ -99,7 +99,7 @@ TEST(StreamTest, EveryKindOfValueComesBack) {
   EXPECT_EQ(behind, 0xABCD) << "nothing more was read than was written";
   EXPECT_EQ(bytesLeft(stream.get()), 0u);
 
-  // The same values give the same bytes, whatever they were read from.
+  // Saving the loaded values gives the same bytes again.
   const auto again = newStream();
   ASSERT_EQ(SaveObject(found.get(), again.get(), false), S_OK);
   std::string first = bytesOf(stream);
@@ -111,7 +111,7 @@ TEST(StreamTest, EveryKindOfValueComesBack) {
   EXPECT_EQ(view(value.bstrVal), kText);
 }
 
-TEST(StreamTest, AnObjectStartsWithItsClassAndFourBytes) {
+TEST(StreamTest, AnObjectStartsWithItsClassIdAndFourBytes) {
   const auto stream = newStream();
   const auto names = create<IStringArray>(CLSID_StringArray);
   ASSERT_EQ(SaveObject(names.get(), stream.get(), false), S_OK);
@@ -125,7 +125,7 @@ TEST(StreamTest, AnObjectStartsWithItsClassAndFourBytes) {
   EXPECT_EQ(other->Load(stream.get()), S_OK);
 }
 
-TEST(StreamTest, WhatCantBeWrittenOrMadeIsRefused) {
+TEST(StreamTest, UnsupportedValuesAndClassesFail) {
   const auto stream = newStream();
   const auto set = create<ISet>(CLSID_Set);
   EXPECT_EQ(SaveObject(set.get(), stream.get(), false), E_NOINTERFACE);
@@ -151,7 +151,7 @@ TEST(StreamTest, WhatCantBeWrittenOrMadeIsRefused) {
   EXPECT_EQ(load(CLSID_PropertySet), S_OK) << "without properties";
 }
 
-TEST(StreamTest, AStreamThatEndsTooEarlyFailsEverywhere) {
+TEST(StreamTest, EveryTruncatedStreamFails) {
   const auto stream = newStream();
   ASSERT_EQ(SaveObject(everything().get(), stream.get(), false), S_OK);
   const std::string bytes = bytesOf(stream);
@@ -162,7 +162,7 @@ TEST(StreamTest, AStreamThatEndsTooEarlyFailsEverywhere) {
   }
 }
 
-TEST(StreamTest, DamagedBytesDoNoHarm) {
+TEST(StreamTest, DamagedBytesDoNotCrashTheReader) {
   const auto stream = newStream();
   ASSERT_EQ(SaveObject(everything().get(), stream.get(), false), S_OK);
   const std::string bytes = bytesOf(stream);
@@ -175,7 +175,7 @@ TEST(StreamTest, DamagedBytesDoNoHarm) {
     }
 }
 
-TEST(StreamTest, LengthsTakeNoMemoryThatTheStreamDoesNotFill) {
+TEST(StreamTest, LengthsBeyondTheEndOfTheStreamFail) {
   const auto readsAs = [](auto&& value, std::initializer_list<uint32_t> start) {
     const auto stream = newStream();
     for (const uint32_t each : start) EXPECT_EQ(write(stream.get(), each), S_OK);
@@ -199,8 +199,8 @@ TEST(StreamTest, LengthsTakeNoMemoryThatTheStreamDoesNotFill) {
   }
 }
 
-// A host's stream that can only be read, and so doesn't tell what is still to come. It notes how
-// much more memory is taken than at its start.
+// A host's stream that supports only Read, so its remaining size is unknown. It records the peak heap
+// growth since its construction.
 class Pipe final : public Implements<Pipe, IStream> {
  public:
   static constexpr ClassInfo about{.name = u"Pipe"};
@@ -228,7 +228,7 @@ class Pipe final : public Implements<Pipe, IStream> {
   const int64_t start_ = heapSize();
 };
 
-TEST(StreamTest, CountsAreNotBelievedWhereNobodyTellsWhatIsLeft) {
+TEST(StreamTest, HugeCountsInAStreamOfUnknownSizeFailInLittleMemory) {
   const auto expectCheapFailure = [](auto value, uint32_t count, VARTYPE type = VT_EMPTY, int depth = 1) {
     const auto stream = newStream();
     for (; depth > 0; --depth) {
@@ -245,10 +245,10 @@ TEST(StreamTest, CountsAreNotBelievedWhereNobodyTellsWhatIsLeft) {
   expectCheapFailure(Variant(), kMany, VT_BSTR);
   for (const VARTYPE type : {VT_UI1, VT_R8, VT_BSTR, VT_UNKNOWN, VT_VARIANT})
     expectCheapFailure(Variant(), kMany, VT_ARRAY | type);
-  expectCheapFailure(Variant(), 30'000, VT_ARRAY | VT_VARIANT, 150);  // each modest, one inside the other
+  expectCheapFailure(Variant(), 30'000, VT_ARRAY | VT_VARIANT, 150);  // small arrays, deeply nested
 }
 
-TEST(StreamTest, LongValuesComeWholeThroughAPipe) {
+TEST(StreamTest, LongValuesAreReadCompletelyFromAPipe) {
   std::u16string text(300'001, u' '), textRead;
   std::ranges::generate(text, [next = 0]() mutable { return char16_t(next++ % 251); });
   const Variant bytes = makeArray(VT_UI1, text.size());
@@ -265,7 +265,7 @@ TEST(StreamTest, LongValuesComeWholeThroughAPipe) {
   EXPECT_TRUE(std::ranges::equal(elementsOf<uint8_t>(bytesRead), text));
 }
 
-TEST(StreamTest, NestingEndsBeforeTheCallStackDoes) {
+TEST(StreamTest, DeepNestingFailsBeforeTheStackOverflows) {
   const auto set = create<IPropertySet>(CLSID_PropertySet);
   put(set, u"self", set);
   EXPECT_EQ(SaveObject(set.get(), newStream().get(), false), E_FAIL);
@@ -281,7 +281,7 @@ TEST(StreamTest, NestingEndsBeforeTheCallStackDoes) {
   EXPECT_EQ(read(stream.get(), value), E_FAIL);
 }
 
-TEST(StreamTest, AStreamKnowsItsDocumentVersion) {
+TEST(StreamTest, AStreamStoresItsDocumentVersion) {
   Ref<IStream> stream;
   ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
   EXPECT_EQ(QxStreamGetDocumentVersion(stream.get()), kNewestDocumentVersion);

@@ -1,4 +1,4 @@
-// Names without regard to case, and ids as texts.
+// Case-insensitive comparison, GUID strings and UTF-8 conversion.
 #include "framework/text/text.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@ using std::literals::operator""sv;
 
 int sign(int value) { return (value > 0) - (value < 0); }
 
-TEST(TextTest, NamesCompareWithoutCase) {
+TEST(TextTest, NamesCompareCaseInsensitively) {
   struct {
     std::u16string_view a, b;
     int folded, lowered;
@@ -21,13 +21,13 @@ TEST(TextTest, NamesCompareWithoutCase) {
       {u"@@@@", u"````", -1, -1},
       {u"[[[[", u"{{{{", -1, -1},
       {u"Shape", u"Shape_Area", -1, -1},
-      {u"a_b", u"aBb", -1, -1},  // "_" stands in front of small letters
+      {u"a_b", u"aBb", -1, -1},  // "_" sorts before lowercase letters
       {u"abc", u"ABD", -1, -1},
       {u"GRÖSSE", u"größe", 0, -1},  // one letter may fold into two
       {u"ÄPFEL", u"äpfel", 0, 0},
       {u"\u212A1", u"k1", 0, 0},  // the Kelvin sign
       {u"\U00010400x", u"\U00010428X", 0, -1},
-      {u"a\xD800", u"A\xD800", 0, 0},  // half a pair
+      {u"a\xD800", u"A\xD800", 0, 0},  // an unpaired surrogate
       {u"zoo", u"ähre", -1, -1},
       {u"x\0y"sv, u"X\0Z"sv, -1, -1},
   };
@@ -41,7 +41,7 @@ TEST(TextTest, NamesCompareWithoutCase) {
   }
 }
 
-TEST(TextTest, IdsGoToTextAndBack) {
+TEST(TextTest, GuidsRoundTripThroughStrings) {
   const Guid id{"12345678-9abc-def0-1234-56789abcdef0"};
   EXPECT_EQ(FormatGuidString(id), u"{12345678-9ABC-DEF0-1234-56789ABCDEF0}");
   Guid read;
@@ -57,11 +57,11 @@ TEST(TextTest, IdsGoToTextAndBack) {
   Guid made;
   ASSERT_EQ(CoCreateGuid(&made), S_OK);
   const std::u16string text = FormatGuidString(made);
-  EXPECT_EQ(text[15], u'4') << "random";
+  EXPECT_EQ(text[15], u'4') << "a version 4 (random) GUID";
   EXPECT_NE(made, read);
 }
 
-TEST(TextTest, EveryTextSurvivesUtf8) {
+TEST(TextTest, EveryStringRoundTripsThroughUtf8) {
   for (const std::u16string_view text : {u"", u"plain", u"Größe", u"\U0001F30D!", u"half \xD83C of a pair"})
     EXPECT_EQ(toUtf16(toUtf8(text)), text);
   EXPECT_EQ(toUtf8(u"é\U0001F30D"), "\xC3\xA9\xF0\x9F\x8C\x8D");

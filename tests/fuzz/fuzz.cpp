@@ -1,9 +1,9 @@
-// Damaged input against every reader, some seconds each.
+// Fuzzes every reader for a few seconds.
 //
-//   fuzz              all readers at once; fails when one of them crashes, hangs, leaks or takes memory
-//                     out of proportion, and tells where the input is saved
-//   fuzz NAME         one of them; what it learns stays in the folder corpus/NAME
-//   fuzz NAME FILE    the saved input once more
+//   fuzz              runs all readers in parallel; fails if one crashes, hangs, leaks or uses too much
+//                     memory, and prints where the input is saved
+//   fuzz NAME         runs one reader and keeps its corpus in corpus/NAME
+//   fuzz NAME FILE    replays a saved input
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -26,7 +26,7 @@ static const Reader* chosen = nullptr;
 
 static int32_t liveObjects() {
   static_cast<void>(SetErrorInfo(0, nullptr));
-  static_cast<void>(DllCanUnloadNow());  // lets idle singletons go
+  static_cast<void>(DllCanUnloadNow());  // releases idle singletons
   return countLiveObjects() + ModuleLockCount;
 }
 
@@ -34,13 +34,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const int32_t before = liveObjects();
   static_cast<void>(guard([&] { chosen->read({reinterpret_cast<const char*>(data), size}); }));
   if (liveObjects() == before) return 0;
-  std::cerr << "objects left behind\n";
+  std::cerr << "objects leaked\n";
   std::abort();
 }
 
 static std::filesystem::path home() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
 
-// Each in a process of its own, whose words are worth reading only when it fails.
+// Runs each reader in its own process, and prints its log only if it fails.
 static int runAll() {
   std::vector<std::pair<std::string, pid_t>> running;
   for (const Reader& reader : readers()) {
@@ -60,7 +60,7 @@ static int runAll() {
     int status = 0;
     waitpid(process, &status, 0);
     if (status == 0) {
-      std::cout << name << ": reads whatever comes\n";
+      std::cout << name << ": passed\n";
       continue;
     }
     std::cout << std::ifstream(home() / (name + ".log")).rdbuf() << name << ": FAILED\n";
@@ -69,7 +69,7 @@ static int runAll() {
   return result;
 }
 
-// libFuzzer brings the main function; it begins here.
+// libFuzzer supplies main, which calls this function first.
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
   const std::string program = (*arguments)[0];
   if (*count < 2) std::exit(runAll());

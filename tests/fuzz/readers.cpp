@@ -112,7 +112,7 @@ std::vector<std::string> sqlSeeds() {
 
 // --- Stored shapes --------------------------------------------------------------------------------
 
-// What a reader let through must be good enough to store and to work on.
+// Any shape that a reader accepts must be safe to store and to process.
 void useShape(const Ref<IGeometry>& shape) {
   const auto bytes = query<IGeometryBytes>(shape);
   std::string stored(ask(*bytes, &IGeometryBytes::get_ByteCount), '\0');
@@ -161,7 +161,7 @@ std::vector<std::string> shapeJsonSeeds() {
   return seeds;
 }
 
-// The bytes as they are, as those of every type: damage to the text around them is the XML reader's.
+// Wraps the input as the byte form of every geometry type. The "xml" target covers damage to the markup.
 void readShapeXml(std::string_view input) {
   for (const XmlByteType& each : kXmlByteTypes)
     if (Ref<IUnknown> shape; succeeded(loadXml(byteFormOf(each.name, input), nullptr, shape)))

@@ -1,4 +1,4 @@
-// What the fuzz program gives damaged input to.
+// The fuzz targets.
 #pragma once
 
 #include <span>
@@ -10,10 +10,10 @@ namespace vorn {
 
 struct Reader {
   const char* name;
-  // Reads what can be read and uses it a little. Whatever the input, it must come back soon, without
-  // much memory, and leave no object behind.
+  // Parses the input and exercises the result. For any input it must return quickly, use little memory
+  // and leak no object.
   void (*read)(std::string_view input);
-  // Good input to begin with, made by saving real objects.
+  // Returns valid inputs for the initial corpus.
   std::vector<std::string> (*seeds)();
 };
 

@@ -1,5 +1,5 @@
-// A host that knows the library by nothing but its exports, ids and slots: it includes no header of
-// ours. What it meets is the binary interface that hosts out there were compiled against.
+// A host that uses the library only through its exports, ids and vtable slots. It includes none of our
+// headers, so it fails when the binary interface changes by accident.
 #include <dlfcn.h>
 
 #include <cstdint>
@@ -40,7 +40,7 @@ struct Value {
 };
 static_assert(sizeof(Value) == 24);
 
-// A text as the library wants it: the length in bytes, the text, a zero.
+// The layout of a BSTR: the length in bytes, the characters and a terminating zero.
 struct NameText {
   uint32_t bytes = 8;
   char16_t text[5] = u"Name";
@@ -103,9 +103,9 @@ void useFields() {
 
   int32_t number = 0;
   int16_t flag = 0;
-  EXPECT(call(field, 23, 1) == 0);  // an integer
+  EXPECT(call(field, 23, 1) == 0);  // the integer field type
   EXPECT(call(field, 5, &number) == 0 && number == 1);
-  EXPECT(call(field, 13, &number) == 0 && number == 3);  // whose values are of type 3
+  EXPECT(call(field, 13, &number) == 0 && number == 3);  // VT_I4
   EXPECT(call(field, 11, &flag) == 0 && flag == -1);
   Value value{3, {}, {42}}, held{};
   EXPECT(call(field, 22, &value) == 0);
@@ -137,7 +137,7 @@ void useFields() {
 }
 
 void useErrors() {
-  // One object a thread, which goes when only its factory holds it.
+  // The manager is a per-thread singleton, released once only its factory holds it.
   void *manager = create(kErrorManagerClass, kErrorManager), *again = create(kErrorManagerClass, kErrorManager);
   EXPECT(manager == again);
   release(again);
@@ -183,7 +183,7 @@ int main(int count, char** arguments) {
     EXPECT(canUnload() == 0);
     EXPECT(dlclose(library) == 0);
     EXPECT(!dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD));
-    release(properties);  // of a library below, which stays
+    release(properties);  // belongs to a lower layer's library, which stays loaded
   }
   return failures ? 1 : 0;
 }

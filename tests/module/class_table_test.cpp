@@ -21,7 +21,7 @@ static const ExpectedRow kExpected[] = {
 #undef ROW
 };
 
-TEST(ClassTableTest, EveryClassStandsInItsPlace) {
+TEST(ClassTableTest, ListsEveryClassInOrder) {
   std::vector<ExpectedRow> rows;
   forEachClass([&](const ClassRow& row) {
     if (row.clsid == kExpected[0].clsid || !rows.empty()) rows.push_back({row.name, row.clsid, row.kind});
@@ -41,8 +41,8 @@ static bool isBuilt(const Guid& clsid) {
   return built;
 }
 
-// Each is made alone and inside another object; a class that isn't built says so.
-TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
+// Creates each class standalone and aggregated. A class that isn't built must be reported as not available.
+TEST(ClassTableTest, EveryClassIsCreatedByItsFactory) {
   const auto outer = create<IUnknown>(CLSID_Fields);
   for (const auto& [name, clsid, kind] : kExpected) {
     SCOPED_TRACE(std::string(name.begin(), name.end()));
@@ -58,9 +58,9 @@ TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
 
     ASSERT_EQ(factory->CreateInstance(nullptr, IClassID::iid, &out), S_OK);
     const auto object = Ref<IClassID>::adopt(static_cast<IClassID*>(out));
-    Guid told;
-    EXPECT_EQ(object->GetCLSID(&told), S_OK);
-    EXPECT_EQ(told, clsid == CLSID_ObjectClassName ? CLSID_TableName : clsid);
+    Guid reported;
+    EXPECT_EQ(object->GetCLSID(&reported), S_OK);
+    EXPECT_EQ(reported, clsid == CLSID_ObjectClassName ? CLSID_TableName : clsid);
 
     const bool alone = kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess;
     const HRESULT refusal = kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION;
@@ -72,8 +72,8 @@ TEST(ClassTableTest, EveryClassIsMadeByItsFactory) {
   }
 }
 
-// Nothing else would miss one of these: the collections are asked for in their own test.
-TEST(ClassTableTest, TheClassesForErrorsAndEventsAreThere) {
+// No other test would fail if one of these were missing. The collections have their own test.
+TEST(ClassTableTest, ErrorAndEventClassesAreAvailable) {
   for (const Guid& clsid :
        {CLSID_DuzIzidudodError, CLSID_FdoErrorManager, CLSID_DuzIzidudodELS, CLSID_VersionEventsHelper,
         CLSID_VersionEventsServicesHelper, CLSID_RelationshipClassEventsHelper, CLSID_InternalObjectClassEventsHelper,
@@ -82,7 +82,7 @@ TEST(ClassTableTest, TheClassesForErrorsAndEventsAreThere) {
     EXPECT_TRUE(create<IUnknown>(clsid)) << std::hex << clsid.Data1;
 }
 
-TEST(ClassTableTest, ACreationThatRunsOutOfMemorySaysSoAndLeavesNothing) {
+TEST(ClassTableTest, CreationReportsOutOfMemoryAndLeaksNothing) {
   for (const auto& [name, clsid, kind] : kExpected) {
     if (!isBuilt(clsid)) continue;
     SCOPED_TRACE(std::string(name.begin(), name.end()));

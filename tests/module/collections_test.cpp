@@ -1,4 +1,4 @@
-// The collection classes: one set of operations and of written forms for all of them.
+// The collection classes, which all share the same methods and persisted forms.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -47,7 +47,7 @@ struct BlankCodedValue : ICodedValue {
   HRESULT put_Code(const VARIANT*) noexcept override { return E_NOTIMPL; }
 };
 
-// An element for every collection: a text that can be written in all forms.
+// An element that fits every collection. It holds a string and supports every persisted form.
 class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef,
                                       IWorkspaceFieldInfo, IAttachmentInfo, IAttachmentData, IItemInfo, ICatalogItem,
                                       ICatalogItemType, ICatalogRelationshipType, ICatalogRelationship, IDocMap,
@@ -90,7 +90,7 @@ class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue
   std::u16string text_;
 };
 
-// JSON doesn't say what an element is: each collection makes the class that it expects.
+// JSON has no element types: each collection creates the class that it expects.
 template <TextLiteral xmlType>
 const ClassMaker* pieceAs() noexcept {
   static constexpr ClassInfo info{.clsid = Piece::about.clsid, .name = u"Piece", .xmlType = xmlType.text};
@@ -172,7 +172,7 @@ Ref<IColl> filled(const Guid& clsid, std::initializer_list<std::u16string_view> 
   return collection;
 }
 
-// The texts of the elements, "-" for null.
+// Returns the elements' strings concatenated, with "-" for null.
 template <class C>
 std::u16string texts(const C& collection) {
   const auto objects = query<IXMLObjectArrayImpl>(collection);
@@ -218,7 +218,7 @@ class CollectionsTest : public testing::Test {
   const ObjectMap map{kRows};
 };
 
-TEST_F(CollectionsTest, EachHasItsNamesVersionsAndForms) {
+TEST_F(CollectionsTest, EachReportsItsInterfacesClassIdAndFirstVersion) {
   forEachCollection([](const auto& row) {
     const auto collection = create<typename std::decay_t<decltype(row)>::I>(row.clsid);
     ASSERT_TRUE(collection);
@@ -242,7 +242,7 @@ TEST_F(CollectionsTest, EachHasItsNamesVersionsAndForms) {
   });
 }
 
-TEST_F(CollectionsTest, ReadBackWhatTheyWroteAndSurviveDamage) {
+TEST_F(CollectionsTest, RoundTripAndSurviveDamage) {
   forEachCollection([](const auto& row) {
     const auto collection = filled<typename std::decay_t<decltype(row)>::I>(row.clsid, {u"a", u"\u00fc<&", u"c"});
     const auto expected = texts(collection);
@@ -283,7 +283,8 @@ TEST_F(CollectionsTest, FieldTypesAreNumbersInStreamsAndNamesInDocuments) {
   }
 
   EXPECT_TRUE(failed(loadJson(u"[\"Text\"]", nullptr, fromJson.get()))) << "no type has this name";
-  EXPECT_TRUE(failed(load(fromStream, std::string_view("\1\0\0\0\0\x70\1\0\0\0", 10)))) << "fewer than it says";
+  EXPECT_TRUE(failed(load(fromStream, std::string_view("\1\0\0\0\0\x70\1\0\0\0", 10))))
+      << "fewer elements than the count says";
 }
 
 TEST_F(CollectionsTest, KeepTheirElementsInOrder) {
@@ -321,7 +322,7 @@ TEST_F(CollectionsTest, KeepTheirElementsInOrder) {
   EXPECT_EQ(texts(fields), u"");
 }
 
-TEST_F(CollectionsTest, KnowWhetherTheyHaveChanged) {
+TEST_F(CollectionsTest, TrackTheDirtyFlag) {
   const auto fields = create<IFieldArray>(CLSID_FieldArray);
   const auto persisted = query<IPersistStream>(fields);
   EXPECT_EQ(persisted->IsDirty(), S_FALSE);
@@ -338,7 +339,7 @@ TEST_F(CollectionsTest, KnowWhetherTheyHaveChanged) {
   EXPECT_EQ(persisted->IsDirty(), S_FALSE);
 }
 
-TEST_F(CollectionsTest, AreCopiedAndComparedByWhatTheyHold) {
+TEST_F(CollectionsTest, AreClonedAndComparedByContent) {
   const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"a", u"b"});
   const auto original = query<IClone>(fields);
   Ref<IClone> copy;
@@ -373,7 +374,7 @@ TEST_F(CollectionsTest, AreCopiedAndComparedByWhatTheyHold) {
   EXPECT_EQ(copy->Clone(nullptr), E_INVALIDARG);
 
   const auto items = query<IClone>(filled<ICatalogItems>(CLSID_CatalogItems, {u"a"}));
-  EXPECT_EQ(items->Clone(copy.out()), E_FAIL) << "the catalog's have no stream form";
+  EXPECT_EQ(items->Clone(copy.out()), E_FAIL) << "catalog collections have no stream form";
   EXPECT_FALSE(equals(items));
 }
 
@@ -381,7 +382,7 @@ TEST_F(CollectionsTest, DamagedStreamsFailInLittleMemory) {
   const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"old"});
   EXPECT_EQ(load(fields, std::string_view("\2\0\0\0\0\0", 6)), E_FAIL) << "a newer version";
   EXPECT_EQ(texts(fields), u"old");
-  EXPECT_EQ(load(fields, std::string_view("\1\0\xff\xff\xff\xff", 6)), S_OK) << "below none is none";
+  EXPECT_EQ(load(fields, std::string_view("\1\0\xff\xff\xff\xff", 6)), S_OK) << "a negative count loads as empty";
   EXPECT_EQ(texts(fields), u"");
 
   const std::string bytes = bytesOf(filled<IFieldArray>(CLSID_FieldArray, {u"one", u"two"}));
@@ -401,7 +402,7 @@ TEST_F(CollectionsTest, DamagedStreamsFailInLittleMemory) {
   EXPECT_EQ(texts(fields), u"onetwo");
 }
 
-TEST_F(CollectionsTest, MemoryThatRunsOutIsReported) {
+TEST_F(CollectionsTest, ReportOutOfMemory) {
   const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8"});
   const auto ninth = piece(u"9");
   EXPECT_EQ(withFailingMemory([&] { return fields->Add(ninth.get()); }), S_OK);

@@ -1,4 +1,4 @@
-// Failures: their messages, the chain that is a thread's error information, and its records.
+// Error messages, the per-thread error chain and its records.
 #include "core/errors.h"
 
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ std::vector<std::u16string> descriptions(const Ref<IErrorCollection>& chain) {
 
 using Texts = std::vector<std::u16string>;
 
-// Error information of another maker, with records of which the second one can't be read.
+// A host's own error object. It has three records, and reading the second one fails.
 class ForeignErrors final : public Implements<ForeignErrors, IErrorInfo, IErrorRecords> {
  public:
   static constexpr ClassInfo about{};
@@ -68,7 +68,7 @@ class ForeignErrors final : public Implements<ForeignErrors, IErrorInfo, IErrorR
   HRESULT GetRecordCount(uint32_t* count) noexcept override { return answer(count, 3); }
 };
 
-TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
+TEST(ErrorsTest, TheManagerReturnsTheMessageOfACode) {
   const auto manager = create<IFDOErrorManager>(CLSID_FdoErrorManager);
   ASSERT_TRUE(manager);
   for (const auto& [code, message] :
@@ -76,7 +76,7 @@ TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
         {E_FAIL, u"General function failure"},
         {E_INVALIDARG, u"Invalid function arguments"},
         {E_UNEXPECTED, u"Unexpected operation"},
-        {static_cast<HRESULT>(0x80040204), u"FDO error: -2147220988"},  // known, without a text of its own
+        {static_cast<HRESULT>(0x80040204), u"FDO error: -2147220988"},  // a known code without a message
         {static_cast<HRESULT>(0x80043201), u""},
         {static_cast<HRESULT>(0x80043206), u""},
         {error::NotOnFeatureServices,
@@ -91,7 +91,7 @@ TEST(ErrorsTest, AManagerKnowsTheMessagesOfCodes) {
   EXPECT_EQ(manager->GetErrorDescription(E_FAIL, nullptr), E_POINTER);
 }
 
-TEST(ErrorsTest, FailuresChainUntilSomebodyTakesThem) {
+TEST(ErrorsTest, FailuresChainUntilTheErrorInfoIsTaken) {
   const int64_t counted = EventLog::getCounter(u"ChainedError");
   EXPECT_EQ(chainError<IClone>(error::FieldExists, u"abc"), error::FieldExists);
   EXPECT_EQ(chainError<IStream>(kUnlisted), kUnlisted);
@@ -100,7 +100,7 @@ TEST(ErrorsTest, FailuresChainUntilSomebodyTakesThem) {
   ASSERT_TRUE(chain);
   EXPECT_EQ(descriptions(chain), (Texts{u"The Field already exists. [abc]", u"FDO error: -2147209129"}));
 
-  // The first failure speaks for the chain.
+  // IErrorInfo describes the first failure of the chain.
   const auto info = query<IErrorInfo>(chain);
   BString description, source, helpFile;
   Guid iid;
@@ -128,7 +128,7 @@ TEST(ErrorsTest, FailuresChainUntilSomebodyTakesThem) {
   EXPECT_EQ(GetErrorInfo(0, none.out()), S_FALSE);
 }
 
-TEST(ErrorsTest, AChainGoesOnFromOthersErrors) {
+TEST(ErrorsTest, AChainIncludesForeignErrorInfo) {
   Ref<ICreateErrorInfo> created;
   ASSERT_EQ(CreateErrorInfo(created.out()), S_OK);
   static_cast<void>(created->SetDescription(u"disk full"));
@@ -157,7 +157,7 @@ TEST(ErrorsTest, AChainGoesOnFromOthersErrors) {
   EXPECT_EQ(helpContext, 7u);
 }
 
-TEST(ErrorsTest, ARecordNamesTheServiceThatKnowsItsTexts) {
+TEST(ErrorsTest, ARecordNamesItsLookupService) {
   const auto manager = create<IFDOErrorManager>(CLSID_FdoErrorManager);
   EXPECT_EQ(manager->ChainErrorEx(E_ABORT, &IClone::iid, BString(u"mine"), IStream::iid, BString(u"stopped")), E_ABORT);
   const auto records = query<IErrorRecords>(takeChain());
@@ -166,7 +166,7 @@ TEST(ErrorsTest, ARecordNamesTheServiceThatKnowsItsTexts) {
   EXPECT_EQ(info.code, E_ABORT);
   EXPECT_EQ(info.clsid, IClone::iid);
   EXPECT_EQ(info.iid, IStream::iid);
-  EXPECT_EQ(descriptions(query<IErrorCollection>(records)), Texts{u"stopped"}) << "no such service: the text stays";
+  EXPECT_EQ(descriptions(query<IErrorCollection>(records)), Texts{u"stopped"}) << "falls back to the given description";
 
   DISPPARAMS parameters;
   ASSERT_EQ(records->GetErrorParameters(0, &parameters), S_OK);
@@ -177,7 +177,7 @@ TEST(ErrorsTest, ARecordNamesTheServiceThatKnowsItsTexts) {
   CoTaskMemFree(parameters.arguments);
 }
 
-TEST(ErrorsTest, TheLookupServiceTellsWhatTheArgumentsSay) {
+TEST(ErrorsTest, TheLookupServiceReturnsItsArguments) {
   const auto service = create<IErrorLookup>(CLSID_DuzIzidudodELS);
   ASSERT_TRUE(service);
   Variant texts[3]{u"description", u"source", u"more"};
@@ -198,7 +198,7 @@ TEST(ErrorsTest, TheLookupServiceTellsWhatTheArgumentsSay) {
   EXPECT_EQ(helpContext, 7u);
 }
 
-TEST(ErrorsTest, IgnoredFailuresDoNotFillTheMemory) {
+TEST(ErrorsTest, TheChainLengthIsBounded) {
   static_cast<void>(chainError<IClone>(E_FAIL, u"first"));
   for (int i = 0; i < 10000; ++i) static_cast<void>(chainError<IClone>(E_FAIL));
   static_cast<void>(chainError<IClone>(E_FAIL, u"last"));
@@ -208,7 +208,7 @@ TEST(ErrorsTest, IgnoredFailuresDoNotFillTheMemory) {
   EXPECT_EQ(kept.back(), u"General function failure [last]");
 }
 
-TEST(ErrorsTest, TheUsersSettingsSwitchTheLogOn) {
+TEST(ErrorsTest, RegistrySettingsEnableTheLog) {
   const std::string file = std::getenv("VORN_REGISTRY") + std::string(".log");
   for (const uint32_t on : {0, 1, 1, 0}) {
     ASSERT_EQ(changeRegistry([&](Registry& registry) {
@@ -238,13 +238,13 @@ TEST(ErrorsTest, EachThreadHasItsOwnChain) {
         static_cast<void>(chainError<IClone>(E_ABORT));
         EXPECT_EQ(descriptions(takeChain()), Texts{u"Function aborted"});
       }
-      static_cast<void>(chainError<IClone>(E_ABORT));  // left for the thread's end
+      static_cast<void>(chainError<IClone>(E_ABORT));  // released when the thread exits
     });
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(descriptions(takeChain()), Texts{u"General function failure [mine]"});
 }
 
-TEST(ErrorsTest, AChainGoesOnWhereItIsTaken) {
+TEST(ErrorsTest, AChainCanBeContinuedOnAnotherThread) {
   static_cast<void>(chainError<IClone>(E_FAIL));
   Ref<IErrorInfo> chain;
   ASSERT_EQ(GetErrorInfo(0, chain.out()), S_OK);

@@ -6,7 +6,7 @@
 
 namespace vorn {
 
-// As a host declares what its own sources send: under an id of its own.
+// An event interface that a host declares for its own sources, with its own interface id.
 struct IHostEvents : IUnknown {
   static constexpr Guid iid{"5A9C1D10-0003-4000-8000-000000000003"};
   virtual HRESULT OnFirst(IUnknown* object) noexcept = 0;
@@ -20,8 +20,8 @@ class Source final
  public:
   static constexpr ClassInfo about{.name = u"Source"};
   void create() noexcept { fire(&IObjectClassEvents::OnCreate, nullptr); }
-  // By its slot: a helper doesn't have the host's type.
-  void tellThird(IUnknown* object) noexcept {
+  // Calls through the vtable slot, because a helper does not derive from the host's interface.
+  void fireThird(IUnknown* object) noexcept {
     Ref<IConnectionPoint> point;
     ASSERT_EQ(FindConnectionPoint(IHostEvents::iid, point.out()), S_OK);
     ConnectionPoint::Walk walk(static_cast<ConnectionPoint&>(*point));
@@ -30,7 +30,7 @@ class Source final
       EXPECT_EQ((*reinterpret_cast<Event**>(sink.get()))[5](sink.get(), object), S_OK);
     }
   }
-  void tellVersion(const VARIANT& value) noexcept {
+  void fireVersion(const VARIANT& value) noexcept {
     fire(static_cast<HRESULT (IVersionEvents::*)(EventNumber<5>, VARIANT) noexcept>(&IVersionEvents::On),
          EventNumber<5>{}, value);
   }
@@ -52,11 +52,11 @@ class VersionListener final : public Implements<VersionListener, IVersionEvents>
   HRESULT On(EventNumber<2>, IUnknown*) noexcept override { return E_FAIL; }
   HRESULT On(EventNumber<3>, IUnknown*) noexcept override { return E_FAIL; }
   HRESULT On(EventNumber<4>, IUnknown*) noexcept override { return E_FAIL; }
-  HRESULT On(EventNumber<5>, VARIANT value) noexcept override { return heard = value.lVal, S_OK; }
+  HRESULT On(EventNumber<5>, VARIANT value) noexcept override { return received = value.lVal, S_OK; }
   HRESULT On(EventNumber<6>, IUnknown*) noexcept override { return E_FAIL; }
   HRESULT On(EventNumber<7>, IUnknown*) noexcept override { return E_FAIL; }
   HRESULT On(EventNumber<8>, IUnknown*) noexcept override { return E_FAIL; }
-  int32_t heard = 0;
+  int32_t received = 0;
 };
 
 class HostListener final : public Implements<HostListener, IHostEvents> {
@@ -64,8 +64,8 @@ class HostListener final : public Implements<HostListener, IHostEvents> {
   static constexpr ClassInfo about{.name = u"HostListener"};
   HRESULT OnFirst(IUnknown*) noexcept override { return E_FAIL; }
   HRESULT OnSecond(IUnknown*) noexcept override { return E_FAIL; }
-  HRESULT OnThird(IUnknown* object) noexcept override { return heard = object, S_OK; }
-  IUnknown* heard = nullptr;
+  HRESULT OnThird(IUnknown* object) noexcept override { return received = object, S_OK; }
+  IUnknown* received = nullptr;
 };
 
 class EventHelpersTest : public testing::Test {
@@ -77,7 +77,7 @@ class EventHelpersTest : public testing::Test {
   const Ref<IConnectionHelper> helper = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
 };
 
-TEST_F(EventHelpersTest, AListenerHearsThroughItsHelperAndIsHeldByNobody) {
+TEST_F(EventHelpersTest, ForwardsEventsWithoutOwningListenerOrSource) {
   ASSERT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
   EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), E_UNEXPECTED);
   EXPECT_EQ(listener->referenceCount(), 1u);
@@ -87,7 +87,7 @@ TEST_F(EventHelpersTest, AListenerHearsThroughItsHelperAndIsHeldByNobody) {
   EXPECT_TRUE(sameObject(sink.get(), heldListener.get()));
   source->create();
   EXPECT_EQ(listener->created, 1);
-  EXPECT_EQ(query<IObjectClassEvents>(helper)->OnCreate(nullptr), S_FALSE) << "the sink's own answer";
+  EXPECT_EQ(query<IObjectClassEvents>(helper)->OnCreate(nullptr), S_FALSE) << "the sink's result is passed on";
 
   EXPECT_EQ(helper->Disconnect(heldListener.get()), E_POINTER) << "not the source";
   EXPECT_EQ(helper->Disconnect(heldSource.get()), S_OK);
@@ -100,7 +100,7 @@ TEST_F(EventHelpersTest, AListenerHearsThroughItsHelperAndIsHeldByNobody) {
   EXPECT_EQ(helper->Disconnect(heldSource.get()), S_OK);
 }
 
-TEST_F(EventHelpersTest, WhatDoesNotFitIsRefused) {
+TEST_F(EventHelpersTest, RejectsInvalidConnections) {
   EXPECT_EQ(helper->Connect(nullptr, IObjectClassEvents::iid, heldSource.get()), E_POINTER);
   EXPECT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldListener.get()), E_UNEXPECTED);
   EXPECT_EQ(helper->Connect(heldListener.get(), IWorkspaceEvents::iid, heldSource.get()), E_NOINTERFACE);
@@ -108,11 +108,11 @@ TEST_F(EventHelpersTest, WhatDoesNotFitIsRefused) {
       << "another helper's events";
   EXPECT_FALSE(query<IObjectClassEvents>(helper));
   EXPECT_EQ(helper->Connect(heldSource.get(), IObjectClassEvents::iid, heldSource.get()), E_NOINTERFACE);
-  EXPECT_TRUE(query<IObjectClassEvents>(helper)) << "it knows its events by now";
+  EXPECT_TRUE(query<IObjectClassEvents>(helper)) << "the last Connect set the event interface id";
   EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
 }
 
-TEST_F(EventHelpersTest, AClearedHelperKeepsQuiet) {
+TEST_F(EventHelpersTest, AClearedHelperForwardsNothing) {
   ASSERT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
   EXPECT_EQ(helper->Clear(), S_OK);
   source->create();
@@ -121,19 +121,19 @@ TEST_F(EventHelpersTest, AClearedHelperKeepsQuiet) {
   EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
 }
 
-TEST_F(EventHelpersTest, NumberedEventsArriveUnderTheirNumber) {
+TEST_F(EventHelpersTest, NumberedEventsReachTheMatchingMethod) {
   auto* versions = new VersionListener;
   const auto held = Ref<IVersionEvents>::adopt(versions);
   const auto passing = create<IConnectionHelper>(CLSID_VersionEventsHelper);
   ASSERT_EQ(passing->Connect(held.get(), IVersionEvents::iid, heldSource.get()), S_OK);
-  source->tellVersion(Variant(int32_t{42}));
-  EXPECT_EQ(versions->heard, 42);
+  source->fireVersion(Variant(int32_t{42}));
+  EXPECT_EQ(versions->received, 42);
   EXPECT_EQ(passing->Clear(), S_OK);
-  source->tellVersion(Variant(int32_t{43}));
-  EXPECT_EQ(versions->heard, 42);
+  source->fireVersion(Variant(int32_t{43}));
+  EXPECT_EQ(versions->received, 42);
 }
 
-TEST_F(EventHelpersTest, EventsThatOnlyHostsSendGoByTheHostsId) {
+TEST_F(EventHelpersTest, HostDefinedEventsUseTheHostsInterfaceId) {
   for (const Guid& clsid :
        {CLSID_VersionEventsHelper, CLSID_RelationshipClassEventsHelper, CLSID_InternalObjectClassEventsHelper,
         CLSID_InternalCursorEventsHelper, CLSID_WorkspaceEventsHelper, CLSID_WorkspaceEvents2Helper}) {
@@ -143,11 +143,11 @@ TEST_F(EventHelpersTest, EventsThatOnlyHostsSendGoByTheHostsId) {
         << "another helper's events";
     const auto host = make<HostListener, HostListener>();
     ASSERT_EQ(passing->Connect(static_cast<IHostEvents*>(host.get()), IHostEvents::iid, heldSource.get()), S_OK);
-    source->tellThird(helper.get());
-    EXPECT_EQ(host->heard, helper.get());
+    source->fireThird(helper.get());
+    EXPECT_EQ(host->received, helper.get());
     EXPECT_EQ(passing->Disconnect(heldSource.get()), S_OK);
-    source->tellThird(nullptr);
-    EXPECT_EQ(host->heard, helper.get());
+    source->fireThird(nullptr);
+    EXPECT_EQ(host->received, helper.get());
   }
 }
 

@@ -1,4 +1,4 @@
-// Every class that can be written, whichever library brings it along.
+// Round trips and damaged input for every persistable class of every library.
 #include <gtest/gtest.h>
 
 #include "support/class_samples.h"
@@ -7,7 +7,7 @@
 namespace vorn {
 namespace {
 
-TEST(PersistenceTest, EveryClassReadsBackWhatItWrote) {
+TEST(PersistenceTest, EveryClassRoundTrips) {
   for (const auto& [name, object] : classSamples()) {
     SCOPED_TRACE(name);
     expectEveryFormReadsBack(object.get());

@@ -72,7 +72,7 @@ std::string wholeRegistry() {
   return (std::ostringstream() << std::ifstream(std::getenv("VORN_REGISTRY")).rdbuf()).str();
 }
 
-TEST(RegistrationTest, UndoingLeavesAllElseAndNothingButTheLookupService) {
+TEST(RegistrationTest, UnregisteringRestoresEverythingButTheLookupService) {
   const auto change = [](auto&& edit) {
     ASSERT_EQ(changeRegistry([&](Registry& registry) { return edit(registry), S_OK; }), S_OK);
   };
@@ -91,7 +91,7 @@ TEST(RegistrationTest, UndoingLeavesAllElseAndNothingButTheLookupService) {
   EXPECT_EQ(wholeRegistry(), before);
 }
 
-TEST(RegistrationTest, AClassThatLostItsNameLeavesItsCategoriesAndCanBeRegisteredAgain) {
+TEST(RegistrationTest, AClassWithADamagedProgIdCanBeUnregisteredAndRegisteredAgain) {
   const std::u16string key = u"HKEY_CLASSES_ROOT\\CLSID\\" + FormatGuidString(CLSID_Feature) + u"\\ProgID";
   ASSERT_EQ(vornDllRegisterServer(), S_OK);
   ASSERT_EQ(changeRegistry([&](Registry& registry) { return registry.set(key, {}, 7u), S_OK; }), S_OK);
@@ -102,7 +102,7 @@ TEST(RegistrationTest, AClassThatLostItsNameLeavesItsCategoriesAndCanBeRegistere
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);
 }
 
-TEST(RegistrationTest, StopsWhereAClassWasTakenApart) {
+TEST(RegistrationTest, UnregisteringStopsAtAPartlyRemovedClass) {
   ASSERT_EQ(vornDllRegisterServer(), S_OK);
   ASSERT_EQ(changeRegistry([](Registry& registry) {
               return registry.remove(u"HKEY_CLASSES_ROOT\\vornDuzIzidudod.XMLIndex") ? S_OK : E_FAIL;

@@ -1,5 +1,5 @@
-// Hosts were compiled against these places. tests/host calls some of them; here are the rest of those
-// that any class may have.
+// Vtable slots are part of the binary interface. tests/host calls some of them; this file checks the
+// remaining general-purpose interfaces.
 #include "support/slots.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +22,7 @@ static void expectFrom(size_t slot, Members... members) {
   (expectNext(members), ...);
 }
 
-TEST(ModuleSlotsTest, OperationsStandInTheirSlots) {
+TEST(ModuleSlotsTest, MethodsKeepTheirVtableSlots) {
   expectFrom(0, &IUnknown::QueryInterface, &IUnknown::AddRef, &IUnknown::Release);
   expectFrom(3, &IClassFactory::CreateInstance, &IClassFactory::LockServer);
   expectFrom(3, &ISingleton::ReleaseIfUnused);

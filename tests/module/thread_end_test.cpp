@@ -1,4 +1,4 @@
-// A host's objects of thread or static lifetime use the library from their destructors.
+// A host's thread-local or static objects may use the library from their destructors.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -14,8 +14,8 @@
 namespace vorn {
 namespace {
 
-// All that the library keeps for a thread. The failure is left for whoever comes next.
-void useWhatAThreadKeeps() {
+// Uses all of the library's per-thread state, and leaves error information set on the thread.
+void useThreadLocalState() {
   EXPECT_EQ(Locale::of(LOCALE_ENGLISH_US).formatDate(2), u"1/1/1900");
   EXPECT_TRUE(throughXml(create<IUnknown>(CLSID_FieldArray).get()));
   const auto place = point(9, 48);
@@ -25,15 +25,15 @@ void useWhatAThreadKeeps() {
   EXPECT_EQ(chainError<IClone>(E_ABORT), E_ABORT);
 }
 
-TEST(ThreadEndTest, TheLibraryWorksUntilTheLastDestructorAndThenKeepsNothing) {
+TEST(ThreadEndTest, TheLibraryWorksInThreadLocalDestructorsAndLeaksNothing) {
   std::thread([] {
-    thread_local const struct First {  // and so the last to end
+    thread_local const struct First {  // constructed first, so destroyed last
       ~First() {
         EXPECT_EQ(takeErrorText(), u"Function aborted");
-        useWhatAThreadKeeps();
+        useThreadLocalState();
       }
     } first;
-    useWhatAThreadKeeps();
+    useThreadLocalState();
   }).join();
 }
 

@@ -1,4 +1,4 @@
-// Classes, factories and the map that finds them, on classes of the test's own.
+// Components, class factories and the object map, tested with classes defined here.
 #include "platform/component.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,7 @@ class Counter : public Implements<Counter, Also<IReader, IEditor>, IEditor, When
   HRESULT Open() noexcept override { return S_OK; }
   void FinalRelease() noexcept override {
     ++finalReleases;
-    static_cast<void>(query<IReader>(static_cast<IEditor*>(this)));  // once is enough all the same
+    static_cast<void>(query<IReader>(static_cast<IEditor*>(this)));  // must not destroy the object again
   }
 
  private:
@@ -62,7 +62,7 @@ class Throwing final : public Implements<Throwing, IReader> {
   HRESULT get_Value(int32_t*) noexcept override { return E_NOTIMPL; }
 };
 
-// Looks around while it is being made, as a host may that hears of it.
+// Calls canUnload from its constructor, as a host callback might.
 class Curious final : public Implements<Curious, IReader> {
  public:
   static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0000-4000-8000-000000000008"}, .name = u"Curious"};
@@ -98,7 +98,7 @@ class ComponentTest : public testing::Test {
   const ObjectMap map{kRows};
 };
 
-TEST_F(ComponentTest, AnObjectAnswersItsInterfacesAndItself) {
+TEST_F(ComponentTest, AnObjectImplementsItsListedInterfaces) {
   const auto editor = create<IEditor>(Counter::about.clsid);
   ASSERT_TRUE(editor);
   EXPECT_EQ(query<IReader>(editor).get(), editor.get());  // one pointer serves both
@@ -116,7 +116,7 @@ TEST_F(ComponentTest, AnObjectAnswersItsInterfacesAndItself) {
   EXPECT_EQ(nothing, nullptr);
 }
 
-TEST_F(ComponentTest, ADerivedClassGoesOnWhereItsBaseEnds) {
+TEST_F(ComponentTest, ADerivedClassInheritsOrRefusesBaseInterfaces) {
   const auto loud = create<IClone>(LoudCounter::about.clsid);
   ASSERT_TRUE(loud);
   const auto editor = query<IEditor>(loud);
@@ -126,7 +126,7 @@ TEST_F(ComponentTest, ADerivedClassGoesOnWhereItsBaseEnds) {
   EXPECT_FALSE(query<ISupportErrorInfo>(loud));
 }
 
-TEST_F(ComponentTest, AnInnerObjectCountsOnItsOuterOne) {
+TEST_F(ComponentTest, AnAggregatedObjectDelegatesToItsOuterObject) {
   const auto outer = create<IUnknown>(LoudCounter::about.clsid);
   void* inner = nullptr;
   ASSERT_EQ(QxCreateInstance(Counter::about.clsid, outer.get(), kAnyContext, IUnknown::iid, &inner), S_OK);
@@ -146,7 +146,7 @@ TEST_F(ComponentTest, AnInnerObjectCountsOnItsOuterOne) {
     EXPECT_EQ(QxCreateInstance(clsid, outer.get(), kAnyContext, IReader::iid, &inner), refusal);
 }
 
-TEST_F(ComponentTest, FailedCreationsLeaveNothing) {
+TEST_F(ComponentTest, FailedCreationsLeakNothing) {
   finalReleases = 0;
   Ref<IClone> clone;
   EXPECT_EQ(create(Counter::about.clsid, clone), E_NOINTERFACE);
@@ -155,7 +155,7 @@ TEST_F(ComponentTest, FailedCreationsLeaveNothing) {
   EXPECT_EQ(create(kPerThread, clone), E_NOINTERFACE);
   finalReleases = 0;
   EXPECT_EQ(create(kUnbuilt, clone), CLASS_E_CLASSNOTAVAILABLE);
-  EXPECT_EQ(create(IClone::iid, clone), REGDB_E_CLASSNOTREG) << "in nobody's table";
+  EXPECT_EQ(create(IClone::iid, clone), REGDB_E_CLASSNOTREG) << "not in any class table";
   void* factory = nullptr;
   EXPECT_EQ(map.getClassObject(kUnbuilt, IClassFactory::iid, &factory), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_TRUE(map.canUnload());
@@ -173,7 +173,7 @@ TEST_F(ComponentTest, SingletonsLiveWhileTheyAreUsed) {
     EXPECT_EQ(create<IReader>(kPerProcess), everybodys);
     EXPECT_FALSE(map.canUnload());
   }).join();
-  EXPECT_EQ(ModuleLockCount, alive) << "a thread takes its singletons along";
+  EXPECT_EQ(ModuleLockCount, alive) << "a thread's singletons are released when it exits";
   EXPECT_FALSE(map.canUnload());
   mine = everybodys = nullptr;
   EXPECT_EQ(ModuleLockCount, alive);
@@ -181,7 +181,7 @@ TEST_F(ComponentTest, SingletonsLiveWhileTheyAreUsed) {
   EXPECT_EQ(ModuleLockCount, 0);
 }
 
-TEST(SingletonTest, OneThatIsBeingMadeIsNotIdle) {
+TEST(SingletonTest, IsNotIdleDuringConstruction) {
   for (const FactoryKind kind : {FactoryKind::PerThread, FactoryKind::PerProcess}) {
     const ClassRow rows[] = {{u"Curious", Curious::about.clsid, classMaker<Curious>, kind}};
     const ObjectMap map(rows);
@@ -192,7 +192,7 @@ TEST(SingletonTest, OneThatIsBeingMadeIsNotIdle) {
   }
 }
 
-TEST(SingletonTest, ThatOfTheProcessHearsOfEveryCheckTheLastOneToo) {
+TEST(SingletonTest, AProcessSingletonIsNotifiedOfEveryUnloadCheck) {
   const ClassRow rows[] = {{u"Watchful", Watchful::about.clsid, classMaker<Watchful>, FactoryKind::PerProcess}};
   const ObjectMap map(rows);
   Watchful::checks = 0;
@@ -204,8 +204,8 @@ TEST(SingletonTest, ThatOfTheProcessHearsOfEveryCheckTheLastOneToo) {
   EXPECT_EQ(Watchful::checks, 2);
 }
 
-// A thread that holds nothing doesn't keep a library, so nothing orders its end and the unloading.
-TEST(SingletonTest, AThreadMayEndWhileALibraryGoes) {
+// A thread without references does not keep the library loaded, so its exit can race with the unloading.
+TEST(SingletonTest, AThreadMayExitWhileTheLibraryUnloads) {
   for (int round = 0; round < 200; ++round) {
     auto map = std::make_unique<ObjectMap>(kRows);
     std::atomic<bool> done = false;
@@ -219,7 +219,7 @@ TEST(SingletonTest, AThreadMayEndWhileALibraryGoes) {
   }
 }
 
-TEST_F(ComponentTest, AnObjectReportsFailuresAsItsOwn) {
+TEST_F(ComponentTest, ErrorInformationNamesTheObjectsSource) {
   const auto counter = make<Counter, Counter>();
   EXPECT_EQ(counter->RaiseComError(E_ABORT, 0, u"stopped", IEditor::iid), E_ABORT);
   Ref<IErrorInfo> info;
@@ -231,24 +231,24 @@ TEST_F(ComponentTest, AnObjectReportsFailuresAsItsOwn) {
   EXPECT_EQ(counter->RaiseComError(E_FAIL, 723, nullptr, IEditor::iid), E_FAIL);
   EXPECT_EQ(takeErrorText(), u"The Field already exists.");
   EXPECT_EQ(counter->RaiseComError(E_FAIL, 1, nullptr, IEditor::iid), E_FAIL);
-  EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "no text has this number";
+  EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "no message has this number";
 }
 
-TEST_F(ComponentTest, AThreadNeverMeetsTheSingletonOfADeadOne) {
+TEST_F(ComponentTest, ANewThreadDoesNotInheritAnExitedThreadsSingleton) {
   Ref<IReader> left;
   std::thread([&] { left = create<IReader>(kPerThread); }).join();
-  for (int i = 0; i < 3; ++i)  // threads' ids are used again at once
+  for (int i = 0; i < 3; ++i)  // thread ids are reused immediately
     std::thread([&] { EXPECT_NE(create<IReader>(kPerThread), left); }).join();
   EXPECT_FALSE(map.canUnload());
   left = nullptr;
   EXPECT_TRUE(map.canUnload());
 }
 
-TEST_F(ComponentTest, LockServerKeepsTheLibrary) {
+TEST_F(ComponentTest, LockServerKeepsTheLibraryLoaded) {
   void* out = nullptr;
   ASSERT_EQ(map.getClassObject(Counter::about.clsid, IClassFactory::iid, &out), S_OK);
   const auto factory = Ref<IClassFactory>::adopt(static_cast<IClassFactory*>(out));
-  EXPECT_TRUE(map.canUnload()) << "a factory alone does not keep it";
+  EXPECT_TRUE(map.canUnload()) << "a factory alone does not keep the library loaded";
   EXPECT_EQ(factory->LockServer(1), S_OK);
   EXPECT_FALSE(map.canUnload());
   EXPECT_EQ(factory->LockServer(0), S_OK);
@@ -256,7 +256,7 @@ TEST_F(ComponentTest, LockServerKeepsTheLibrary) {
 }
 
 TEST(ObjectMapTest, FindsTheFirstRowOfAnIdWithAndWithoutAnIndex) {
-  // Ids that share their first 32 bits probe past each other.
+  // These ids share their first 32 bits, so they collide in the hash index.
   for (const auto& [rows, capacity] : {std::pair{5, 0}, {6, 16}, {8, 16}}) {
     const ObjectMap map(std::span<const ClassRow>(kRows).subspan(8 - rows));
     EXPECT_EQ(map.capacity(), capacity);
@@ -268,7 +268,7 @@ TEST(ObjectMapTest, FindsTheFirstRowOfAnIdWithAndWithoutAnIndex) {
   ASSERT_EQ(
       map.find(Counter::about.clsid)->CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(object.out())),
       S_OK);
-  EXPECT_FALSE(query<IClone>(object)) << "the earlier of two rows answers";
+  EXPECT_FALSE(query<IClone>(object)) << "the first of two rows with the same id is used";
 }
 
 }  // namespace vorn

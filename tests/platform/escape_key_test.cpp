@@ -4,7 +4,7 @@
 
 namespace vorn {
 
-TEST(EscapeKeyTest, IsPressedOnlyWhileAHostSaysSo) {
+TEST(EscapeKeyTest, IsPressedOnlyWhenTheHostHookReportsIt) {
   EXPECT_FALSE(takeEscapeKey());
   const EscapeKeyHook before = setEscapeKeyHook([]() noexcept { return true; });
   EXPECT_TRUE(takeEscapeKey());

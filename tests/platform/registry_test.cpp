@@ -11,7 +11,7 @@ namespace vorn {
 
 constexpr std::u16string_view kKey = u"HKEY_CURRENT_USER\\Software\\VORN\\Test";
 
-TEST(RegistryTest, SettingsAreFoundWithoutRegardToCase) {
+TEST(RegistryTest, LookupsIgnoreCase) {
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Level", 7), 7u);
   ASSERT_EQ(changeRegistry([](Registry& registry) {
               registry.set(kKey, u"Level", 3u);
@@ -21,10 +21,11 @@ TEST(RegistryTest, SettingsAreFoundWithoutRegardToCase) {
             S_FALSE);
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"SoftWare\\vorn\\TEST", u"level", 7), 3u);
   EXPECT_EQ(GetRegString(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"File", {}), u"/tmp/größe.log");
-  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"File", 7), 7u) << "a text is no number";
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"File", 7), 7u)
+      << "a string value is not read as a number";
 }
 
-TEST(RegistryTest, AKeyGoesWithAllThatIsBelowIt) {
+TEST(RegistryTest, RemovingAKeyRemovesItsSubkeys) {
   Registry registry;
   for (const auto* name : {u"A", u"A\\x\\y", u"A-b", u"A\\z", u"B"}) registry.create(name);
   EXPECT_EQ(registry.subkeys(u"a"), (std::vector<std::u16string>{u"x", u"z"}));
@@ -34,7 +35,7 @@ TEST(RegistryTest, AKeyGoesWithAllThatIsBelowIt) {
   EXPECT_TRUE(registry.has(u"A-b"));
 }
 
-TEST(RegistryTest, NoChangeOfAnotherIsLost) {
+TEST(RegistryTest, ConcurrentChangesAreNotLost) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i)
     threads.emplace_back([] {
@@ -50,7 +51,7 @@ TEST(RegistryTest, NoChangeOfAnotherIsLost) {
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Count", 0), 40u);
 }
 
-// The file is then as long and as old as the one that was read, and may well have its number again.
+// Each new file has the size and modification time of the one read before, and may reuse its inode.
 TEST(RegistryTest, ChangesInQuickSuccessionAreSeen) {
   const std::string file = std::getenv("VORN_REGISTRY");
   const auto now = std::filesystem::file_time_type::clock::now();
@@ -62,7 +63,7 @@ TEST(RegistryTest, ChangesInQuickSuccessionAreSeen) {
   }
 }
 
-TEST(RegistryTest, WhatCannotBeReadIsLeftAlone) {
+TEST(RegistryTest, ADamagedFileIsNotOverwritten) {
   const std::string file = std::getenv("VORN_REGISTRY"), damaged = file + ".damaged";
   std::ofstream(damaged) << "{\"HKEY_CURRENT_USER\": ";
   setenv("VORN_REGISTRY", damaged.c_str(), 1);

@@ -1,4 +1,4 @@
-// Values turned into other types, and compared.
+// Variant conversion and comparison.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -31,12 +31,12 @@ class VariantTest : public testing::Test {
   ~VariantTest() override { setUserLocale(""); }
 };
 
-TEST_F(VariantTest, ValuesChangeTheirType) {
+TEST_F(VariantTest, ConvertsBetweenTypes) {
   setUserLocale("de_DE");
   struct {
     Variant source;
     VARTYPE type;
-    Variant expected;  // empty: refused with the result below
+    Variant expected;  // empty if the conversion fails with `refusal`
     HRESULT refusal = DISP_E_TYPEMISMATCH;
     uint32_t locale = LOCALE_ENGLISH_US;
   } const cases[] = {
@@ -56,7 +56,7 @@ TEST_F(VariantTest, ValuesChangeTheirType) {
       {Variant(), VT_R8, 0.0},
       {Variant::null(), VT_I4, {}},
       {2e8, VT_DATE, {}, DISP_E_OVERFLOW},
-      // Numbers as texts
+      // Numbers to strings
       {kLargest, VT_BSTR, u"9223372036854775807"},
       {ofType(VT_UI8, -1), VT_BSTR, u"18446744073709551615"},
       {0.1 + 0.2, VT_BSTR, u"0.3"},
@@ -64,7 +64,7 @@ TEST_F(VariantTest, ValuesChangeTheirType) {
       {1e300, VT_BSTR, u"1E+300"},
       {-1234.5, VT_BSTR, u"-1234,5", S_OK, LOCALE_USER_DEFAULT},
       {Variant(), VT_BSTR, u""},
-      // Texts as numbers
+      // Strings to numbers
       {u"9223372036854775807", VT_I8, kLargest},
       {u"18446744073709551615", VT_UI8, ofType(VT_UI8, -1)},
       {u" +12 ", VT_I2, int16_t{12}},
@@ -130,7 +130,7 @@ TEST_F(VariantTest, ValuesChangeTheirType) {
   }
 }
 
-TEST_F(VariantTest, AValueMayBecomeAnotherInItsPlaceOrBehindAReference) {
+TEST_F(VariantTest, ConvertsInPlaceAndThroughAReference) {
   Variant value(u"12");
   ASSERT_EQ(VariantChangeTypeEx(&value, &value, LOCALE_USER_DEFAULT, 0, VT_I4), S_OK);
   EXPECT_EQ(value.lVal, 12);
@@ -143,7 +143,7 @@ TEST_F(VariantTest, AValueMayBecomeAnotherInItsPlaceOrBehindAReference) {
   EXPECT_EQ(view(value.bstrVal), u"5/31/2024");
 }
 
-TEST_F(VariantTest, ValuesCompare) {
+TEST_F(VariantTest, ComparesValues) {
   Ref<ICreateErrorInfo> object, other;
   ASSERT_EQ(CreateErrorInfo(object.out()), S_OK);
   ASSERT_EQ(CreateErrorInfo(other.out()), S_OK);
@@ -168,7 +168,7 @@ TEST_F(VariantTest, ValuesCompare) {
       {u"name", u"Name", 0},
       {u"\u00e4pfel", u"zebra", 0},
       {u"", Variant(BString()), 1},
-      {u"soft\u00adhyphen", u"softhyphen", 2},  // invisible, yet an edit
+      {u"soft\u00adhyphen", u"softhyphen", 2},  // an invisible character still makes a difference
       {object, query<IErrorInfo>(object), 1},
       {object, other, DISP_E_TYPEMISMATCH},
       {bytes("abc"), bytes("abc"), 1},

@@ -21,7 +21,7 @@ namespace {
 using namespace stored;
 using Oids = std::vector<int64_t>;
 
-// Ten squares beside each other, named a to e twice; row 10 has neither name nor shape.
+// Ten rows of squares side by side, named a to e in turn. Row 10 has neither name nor shape.
 class CursorTest : public testing::Test {
  protected:
   CursorTest() {
@@ -75,7 +75,7 @@ TEST_F(CursorTest, SearchesHonourTheirFilter) {
   }
 }
 
-TEST_F(CursorTest, ConditionsOnXmlAreExpressions) {
+TEST_F(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   const auto documents = newTable(
       workspace, u"Documents", newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"X", vornFieldTypeXML)}));
   for (const std::string_view text : {"<a><b n='1'/></a>", "<a/>", "broken <", "<a><b n='2'/></a>"}) {
@@ -93,10 +93,12 @@ TEST_F(CursorTest, ConditionsOnXmlAreExpressions) {
     EXPECT_EQ(query<IQueryFilterDefinition>(filter)->get_FilterDefs(conditions.out()), S_OK);
     EXPECT_EQ(conditions->Add(query<IFilterDef>(condition).get()), S_OK);
     Ref<ICursor> rows;
-    const HRESULT opened = documents->Search(filter.get(), VARIANT_TRUE, rows.out());
+    HRESULT result = documents->Search(filter.get(), VARIANT_TRUE, rows.out());
     Ref<IRow> row;
     Oids oids;
-    while (succeeded(opened) && rows->NextRow(row.out()) == S_OK) oids.push_back(oidOf(row));
+    while (succeeded(result) && (result = rows->NextRow(row.out())) == S_OK) oids.push_back(oidOf(row));
+    // Only the malformed expression may fail, and it returns no rows.
+    EXPECT_TRUE(result == S_FALSE || oids.empty()) << lastError();
     return oids;
   };
   EXPECT_EQ(found(u"/a/b"), (Oids{1, 4}));
@@ -105,7 +107,7 @@ TEST_F(CursorTest, ConditionsOnXmlAreExpressions) {
   EXPECT_EQ(found(u"//b["), Oids());
 }
 
-TEST_F(CursorTest, RowsCarryTheFieldsThatWereAskedFor) {
+TEST_F(CursorTest, RowsHoldOnlyTheRequestedFields) {
   const auto rows = search(squares, where(u"OBJECTID = 2", u"Squares.Size, \"Name\""));
   const auto row = next(rows);
   EXPECT_EQ(valueOf(row, 0).vt, VT_EMPTY);
@@ -118,8 +120,8 @@ TEST_F(CursorTest, RowsCarryTheFieldsThatWereAskedFor) {
   EXPECT_EQ(count(squares, distinct), 5);
 }
 
-// What stands in a filter never changes what the statement does.
-TEST_F(CursorTest, ClausesCannotReachOutOfTheirPlace) {
+// The text of a filter must never change what the statement does.
+TEST_F(CursorTest, ClausesCannotInjectSql) {
   const auto prefixed = [](const char16_t* prefix) {
     auto filter = where(u"");
     EXPECT_EQ(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(prefix)), S_OK);
@@ -145,7 +147,7 @@ TEST_F(CursorTest, ClausesCannotReachOutOfTheirPlace) {
     EXPECT_FALSE(cursor);
     EXPECT_TRUE(failed(squares->DeleteSearchedRows(cases[i].get()))) << i;
   }
-  // Functions of the database that take a value for code.
+  // These SQLite functions would run an argument as code.
   for (const char16_t* call : {u"fts3_tokenizer('own', x'4141414141414141')", u"load_extension('libm.so.6', 'cos')"})
     EXPECT_TRUE(failed(squares->DeleteSearchedRows(where(std::u16string(call) + u" IS NOT 1").get())));
   EXPECT_EQ(count(squares), 10);
@@ -159,13 +161,13 @@ Variant listOf(const std::vector<int32_t>& oids) {
   return list;
 }
 
-TEST_F(CursorTest, CursorsGoOnWhateverIsWritten) {
+TEST_F(CursorTest, CursorsContinueAfterWrites) {
   const auto opened = [&](const Ref<IQueryFilter>& filter) {
     return [this, filter] { return search(squares, filter); };
   };
   const struct {
     std::function<Ref<ICursor>()> open;
-    Oids rest;  // behind the first two, when row 4 is gone
+    Oids rest;  // the rows after the first two, once row 4 is deleted
   } cases[] = {
       {opened({}), {3, 5, 6, 7, 8, 9, 10}},
       {opened(where(u"Size < 60")), {3, 5, 6}},
@@ -196,7 +198,7 @@ TEST_F(CursorTest, CursorsGoOnWhateverIsWritten) {
   }
 }
 
-TEST_F(CursorTest, CursorsGoOnAfterARollback) {
+TEST_F(CursorTest, CursorsContinueAfterARollback) {
   const auto transactions = query<ITransactions>(workspace);
   ASSERT_EQ(transactions->StartTransaction(), S_OK);
   insert(squares, {{}, {}, u"new", 100});
@@ -208,8 +210,8 @@ TEST_F(CursorTest, CursorsGoOnAfterARollback) {
   EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
-// Who still has a row that was undone must not find another one in its place.
-TEST_F(CursorTest, NumbersOfUndoneRowsAreNotGivenAgain) {
+// A caller that still holds a rolled-back row must not reach another row through its ObjectID.
+TEST_F(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   const auto transactions = query<ITransactions>(workspace);
   const auto edit = query<IWorkspaceEdit>(workspace);
   const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Squares");
@@ -218,7 +220,7 @@ TEST_F(CursorTest, NumbersOfUndoneRowsAreNotGivenAgain) {
   const auto operate = [&] { return edit->StartEditing() | edit->StartEditOperation(); };
   const struct {
     std::function<HRESULT()> start, undo;
-    Ref<ITable> next;  // who inserts then
+    Ref<ITable> next;  // the table that inserts after the rollback
   } cases[] = {
       {start, abort, squares},
       {start, abort, elsewhere},
@@ -240,8 +242,8 @@ TEST_F(CursorTest, NumbersOfUndoneRowsAreNotGivenAgain) {
   EXPECT_EQ(count(squares), 10 + std::ssize(cases));
 }
 
-// Without an ObjectID, the number of a deleted row goes to the next one that comes in.
-TEST_F(CursorTest, ARowInThePlaceOfAnotherIsNotTakenForIt) {
+// In a table without an ObjectID field, the next insert reuses the rowid of a deleted row.
+TEST_F(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
   const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
   for (const int32_t list : {1, 1, 1}) insert(lists, {list});
   const auto rows = update(lists, where(u"List = 1"));
@@ -253,8 +255,8 @@ TEST_F(CursorTest, ARowInThePlaceOfAnotherIsNotTakenForIt) {
   EXPECT_EQ(count(lists), 3);
 }
 
-// Their rows have no numbers by which to go on.
-TEST_F(CursorTest, ViewsAndTablesOfOtherKeysAreReadWhole) {
+// Such rows have no rowid from which a cursor could resume.
+TEST_F(CursorTest, ViewsAndTablesWithOtherKeysAreReadCompletely) {
   ASSERT_EQ(execute(u"CREATE VIEW Large AS SELECT Size FROM Squares WHERE Size >= 70"), S_OK);
   ASSERT_EQ(execute(u"CREATE TABLE Keyed (Size INTEGER PRIMARY KEY) WITHOUT ROWID"), S_OK);
   ASSERT_EQ(execute(u"CREATE TABLE Pairs (Size INTEGER, Other INTEGER, PRIMARY KEY (Size, Other))"), S_OK);
@@ -277,7 +279,7 @@ TEST_F(CursorTest, ViewsAndTablesOfOtherKeysAreReadWhole) {
   }
 }
 
-TEST_F(CursorTest, CursorsThatWriteEndWithTheirTable) {
+TEST_F(CursorTest, DeletingATableInvalidatesItsWriteCursors) {
   const auto objects = create<IObjectCursorImpl>(CLSID_ObjectCursor);
   ASSERT_EQ(objects->Setup(squares.get(), VARIANT_TRUE, nullptr), S_OK);
   const Ref<ICursor> updating[] = {update(squares), query<ICursor>(objects)};
@@ -292,7 +294,7 @@ TEST_F(CursorTest, CursorsThatWriteEndWithTheirTable) {
   EXPECT_EQ(count(other), 1);
 }
 
-TEST_F(CursorTest, ResultsThatAreNoRowsAreKept) {
+TEST_F(CursorTest, DistinctResultsSurviveDeletingTheRows) {
   ASSERT_EQ(execute(u"DELETE FROM Squares WHERE Name IS NULL"), S_OK);
   std::vector<Ref<ICursor>> cursors;
   for (const auto& names : {where(u"", u"Name"), where(u"Size >= 0", u"Name")}) {
@@ -307,7 +309,7 @@ TEST_F(CursorTest, ResultsThatAreNoRowsAreKept) {
   }
 }
 
-TEST_F(CursorTest, OthersMayChangeTheTable) {
+TEST_F(CursorTest, SchemaChangesInvalidateOnlyAffectedCursors) {
   const auto whole = search(squares), names = search(squares, where(u"", u"OBJECTID, Name"));
   next(whole);
   next(names);
@@ -324,7 +326,7 @@ TEST_F(CursorTest, OthersMayChangeTheTable) {
   Ref<IRow> row;
   EXPECT_EQ(whole->NextRow(row.out()), error::CursorInvalidated);
 
-  // Another table of that name is another table.
+  // A new table with the same name does not revive the cursor.
   const auto copy = newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString)});
   ASSERT_EQ(query<IDataset>(squares)->Delete(), S_OK);
   const auto other = newTable(workspace, u"Squares", copy);
@@ -336,14 +338,14 @@ TEST_F(CursorTest, OthersMayChangeTheTable) {
 
 // --- Cursors that write ----------------------------------------------------------------------------
 
-TEST_F(CursorTest, RowsAreUpdatedAndDeletedOnTheWay) {
+TEST_F(CursorTest, RowsAreUpdatedAndDeletedDuringAScan) {
   for (const auto& filter : {Ref<IQueryFilter>(), where(u"Size < 1000")}) {
     const auto rows = update(squares, filter);
     while (const auto row = next(rows)) {
       const Variant size(valueOf(row, 3).lVal + 1);
       ASSERT_EQ(row->put_Value(3, &size), S_OK);
       ASSERT_EQ(rows->UpdateRow(row.get()), S_OK) << lastError();
-      insert(squares, {{}, {}, u"copy", 2000});  // is not walked through itself
+      insert(squares, {{}, {}, u"copy", 2000});  // the open cursor does not return this row
     }
   }
   EXPECT_EQ(count(squares, where(u"Size % 10 = 2")), 10);
@@ -355,7 +357,7 @@ TEST_F(CursorTest, RowsAreUpdatedAndDeletedOnTheWay) {
   EXPECT_TRUE(failed(rows->DeleteRow()));
 }
 
-TEST_F(CursorTest, EachKindOfCursorRefusesWhatOthersDo) {
+TEST_F(CursorTest, EachKindOfCursorRejectsUnsupportedMethods) {
   const auto reading = search(squares), inserting = openInsert(squares);
   const auto row = next(reading);
   Ref<IRow> none;
@@ -396,7 +398,7 @@ TEST_F(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
 
 // --- Failures ----------------------------------------------------------------------------------------
 
-TEST_F(CursorTest, RowsKeepTheirIdsWhenAsked) {
+TEST_F(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   Ref<ICursor> rows;
   ASSERT_EQ(query<IStoredClassImpl>(squares)->CreateInsertCursorWithIDs(VARIANT_TRUE, rows.out()), S_OK);
   const auto buffer = newBuffer(squares, {{}, {}, u"kept"});
@@ -405,7 +407,7 @@ TEST_F(CursorTest, RowsKeepTheirIdsWhenAsked) {
     ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(oid), S_OK);
     Variant given;
     const HRESULT inserted = rows->InsertRow(buffer.get(), given.out());
-    EXPECT_EQ(succeeded(inserted), oid != 3) << oid;  // which is there already
+    EXPECT_EQ(succeeded(inserted), oid != 3) << oid;  // row 3 already exists
     EXPECT_EQ(given.vt, oid == 3 ? VT_EMPTY : oid == far ? VT_I8 : VT_I4);
   }
   EXPECT_EQ(rows->Flush(), S_OK);
@@ -413,7 +415,7 @@ TEST_F(CursorTest, RowsKeepTheirIdsWhenAsked) {
   EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
 }
 
-// Files may not grow any more while it lives.
+// Limits file growth while this object exists.
 class FullDisk {
  public:
   explicit FullDisk(const std::string& path) {
@@ -440,16 +442,16 @@ TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
     for (int i = 0; i < 10000 && succeeded(inserted); ++i) inserted = rows->InsertRow(buffer.get(), nullptr);
     const HRESULT flushed = rows->Flush();
     EXPECT_TRUE(failed(inserted) || failed(flushed));
-    EXPECT_TRUE(failed(flushed)) << "those before were answered too";
+    EXPECT_TRUE(failed(flushed)) << "Flush must report the loss of rows that were accepted earlier";
     EXPECT_EQ(count(squares), 11);
   }
   EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
   EXPECT_EQ(rows->Flush(), S_OK) << lastError();
   EXPECT_EQ(count(squares), 12);
-  EXPECT_EQ(count(squares, among({lost.lVal})), 0) << "no number is given twice";
+  EXPECT_EQ(count(squares, among({lost.lVal})), 0) << "ObjectIDs are not reused";
 }
 
-TEST_F(CursorTest, ARowThatWasNotStoredIsNotThere) {
+TEST_F(CursorTest, RunningOutOfMemoryLeavesNoExtraRows) {
   const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"once"});
   for (const bool buffered : {false, true}) {
     const auto rows = openInsert(squares, buffered);
@@ -489,7 +491,7 @@ TEST_F(CursorTest, ALongScanTakesNoMoreMemoryThanAShortOne) {
     const auto rows = search(lines, {}, recycling);
     size_t before = 0;
     for (int32_t i = 0; const auto row = next(rows); ++i)
-      if (i == kRows / 2) before = mallinfo2().uordblks;  // the database's own cache is full by then
+      if (i == kRows / 2) before = mallinfo2().uordblks;  // SQLite's page cache is full by then
     EXPECT_LT(mallinfo2().uordblks, before + 100'000);
   }
 }

@@ -1,4 +1,4 @@
-// Edit sessions: what they keep and give up, and who hears of it.
+// Edit sessions: saving, discarding, undo and events.
 #include <vorn/events.h>
 
 #include "platform/component.h"
@@ -19,16 +19,16 @@ class EditListener final : public Implements<EditListener, IWorkspaceEditEvents>
   HRESULT OnAbortEditOperation() noexcept override { return note("aborted) "); }
   HRESULT OnUndoEditOperation() noexcept override { return note("undone "); }
   HRESULT OnRedoEditOperation() noexcept override { return note("redone "); }
-  std::string heard;
+  std::string received;
 
  private:
   HRESULT note(const char* what) noexcept {
-    heard += what;
+    received += what;
     return S_OK;
   }
 };
 
-TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
+TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto notes = newTable(workspace, u"Notes",
@@ -51,7 +51,7 @@ TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
   EXPECT_EQ(edit->StartEditOperation(), E_UNEXPECTED);
   EXPECT_EQ(edit->StartEditing(), S_OK);
   EXPECT_EQ(transactions->StartTransaction(), S_FALSE);
-  EXPECT_EQ(transactions->CommitTransaction(), E_UNEXPECTED) << "the session decides";
+  EXPECT_EQ(transactions->CommitTransaction(), E_UNEXPECTED) << "the edit session owns the transaction";
   operate(u"a");
   operate(u"b");
   EXPECT_EQ(notes->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK);
@@ -63,7 +63,7 @@ TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
   EXPECT_EQ(edit->AbortEditOperation(), S_OK);
   EXPECT_EQ(count(notes), 2);
 
-  // Rows that a cursor will fill again are not to be stored meanwhile.
+  // A row from a recycling cursor cannot be stored during an edit session.
   const Variant changed(u"changed");
   const auto recycled = next(search(notes));
   EXPECT_EQ(recycled->put_Value(1, &changed), S_OK);
@@ -77,18 +77,18 @@ TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrGivenUp) {
   EXPECT_EQ(edit->StartEditing(), S_OK);
   operate(u"c");
   EXPECT_EQ(edit->UndoEditOperation(), S_OK);
-  EXPECT_EQ(edit->UndoEditOperation(), S_FALSE) << "what was saved stays";
+  EXPECT_EQ(edit->UndoEditOperation(), S_FALSE) << "saved edits cannot be undone";
   operate(u"d");
   EXPECT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK);
   EXPECT_EQ(count(notes), 2);
   EXPECT_EQ(count(notes, where(u"Text = 'changed'")), 1);
   EXPECT_EQ(transactions->StartTransaction(), S_OK);
   EXPECT_EQ(transactions->CommitTransaction(), S_OK);
-  EXPECT_EQ(listener->heard, "start () () undone (aborted) saved start () undone () given up ");
+  EXPECT_EQ(listener->received, "start () () undone (aborted) saved start () undone () given up ");
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
-TEST(EditingTest, WhoLeavesWithoutSavingGivesUp) {
+TEST(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {
   const Folder folder;
   {
     const auto workspace = newWorkspace(folder.file());

@@ -1,4 +1,4 @@
-// Files that can't be opened, or not be written: the error says why, and the file stays as it is.
+// Files that cannot be opened or written: the error gives the reason, and the file is left unchanged.
 #include <sched.h>
 #include <sqlite3.h>
 #include <sys/mount.h>
@@ -42,7 +42,7 @@ void makeWorkspace(const std::string& path) {
   for (int i = 0; i < 500; ++i) EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
 }
 
-TEST(FilesTest, WhatCannotBeOpenedSaysWhy) {
+TEST(FilesTest, AFailedOpenReportsTheReason) {
   const Folder folder;
   makeWorkspace(folder.file());
   const std::string whole = readFile(folder.file());
@@ -72,16 +72,16 @@ TEST(FilesTest, WhatCannotBeOpenedSaysWhy) {
     Ref<IWorkspace> workspace;
     EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(wide(path), 0, workspace.out()),
               result);
-    const std::string said = lastError();
-    EXPECT_NE(said.find(text), std::string::npos) << said;
-    EXPECT_NE(said.find(path), std::string::npos) << said;
+    const std::string message = lastError();
+    EXPECT_NE(message.find(text), std::string::npos) << message;
+    EXPECT_NE(message.find(path), std::string::npos) << message;
     EXPECT_EQ(readFile(path), bytes);
     std::filesystem::remove(path);
   }
   EXPECT_EQ(listFolder(folder), "test.db ");
 }
 
-// What a killed writer had committed is only in the log beside the file.
+// Runs the SQL in a process that is then killed, so the commit is only in the write-ahead log.
 void killAfter(const std::string& path, const char* sql) {
   const OtherProcess writer([&](int) {
     sqlite3* database = nullptr;
@@ -91,7 +91,7 @@ void killAfter(const std::string& path, const char* sql) {
   writer.kill();
 }
 
-TEST(FilesTest, ANewerVersionIsSeenInTheLogToo) {
+TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {
   const Folder folder;
   makeWorkspace(folder.file());
   killAfter(folder.file(), "PRAGMA user_version = 99");
@@ -104,7 +104,7 @@ TEST(FilesTest, ANewerVersionIsSeenInTheLogToo) {
   EXPECT_TRUE(readFile(folder.file("test.db-wal")) == log);
 }
 
-TEST(FilesTest, ANewFileHasNothingOfTheOneInWhosePlaceItStands) {
+TEST(FilesTest, ANewFileInheritsNothingFromADeletedOne) {
   const Folder folder;
   makeWorkspace(folder.file());
   killAfter(folder.file(), "CREATE TABLE Old (A)");
@@ -119,29 +119,31 @@ TEST(FilesTest, ANewFileHasNothingOfTheOneInWhosePlaceItStands) {
   }
 }
 
-TEST(FilesTest, ASearchEndsWhereTheFileIsDamaged) {
+TEST(FilesTest, ASearchFailsWhereTheFileIsDamaged) {
   const Folder folder;
   makeWorkspace(folder.file());
   std::string bytes = readFile(folder.file());
   writeFile(folder.file(), bytes.replace(bytes.size() - 4096, 4096, 4096, '\0'));
   const auto rows = search(openTable(openWorkspace(folder.file()), u"Notes"));
   Ref<IRow> row;
-  for (int64_t oid = 1; rows->NextRow(row.out()) == S_OK; ++oid) EXPECT_EQ(oidOf(row), oid);
+  HRESULT result = S_OK;
+  for (int64_t oid = 1; (result = rows->NextRow(row.out())) == S_OK; ++oid) EXPECT_EQ(oidOf(row), oid);
+  EXPECT_EQ(result, error::DatabaseError);
   EXPECT_NE(lastError().find("damaged"), std::string::npos);
-  EXPECT_EQ(rows->NextRow(row.out()), error::DatabaseError) << "and doesn't begin anew";
+  EXPECT_EQ(rows->NextRow(row.out()), error::DatabaseError) << "the cursor does not restart";
 }
 
-// Root may write everywhere.
-void giveUpRights() {
+// File permissions do not apply to root.
+void dropPrivileges() {
   if (geteuid()) return;
   EXPECT_EQ(setuid(65534), 0);
 }
 
-// First where others can be made beside it.
-TEST(FilesTest, AReadOnlyFileIsOnlyRead) {
+// Runs first in a writable directory, then in a read-only one.
+TEST(FilesTest, AReadOnlyFileRejectsEveryWrite) {
   const Folder folder;
   const OtherProcess reader([&](int) -> int64_t {
-    giveUpRights();
+    dropPrivileges();
     const auto workspace = openWorkspace(folder.file());
     if (!workspace) return -1;
     const auto notes = openTable(workspace, u"Notes");
@@ -180,15 +182,15 @@ TEST(FilesTest, AReadOnlyFileIsOnlyRead) {
   chmod(folder.file("").c_str(), 0755);
 }
 
-// What a reader leaves beside the file would lock out its owner.
-TEST(FilesTest, WhoMayOnlyReadNeverDisturbsWhoWrites) {
+// Any side file that the reader created would lock out the database's owner.
+TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
   const Folder folder;
   enum { Open, Count, Close };
   Ref<IWorkspace> workspace;
   Ref<ITable> notes;
   const OtherProcess reader([&](int step) -> int64_t {
     if (step == Open) {
-      giveUpRights();
+      dropPrivileges();
       workspace = openWorkspace(folder.file());
       notes = openTable(workspace, u"Notes");
     }
@@ -206,7 +208,7 @@ TEST(FilesTest, WhoMayOnlyReadNeverDisturbsWhoWrites) {
   EXPECT_EQ(reader.ask(Open), 500);
   const auto write = [&] { return insert(openTable(openWorkspace(folder.file()), u"Notes"), {{}, u"new"}); };
   EXPECT_EQ(write(), 501);
-  EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the file is another one now";
+  EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the file has changed since the reader opened it";
   EXPECT_EQ(reader.ask(Close), S_OK);
 
   const auto own = openWorkspace(folder.file());
@@ -218,13 +220,13 @@ TEST(FilesTest, WhoMayOnlyReadNeverDisturbsWhoWrites) {
   EXPECT_EQ(write(), 504);
 }
 
-// Makes the folder a disk of its own with room for so many bytes, for this process alone.
+// Mounts a file system of the given size on the directory, visible only to this process.
 bool makeSmallDisk(const std::string& path, const char* size) {
   return !unshare(geteuid() ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS) &&
          !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) && !mount("none", path.c_str(), "tmpfs", 0, size);
 }
 
-TEST(FilesTest, OnAFullDiskNothingChanges) {
+TEST(FilesTest, AFullDiskLeavesTheFileUnchanged) {
   const Folder folder;
   const OtherProcess process([&](int) {
     if (!makeSmallDisk(folder.file(""), "size=1m")) return false;
@@ -269,8 +271,8 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
     for (const auto& write : writes) {
       SCOPED_TRACE(&write - writes);
       EXPECT_EQ(write(), error::DatabaseError);
-      const std::string said = lastError();
-      EXPECT_NE(said.find("The disk is full. The change was undone."), std::string::npos) << said;
+      const std::string message = lastError();
+      EXPECT_NE(message.find("The disk is full. The change was undone."), std::string::npos) << message;
       EXPECT_FALSE(fieldOf(notes, u"More"));
       EXPECT_EQ(count(notes, where(u"Text = '" + std::u16string(100, u'x') + u"'")), 500);
       EXPECT_EQ(count(notes), 500);
@@ -290,7 +292,7 @@ TEST(FilesTest, OnAFullDiskNothingChanges) {
     EXPECT_EQ(count(notes), 501);
     return true;
   });
-  if (!process.ask(0)) GTEST_SKIP() << "this system has no disk to spare";
+  if (!process.ask(0)) GTEST_SKIP() << "cannot mount a tmpfs here";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Texts that would change what SQL does, if anybody ever took them for SQL.
+// SQL injection: strings that would change a statement if they were pasted into it.
 #include <functional>
 
 #include "geometry/shapes.h"
@@ -44,13 +44,13 @@ class HostileTextsTest : public testing::Test {
     insert(things, {{}, u"first", 1});
     insert(things, {{}, u"second", 2});
   }
-  // All that the workspace holds, as a text.
+  // Returns the name of every table and the second field of its rows, as one string.
   std::string everything() {
     std::string all;
     Ref<IEnumDataset> datasets;
     Ref<IDataset> dataset;
     EXPECT_EQ(workspace->get_Datasets(vornDTAny, datasets.out()), S_OK);
-    while (datasets->Next(dataset.out()) == S_OK) {
+    while (fetched(datasets->Next(dataset.out()))) {
       BString name;
       EXPECT_EQ(dataset->get_Name(name.out()), S_OK);
       all += utf8(name.str()) + ":";
@@ -69,7 +69,7 @@ class HostileTextsTest : public testing::Test {
                           newField(u"Number", vornFieldTypeInteger)}));
 };
 
-TEST_F(HostileTextsTest, AsValuesTheyAreValues) {
+TEST_F(HostileTextsTest, AreStoredVerbatimAsValues) {
   const std::function<void(const Variant&)> ways[] = {
       [&](const Variant& text) {
         insert(things, {{}, text, 3});
@@ -107,8 +107,8 @@ TEST_F(HostileTextsTest, AsValuesTheyAreValues) {
     }
 }
 
-// What describes a table may hold any text: aliases, defaults, names of domains, subtypes and indexes.
-TEST_F(HostileTextsTest, AsDescriptionsTheyAreKept) {
+// Metadata may hold any string: aliases, defaults, and the names of domains, subtypes and indexes.
+TEST_F(HostileTextsTest, AreStoredVerbatimAsMetadata) {
   const auto subtypes = query<IClassSubtypes>(things);
   ASSERT_EQ(subtypes->put_SubtypeFieldName(BString(u"Number")), S_OK);
   const std::string before = everything();
@@ -149,7 +149,7 @@ TEST_F(HostileTextsTest, AsDescriptionsTheyAreKept) {
   }
 }
 
-TEST_F(HostileTextsTest, AsNamesTheyAreRefused) {
+TEST_F(HostileTextsTest, AreRejectedAsNamesAndClauses) {
   const auto id = newField(u"ID", vornFieldTypeOID);
   const auto number = newField(u"N", vornFieldTypeInteger);
   const auto called = [&](const BString& name) {
@@ -218,8 +218,8 @@ TEST_F(HostileTextsTest, AsNamesTheyAreRefused) {
     }
 }
 
-// Another tool may have made a table whose names only stand in quotes.
-TEST_F(HostileTextsTest, TablesWithSuchNamesAreServed) {
+// A table created with SQL may have names that are valid only when quoted.
+TEST_F(HostileTextsTest, TablesWithQuotedNamesAreUsable) {
   const std::u16string name = u"it's \"odd\"; DROP TABLE Things; --";
   const std::u16string quoted = u"\"it's \"\"odd\"\"; DROP TABLE Things; --\"";
   const std::u16string sql =
@@ -240,7 +240,7 @@ TEST_F(HostileTextsTest, TablesWithSuchNamesAreServed) {
   EXPECT_EQ(index->putref_Fields(newFields({newField(u"a \"b\"'); --", vornFieldTypeString)}).get()), S_OK);
   EXPECT_EQ(odd->AddIndex(index.get()), S_OK) << lastError();
   EXPECT_LT(odd->DeleteIndex(newIndex(BString(u"vorn_RulesOfClass"), newField(u"More", vornFieldTypeInteger)).get()), 0)
-      << "it is another table's";
+      << "the index belongs to another table";
   EXPECT_EQ(odd->DeleteField(fieldOf(odd, u"a \"b\"'); --").get()), S_OK) << lastError();
   EXPECT_EQ(odd->DeleteSearchedRows(nullptr), S_OK);
   EXPECT_EQ(query<IDataset>(odd)->Rename(BString(u"Even")), S_OK) << lastError();

@@ -1,4 +1,4 @@
-// A process ends in the middle of its writing: what it had committed stays, and nothing else.
+// A process is killed while it writes: exactly the committed data remains.
 #include <fmt/format.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
@@ -17,10 +17,10 @@ namespace {
 
 using namespace stored;
 
-constexpr int32_t kRows = 20;  // of a batch
+constexpr int32_t kRows = 20;  // per batch
 const std::u16string kText(300, u'ß');
 
-// Two processes see it.
+// An integer in memory that is shared with child processes.
 class SharedNumber {
  public:
   SharedNumber()
@@ -35,11 +35,11 @@ class SharedNumber {
   std::atomic<int32_t>* number_;
 };
 
-// How a batch is written. Those in a transaction also give up the old batches.
+// How a batch is written. The ways that use a transaction also delete old batches.
 enum Way { kCollected, kInserted, kStored, kWays };
 constexpr int32_t kKept = 4;
 
-// Only from `committing` on may a batch be in the file, and from `committed` on it must.
+// A batch may be in the file once `committing` reaches it, and must be there once `committed` does.
 void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& committing,
                   std::atomic<int32_t>& committed) {
   const auto workspace = openWorkspace(file);
@@ -66,7 +66,7 @@ void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& 
   }
 }
 
-using Batches = std::map<int32_t, int32_t>;  // with the number of their rows
+using Batches = std::map<int32_t, int32_t>;  // maps a batch to its row count
 void add(Batches& batches, int32_t batch) {
   if (batch % kWays != kCollected) batches.erase(batches.begin(), batches.lower_bound(batch - kKept));
   batches[batch] = kRows;
@@ -82,7 +82,7 @@ std::string ask(sqlite3* database, const std::string& sql) {
   return answer;
 }
 
-// The engine's own judgement, and that each row's box in the index is where its shape is.
+// Runs SQLite's integrity checks, and checks that the spatial index matches each row's shape.
 void expectSound(const std::string& file) {
   sqlite3* database = nullptr;
   ASSERT_EQ(sqlite3_open(file.c_str(), &database), SQLITE_OK);
@@ -97,9 +97,9 @@ void expectSound(const std::string& file) {
   sqlite3_close(database);
 }
 
-TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
+TEST(KilledWriterTest, CommittedBatchesSurviveIntact) {
 #ifdef __SANITIZE_ADDRESS__
-  constexpr int kTimes = 10;  // forking its shadow memory takes long
+  constexpr int kTimes = 10;  // forking is slow with the sanitizer's shadow memory
 #else
   constexpr int kTimes = 200;
 #endif
@@ -113,7 +113,7 @@ TEST(KilledWriterTest, WhatWasCommittedIsThereWhole) {
   Batches expected;
   for (int time = 0; time < kTimes && !testing::Test::HasFailure(); ++time) {
     SCOPED_TRACE(time);
-    const int32_t first = *committed + 2;  // the last one may have been under way
+    const int32_t first = *committed + 2;  // skips the batch that may have been in progress
     {
       const OtherProcess writer([&](int batch) {
         writeForever(folder.file(), batch, *committing, *committed);

@@ -1,5 +1,5 @@
-// Cursors that stay open while everything happens to their table, in random order. What they hand out
-// is compared with a plain picture of the table.
+// Cursors stay open while random changes are made to their table. The rows that they return are
+// compared with a simple model of the table.
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -21,33 +21,33 @@ struct Thing {
   int64_t id;
   int32_t size;
 };
-using Things = std::map<int32_t, Thing>;  // by a tag that none shares with another, not even a later one
+using Things = std::map<int32_t, Thing>;  // keyed by a tag that is never reused
 
-class TableLife {
+class Simulation {
  public:
-  explicit TableLife(unsigned seed) : random_(seed) {
+  explicit Simulation(unsigned seed) : random_(seed) {
     for (int i = 0; i < 20; ++i) insertThing();
   }
 
-  void goOn() {
-    constexpr void (TableLife::*kEvents[])() = {
-        &TableLife::open,       &TableLife::open,        &TableLife::open,         &TableLife::insertThing,
-        &TableLife::storeNew,   &TableLife::changeThing, &TableLife::changeThing,  &TableLife::deleteThing,
-        &TableLife::deleteSome, &TableLife::transact,    &TableLife::changeFields, &TableLife::changeOtherTable,
-        &TableLife::walk,       &TableLife::walk,        &TableLife::walk,         &TableLife::walk,
-        &TableLife::walk,       &TableLife::walk,        &TableLife::walk,         &TableLife::walk};
+  void step() {
+    constexpr void (Simulation::*kEvents[])() = {
+        &Simulation::open,       &Simulation::open,        &Simulation::open,         &Simulation::insertThing,
+        &Simulation::storeNew,   &Simulation::changeThing, &Simulation::changeThing,  &Simulation::deleteThing,
+        &Simulation::deleteSome, &Simulation::transact,    &Simulation::changeFields, &Simulation::changeOtherTable,
+        &Simulation::walk,       &Simulation::walk,        &Simulation::walk,         &Simulation::walk,
+        &Simulation::walk,       &Simulation::walk,        &Simulation::walk,         &Simulation::walk};
     (this->*kEvents[pick(std::size(kEvents))])();
   }
 
  private:
   struct Walk {
     Ref<ICursor> cursor;
-    int32_t low, high;  // of the sizes that it asks for
+    int32_t low, high;  // the range of sizes that the filter matches
     bool writes;
-    bool hasExtra = false;            // a field that comes and goes
-    bool mayEnd = false;              // since that is gone
-    std::set<int32_t> sure = {};      // matched all the time
-    std::set<int32_t> possible = {};  // matched at some time
+    bool hasExtra = false;            // reads the field "Extra", which is added and deleted
+    bool mayBeInvalid = false;        // "Extra" was deleted, which may invalidate the cursor
+    std::set<int32_t> sure = {};      // tags that have matched the whole time
+    std::set<int32_t> possible = {};  // tags that have matched at some time
     std::set<int32_t> seen = {};
   };
 
@@ -62,7 +62,7 @@ class TableLife {
       if (thing.size >= walk.low && thing.size < walk.high) now.insert(tag);
     std::erase_if(walk.sure, [&](int32_t tag) { return !now.contains(tag); });
     walk.possible.insert(now.begin(), now.end());
-    walk.mayEnd |= walk.hasExtra && !hasExtra_;
+    walk.mayBeInvalid |= walk.hasExtra && !hasExtra_;
   }
 
   void open() {
@@ -118,7 +118,7 @@ class TableLife {
         EXPECT_TRUE(std::ranges::includes(walk.seen, walk.sure)) << "rows were left out";
       } else {
         EXPECT_EQ(result, error::CursorInvalidated) << lastError();
-        EXPECT_TRUE(walk.mayEnd) << lastError();
+        EXPECT_TRUE(walk.mayBeInvalid) << lastError();
       }
       EXPECT_EQ(walk.cursor->NextRow(row.out()), result);
       walks_.erase(walks_.begin() + at);
@@ -129,9 +129,9 @@ class TableLife {
   void check(Walk& walk, const Ref<IRow>& row) {
     const int32_t tag = valueOf(row, kTag).lVal;
     const auto found = things_.find(tag);
-    ASSERT_NE(found, things_.end()) << tag << " is gone";
+    ASSERT_NE(found, things_.end()) << tag << " was deleted";
     EXPECT_TRUE(walk.possible.contains(tag)) << tag << " never matched";
-    EXPECT_TRUE(walk.seen.insert(tag).second) << tag << " comes again";
+    EXPECT_TRUE(walk.seen.insert(tag).second) << tag << " was returned twice";
     EXPECT_EQ(oidOf(row), found->second.id);
     EXPECT_EQ(valueOf(row, kSize).lVal, found->second.size);
     EXPECT_EQ(view(valueOf(row, kText).bstrVal), textOf(tag));
@@ -255,18 +255,18 @@ class TableLife {
   Things things_;
   int32_t lastTag_ = 0;
   bool hasExtra_ = false;
-  std::optional<std::pair<Things, bool>> before_;  // the transaction that is open
+  std::optional<std::pair<Things, bool>> before_;  // the model at the start of the open transaction
   std::vector<Walk> walks_;
 };
 
-// --gtest_shuffle --gtest_repeat=100 makes it another life every time.
-TEST(OpenCursorsTest, GoOnWhateverHappensToTheirTable) {
-  constexpr int kLives = 3, kEvents = 300;
-  for (int i = 0; i < kLives; ++i) {
-    const int seed = testing::UnitTest::GetInstance()->random_seed() * kLives + i;
+// Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
+TEST(OpenCursorsTest, MatchTheModelUnderRandomChanges) {
+  constexpr int kRuns = 3, kEvents = 300;
+  for (int i = 0; i < kRuns; ++i) {
+    const int seed = testing::UnitTest::GetInstance()->random_seed() * kRuns + i;
     SCOPED_TRACE(seed);
-    TableLife life(seed);
-    for (int event = 0; event < kEvents && !HasFailure(); ++event) life.goOn();
+    Simulation simulation(seed);
+    for (int event = 0; event < kEvents && !HasFailure(); ++event) simulation.step();
   }
 }
 

@@ -1,4 +1,4 @@
-// Several processes with one workspace.
+// Several processes that share one workspace.
 #include <sqlite3.h>
 
 #include <functional>
@@ -18,8 +18,8 @@ void fill(const Ref<ITable>& notes, int32_t from, int32_t to) {
   for (int32_t i = from; i < to; ++i) EXPECT_EQ(rows->InsertRow(newBuffer(notes, {{}, i}).get(), nullptr), S_OK);
 }
 
-// The engine's locks would all be gone once the process closed any other handle to the file.
-TEST(ProcessesTest, LookingAtAFileLeavesItsLocksAlone) {
+// A process loses SQLite's locks on a file when it closes any other descriptor for that file.
+TEST(ProcessesTest, IsWorkspaceKeepsTheFileLocks) {
   const Folder folder;
   const OtherProcess other([&](int) {
     const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
@@ -54,7 +54,7 @@ class SharedTest : public testing::Test {
   const Folder folder;
 };
 
-TEST_F(SharedTest, WhoReadsNeverSeesHalfAChange) {
+TEST_F(SharedTest, AReaderNeverSeesAPartialTransaction) {
   const OtherProcess reader([&](int) {
     const auto seen = openTable(openWorkspace(folder.file()), u"Accounts");
     int64_t wrong = 0;
@@ -89,11 +89,11 @@ TEST_F(SharedTest, ASearchSeesTheTableAsItWasAtItsFirstRow) {
     EXPECT_EQ(valueOf(row, 1).lVal, 100);
     EXPECT_EQ(writer.ask(0), S_OK);
   }
-  EXPECT_EQ(insert(accounts, {{}, 0}), 11) << "who still reads in the past may write";
+  EXPECT_EQ(insert(accounts, {{}, 0}), 11) << "a connection with an outdated read snapshot can still write";
   EXPECT_EQ(count(accounts, where(u"Sum = 110")), 10);
 }
 
-TEST_F(SharedTest, ACursorNeverDeletesTheRowThatGotTheNumberOfItsOwn) {
+TEST_F(SharedTest, ACursorNeverDeletesARowThatReusedItsRowid) {
   const OtherProcess writer([&](int) {
     const auto own = openWorkspace(folder.file());
     EXPECT_EQ(own->ExecuteSQL(BString(u"DELETE FROM Marks")), S_OK);
@@ -109,7 +109,7 @@ TEST_F(SharedTest, ACursorNeverDeletesTheRowThatGotTheNumberOfItsOwn) {
   EXPECT_EQ(count(marks, where(u"N = 2")), 1);
 }
 
-TEST(ProcessesTest, AnExtentIsThatOfOneMoment) {
+TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {
   const Folder folder;
   const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});
   insert(query<ITable>(newFeatureClass(newWorkspace(folder.file()), u"Ships", fields)), {{}, point(0, 0)});
@@ -132,18 +132,18 @@ TEST(ProcessesTest, AnExtentIsThatOfOneMoment) {
   writer.finish();
 }
 
-// Waits of the database take no time in this process, and are added up.
+// Makes SQLite's sleeps in this process return immediately, and adds up their durations.
 int64_t waitedMilliseconds = 0;
-void waitInNoTime() {
+void simulateSleep() {
   sqlite3_vfs_find(nullptr)->xSleep = [](sqlite3_vfs*, int microseconds) {
     waitedMilliseconds += microseconds / 1000;
     return microseconds;
   };
 }
 
-TEST_F(SharedTest, ASecondWriterWaitsForAWhile) {
+TEST_F(SharedTest, ASecondWriterTimesOut) {
   const OtherProcess second([&](int) -> int64_t {
-    waitInNoTime();
+    simulateSleep();
     const auto own = openWorkspace(folder.file());
     const auto table = openTable(own, u"Accounts");
     const std::function<HRESULT()> writes[] = {
@@ -171,7 +171,7 @@ TEST_F(SharedTest, ASecondWriterWaitsForAWhile) {
   const auto first = openWorkspace(folder.file());
   EXPECT_EQ(query<ITransactions>(first)->StartTransaction(), S_OK);
   insert(openTable(first, u"Accounts"), {{}, 1});
-  EXPECT_EQ(second.ask(0), 10) << "reading goes on";
+  EXPECT_EQ(second.ask(0), 10) << "reading is not blocked";
   EXPECT_EQ(query<ITransactions>(first)->CommitTransaction(), S_OK);
 }
 

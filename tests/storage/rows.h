@@ -1,4 +1,4 @@
-// Short ways to write and read rows, for the tests of tables.
+// Helpers that write and read rows in tests.
 #pragma once
 
 #include <vector>
@@ -27,7 +27,7 @@ inline int64_t oidOf(const Ref<IRow>& row) {
   return oid;
 }
 
-// Values by field, those of VT_EMPTY left out.
+// `values` are in field order. VT_EMPTY leaves a field unset.
 inline Ref<IRowBuffer> newBuffer(const Ref<ITable>& table, const std::vector<Variant>& values) {
   Ref<IRowBuffer> buffer;
   EXPECT_EQ(table->CreateRowBuffer(buffer.out()), S_OK) << lastError();
@@ -42,7 +42,7 @@ inline Ref<ICursor> openInsert(const Ref<ITable>& table, bool buffered = true) {
   EXPECT_EQ(table->Insert(flag(buffered), cursor.out()), S_OK) << lastError();
   return cursor;
 }
-// The new row's ObjectID.
+// Returns the new row's ObjectID.
 inline int64_t insert(const Ref<ITable>& table, const std::vector<Variant>& values) {
   Variant oid;
   EXPECT_EQ(openInsert(table, false)->InsertRow(newBuffer(table, values).get(), oid.out()), S_OK) << lastError();
@@ -89,7 +89,7 @@ inline Ref<ICursor> update(const Ref<ITable>& table, const Ref<IQueryFilter>& fi
   EXPECT_EQ(table->Update(filter.get(), VARIANT_TRUE, cursor.out()), S_OK) << lastError();
   return cursor;
 }
-// Null at the end.
+// Returns null at the end. An error fails the test.
 inline Ref<IRow> next(const Ref<ICursor>& cursor) {
   Ref<IRow> row;
   const HRESULT result = cursor->NextRow(row.out());
@@ -110,7 +110,7 @@ inline Ref<IRow> getRow(const Ref<ITable>& table, int64_t oid) {
   EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
   return row;
 }
-// Has its ids and values, and is still to be stored.
+// Returns a row with its ids and values set, but does not store it.
 inline Ref<IRow> createRow(const Ref<ITable>& table, const std::vector<Variant>& values = {}) {
   Ref<IRow> row;
   EXPECT_EQ(table->CreateRow(row.out()), S_OK) << lastError();

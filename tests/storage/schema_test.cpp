@@ -1,4 +1,4 @@
-// What a table says of itself: the same as what it was made from, now and when it is opened again.
+// A table reports the schema that it was created with, also after it is reopened.
 #include <vorn/events.h>
 
 #include "geometry/shapes.h"
@@ -11,7 +11,7 @@ namespace {
 
 using namespace stored;
 
-// One field of every type, each with something of its own.
+// Returns one field of every type, with varied properties.
 Ref<IFields> everyField() {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   const auto add = [&](const Ref<IFieldEdit>& field) { EXPECT_EQ(fields->AddField(field.get()), S_OK); };
@@ -68,7 +68,7 @@ Ref<IFields> everyField() {
   return fields;
 }
 
-TEST(StoredSchemaTest, FieldsComeBackAsTheyWere) {
+TEST(StoredSchemaTest, FieldsRoundTrip) {
   const Folder folder;
   const auto fields = everyField();
   for (const bool again : {false, true}) {
@@ -101,7 +101,7 @@ TEST(StoredSchemaTest, FieldsComeBackAsTheyWere) {
   }
 }
 
-TEST(StoredSchemaTest, WhatIsNoTableIsRefused) {
+TEST(StoredSchemaTest, InvalidTableDefinitionsAreRejected) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto open = query<IWorkspaceOpen>(workspace);
@@ -145,22 +145,22 @@ TEST(StoredSchemaTest, WhatIsNoTableIsRefused) {
   EXPECT_EQ(open->OpenTable(nullptr, none.out()), error::TableNotFound);
 }
 
-// Writes down what a table says about its schema.
+// Records a table's schema events.
 class SchemaListener final : public Implements<SchemaListener, IObjectClassSchemaEvents> {
  public:
   static constexpr ClassInfo about{.name = u"SchemaListener"};
   HRESULT OnAddField(BSTR name) noexcept override { return note(u"+", name); }
   HRESULT OnDeleteField(BSTR name) noexcept override { return note(u"-", name); }
   HRESULT OnSchemaChanged() noexcept override { return note(u".", nullptr); }
-  std::u16string heard;
+  std::u16string received;
 
  private:
   HRESULT note(const char16_t* what, BSTR name) noexcept {
-    return guard([&] { heard.append(what).append(view(name)); });
+    return guard([&] { received.append(what).append(view(name)); });
   }
 };
 
-TEST(StoredSchemaTest, FieldsComeAndGo) {
+TEST(StoredSchemaTest, FieldsAreAddedAndDeleted) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto table = newTable(
@@ -178,7 +178,7 @@ TEST(StoredSchemaTest, FieldsComeAndGo) {
   EXPECT_EQ(table->AddField(weight.get()), error::FieldExists);
   EXPECT_EQ(table->AddField(newField(u"Other", vornFieldTypeOID).get()), error::SeveralOidFields);
 
-  // An index would hold its column.
+  // An index on the field must not prevent its deletion.
   const auto index = create<IIndexEdit>(CLSID_Index);
   EXPECT_EQ(index->putref_Fields(newFields({weight}).get()), S_OK);
   EXPECT_EQ(table->AddIndex(index.get()), S_OK);
@@ -186,11 +186,11 @@ TEST(StoredSchemaTest, FieldsComeAndGo) {
   EXPECT_FALSE(fieldOf(table, u"Weight"));
   EXPECT_EQ(table->DeleteField(weight.get()), error::FieldNotFound);
   EXPECT_EQ(table->DeleteField(fieldOf(table, u"ID").get()), error::FieldError);
-  EXPECT_EQ(listener->heard, u"+Weight.-Weight.");
+  EXPECT_EQ(listener->received, u"+Weight.-Weight.");
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
-TEST(StoredSchemaTest, IndexesComeBackAsTheyWere) {
+TEST(StoredSchemaTest, IndexesRoundTrip) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto a = newField(u"A", vornFieldTypeInteger);
@@ -205,7 +205,7 @@ TEST(StoredSchemaTest, IndexesComeBackAsTheyWere) {
   EXPECT_EQ(index->put_IsUnique(VARIANT_TRUE), S_OK);
   EXPECT_EQ(index->put_IsAscending(VARIANT_FALSE), S_OK);
   EXPECT_EQ(table->AddIndex(index.get()), S_OK);
-  EXPECT_EQ(openTable(workspace, u"Other")->AddIndex(index.get()), S_OK) << "names count within a table";
+  EXPECT_EQ(openTable(workspace, u"Other")->AddIndex(index.get()), S_OK) << "index names are unique per table";
   EXPECT_LT(table->AddIndex(index.get()), 0);
 
   Ref<IIndexes> indexes;

@@ -1,4 +1,4 @@
-// The SQL that a workspace speaks, and runs for its clients.
+// A workspace's SQL syntax, and the statements that it runs for clients.
 #include "geometry/shapes.h"
 #include "storage/rows.h"
 
@@ -9,7 +9,7 @@ using namespace stored;
 
 std::string utf8(const BString& text) { return text ? std::filesystem::path(text.str()).string() : "null"; }
 
-TEST(WorkspaceSqlTest, NamesAreJoinedAndTakenApart) {
+TEST(WorkspaceSqlTest, NamesAreQualifiedAndParsed) {
   const Folder folder;
   const auto syntax = query<ISQLSyntax>(newWorkspace(folder.file()));
   BString name;
@@ -47,7 +47,7 @@ class StatementTest : public testing::Test {
                     newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
   }
   HRESULT run(const std::u16string& sql) { return workspace->ExecuteSQL(BString(sql)); }
-  // How many rows of A fulfil the condition.
+  // Returns the number of rows of A that match the condition.
   int64_t count(const char16_t* condition) {
     const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
     EXPECT_EQ(filter->put_WhereClause(BString(condition)), S_OK);
@@ -60,7 +60,7 @@ class StatementTest : public testing::Test {
   const Ref<IWorkspace> workspace = newWorkspace(folder.file());
 };
 
-TEST_F(StatementTest, ClientsWriteTheirOwnDialect) {
+TEST_F(StatementTest, ClientSqlIsTranslated) {
   EXPECT_EQ(run(u"INSERT INTO A (X, T) SELECT 1, 'b' UNION SELECT 2, 'A;--' UNION SELECT 3, 'c';"), S_OK);
   EXPECT_EQ(run(u"UPDATE A SET A.X = A.X + 10, A.T = upper(A.T) WHERE A.X IN (SELECT max(X) FROM A)"), S_OK)
       << lastError();
@@ -74,7 +74,7 @@ TEST_F(StatementTest, ClientsWriteTheirOwnDialect) {
   EXPECT_EQ(count(u"1 = 1"), 1);
 }
 
-TEST_F(StatementTest, StatementsStayWithinTheTables) {
+TEST_F(StatementTest, UnsafeAndInvalidStatementsAreRejected) {
   ASSERT_EQ(run(u"INSERT INTO A (X) VALUES (1)"), S_OK);
   const auto other = folder.file("other.db");
   const std::u16string attach = u"ATTACH '" + std::filesystem::path(other).u16string() + u"' AS other";
@@ -112,7 +112,7 @@ TEST_F(StatementTest, StatementsStayWithinTheTables) {
   EXPECT_EQ(count(u"1 = 1"), 1);
 }
 
-TEST_F(StatementTest, ShapesAreFoundWhateverMovesOrReplacesTheirRow) {
+TEST_F(StatementTest, TheSpatialIndexFollowsRowidChangesAndReplace) {
   const auto places = openTable(workspace, u"Places");
   for (const double x : {1, 2, 3}) insert(places, {{}, point(x, x)});
   ASSERT_EQ(run(u"UPDATE Places SET rowid = 7 WHERE ID = 2"), S_OK) << lastError();
@@ -126,10 +126,10 @@ TEST_F(StatementTest, ALockedTableIsNotDropped) {
   ASSERT_EQ(lock->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK);
   EXPECT_EQ(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory)->ExecuteSQL(BString(u"DROP TABLE A")),
             error::LockRefused);
-  EXPECT_EQ(run(u"DROP TABLE A"), S_OK) << "who has the lock may";
+  EXPECT_EQ(run(u"DROP TABLE A"), S_OK) << "the lock's owner may drop the table";
 }
 
-TEST_F(StatementTest, ATableDroppedBySqlIsForgotten) {
+TEST_F(StatementTest, ATableDroppedBySqlLeavesNoMetadata) {
   const auto places = openTable(workspace, u"Places");
   ASSERT_EQ(run(u"DROP TABLE Places"), S_OK) << lastError();
   Ref<ITable> none;

@@ -1,4 +1,4 @@
-// Workspaces by class id: their files, their tables, and what a table says of itself.
+// Workspaces: their files, their properties and their tables.
 #include "platform/answer.h"
 #include "storage/workspaces.h"
 
@@ -12,7 +12,7 @@ Ref<IFields> roadFields() {
                     newField(u"Name", vornFieldTypeString, 40)});
 }
 
-TEST(WorkspaceTest, TablesAreThereWhenTheFileIsOpenedAgain) {
+TEST(WorkspaceTest, TablesPersistWhenTheFileIsReopened) {
   const Folder folder;
   const auto fields = roadFields();
   {
@@ -28,6 +28,7 @@ TEST(WorkspaceTest, TablesAreThereWhenTheFileIsOpenedAgain) {
   ASSERT_EQ(roads->get_Fields(read.out()), S_OK);
   VARIANT_BOOL equal = VARIANT_FALSE;
   EXPECT_EQ(query<IClone>(read)->IsEqual(query<IClone>(fields).get(), &equal), S_OK);
+  EXPECT_TRUE(equal);
   EXPECT_FALSE(query<IFeatureClass>(openTable(workspace, u"Notes")));
 }
 
@@ -39,7 +40,7 @@ TEST(WorkspaceTest, ATableWithShapesHoldsFeatures) {
   EXPECT_TRUE(ask(*roads, &IFeatureClass::CreateFeature));
 }
 
-TEST(WorkspaceTest, WhoOpensTwiceGetsOneObject) {
+TEST(WorkspaceTest, OpeningTwiceReturnsTheSameObject) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   EXPECT_EQ(openWorkspace(folder.file("./test.db")), workspace);
@@ -48,7 +49,7 @@ TEST(WorkspaceTest, WhoOpensTwiceGetsOneObject) {
   EXPECT_EQ(openTable(workspace, u"notes"), table);
 }
 
-TEST(WorkspaceTest, EachKindTellsWhatItIs) {
+TEST(WorkspaceTest, EachKindReportsItsTypeFactoryAndProperties) {
   const Folder folder;
   newWorkspace(folder.file());
   for (const auto& [kind, type] : {std::pair{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace},
@@ -65,7 +66,7 @@ TEST(WorkspaceTest, EachKindTellsWhatItIs) {
     EXPECT_EQ(factory->Open(ask(*workspace, &IWorkspace::get_ConnectionProperties).get(), 0, again.out()), S_OK);
     EXPECT_EQ(again, workspace);
 
-    // Supported and without a value, this one would be a limit of no ids at all.
+    // If this property were supported without a value, callers would read it as a limit of zero ids.
     Ref<IWorkspaceProperty> longestList;
     ASSERT_EQ(query<IWorkspaceProperties>(workspace)->GetProperty(1, 8, longestList.out()), S_OK);
     EXPECT_FALSE(ask(*longestList, &IWorkspaceProperty::get_IsSupported));
@@ -76,13 +77,13 @@ TEST(WorkspaceTest, EachKindTellsWhatItIs) {
   }
 }
 
-// The names of the workspace's datasets, one behind the other.
+// Returns the names of the workspace's datasets, each followed by a space.
 std::u16string list(const Ref<IWorkspace>& workspace, vornDatasetType type) {
   Ref<IEnumDataset> datasets;
   EXPECT_EQ(workspace->get_Datasets(type, datasets.out()), S_OK);
   std::u16string names;
   Ref<IDataset> dataset;
-  while (datasets->Next(dataset.out()) == S_OK) {
+  while (fetched(datasets->Next(dataset.out()))) {
     BString name;
     EXPECT_EQ(dataset->get_Name(name.out()), S_OK);
     names.append(name.view()).append(u" ");
@@ -121,7 +122,7 @@ TEST(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   EXPECT_EQ(roads->AddField(newField(u"Number", vornFieldTypeInteger).get()), error::TableNotFound);
 }
 
-TEST(WorkspaceTest, AnAbortedTransactionTakesItsTablesAlong) {
+TEST(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto transactions = query<ITransactions>(workspace);

@@ -1,4 +1,4 @@
-// Workspaces for tests: made in a folder that goes away with them.
+// Helpers that create workspaces, tables and fields in tests.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -18,7 +18,7 @@
 
 namespace vorn::stored {
 
-// A folder of its own.
+// A temporary directory, deleted with its contents by the destructor.
 class Folder {
  public:
   Folder() {
@@ -50,7 +50,7 @@ inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = 
   return openWorkspace(path, kind);
 }
 
-// The text of the thread's error information, which it takes.
+// Returns the description in the thread's error information, and clears that information.
 inline std::string lastError() { return toUtf8(takeErrorText()); }
 
 inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_t length = 0) {
@@ -76,7 +76,7 @@ inline Ref<IDomain> newRange(const char16_t* name, const Variant& min, const Var
   EXPECT_EQ(query<IRangeDomain>(domain)->put_MaxValue(&max), S_OK);
   return domain;
 }
-// The codes are called A, B and so on.
+// The codes are named A, B and so on.
 inline Ref<IDomain> newCodes(const char16_t* name, std::initializer_list<Variant> codes,
                              vornFieldType type = vornFieldTypeString) {
   const auto domain = create<IDomain>(CLSID_CodedValueDomain);

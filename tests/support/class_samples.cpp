@@ -106,7 +106,7 @@ Ref<IIndexesEdit> indexes() {
   return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
 }
 
-// --- Which class is filled by whom -----------------------------------------------------------------
+// --- The sample builder of a class -----------------------------------------------------------------
 
 template <auto make>
 Ref<IUnknown> filled(const Guid& clsid) {

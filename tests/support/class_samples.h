@@ -1,4 +1,4 @@
-// One object of every class that can be written and read, for whoever tests them all.
+// A sample object of every persistable class, for tests that cover them all.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 
 namespace vorn {
 
-// Raises when the class can't be made.
+// Throws if the class cannot be created.
 template <class I>
 Ref<I> made(const Guid& clsid) {
   Ref<I> object;
@@ -18,7 +18,7 @@ Ref<I> made(const Guid& clsid) {
   return object;
 }
 
-// An object of the class, filled when it is known with what.
+// Returns an object of the class, filled with sample data if any is defined for it.
 Ref<IUnknown> sampleOf(const Guid& clsid);
 
 struct Sample {

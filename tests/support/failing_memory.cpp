@@ -23,7 +23,7 @@ void* allocate(size_t size) noexcept {
 
 }  // namespace
 
-// The program's own, so that every library of the process uses them.
+// Replaces the global operators, so that every library in the process uses them.
 void* operator new(size_t size) {
   if (void* memory = allocate(size)) return memory;
   throw std::bad_alloc();

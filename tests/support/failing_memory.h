@@ -1,4 +1,4 @@
-// Memory that runs out when a test says so.
+// Simulates running out of memory.
 #pragma once
 
 #include <cstddef>
@@ -8,17 +8,17 @@
 
 namespace vorn {
 
-// While it lives, the calling thread gets so many allocations and no more.
+// While this object exists, the calling thread's allocations fail after the first `allowed` ones.
 class FailingMemory {
  public:
   explicit FailingMemory(int32_t allowed) noexcept;
   ~FailingMemory();
-  bool refused() const noexcept;    // whether somebody asked for more
-  size_t largest() const noexcept;  // the most bytes asked for at once
+  bool refused() const noexcept;    // whether an allocation failed
+  size_t largest() const noexcept;  // the largest request, in bytes
 };
 
-// Runs the action with 0, 1, 2, ... allocations until it gets all it asks for. Every run before must
-// have said that memory ran out: answers the result that didn't, or that of the last run.
+// Runs the action with 0, 1, 2, ... allocations allowed, and returns the result of the first run in which none
+// fails. If an earlier run does not return E_OUTOFMEMORY, returns its error, or E_UNEXPECTED if it succeeded.
 template <class Action>
 HRESULT withFailingMemory(Action&& action) {
   for (int32_t allowed = 0;; ++allowed) {

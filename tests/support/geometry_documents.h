@@ -1,4 +1,4 @@
-// Geometries in JSON texts and in the byte form of XML documents.
+// Converts geometries to and from JSON, and builds their byte form for XML documents.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 
 namespace vorn {
 
-// Raises when the geometry has no such form.
+// Throws if the geometry cannot be written as JSON.
 inline std::u16string geometryToJson(IGeometry* geometry) {
   const auto json = made<IJSONObject>(CLSID_JSONObject);
   check(made<IJSONConverterGeometry>(CLSID_GeometryJSONConverter)->WriteGeometry(geometry, json.get()));

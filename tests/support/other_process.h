@@ -1,7 +1,7 @@
-// A second process beside the test's own.
+// Runs a function in a forked child process.
 //
-//   OtherProcess other([&](int step) { ... });   // before the test opens anything that both will use
-//   EXPECT_EQ(other.ask(1), S_OK);               // what the function answers there
+//   OtherProcess other([&](int step) { ... });   // fork before opening anything that both will use
+//   EXPECT_EQ(other.ask(1), S_OK);               // calls the function in the child; returns its result
 #pragma once
 
 #include <gtest/gtest.h>
@@ -52,7 +52,7 @@ class OtherProcess {
     start(step);
     return finish();
   }
-  // In the middle of whatever it does.
+  // Kills the child immediately, without cleanup.
   void kill() const { EXPECT_EQ(::kill(id_, SIGKILL), 0); }
 
  private:

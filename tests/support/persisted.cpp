@@ -117,15 +117,15 @@ void expectEveryFormReadsBack(IUnknown* object) {
 
 namespace {
 
-// Reads damaged input, however that ends. What it says it holds must cost neither memory nor time.
+// Reads damaged input and ignores the result. A false count in it must not cost much memory or time.
 template <class Read>
 void expectCheap(Read&& read) {
   constexpr size_t kMostAtOnce = 1 << 20;
   const std::clock_t start = std::clock();
   const FailingMemory memory(INT32_MAX);
   static_cast<void>(read());
-  EXPECT_LT(memory.largest(), kMostAtOnce) << "a count was believed";
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << "a count was believed";
+  EXPECT_LT(memory.largest(), kMostAtOnce) << "a count was not validated";
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << "a count was not validated";
 }
 
 void expectStreamDamageIsSurvived(IUnknown* object) {
@@ -149,7 +149,7 @@ void expectStreamDamageIsSurvived(IUnknown* object) {
   EXPECT_NE(takeErrorText().find(u"version"), std::u16string::npos);
 }
 
-// `read`: HRESULT(text)
+// `read` takes the text and returns an HRESULT.
 template <class Text, class Read>
 void expectTextDamageIsSurvived(Text text, Read&& read) {
   for (size_t length = 0; length < text.size(); ++length) EXPECT_LT(read(text.substr(0, length)), 0) << length;
@@ -168,7 +168,7 @@ void expectDamageIsSurvived(IUnknown* object) {
     expectTextDamageIsSurvived(savedXml(object), [](std::string_view xml) {
       Ref<IUnknown> copy;
       const HRESULT result = loadXml(xml, nullptr, copy);
-      EXPECT_TRUE(succeeded(result) || !copy) << "half an object";
+      EXPECT_TRUE(succeeded(result) || !copy) << "a failed load returned an object";
       return result;
     });
   if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object))

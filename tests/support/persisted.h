@@ -1,4 +1,4 @@
-// Objects on their way through streams, XML and JSON, whole and damaged.
+// Helpers that round-trip objects through streams, XML and JSON, intact and damaged.
 #pragma once
 
 #include <string>
@@ -10,30 +10,30 @@
 
 namespace vorn {
 
-// Document versions on both sides of every change that a class has made.
+// Document versions on both sides of every format change.
 inline constexpr int32_t kDocumentVersions[] = {1, 2, 3, 4, 5, 7, 8, 208, 300, 310, kNewestDocumentVersion};
 
-// What the thread's error information says; it is gone then.
+// Returns the description in the thread's error information, and clears that information.
 std::u16string takeErrorText();
 
-// By the object's own judgement, which must agree with its result.
+// Compares with IClone::IsEqual, and checks that its HRESULT agrees with its out value.
 bool equal(IUnknown* a, IUnknown* b);
 
-// The object's stream, standing at its start.
+// Saves the object to a new stream and rewinds the stream.
 Ref<IStream> saved(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 std::string savedXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 std::u16string savedJson(IUnknown* object);
 
-// What comes back; null when it can't be read.
+// Each saves the object and returns the loaded copy, or null if loading fails.
 Ref<IUnknown> throughStream(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 Ref<IUnknown> throughXml(IUnknown* object, int32_t documentVersion = kNewestDocumentVersion);
 Ref<IUnknown> throughJson(IUnknown* object);
 
-// In every form that the object has, what was read writes the same again.
+// Checks, for every form that the object supports, that a loaded copy saves the same data again.
 void expectEveryFormReadsBack(IUnknown* object);
 
-// Every shorter stream, XML document and JSON text fails, and so does a stream of a newer version. What
-// has another byte in it, or a count of two thousand million, is read or refused, but does no harm.
+// Checks that every truncated stream, XML document and JSON text fails, as does a stream of a newer version.
+// Input with a changed byte or a huge count may load or fail, but must use little memory and time.
 void expectDamageIsSurvived(IUnknown* object);
 
 }  // namespace vorn

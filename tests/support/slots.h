@@ -1,4 +1,4 @@
-// Where an operation stands in its interface's table, counted with the three of IUnknown.
+// Finds a method's vtable slot. The three IUnknown methods are slots 0 to 2.
 #pragma once
 
 #include <cstddef>
