@@ -135,6 +135,16 @@ struct Refuse {};
 template <class Base>
 struct Extends {};
 
+// The base of an entry that serves a single class, Owner. Such an entry is an ordinary class, so its methods can
+// be defined in a source file. Base may already implement some methods of I. See storage/table/table_entry.h.
+template <class Owner, class Entry, class I, class Base = Face<Owner, I>>
+class EntryOf : public Base {
+ public:
+  using Interface = I;
+  template <class>
+  using Body = Entry;
+};
+
 namespace component {
 
 // The base class that an entry contributes to Self. `Interface` is the interface that it exposes, and `pointer`

@@ -109,6 +109,12 @@ HRESULT MerivalUtil::IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, in
   return S_OK;
 }
 
+bool MerivalUtil::isBeingEdited(ITable* table) noexcept {
+  const auto edit = query<IDatasetEdit>(table);
+  VARIANT_BOOL edited = VARIANT_FALSE;
+  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
+}
+
 bool MerivalUtil::IsUtilityNetworkClass(IUnknown* table) noexcept {
   return query<IUtilityNetworkClass>(table) != nullptr;
 }

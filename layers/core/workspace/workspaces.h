@@ -19,6 +19,9 @@ bool IsShapefileWorkspace(IWorkspace* workspace) noexcept;
 // A workspace that does not report its release counts as the newest.
 HRESULT IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix, bool& is) noexcept;
 
+// Returns true while the table's workspace is in an edit session.
+bool isBeingEdited(ITable* table) noexcept;
+
 bool IsUtilityNetworkClass(IUnknown* table) noexcept;
 
 // The names of the fields that record who created and last edited a row, and when.

@@ -167,7 +167,7 @@ class XMLArray
   HRESULT readAll(Document* document, Read&& read) noexcept {
     static_cast<void>(RemoveAll());
     int32_t count = 0;
-    static_cast<void>(document->get_Count(&count));
+    RETURN_IF_FAILED(document->get_Count(&count));
     for (int32_t i = 0; i < count; ++i)
       RETURN_IF_FAILED(insert(-1, [&](Element& element) { return read(i, element); }));
     return S_OK;

@@ -46,7 +46,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     table_->ids().onInserted(id);
     if (keep.id) table_->ids().onStored(id);
     RETURN_IF_FAILED(returnIds(*buffer, id, globalId, oid));
-    if (!options_.untold) table_->tellInserted(id);
+    if (!options_.silent) table_->notifyInserted(id);
     return S_OK;
   });
 }

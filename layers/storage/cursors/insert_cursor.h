@@ -20,7 +20,7 @@ class InsertCursor final
   struct Options {
     bool buffering = false;
     bool keepingIds = false;
-    bool untold = false;  // listeners are not notified of the new rows; for internal use
+    bool silent = false;  // listeners are not notified of the new rows; for internal use
   };
   InsertCursor(Table& table, Options options);
   void FinalRelease() noexcept override;

@@ -12,8 +12,8 @@ namespace vorn::storage {
 // Whether a cursor may update and delete its rows, and how.
 enum class Edits : uint8_t {
   None,
-  Told,    // through the row's Store and Delete, which notify listeners
-  Silent,  // directly in the table, without notifications; for internal use
+  Notifying,  // through the row's Store and Delete, which notify listeners
+  Silent,     // directly in the table, without notifications; for internal use
 };
 
 class SearchCursor final
@@ -36,7 +36,7 @@ class SearchCursor final
 
  private:
   Ref<IRow> readRow();
-  bool rowsEditThemselves() const noexcept { return edits_ == Edits::Told && hasKey_; }
+  bool rowsEditThemselves() const noexcept { return edits_ == Edits::Notifying && hasKey_; }
   template <class Edit>
   HRESULT editCurrent(Edit&& edit) noexcept;
 

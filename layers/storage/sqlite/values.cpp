@@ -149,8 +149,10 @@ void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
   }
   Ref<IGeometryBytes> shape = reusable<IGeometryBytes>(slot);
   if (!shape || failed(shape->ImportBytes(data, size))) {
-    check(create(geometryClassId(geometry::blobType(data, size)), shape));
-    if (failed(shape->ImportBytes(data, size))) throw Failure(error::DatabaseError, u"A stored shape is damaged.");
+    const Guid clsid = geometryClassId(geometry::blobType(data, size));
+    if (clsid != Guid{}) check(create(clsid, shape));
+    if (clsid == Guid{} || failed(shape->ImportBytes(data, size)))
+      throw Failure(error::DatabaseError, u"A stored shape is damaged.");
   }
   const Ref<IGeometry> geometry = query<IGeometry>(shape);
   check(geometry->putref_SpatialReference(reference_.get()));

@@ -2,7 +2,7 @@
 // object for each table of a workspace.
 //
 // Table itself holds only the schema. Each interface is implemented by an entry with its own file and its
-// own state; see table_face.h.
+// own state; see table_entry.h.
 #pragma once
 
 #include <functional>
@@ -94,11 +94,11 @@ class Table final
 };
 
 template <class Entry, class I, class Base>
-const Table::Schema& TableFace<Entry, I, Base>::schema() noexcept {
+const Table::Schema& TableEntry<Entry, I, Base>::schema() noexcept {
   return table().schema();
 }
 template <class Entry, class I, class Base>
-Connection& TableFace<Entry, I, Base>::connection() noexcept {
+Connection& TableEntry<Entry, I, Base>::connection() noexcept {
   return table().connection();
 }
 

@@ -3,11 +3,11 @@
 
 #include <vorn/tables.h>
 
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableFieldIndexes : public TableFace<TableFieldIndexes, IClassFieldIndexes> {
+class TableFieldIndexes : public TableEntry<TableFieldIndexes, IClassFieldIndexes> {
  public:
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override;
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override;
@@ -18,13 +18,13 @@ class TableFieldIndexes : public TableFace<TableFieldIndexes, IClassFieldIndexes
   HRESULT get_HasQualifiedNames(VARIANT_BOOL* has) noexcept override;
 };
 
-class TableGlobalId : public TableFace<TableGlobalId, IGlobalIDClass> {
+class TableGlobalId : public TableEntry<TableGlobalId, IGlobalIDClass> {
  public:
   HRESULT get_HasGlobalID(VARIANT_BOOL* has) noexcept override;
   HRESULT get_GlobalIDFieldName(BSTR* name) noexcept override;
 };
 
-class TableIdSetFilter : public TableFace<TableIdSetFilter, IFIDSetFilterCapability> {
+class TableIdSetFilter : public TableEntry<TableIdSetFilter, IFIDSetFilterCapability> {
  public:
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
 };

@@ -4,11 +4,11 @@
 #include <vorn/tables.h>
 
 #include "core/tables/dataset_defaults.h"
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableDataset : public TableFace<TableDataset, IDataset, DatasetDefaults<>::Body<Table>> {
+class TableDataset : public TableEntry<TableDataset, IDataset, DatasetDefaults<>::Body<Table>> {
  public:
   HRESULT get_Name(BSTR* name) noexcept override;
   HRESULT get_FullName(IName** name) noexcept override;
@@ -21,7 +21,7 @@ class TableDataset : public TableFace<TableDataset, IDataset, DatasetDefaults<>:
   HRESULT Rename(BSTR name) noexcept override;
 };
 
-class TableDatasetEdit : public TableFace<TableDatasetEdit, IDatasetEdit> {
+class TableDatasetEdit : public TableEntry<TableDatasetEdit, IDatasetEdit> {
  public:
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override;
 };

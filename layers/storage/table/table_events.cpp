@@ -4,7 +4,7 @@
 
 namespace vorn::storage {
 
-void TableEvents::tellInserted(int64_t id) noexcept {
+void TableEvents::notifyInserted(int64_t id) noexcept {
   Ref<IRow> row;
   if (hasSinks<IObjectClassEvents>() && succeeded(table().GetRow(id, row.out())))
     if (const auto object = query<IObject>(row)) fire(&IObjectClassEvents::OnCreate, object.get());

@@ -5,7 +5,7 @@
 #include <vorn/tables.h>
 
 #include "framework/events/connection_points.h"
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
@@ -13,13 +13,13 @@ enum class Stored : uint8_t;
 
 using TableConnectionPoints = ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>::Body<Table>;
 
-class TableEvents : public TableFace<TableEvents, IConnectionPointContainer, TableConnectionPoints> {
+class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, TableConnectionPoints> {
  public:
   using TableConnectionPoints::fire;
   using TableConnectionPoints::hasSinks;
 
   // Fires OnCreate for a row that was inserted without a row object.
-  void tellInserted(int64_t id) noexcept;
+  void notifyInserted(int64_t id) noexcept;
   // Fires OnCreate or OnChange.
   void notifyStored(IRow& row, Stored stored);
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks

@@ -5,12 +5,12 @@
 #include <vorn/tables.h>
 
 #include "core/tables/feature_class_of_table.h"
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
 // Also implements IObjectClass, which every table offers.
-class TableFeatureClass : public TableFace<TableFeatureClass, IFeatureClass, FeatureClassOfTable::Body<Table>> {
+class TableFeatureClass : public TableEntry<TableFeatureClass, IFeatureClass, FeatureClassOfTable::Body<Table>> {
  public:
   HRESULT get_ObjectClassID(int32_t* id) noexcept override;
   HRESULT get_AliasName(BSTR* alias) noexcept override;
@@ -19,13 +19,13 @@ class TableFeatureClass : public TableFace<TableFeatureClass, IFeatureClass, Fea
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override;
 };
 
-class TableGeoDataset : public TableFace<TableGeoDataset, IGeoDataset> {
+class TableGeoDataset : public TableEntry<TableGeoDataset, IGeoDataset> {
  public:
   HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override;
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 };
 
-class TableFeatureClassImpl : public TableFace<TableFeatureClassImpl, IFeatureClassImpl> {
+class TableFeatureClassImpl : public TableEntry<TableFeatureClassImpl, IFeatureClassImpl> {
  public:
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override;
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override;

@@ -3,12 +3,12 @@
 
 #include <vorn/tables.h>
 
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
 // Implements the IClass part of ITable. TableSearches and TableRows derive from it and add the rest.
-class TableFields : public TableFace<TableFields, ITable> {
+class TableFields : public TableEntry<TableFields, ITable> {
  public:
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;
   HRESULT get_Fields(IFields** fields) noexcept override;

@@ -8,7 +8,7 @@
 
 #include "storage/table/row_ids.h"
 #include "storage/table/row_writer.h"
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
@@ -17,7 +17,7 @@ enum class Stored : uint8_t { Inserted, Updated };
 // Throws RowNotFound if the row has no ObjectID.
 int64_t requireObjectId(IRow& row);
 
-class TableRowWrite : public TableFace<TableRowWrite, IClassRowWrite> {
+class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
  public:
   HRESULT WriteRow(IRow* row) noexcept override;
   HRESULT WriteRowUnnoticed(IRow* row) noexcept override;

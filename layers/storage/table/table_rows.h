@@ -10,7 +10,7 @@ namespace vorn::storage {
 
 class TableQuery;
 
-class TableRows : public TableFace<TableRows, ITable, TableSearches> {
+class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
  public:
   HRESULT CreateRow(IRow** row) noexcept override;
   HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override;

@@ -4,11 +4,11 @@
 #include <vorn/tables.h>
 
 #include "storage/schema/schema_lock.h"
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableSchemaLock : public TableFace<TableSchemaLock, ISchemaLock> {
+class TableSchemaLock : public TableEntry<TableSchemaLock, ISchemaLock> {
  public:
   HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept override;
   HRESULT GetCurrentSchemaLocks(IUnknown** locks) noexcept override;

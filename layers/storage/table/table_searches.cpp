@@ -34,7 +34,7 @@ HRESULT TableSearches::openInsert(VARIANT_BOOL buffered, InsertMode mode, ICurso
     table().currentSchema();  // the cursor takes the schema and its mark from the table
     const InsertCursor::Options options{.buffering = buffered != VARIANT_FALSE,
                                         .keepingIds = mode == InsertMode::SilentKeepingIds,
-                                        .untold = mode != InsertMode::Normal};
+                                        .silent = mode != InsertMode::Normal};
     return make<InsertCursor, ICursor>(table(), options);
   });
 }
@@ -46,7 +46,7 @@ HRESULT TableSearches::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICur
 HRESULT TableSearches::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   VARIANT_BOOL isEdited = VARIANT_FALSE;  // recycled rows cannot be stored during an edit session
   RETURN_IF_FAILED(table().IsBeingEdited(&isEdited));
-  return openSearch(filter, flag(recycling && !isEdited), Edits::Told, cursor);
+  return openSearch(filter, flag(recycling && !isEdited), Edits::Notifying, cursor);
 }
 
 HRESULT TableSearches::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {

@@ -3,11 +3,11 @@
 
 #include <vorn/tables.h>
 
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableSetWrite : public TableFace<TableSetWrite, ITableWrite2> {
+class TableSetWrite : public TableEntry<TableSetWrite, ITableWrite2> {
  public:
   HRESULT WriteSet(ISet* set) noexcept override;
   HRESULT DeleteSet(ISet* set) noexcept override;

@@ -5,11 +5,11 @@
 
 #include <vorn/tables.h>
 
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableStoredClass : public TableFace<TableStoredClass, IStoredClassImpl> {
+class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
  public:
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
   HRESULT putref_QueryDefinition(IQueryDefinition*) noexcept override;

@@ -8,11 +8,11 @@
 #include <vorn/schema.h>
 #include <vorn/tables.h>
 
-#include "storage/table/table_face.h"
+#include "storage/table/table_entry.h"
 
 namespace vorn::storage {
 
-class TableSubtypes : public TableFace<TableSubtypes, IClassSubtypes> {
+class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
  public:
   HRESULT get_HasSubtype(VARIANT_BOOL* has) noexcept override;
   HRESULT get_DefaultSubtypeCode(int32_t* code) noexcept override;

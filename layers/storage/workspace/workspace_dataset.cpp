@@ -1,6 +1,5 @@
 #include "storage/workspace/workspace_dataset.h"
 
-#include <vorn/errors.h>
 #include <vorn/names.h>
 
 #include "framework/text/utf8.h"
@@ -33,13 +32,5 @@ HRESULT WorkspaceDataset::get_Workspace(IWorkspace** owner) noexcept { return an
 HRESULT WorkspaceDataset::get_PropertySet(IPropertySet** properties) noexcept {
   return workspace().get_ConnectionProperties(properties);
 }
-
-// To copy, rename or delete a workspace, close it everywhere and then copy, rename or delete its file.
-HRESULT WorkspaceDataset::put_BrowseName(BSTR) noexcept { return refuse<IDataset>(error::NotSupported); }
-HRESULT WorkspaceDataset::Copy(BSTR, IWorkspace*, IDataset** copy) noexcept {
-  return refuse<IDataset>(copy, error::NotSupported);
-}
-HRESULT WorkspaceDataset::Delete() noexcept { return refuse<IDataset>(error::NotSupported); }
-HRESULT WorkspaceDataset::Rename(BSTR) noexcept { return refuse<IDataset>(error::NotSupported); }
 
 }  // namespace vorn::storage

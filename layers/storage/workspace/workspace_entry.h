@@ -47,13 +47,8 @@ class WorkspaceBase : public Unknown {
 
 // The base of `Entry`, which implements interface I for Workspace. An entry's public methods become
 // methods of Workspace, which is how other entries call them.
-template <class Entry, class I>
-class WorkspaceEntry : public Face<Workspace, I> {
- public:
-  using Interface = I;
-  template <class>
-  using Body = Entry;
-
+template <class Entry, class I, class Base = Face<Workspace, I>>
+class WorkspaceEntry : public EntryOf<Workspace, Entry, I, Base> {
  protected:
   // Don't call these from an entry's constructor or destructor, when the Workspace is incomplete. Create
   // state that needs them on first use, and do final work in a method that Workspace::FinalRelease calls.

@@ -10,6 +10,7 @@
 
 #include "core/errors.h"
 #include "core/tables/cursors.h"
+#include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -24,12 +25,6 @@ int64_t toId(const Variant& value) {
   Variant id;
   check(VariantChangeTypeEx(&id, &value, 0x400, 0, VT_I8));
   return id.llVal;
-}
-
-bool isBeingEdited(ITable* table) {
-  VARIANT_BOOL edited = VARIANT_FALSE;
-  const auto edit = query<IDatasetEdit>(table);
-  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
 }
 
 // Projects the buffer's shape to the spatial reference of the class that the buffer was created for.
@@ -202,7 +197,7 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   const auto creator = query<ICreateRowWithIDs>(table_);
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
-  } else if (creator && !keep.restore && isBeingEdited(table_.get())) {
+  } else if (creator && !keep.restore && MerivalUtil::isBeingEdited(table_.get())) {
     const int64_t oid = keep.oid ? toId(valueOf(buffer, oidField_)) : 0;
     const Variant globalId = keep.globalId ? valueOf(buffer, globalIdField_) : Variant::null();
     check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));

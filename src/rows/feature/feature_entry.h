@@ -24,12 +24,7 @@ class RowRecord;
 
 // In the list, the entry stands for its first interface. Each further interface is listed as From<Entry, I>.
 template <class Entry, class First, class... Others>
-class FeatureEntry : public Face<Feature, First>, public Face<Feature, Others>... {
- public:
-  using Interface = First;
-  template <class>
-  using Body = Entry;
-
+class FeatureEntry : public EntryOf<Feature, Entry, First>, public Face<Feature, Others>... {
  protected:
   // Returns another entry of the same object, or the Feature itself. The offset is a compile-time constant.
   template <class Other>

@@ -5,16 +5,11 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 namespace {
-
-bool isBeingEdited(ITable* table) noexcept {
-  const auto edit = query<IDatasetEdit>(table);
-  VARIANT_BOOL edited = VARIANT_FALSE;
-  return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
-}
 
 // A topology may turn off the change notifications of a class that does not validate through events.
 bool skipsChangeNotices(ITable* table) noexcept {
@@ -70,7 +65,8 @@ HRESULT RowStore::StoreNew() noexcept {
 }
 
 HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
-  if (record().isRecycled() && isBeingEdited(record().owner().get())) return refuse<IRowEvents>(error::RecycledRow);
+  if (record().isRecycled() && MerivalUtil::isBeingEdited(record().owner().get()))
+    return refuse<IRowEvents>(error::RecycledRow);
   return store([&](IRowEvents* events, IClassRowNotify* table) {
     if (skipChangeNotices) return S_OK;
     RETURN_IF_FAILED(events->OnChanged());

@@ -1,4 +1,4 @@
-// Aggregates the geometry server of another library and exposes its interfaces.
+// Aggregates the geometry layer's geometry server and exposes its interfaces.
 #include <vorn/class_ids.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/ref.h>

@@ -12,19 +12,14 @@ class Table;
 
 // Makes the class Entry an entry that implements interface I. Base may already implement some of I's methods.
 //
-//   class TableThing : public TableFace<TableThing, IThing> {
+//   class TableThing : public TableEntry<TableThing, IThing> {
 //    public:
 //     HRESULT get_Thing(int32_t* thing) noexcept override;  // defined in a file that includes table.h
 //   };
 //
 // An entry keeps its state private. Its constructor and destructor must not call the accessors below.
 template <class Entry, class I, class Base = Face<Table, I>>
-class TableFace : public Base {
- public:
-  using Interface = I;
-  template <class>
-  using Body = Entry;
-
+class TableEntry : public EntryOf<Table, Entry, I, Base> {
  protected:
   Table& table() noexcept { return static_cast<Table&>(*this); }
   // Defined in table.h, where Table is complete.
