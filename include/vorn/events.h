@@ -71,7 +71,7 @@ struct Notifications : Notifications<Last - 1, Argument, Fifth> {
 template <class Argument, class Fifth>
 struct Notifications<0, Argument, Fifth> : IUnknown {
   template <int Number>
-  using Argument = std::conditional_t<Number == 5, Fifth, Argument>;
+  using ArgumentOf = std::conditional_t<Number == 5, Fifth, Argument>;
   void On() = delete;
 };
 

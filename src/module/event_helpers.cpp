@@ -87,7 +87,7 @@ class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
   // A host may declare the interface itself, with the same vtable layout but a different C++ type.
   [[gnu::no_sanitize("vptr")]] HRESULT On(EventNumber<Last> event,
-                                          typename Events::template Argument<Last> argument) noexcept override {
+                                          typename Events::template ArgumentOf<Last> argument) noexcept override {
     return this->sink_ ? this->sink_->On(event, argument) : Self::resultWithoutSink;
   }
 };

@@ -242,8 +242,8 @@ bool isSystemTable(std::u16string_view name) noexcept {
   return begins(u"vorn_") || begins(u"sqlite_");
 }
 
-std::vector<TableEntry> listTables(Connection& connection) {
-  std::vector<TableEntry> tables;
+std::vector<ListedTable> listTables(Connection& connection) {
+  std::vector<ListedTable> tables;
   Statement rows = connection.prepare(
       "SELECT real.name, ObjectClassID IS NOT NULL FROM sqlite_schema AS real "
       "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "

@@ -95,12 +95,12 @@ std::u16string currentName(Connection& connection, const TableSchema& table);
 // Whether the name has a prefix that is reserved for system tables.
 bool isSystemTable(std::u16string_view name) noexcept;
 
-struct TableEntry {
+struct ListedTable {
   std::u16string name;
   bool isFeatureClass;
 };
 // Lists all tables and views except the system tables, sorted by name.
-std::vector<TableEntry> listTables(Connection& connection);
+std::vector<ListedTable> listTables(Connection& connection);
 
 // Rejects table and field names that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table);

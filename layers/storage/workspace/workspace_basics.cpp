@@ -17,7 +17,7 @@ namespace {
 class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDataset> {
  public:
   static constexpr ClassInfo about{.name = u"StoredDatasetEnum"};
-  StoredDatasetEnum(Workspace& workspace, std::vector<TableEntry> tables)
+  StoredDatasetEnum(Workspace& workspace, std::vector<ListedTable> tables)
       : workspace_(&workspace), tables_(std::move(tables)) {}
 
   HRESULT Next(IDataset** dataset) noexcept override {
@@ -39,7 +39,7 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
 
  private:
   const Ref<Workspace> workspace_;
-  const std::vector<TableEntry> tables_;
+  const std::vector<ListedTable> tables_;
   size_t position_ = 0;
 };
 
@@ -66,8 +66,8 @@ HRESULT WorkspaceBasics::get_Type(vornWorkspaceType* type) noexcept { return ans
 
 HRESULT WorkspaceBasics::get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept {
   return produce<IWorkspace>(datasets, [&] {
-    std::vector<TableEntry> tables = listTables(connection());
-    std::erase_if(tables, [&](const TableEntry& table) {
+    std::vector<ListedTable> tables = listTables(connection());
+    std::erase_if(tables, [&](const ListedTable& table) {
       return type != vornDTAny && type != (table.isFeatureClass ? vornDTFeatureClass : vornDTTable);
     });
     return make<StoredDatasetEnum, IEnumDataset>(workspace(), std::move(tables));
