@@ -133,6 +133,19 @@ TEST(FilesTest, ASearchFailsWhereTheFileIsDamaged) {
   EXPECT_EQ(rows->NextRow(row.out()), error::DatabaseError) << "the cursor does not restart";
 }
 
+TEST(FilesTest, AShapeOfUnknownTypeIsReportedAsDamaged) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto table = query<ITable>(
+      newFeatureClass(workspace, u"Places",
+                      newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)})));
+  insert(table, {});
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Places SET Shape = x'FFFFFFFFFFFFFFFF'")), S_OK) << lastError();
+  Ref<IRow> row;
+  EXPECT_EQ(table->GetRow(1, row.out()), error::DatabaseError);
+  EXPECT_NE(lastError().find("damaged"), std::string::npos);
+}
+
 // File permissions do not apply to root.
 void dropPrivileges() {
   if (geteuid()) return;
