@@ -19,7 +19,7 @@ class NothingLeaks : public testing::EmptyTestEventListener {
     static_cast<void>(vorn::DllCanUnloadNow());  // releases idle singletons
     return vorn::countLiveObjects() + vorn::ModuleLockCount;
   }
-  // The sum above would miss an object that is counted by one library and uncounted by another.
+  // The sum above would miss an object that increments one library's count and decrements another's.
   static bool unloadsExactlyWhenUnused() {
     const bool whenUnused = vorn::DllCanUnloadNow() == vorn::S_OK;
     const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);

@@ -48,7 +48,7 @@ struct GeoprocessingDataType {
   };
 };
 
-// Implements IClone for a data type. Unlike Cloned, IsIdentical returns S_OK for a different object too.
+// Implements IClone for a data type. Unlike Cloned, IsIdentical returns S_OK, not S_FALSE, when the objects differ.
 struct ClonedDataType {
   using Interface = IClone;
   template <class Self>

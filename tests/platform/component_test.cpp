@@ -63,11 +63,12 @@ class Throwing final : public Implements<Throwing, IReader> {
 };
 
 // Calls canUnload from its constructor, as a host callback might.
-class Curious final : public Implements<Curious, IReader> {
+class ChecksUnloadInConstructor final : public Implements<ChecksUnloadInConstructor, IReader> {
  public:
-  static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0000-4000-8000-000000000008"}, .name = u"Curious"};
+  static constexpr ClassInfo about{.clsid = Guid{"5A9C1D10-0000-4000-8000-000000000008"},
+                                   .name = u"ChecksUnloadInConstructor"};
   static inline const ObjectMap* map = nullptr;
-  Curious() { EXPECT_FALSE(map->canUnload()); }
+  ChecksUnloadInConstructor() { EXPECT_FALSE(map->canUnload()); }
   HRESULT get_Value(int32_t*) noexcept override { return E_NOTIMPL; }
 };
 
@@ -181,14 +182,15 @@ TEST_F(ComponentTest, SingletonsLiveWhileTheyAreUsed) {
   EXPECT_EQ(ModuleLockCount, 0);
 }
 
-TEST(SingletonTest, IsNotIdleDuringConstruction) {
+TEST(SingletonTest, PreventsUnloadingDuringConstruction) {
   for (const FactoryKind kind : {FactoryKind::PerThread, FactoryKind::PerProcess}) {
-    const ClassRow rows[] = {{u"Curious", Curious::about.clsid, classMaker<Curious>, kind}};
+    const ClassRow rows[] = {{u"ChecksUnloadInConstructor", ChecksUnloadInConstructor::about.clsid,
+                              classMaker<ChecksUnloadInConstructor>, kind}};
     const ObjectMap map(rows);
-    Curious::map = &map;
-    const auto first = create<IReader>(Curious::about.clsid);
+    ChecksUnloadInConstructor::map = &map;
+    const auto first = create<IReader>(ChecksUnloadInConstructor::about.clsid);
     ASSERT_TRUE(first);
-    EXPECT_EQ(create<IReader>(Curious::about.clsid), first);
+    EXPECT_EQ(create<IReader>(ChecksUnloadInConstructor::about.clsid), first);
   }
 }
 

@@ -264,7 +264,7 @@ TEST(DomainTest, ANewDomainHasNoWorkspace) {
   }
 }
 
-TEST(DomainTest, OnlyItsOwnerLocksADomain) {
+TEST(DomainTest, AnExclusiveLockIsRefusedForAnotherUsersDomain) {
   const auto workspace = make<ForeignWorkspace, IWorkspace>();
   const auto domain = create<IDomain>(CLSID_RangeDomain);
   ASSERT_EQ(query<IDomainImpl>(domain)->putref_Workspace(workspace.get()), S_OK);

@@ -39,7 +39,7 @@ TEST(ExtentTest, FollowsEveryShape) {
                       newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)})));
   EXPECT_TRUE(extentOf(table).IsEmpty());
   insert(table, {{}, newGeometry(vornGeometryPoint)});
-  EXPECT_TRUE(extentOf(table).IsEmpty()) << "an empty shape lies nowhere";
+  EXPECT_TRUE(extentOf(table).IsEmpty()) << "an empty shape must not affect the extent";
 
   // Many of them differ by less than the precision of the spatial index.
   std::mt19937 random(1);

@@ -115,7 +115,7 @@ TEST(StoredRowsTest, ValuesRoundTrip) {
   }
 }
 
-TEST(StoredRowsTest, DatesOfAllYearsAreInOrder) {
+TEST(StoredRowsTest, DatesSortChronologicallyOverTheWholeRange) {
   const Folder folder;
   const auto days = newTable(newWorkspace(folder.file()), u"Days",
                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"D", vornFieldTypeDate)}));

@@ -117,7 +117,7 @@ void expectEveryFormReadsBack(IUnknown* object) {
 
 namespace {
 
-// Reads damaged input and ignores the result. A false count in it must not cost much memory or time.
+// Reads damaged input and ignores the result. A corrupt count in it must not cause a large allocation or a long loop.
 template <class Read>
 void expectCheap(Read&& read) {
   constexpr size_t kMostAtOnce = 1 << 20;

@@ -1,4 +1,4 @@
-// Tokenizes SQL, and finds the columns that a clause names.
+// Tokenizes SQL, checks that a clause is safe to insert into a statement, and finds the columns that it names.
 #include <algorithm>
 #include <optional>
 

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "storage/cursors/table_query.h"
-#include "storage/sqlite/reused_numbers.h"
+#include "storage/sqlite/reused_rowids.h"
 #include "storage/table/table.h"
 #include "storage/table/table_watch.h"
 
@@ -72,7 +72,7 @@ class RowWalk final : private Reader {
 
   // How to resume after a write.
   int64_t last_ = INT64_MAX;  // the largest rowid when the walk was first parked
-  std::optional<ReusedNumbers> reused_;
+  std::optional<ReusedRowids> reused_;
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;

@@ -17,7 +17,7 @@
 namespace vorn::storage {
 
 class Connection;
-class ReusedNumbers;
+class ReusedRowids;
 
 // A prepared statement. It returns to its connection's cache when destroyed, so it must not outlive the
 // connection.
@@ -207,7 +207,7 @@ class Connection {
  private:
   friend class Statement;
   friend class Reader;
-  friend class ReusedNumbers;
+  friend class ReusedRowids;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
   Statement prepareNew(std::string_view sql);
@@ -245,7 +245,7 @@ class Connection {
   Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
   std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // the statement cache; each statement owns its key
   std::vector<Reader*> readers_;
-  std::vector<ReusedNumbers*> reusedNumbers_;
+  std::vector<ReusedRowids*> reusedNumbers_;
 };
 
 inline bool Statement::step() {

@@ -7,7 +7,7 @@
 
 namespace vorn {
 
-// Accesses the `changed` word of each slot, which tells the table what to write.
+// Accesses the `changed` flag of each slot, which marks the fields that the table must write.
 class FieldChangeStates : public FeatureEntry<FieldChangeStates, IRowStatusImpl> {
  public:
   HRESULT put_FieldChangeState(int32_t index, uint32_t state) noexcept override;

@@ -1,4 +1,4 @@
-#include "storage/sqlite/reused_numbers.h"
+#include "storage/sqlite/reused_rowids.h"
 
 #include <vorn/errors.h>
 
@@ -7,27 +7,27 @@
 namespace vorn::storage {
 
 // The update hook runs for every written row, so it is installed only while a tracker exists.
-ReusedNumbers::ReusedNumbers(Connection& connection, const TableSchema& table, int64_t last)
+ReusedRowids::ReusedRowids(Connection& connection, const TableSchema& table, int64_t last)
     : connection_(connection), table_(toUtf8(table.name)), last_(last) {
   if (table.key < 0) dataVersionAtStart_ = dataVersion();
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
 }
 
-ReusedNumbers::~ReusedNumbers() {
+ReusedRowids::~ReusedRowids() {
   std::erase(connection_.reusedNumbers_, this);
   if (connection_.reusedNumbers_.empty()) sqlite3_update_hook(connection_.get(), nullptr, nullptr);
 }
 
-void ReusedNumbers::onWritten(void* connection, int action, const char*, const char* table,
-                              sqlite3_int64 rowid) noexcept {
+void ReusedRowids::onWritten(void* connection, int action, const char*, const char* table,
+                             sqlite3_int64 rowid) noexcept {
   if (action != SQLITE_INSERT) return;
-  for (ReusedNumbers* each : static_cast<Connection*>(connection)->reusedNumbers_)
+  for (ReusedRowids* each : static_cast<Connection*>(connection)->reusedNumbers_)
     if (rowid <= each->last_ && each->table_ == table && succeeded(each->status_))
       each->status_ = guard([&] { each->rowids_.insert(rowid); });
 }
 
-bool ReusedNumbers::contains(int64_t rowid) const {
+bool ReusedRowids::contains(int64_t rowid) const {
   if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != dataVersion()))
     throw Failure(error::CursorInvalidated);
   return rowids_.contains(rowid);

@@ -10,14 +10,14 @@
 
 namespace vorn::storage {
 
-class ReusedNumbers {
+class ReusedRowids {
  public:
   // Starts to record inserts with a rowid up to `last`. Other connections' inserts cannot be observed, so for a
-  // table without an ObjectID field, any commit of theirs makes contains throw.
-  ReusedNumbers(Connection& connection, const TableSchema& table, int64_t last);
-  ~ReusedNumbers();
-  ReusedNumbers(const ReusedNumbers&) = delete;
-  ReusedNumbers& operator=(const ReusedNumbers&) = delete;
+  // table without an ObjectID field, contains() throws after one of them commits.
+  ReusedRowids(Connection& connection, const TableSchema& table, int64_t last);
+  ~ReusedRowids();
+  ReusedRowids(const ReusedRowids&) = delete;
+  ReusedRowids& operator=(const ReusedRowids&) = delete;
 
   // Whether the rowid was reused. Throws CursorInvalidated if that cannot be determined.
   bool contains(int64_t rowid) const;
