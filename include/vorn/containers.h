@@ -1,0 +1,84 @@
+// Datasets that contain other datasets: feature datasets, topologies, geometric networks and query results.
+#pragma once
+
+#include <vorn/dataset_names.h>
+#include <vorn/unused_slots.h>
+
+namespace vorn {
+
+// A named group of feature classes with one spatial reference.
+struct IFeatureDataset : IDataset {
+  static constexpr Guid iid{"D4803EE3-79F4-11D0-97FC-0080C7F79481"};
+  // Like IWorkspaceOpen::CreateFeatureClass. The new class takes the feature dataset's spatial reference.
+  virtual HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,
+                                     BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept = 0;
+};
+
+// The feature classes of a feature dataset, a topology or a geometric network. Indexes start at 0.
+struct IFeatureClassContainer : IUnknown {
+  static constexpr Guid iid{"BCA129D0-6171-48A3-AD5B-62A9F88BAB98"};
+  virtual HRESULT get_Class(int32_t index, IFeatureClass** featureClass) noexcept = 0;
+  virtual HRESULT get_ClassByID(int32_t classId, IFeatureClass** featureClass) noexcept = 0;
+  virtual HRESULT get_ClassByName(BSTR name, IFeatureClass** featureClass) noexcept = 0;
+  virtual HRESULT get_ClassCount(int32_t* count) noexcept = 0;
+};
+
+// Like IFeatureClassContainer, for classes that need not have shapes, such as the result of a query.
+struct IClassContainer : IUnknown {
+  static constexpr Guid iid{"3B439634-CFC3-11D1-AEAD-0000F80372B4"};
+  virtual HRESULT get_Class(int32_t index, IClass** table) noexcept = 0;
+  virtual HRESULT get_ClassByID(int32_t classId, IClass** table) noexcept = 0;
+  virtual HRESULT get_ClassByName(BSTR name, IClass** table) noexcept = 0;
+  virtual HRESULT get_ClassCount(int32_t* count) noexcept = 0;
+};
+
+// The classes of a feature dataset as object classes.
+struct IObjectClassContainer : IUnknown {
+  static constexpr Guid iid{"BCD81E58-663A-46C4-97E8-50841F32A83D"};
+  virtual HRESULT get_Class(int32_t index, IObjectClass** objectClass) noexcept = 0;
+  virtual HRESULT get_ClassByName(BSTR name, IObjectClass** objectClass) noexcept = 0;
+  virtual HRESULT get_ClassCount(int32_t* count) noexcept = 0;
+};
+
+// Opens any class of a feature dataset, including the private classes that listings leave out. Pass 0 as `options`.
+struct IPrivateClassContainer : Unused<IUnknown, 3, 4> {
+  static constexpr Guid iid{"C6288FA9-71CE-11D3-80E5-00C04F686238"};
+  virtual HRESULT OpenClass(BSTR name, int32_t options, IFeatureClass** featureClass) noexcept = 0;
+};
+
+// The geometric networks of a feature dataset.
+struct INetworkContainer : IUnknown {
+  static constexpr Guid iid{"A933F752-5ED3-11D2-AA8A-00C04FA37B82"};
+  virtual HRESULT get_NetworkCount(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Network(int32_t index, IDataset** network) noexcept = 0;
+  virtual HRESULT get_NetworkByName(BSTR name, IDataset** network) noexcept = 0;
+};
+
+// The topologies of a feature dataset.
+struct IFeatureDatasetTopologies : IUnknown {
+  static constexpr Guid iid{"AD34C89B-3D0C-4B89-A561-FF50DFCA72CA"};
+  virtual HRESULT OpenTopology(BSTR name, IDataset** topology) noexcept = 0;
+};
+
+// Opens a topology through its workspace. An empty container name matches any feature dataset.
+struct IWorkspaceTopologies : IUnknown {
+  static constexpr Guid iid{"C34DC8E9-D30B-4651-9F53-CEE7AF5FA147"};
+  virtual HRESULT OpenDataset(BSTR container, BSTR name, vornDatasetType type, IDataset** dataset) noexcept = 0;
+};
+
+// The workspace's side of IFeatureDatasetName: the names of what the given feature dataset contains.
+struct IWorkspaceContainedNames : Unused<IUnknown, 3, 11> {
+  static constexpr Guid iid{"8952BA51-E087-11D1-888E-0000F877762D"};
+  virtual HRESULT GetTableNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+  virtual HRESULT GetFeatureClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+  virtual HRESULT GetRelationshipClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+  virtual HRESULT GetGeometricNetworkNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+};
+
+// The workspace's side of IFeatureDatasetName2.
+struct IWorkspaceTopologyNames : IUnknown {
+  static constexpr Guid iid{"646109B0-6EA5-4ACE-B50D-85C691E1CB7A"};
+  virtual HRESULT GetTopologyNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+};
+
+}  // namespace vorn
