@@ -1,0 +1,29 @@
+#include "core/tables/id_list_limit.h"
+
+#include <vorn/virtual_tables.h>
+#include <vorn/workspace.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+int32_t GetWorkspaceIdListLimit(IUnknown* object) {
+  constexpr int32_t kGroup = 1, kIdListLimit = 8;
+  Ref<IUnknown> innermost = object;
+  while (const auto wrapper = query<ITableWrapper>(innermost))
+    innermost = ask(*wrapper, &ITableWrapper::get_InnerObject);
+
+  const auto dataset = query<IDataset>(innermost);
+  Ref<IWorkspace> workspace;
+  if (!dataset || failed(dataset->get_Workspace(workspace.out()))) return kNoIdListLimit;
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  Ref<IWorkspaceProperty> property;
+  if (!properties || failed(properties->GetProperty(kGroup, kIdListLimit, property.out())) || !property ||
+      !ask(*property, &IWorkspaceProperty::get_IsSupported))
+    return kNoIdListLimit;
+  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  const int32_t limit = value.vt == VT_I2 ? value.iVal : value.lVal;
+  return !value.isNull() && limit > 0 ? limit : kNoIdListLimit;
+}
+
+}  // namespace vorn
