@@ -115,7 +115,7 @@ static constexpr ClassRow kRows[] = {
     {u"WorkspaceHelper", CLSID_WorkspaceHelper, nullptr},
     {u"FeatureRelationshipInfo", CLSID_FeatureRelationshipInfo, nullptr},
     {u"FileSelection", CLSID_FileSelection, nullptr},
-    {u"RecordNumberSet", CLSID_RecordNumberSet, nullptr},
+    {u"RecordNumberSet", CLSID_RecordNumberSet, classMaker<class RecordNumberSet>},
     {u"GUIDSet", CLSID_GUIDSet, classMaker<class GUIDSetCOMWrapper>},
     {u"FIDSetSelection", CLSID_FIDSetSelection, nullptr},
     {u"IndexedFIDSets", CLSID_IndexedFIDSets, classMaker<class IndexedFIDSets>},

@@ -8,9 +8,9 @@
 namespace vorn {
 namespace {
 
-std::set<int32_t> members(const BitSet& bits) {
-  std::set<int32_t> found;
-  for (int32_t i = bits.Next(-1); i >= 0; i = bits.Next(i)) found.insert(i);
+std::set<int64_t> members(const BitSet& bits) {
+  std::set<int64_t> found;
+  for (int64_t i = bits.Next(-1); i >= 0; i = bits.Next(i)) found.insert(i);
   EXPECT_EQ(bits.Count(), std::ssize(found));
   return found;
 }
@@ -18,16 +18,16 @@ std::set<int32_t> members(const BitSet& bits) {
 // Compares with std::set, at sizes on both sides of a word boundary.
 TEST(BitSetTest, MatchesASetOfIntegers) {
   std::mt19937 random(7);
-  for (const int32_t size : {1, 31, 32, 33, 64, 200}) {
+  for (const int64_t size : {1, 31, 32, 33, 64, 200}) {
     SCOPED_TRACE(size);
     BitSet bits(size);
-    std::set<int32_t> expected;
-    std::uniform_int_distribution<int32_t> any(0, size - 1);
+    std::set<int64_t> expected;
+    std::uniform_int_distribution<int64_t> any(0, size - 1);
     for (int round = 0; round < 200; ++round) {
-      const int32_t a = any(random), b = any(random);
+      const int64_t a = any(random), b = any(random);
       if (round % 7 == 0) {
         bits.SetRange(a, b);
-        for (int32_t i = a; i <= b; ++i) expected.insert(i);
+        for (int64_t i = a; i <= b; ++i) expected.insert(i);
       } else {
         bits.Clear(a);
         expected.erase(a);
@@ -39,7 +39,7 @@ TEST(BitSetTest, MatchesASetOfIntegers) {
     }
     const BitSet before = bits;
     bits.Not();
-    for (const int32_t i : members(bits)) EXPECT_FALSE(expected.contains(i));
+    for (const int64_t i : members(bits)) EXPECT_FALSE(expected.contains(i));
     EXPECT_EQ(bits.Count(), size - before.Count()) << "bits past the end are not counted";
     bits.Or(before);
     EXPECT_EQ(bits.Count(), size);

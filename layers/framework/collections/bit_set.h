@@ -13,19 +13,20 @@ namespace vorn {
 class BitSet {
  public:
   BitSet() = default;
-  explicit BitSet(int32_t size) : size_(size), words_(wordsFor(size)) {}  // all clear
+  explicit BitSet(int64_t size) : size_(size), words_(wordsFor(size)) {}  // all clear
   // Restores a set from the result of Export.
-  BitSet(int32_t size, std::span<const uint32_t> words) : size_(size), words_(words.begin(), words.end()) {
+  BitSet(int64_t size, std::span<const uint32_t> words) : size_(size), words_(words.begin(), words.end()) {
     words_.resize(wordsFor(size));
     clearUnusedBits();
   }
   std::span<const uint32_t> Export() const noexcept { return words_; }
+  bool operator==(const BitSet&) const = default;
 
-  int32_t size() const noexcept { return size_; }
-  bool Test(int32_t index) const noexcept { return words_[index / kBits] >> index % kBits & 1; }
-  void Set(int32_t index) noexcept { words_[index / kBits] |= 1u << index % kBits; }
-  void Clear(int32_t index) noexcept { words_[index / kBits] &= ~(1u << index % kBits); }
-  void SetRange(int32_t first, int32_t last) noexcept {
+  int64_t size() const noexcept { return size_; }
+  bool Test(int64_t index) const noexcept { return words_[index / kBits] >> index % kBits & 1; }
+  void Set(int64_t index) noexcept { words_[index / kBits] |= 1u << index % kBits; }
+  void Clear(int64_t index) noexcept { words_[index / kBits] &= ~(1u << index % kBits); }
+  void SetRange(int64_t first, int64_t last) noexcept {
     for (; first <= last && first % kBits; ++first) Set(first);
     for (; last - first >= kBits - 1; first += kBits) words_[first / kBits] = ~0u;
     for (; first <= last; ++first) Set(first);
@@ -35,7 +36,7 @@ class BitSet {
     clearUnusedBits();
   }
   void ClearAll() noexcept { std::ranges::fill(words_, 0); }
-  void Extend(int32_t count) {
+  void Extend(int64_t count) {
     words_.resize(wordsFor(size_ + count));
     size_ += count;
   }
@@ -53,29 +54,29 @@ class BitSet {
     std::ranges::transform(words_, other.words_, words_.begin(), std::bit_xor());
   }
 
-  int32_t Count() const noexcept {
-    int32_t count = 0;
+  int64_t Count() const noexcept {
+    int64_t count = 0;
     for (const uint32_t word : words_) count += std::popcount(word);
     return count;
   }
   // Returns the first set bit after `index`, or -1 if there is none. Pass -1 to start.
-  int32_t Next(int32_t index) const noexcept {
+  int64_t Next(int64_t index) const noexcept {
     if (++index >= size_) return -1;
     size_t at = index / kBits;
     uint32_t word = words_[at] & ~0u << index % kBits;
     while (!word && ++at < words_.size()) word = words_[at];
-    return word ? static_cast<int32_t>(at) * kBits + std::countr_zero(word) : -1;
+    return word ? static_cast<int64_t>(at) * kBits + std::countr_zero(word) : -1;
   }
 
  private:
-  static constexpr int32_t kBits = 32;
-  static size_t wordsFor(int32_t size) noexcept { return (int64_t{size} + kBits - 1) / kBits; }
+  static constexpr int64_t kBits = 32;
+  static size_t wordsFor(int64_t size) noexcept { return (size + kBits - 1) / kBits; }
   // The unused bits of the last word must stay clear, or Count and Next would see them.
   void clearUnusedBits() noexcept {
     if (size_ % kBits) words_.back() &= ~(~0u << size_ % kBits);
   }
 
-  int32_t size_ = 0;
+  int64_t size_ = 0;
   std::vector<uint32_t> words_;
 };
 
