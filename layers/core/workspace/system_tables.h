@@ -1,5 +1,5 @@
-// The names by which the library opens a workspace's system tables and their fields. The tables may have other
-// names in SQL: see storage/schema/schema_tables.h.
+// The names by which the library opens a workspace's system tables and their fields. A table may have another
+// name in SQL: ask IWorkspaceTableNaming::GetSystemTableName. The column types are in system_columns.h.
 #pragma once
 
 namespace vorn {
@@ -235,9 +235,14 @@ inline constexpr char16_t c_fnRasterCatalogsIsRasterDataset[] = u"IsRasterDatase
 
 // One row for each replica.
 inline constexpr char16_t c_tnReplicas[] = u"GDB_Replicas";
+inline constexpr char16_t c_fnReplicasID[] = u"ID";
+inline constexpr char16_t c_fnReplicasName[] = u"Name";
 
 // The additional properties of replicas.
 inline constexpr char16_t c_tnReplicasEx[] = u"GDB_ReplicasEx";
+inline constexpr char16_t c_fnReplicasExID[] = u"ID";
+inline constexpr char16_t c_fnReplicasExReplicaID[] = u"ReplicaID";
+inline constexpr char16_t c_fnReplicasExProperties[] = u"Properties";
 
 // The datasets that take part in replicas.
 inline constexpr char16_t c_tnReplicaDatasets[] = u"GDB_ReplicaDatasets";
@@ -247,6 +252,37 @@ inline constexpr char16_t c_fnReplicaDatasetsDatasetType[] = u"DatasetType";
 inline constexpr char16_t c_fnReplicaDatasetsDatasetID[] = u"DatasetID";
 inline constexpr char16_t c_fnReplicaDatasetsParentOwner[] = u"ParentOwner";
 inline constexpr char16_t c_fnReplicaDatasetsParentDB[] = u"ParentDB";
+
+// One row for each event of each replica.
+inline constexpr char16_t c_tnReplicaLog[] = u"GDB_ReplicaLog";
+inline constexpr char16_t c_fnReplicaLogID[] = u"ID";
+inline constexpr char16_t c_fnReplicaLogReplicaID[] = u"ReplicaID";
+inline constexpr char16_t c_fnReplicaLogEvent[] = u"Event";
+inline constexpr char16_t c_fnReplicaLogErrorCode[] = u"ErrorCode";
+inline constexpr char16_t c_fnReplicaLogDate[] = u"LogDate";
+inline constexpr char16_t c_fnReplicaLogSourceBeginGen[] = u"SourceBeginGen";
+inline constexpr char16_t c_fnReplicaLogSourceEndGen[] = u"SourceEndGen";
+inline constexpr char16_t c_fnReplicaLogTargetGen[] = u"TargetGen";
+
+// The rows that synchronizing a replica has changed.
+inline constexpr char16_t c_tnReplicaChanges[] = u"GDB_ReplicaChanges";
+inline constexpr char16_t c_fnReplicaChangesOID[] = u"ObjectID";
+inline constexpr char16_t c_fnReplicaChangesState[] = u"State";
+
+// The metadata of datasets. Properties holds a property set in its stream form.
+inline constexpr char16_t c_tnUserMetadata[] = u"GDB_UserMetadata";
+inline constexpr char16_t c_fnUserMetadataID[] = u"ID";
+inline constexpr char16_t c_fnUserMetadataDatabaseName[] = u"DatabaseName";
+inline constexpr char16_t c_fnUserMetadataOwner[] = u"Owner";
+inline constexpr char16_t c_fnUserMetadataName[] = u"Name";
+inline constexpr char16_t c_fnUserMetadataDatasetType[] = u"DatasetType";
+inline constexpr char16_t c_fnUserMetadataProperties[] = u"Properties";
+
+// One row, with the release of a workspace that has no catalog.
+inline constexpr char16_t c_tnRelease[] = u"GDB_Release";
+inline constexpr char16_t c_fnReleaseMajor[] = u"Major";
+inline constexpr char16_t c_fnReleaseMinor[] = u"Minor";
+inline constexpr char16_t c_fnReleaseBugfix[] = u"Bugfix";
 
 // An optional field of any table, which holds the validation status of each row.
 inline constexpr char16_t c_fnValidationStatus[] = u"ValidationStatus";

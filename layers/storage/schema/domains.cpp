@@ -18,6 +18,14 @@ void detachFromWorkspace(const Ref<IDomain>& domain) noexcept {
   if (const auto link = query<IDomainImpl>(domain)) static_cast<void>(link->putref_Workspace(nullptr));
 }
 
+// Binds a bound of the range as a number. A bound that is not set or is not a number or date stays null.
+void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&IRangeDomain::get_MinValue) getter) {
+  Variant bound, number;
+  if (succeeded((range.*getter)(bound.out())) && !bound.isNull() &&
+      succeeded(VariantChangeTypeEx(number.out(), &bound, 0, 0, VT_R8)))
+    statement.bind(index, number.dblVal);
+}
+
 }  // namespace
 
 // A client may hold a domain after its workspace is destroyed.
@@ -87,10 +95,15 @@ void Domains::write(IDomain& domain, int64_t id) {
   const auto bytes = bytesOf(Ref<IDomain>(&domain));
   Statement update = connection_.prepare(
       "UPDATE vorn_Domains SET Owner = ?, DomainName = ?, Description = ?, DomainType = ?, FieldType = ?, "
-      "MergePolicy = ?, SplitPolicy = ?, Version = random(), ID = ?, Definition = ? WHERE ID = ?8",
+      "MergePolicy = ?, SplitPolicy = ?, Version = random(), ID = ?, Definition = ?, MinValue = ?, MaxValue = ? "
+      "WHERE ID = ?8",
       owner.view(), nameOf(domain), description.view(), int32_t{type}, int32_t{fieldType}, int32_t{merge},
       int32_t{split}, id);
   bindBytes(update, 9, *bytes);
+  if (const auto range = query<IRangeDomain>(&domain)) {
+    bindBound(update, 10, *range, &IRangeDomain::get_MinValue);
+    bindBound(update, 11, *range, &IRangeDomain::get_MaxValue);
+  }
   update.run();
 }
 

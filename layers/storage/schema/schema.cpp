@@ -102,7 +102,7 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName, error::InvalidName);
   if (isSystemTable(name))
-    throw Failure(error::InvalidName, std::u16string(name) + u": this prefix is reserved for system tables.");
+    throw Failure(error::InvalidName, std::u16string(name) + u": this name is reserved for a system table.");
 }
 
 // Validates a list of fields. Those before `firstNew` already exist, so their names need not be valid.
@@ -235,12 +235,14 @@ void TableSchema::locateFields() {
   globalId = findType(vornFieldTypeGlobalID);
 }
 
-bool isSystemTable(std::u16string_view name) noexcept {
+bool isEngineTable(std::u16string_view name) noexcept {
   const auto begins = [&](std::u16string_view prefix) {
     return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
   };
   return begins(u"vorn_") || begins(u"sqlite_");
 }
+
+bool isSystemTable(std::u16string_view name) noexcept { return isEngineTable(name) || findSystemTable(name); }
 
 std::vector<ListedTable> listTables(Connection& connection) {
   std::vector<ListedTable> tables;
@@ -248,9 +250,10 @@ std::vector<ListedTable> listTables(Connection& connection) {
       "SELECT real.name, ObjectClassID IS NOT NULL FROM sqlite_schema AS real "
       "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
       "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE real.type IN ('table', 'view') "
-      "AND lower(substr(real.name, 1, 5)) <> 'vorn_' AND lower(substr(real.name, 1, 7)) <> 'sqlite_' "
       "ORDER BY real.name COLLATE NOCASE");
-  while (rows.step()) tables.push_back({rows.text(0), rows.integer(1) != 0});
+  while (rows.step())
+    if (std::u16string name = rows.text(0); !isSystemTable(name))
+      tables.push_back({std::move(name), rows.integer(1) != 0});
   return tables;
 }
 

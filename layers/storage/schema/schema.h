@@ -92,7 +92,9 @@ bool isCurrent(Connection& connection, const TableSchema& table);
 // Returns the table's current name, which differs after a rename, or an empty string if it was dropped.
 std::u16string currentName(Connection& connection, const TableSchema& table);
 
-// Whether the name has a prefix that is reserved for system tables.
+// Whether the name has a prefix that is reserved for the engine's tables, which clients cannot drop or alter.
+bool isEngineTable(std::u16string_view name) noexcept;
+// Whether the name is reserved for an engine table or another system table.
 bool isSystemTable(std::u16string_view name) noexcept;
 
 struct ListedTable {

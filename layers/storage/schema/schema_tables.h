@@ -1,41 +1,47 @@
-// The system tables, which describe the workspace's tables and domains. Clients can query them.
+// The system tables, which describe the workspace's datasets and domains.
+//
+// The engine tables, whose names start with kSystemPrefix, are the only source of schema information in every
+// file. Clients can query them and write rows, but cannot drop or alter them. A file without a catalog presents
+// them under the constants of core/workspace/system_tables.h, and has the remaining system tables as ordinary
+// tables and views that are named by their constants.
 #pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "core/workspace/system_columns.h"
 
 namespace vorn::storage {
 
-inline constexpr char kSystemPrefix[] = "vorn_";
+class Connection;
 
-// In vorn_ObjectClasses, ID is the class id, and Version changes with every change of the table's schema. Table
-// and field names are unique regardless of case.
-inline constexpr char kSchemaTables[] = R"sql(
-CREATE TABLE vorn_ObjectClasses (
-  ID INTEGER PRIMARY KEY AUTOINCREMENT, DatabaseName TEXT, Owner TEXT, Name TEXT COLLATE NOCASE UNIQUE,
-  AliasName TEXT, ModelName TEXT, CLSID TEXT, EXTCLSID TEXT, EXTPROPS BLOB, SubtypeField TEXT, DatasetID INTEGER,
-  DefaultSubtype INTEGER, Version INTEGER);
-CREATE TABLE vorn_FeatureClasses (
-  ObjectClassID INTEGER PRIMARY KEY, FeatureType INTEGER, GeometryType INTEGER, ShapeField TEXT,
-  GeomNetworkID INTEGER, GraphID INTEGER, GeometryDef BLOB);
-CREATE TABLE vorn_FieldInfo (
-  ClassID INTEGER, FieldName TEXT COLLATE NOCASE, AliasName TEXT, ModelName TEXT,
-  DefaultDomainName TEXT, DefaultValueString TEXT, DefaultValueNumber NUMERIC,
-  IsRequired SMALLINT, IsSubtypeFixed SMALLINT, IsEditable SMALLINT, IsNullable SMALLINT,
-  Position INTEGER, Type INTEGER, Length INTEGER, Precision INTEGER, Scale INTEGER,
-  UNIQUE (ClassID, FieldName));
-CREATE TABLE vorn_Domains (
-  ID INTEGER PRIMARY KEY AUTOINCREMENT, Owner TEXT, DomainName TEXT COLLATE NOCASE UNIQUE, Description TEXT,
-  DomainType INTEGER, FieldType INTEGER, MergePolicy INTEGER, SplitPolicy INTEGER, Definition BLOB, Version INTEGER);
-CREATE TABLE vorn_Subtypes (
-  ID INTEGER PRIMARY KEY AUTOINCREMENT, ClassID INTEGER, SubtypeCode INTEGER, SubtypeName TEXT,
-  UNIQUE (ClassID, SubtypeCode));
-CREATE TABLE vorn_DefaultValues (
-  ClassID INTEGER, FieldName TEXT COLLATE NOCASE, Subtype INTEGER, DefaultString TEXT, DefaultNumber NUMERIC,
-  UNIQUE (ClassID, Subtype, FieldName));
-CREATE TABLE vorn_ValidationRules (
-  ID INTEGER PRIMARY KEY AUTOINCREMENT, RuleType INTEGER, ClassID INTEGER, RuleCategory INTEGER, HelpString TEXT);
-CREATE TABLE vorn_AttributeRules (
-  RuleID INTEGER, Subtype INTEGER, FieldName TEXT COLLATE NOCASE, DomainName TEXT COLLATE NOCASE);
-CREATE INDEX vorn_RulesOfClass ON vorn_ValidationRules (ClassID);
-CREATE INDEX vorn_RulesOfRule ON vorn_AttributeRules (RuleID)
-)sql";
+inline constexpr char kSystemPrefix[] = "vorn_";
+// Has the columns TableName and Token. Triggers give a table a new random token whenever one of its rows changes.
+inline constexpr char kChangesTable[] = "vorn_Changes";
+
+struct SystemTable {
+  enum Kind : uint8_t {
+    Engine,
+    Plain,
+    Untracked,   // a plain table without a row in kChangesTable
+    DomainView,  // a view of vorn_Domains
+  };
+  const char16_t* constant;
+  Kind kind;
+  std::span<const system_columns::Column> columns;
+  const char* more = nullptr;  // further columns and constraints; for a view, its SELECT statement
+
+  std::string sqlName() const;
+};
+
+// Returns the table with this constant, in any case, or null.
+const SystemTable* findSystemTable(std::u16string_view constant) noexcept;
+
+// Returns the statements that create the system tables of a new file.
+std::string schemaTablesSql();
+
+// Whether the file's catalog holds the release record 3.0.0. The mere presence of catalog tables does not count.
+bool usesCatalog(Connection& connection);
 
 }  // namespace vorn::storage

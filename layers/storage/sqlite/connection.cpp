@@ -83,7 +83,7 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
-      return isSpatialIndex(first) && !trigger ? SQLITE_DENY : SQLITE_OK;
+      return (isSpatialIndex(first) || !sqlite3_stricmp(first, kChangesTable)) && !trigger ? SQLITE_DENY : SQLITE_OK;
     default:
       return SQLITE_OK;
   }

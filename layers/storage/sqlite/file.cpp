@@ -28,7 +28,7 @@ namespace {
 
 constexpr int kApplicationId = 0x566F726E;
 // Increase this when a change of format means that earlier releases could damage the file.
-constexpr int kFormatVersion = 1;
+constexpr int kFormatVersion = 2;
 constexpr int kWaitMilliseconds = 5000;  // how long to wait for another process to finish writing
 
 [[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
@@ -108,10 +108,10 @@ void require(int result, const Database& database, const std::string& path) {
 }
 
 void requireKnownFormat(int version, const std::string& path) {
-  if (version > kFormatVersion)
+  if (version != kFormatVersion)
     throwFileError(error::DatasetUnknown,
-                   fmt::format("The workspace was written by a newer version (format {}, this one knows {})", version,
-                               kFormatVersion),
+                   fmt::format("The workspace was written by {} version (format {}, this one knows {})",
+                               version > kFormatVersion ? "a newer" : "an older", version, kFormatVersion),
                    path);
 }
 
@@ -221,7 +221,7 @@ void createFile(const std::string& path) {
     Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     const std::string sql = fmt::format(
         "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
-        kApplicationId, kFormatVersion, kSchemaTables);
+        kApplicationId, kFormatVersion, schemaTablesSql());
     require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
   }
   // A log left by a deleted file of the same name would be applied to the new file.

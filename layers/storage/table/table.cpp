@@ -29,6 +29,8 @@ void Table::load(std::u16string_view name) {
 }
 
 void Table::changeSchema(const std::function<void()>& action) {
+  if (isEngineTable(schema_->name))
+    throw Failure(error::NotSupported, u"The system table " + schema_->name + u" cannot be dropped or altered.");
   Connection::Change change(connection());  // keeps other clients from taking the schema lock meanwhile
   refresh();
   workspace_->requireUnlocked(schema_->id, schema_->name);

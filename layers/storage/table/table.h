@@ -73,8 +73,10 @@ class Table final
   void load(std::u16string_view name);
 
   // Runs `action` as one atomic change, on a refreshed schema. Throws LockRefused if another client holds
-  // the schema lock. The schema is not reloaded afterwards.
+  // the schema lock, and NotSupported for an engine table. The schema is not reloaded afterwards.
   void changeSchema(const std::function<void()>& action);
+
+  bool canChangeSchema() const noexcept { return !connection().isReadOnly() && !isEngineTable(schema_->name); }
 
   // Returns an empty string for the index -1.
   std::u16string_view fieldName(int field) const noexcept {

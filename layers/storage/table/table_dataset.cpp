@@ -14,7 +14,7 @@ HRESULT TableDataset::get_Category(BSTR* category) noexcept {
 }
 HRESULT TableDataset::get_Workspace(IWorkspace** workspace) noexcept { return answer(workspace, &table().workspace()); }
 
-HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept { return answer(can, !connection().isReadOnly()); }
+HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept { return answer(can, table().canChangeSchema()); }
 HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
     table().changeSchema([&] { dropTable(connection(), *schema()); });
@@ -22,7 +22,7 @@ HRESULT TableDataset::Delete() noexcept {
   });
 }
 
-HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept { return answer(can, !connection().isReadOnly()); }
+HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept { return answer(can, table().canChangeSchema()); }
 HRESULT TableDataset::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
     table().changeSchema([&] { renameTable(connection(), *schema(), view(name)); });

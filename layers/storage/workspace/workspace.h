@@ -14,15 +14,17 @@
 #include "storage/workspace/workspace_properties.h"
 #include "storage/workspace/workspace_set_edit.h"
 #include "storage/workspace/workspace_sql_syntax.h"
+#include "storage/workspace/workspace_table_naming.h"
 #include "storage/workspace/workspace_tables.h"
 #include "storage/workspace/workspace_transactions.h"
 
 namespace vorn::storage {
 
-class Workspace final : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables,
-                                          WorkspaceSqlSyntax, WorkspaceNameRules, WorkspaceTransactions,
-                                          WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
-                                          ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+class Workspace final
+    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
+                        WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceNameRules, WorkspaceTransactions,
+                        WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
+                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

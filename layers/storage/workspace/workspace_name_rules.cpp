@@ -5,7 +5,7 @@
 
 namespace vorn::storage {
 
-// Names have no length limit, so only a table name with a reserved prefix has to change.
+// Names have no length limit, so only a reserved table name has to change.
 HRESULT WorkspaceNameRules::ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept {
   const bool isReserved = kind == vornTableNameKind && isSystemTable(view(name));
   return produce<IWorkspaceNameRules>(storedName,

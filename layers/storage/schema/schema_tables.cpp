@@ -1,0 +1,137 @@
+#include "storage/schema/schema_tables.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "storage/sqlite/connection.h"
+
+namespace vorn::storage {
+namespace {
+
+constexpr std::u16string_view kConstantPrefix = u"GDB_";
+
+// A Version column gets a new random value with every change of the class or domain.
+constexpr SystemTable kSystemTables[] = {
+    {c_tnFeatureDatasets, SystemTable::Engine, system_columns::kFeatureDatasets,
+     "SpatialReference BLOB, UNIQUE (Name)"},
+    {c_tnObjectClasses, SystemTable::Engine, system_columns::kObjectClasses,
+     "DefaultSubtype INTEGER, Version BIGINT, UNIQUE (Name)"},
+    {c_tnFeatureClasses, SystemTable::Engine, system_columns::kFeatureClasses, "GeometryDef BLOB"},
+    {c_tnFieldInfo, SystemTable::Engine, system_columns::kFieldInfo,
+     "IsNullable SMALLINT, Position INTEGER, Type INTEGER, Length INTEGER, Precision INTEGER, Scale INTEGER, "
+     "UNIQUE (ClassID, FieldName)"},
+    {c_tnDomains, SystemTable::Engine, system_columns::kDomains,
+     "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)"},
+    {c_tnSubtypes, SystemTable::Engine, system_columns::kSubtypes, "UNIQUE (ClassID, SubtypeCode)"},
+    {c_tnDefaultValues, SystemTable::Engine, system_columns::kDefaultValues, "UNIQUE (ClassID, Subtype, FieldName)"},
+    {c_tnValidationRules, SystemTable::Engine, system_columns::kValidationRules},
+    {c_tnAttributeRules, SystemTable::Engine, system_columns::kAttributeRules},
+    {c_tnRelationshipClasses, SystemTable::Engine, system_columns::kRelationshipClasses, "UNIQUE (Name)"},
+    {c_tnRelationshipRules, SystemTable::Engine, system_columns::kRelationshipRules},
+    {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)"},
+    {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses},
+    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)"},
+    {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
+     "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = 1"},
+    {c_tnCodedValueDomains, SystemTable::DomainView, system_columns::kCodedValueDomains,
+     "SELECT ID, Definition FROM vorn_Domains WHERE DomainType = 2"},
+    {c_tnTopoRules, SystemTable::Plain, system_columns::kTopoRules},
+    {c_tnEdgeConnRules, SystemTable::Plain, system_columns::kEdgeConnRules},
+    {c_tnJnConnRules, SystemTable::Plain, system_columns::kJnConnRules},
+    {c_tnNetworks, SystemTable::Plain, system_columns::kNetworks},
+    {c_tnNetWeightAsocs, SystemTable::Plain, system_columns::kNetWeightAsocs},
+    {c_tnExtensionDatasets, SystemTable::Plain, system_columns::kExtensionDatasets},
+    {c_tnRasterCatalogs, SystemTable::Plain, system_columns::kRasterCatalogs},
+    {c_tnReplicas, SystemTable::Plain, system_columns::kReplicas},
+    {c_tnReplicasEx, SystemTable::Plain, system_columns::kReplicasEx},
+    {c_tnReplicaDatasets, SystemTable::Plain, system_columns::kReplicaDatasets},
+    {c_tnReplicaLog, SystemTable::Untracked, system_columns::kReplicaLog},
+    {c_tnReplicaChanges, SystemTable::Untracked, system_columns::kReplicaChanges},
+    {c_tnUserMetadata, SystemTable::Untracked, system_columns::kUserMetadata, "UNIQUE (Name, DatasetType)"},
+    {c_tnRelease, SystemTable::Untracked, system_columns::kRelease},
+};
+
+// The declared type decides the type of the field when a client opens the table.
+const char* declarationOf(system_columns::Type type) {
+  using enum system_columns::Type;
+  switch (type) {
+    case Key:
+      return "INTEGER PRIMARY KEY AUTOINCREMENT";
+    case ClassKey:
+      return "INTEGER PRIMARY KEY";
+    case Flag:
+      return "SMALLINT";
+    case Number:
+      return "NUMERIC";
+    case Text:
+      return "TEXT";
+    case Name:
+      return "TEXT COLLATE NOCASE";
+    case Date:
+      return "DATETIME";
+    case Blob:
+      return "BLOB";
+    default:
+      return "INTEGER";
+  }
+}
+
+std::string creationSql(const SystemTable& table) {
+  const bool isView = table.kind == SystemTable::DomainView;
+  std::string columns;
+  for (const auto& column : table.columns) {
+    columns += (columns.empty() ? "" : ", ") + toUtf8(column.name);
+    if (!isView) columns += fmt::format(" {}", declarationOf(column.type));
+  }
+  if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
+  if (table.more) columns += fmt::format(", {}", table.more);
+  return fmt::format("CREATE TABLE {} ({});", table.sqlName(), columns);
+}
+
+// The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
+std::string changeTrackingSql(const std::string& table) {
+  std::string sql = fmt::format("INSERT INTO {} VALUES ('{}', 0);", kChangesTable, table);
+  for (const char* event : {"INSERT", "UPDATE", "DELETE"})
+    sql += fmt::format(
+        "CREATE TRIGGER {0}{1}_{2} AFTER {1} ON {2} BEGIN UPDATE {3} SET Token = random() WHERE TableName = '{2}'; "
+        "END;",
+        kSystemPrefix, event, table, kChangesTable);
+  return sql;
+}
+
+}  // namespace
+
+std::string SystemTable::sqlName() const {
+  return kind == Engine ? kSystemPrefix + toUtf8(constant + kConstantPrefix.size()) : toUtf8(constant);
+}
+
+const SystemTable* findSystemTable(std::u16string_view constant) noexcept {
+  if (!FoldCaseEqual()(constant.substr(0, kConstantPrefix.size()), kConstantPrefix)) return nullptr;
+  const auto* found = std::ranges::find_if(
+      kSystemTables, [&](const SystemTable& table) { return FoldCaseEqual()(table.constant, constant); });
+  return found == std::end(kSystemTables) ? nullptr : found;
+}
+
+std::string schemaTablesSql() {
+  std::string sql = fmt::format(
+      "CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID;", kChangesTable);
+  for (const SystemTable& table : kSystemTables) {
+    sql += creationSql(table);
+    if (table.kind == SystemTable::Engine || table.kind == SystemTable::Plain)
+      sql += changeTrackingSql(table.sqlName());
+  }
+  return sql +
+         "CREATE INDEX vorn_RulesOfClass ON vorn_ValidationRules (ClassID);"
+         "CREATE INDEX vorn_RulesOfRule ON vorn_AttributeRules (RuleID);"
+         "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER);"
+         "INSERT INTO GDB_Release VALUES (2, 3, 0)";
+}
+
+bool usesCatalog(Connection& connection) {
+  return connection.prepare("SELECT 1 FROM vorn_CatalogRelease WHERE (Major, Minor, Bugfix) >= (3, 0, 0)").number();
+}
+
+}  // namespace vorn::storage
