@@ -7,6 +7,8 @@
 
 namespace vorn {
 
+struct ICatalogItem;
+
 template <class T>
 struct ICollection : IUnknown {
   using Element = T;
@@ -33,9 +35,6 @@ struct IAttachmentData : IUnknown {
 };
 struct IItemInfo : IUnknown {
   static constexpr Guid iid{"506A8D89-C3AF-4C4B-8F03-8F83B36B5329"};
-};
-struct ICatalogItem : IUnknown {
-  static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
 };
 struct ICatalogItemType : IUnknown {
   static constexpr Guid iid{"E4F4A0CE-3ECA-4A44-B979-07E0C28011CA"};

@@ -1,6 +1,7 @@
-// The classes of this layer: object-valued field types, times and type names.
+// The classes of this layer: data elements, object-valued field types, times and type names.
 #include "platform/class_table.h"
 
+#include <vorn/data_elements.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/schema.h>
 #include <vorn/time_values.h>
@@ -15,6 +16,7 @@ static constexpr ClassRow kRows[] = {
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},
     {u"TimeValue", CLSID_TimeValue, classMaker<class TimeValue>},
     {u"TimestampOffset", CLSID_TimestampOffset, classMaker<class TimestampOffset>},
+    {u"TopologyDataElement", CLSID_TopologyDataElement, classMaker<class DataElement>},
     {u"TypeNameProvider", CLSID_TypeNameProvider, classMaker<class TypeNameProvider>},
 };
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
 
@@ -47,11 +48,20 @@ struct BlankCodedValue : ICodedValue {
   HRESULT put_Code(const VARIANT*) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankCatalogItem : ICatalogItem {
+  HRESULT get_UUID(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ObjectID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DataElement(IUnknown**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DatasetSubtype1(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
+};
+
 // An element that fits every collection. It holds a string and supports every persisted form.
-class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef,
-                                      IWorkspaceFieldInfo, IAttachmentInfo, IAttachmentData, IItemInfo, ICatalogItem,
-                                      ICatalogItemType, ICatalogRelationshipType, ICatalogRelationship, IDocMap,
-                                      IDocType, IDocProp, INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+class Piece final
+    : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef, IWorkspaceFieldInfo,
+                        IAttachmentInfo, IAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
+                        ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp, INode,
+                        IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};

@@ -1,0 +1,36 @@
+// The description of a dataset.
+#include <vorn/data_elements.h>
+
+#include "core/persistence/document_form.h"
+
+namespace vorn {
+
+class DataElement final : public Implements<DataElement, IDataElement, ITopologyDefinition, XmlDocumented> {
+ public:
+  static constexpr ClassInfo about{
+      .clsid = CLSID_TopologyDataElement, .name = u"TopologyDataElement", .xmlType = u"TopologyDataElement"};
+  static const DocumentForm<DataElement> documentForm;
+
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
+  HRESULT put_Name(BSTR name) noexcept override { return keep(name_, name); }
+  HRESULT get_CatalogPath(BSTR* path) noexcept override { return answer(path, catalogPath_); }
+  HRESULT put_CatalogPath(BSTR path) noexcept override { return keep(catalogPath_, path); }
+
+  HRESULT get_TopologyID(int32_t* id) noexcept override { return answer(id, topologyId_); }
+  HRESULT put_TopologyID(int32_t id) noexcept override {
+    topologyId_ = id;
+    return S_OK;
+  }
+
+ private:
+  std::u16string name_, catalogPath_;
+  int32_t topologyId_ = -1;
+};
+
+const DocumentForm<DataElement> DataElement::documentForm = {
+    {u"CatalogPath", nullptr, &DataElement::catalogPath_, &DataElement::put_CatalogPath},
+    {u"Name", nullptr, &DataElement::name_, &DataElement::put_Name},
+    {u"TopologyID", nullptr, &DataElement::topologyId_, &DataElement::put_TopologyID},
+};
+
+}  // namespace vorn

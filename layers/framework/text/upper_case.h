@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vorn {
+
+// Returns what the SQL function UPPER returns for the string. The result does not depend on the user's locale, and
+// may be longer than the input: "ß" becomes "SS".
+std::u16string MakeUpper(std::u16string_view text);
+
+}  // namespace vorn

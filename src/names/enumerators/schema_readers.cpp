@@ -1,0 +1,101 @@
+#include "names/enumerators/schema_readers.h"
+
+#include <vorn/errors.h>
+#include <vorn/query.h>
+#include <vorn/rows.h>
+
+namespace vorn::schema_readers {
+namespace {
+
+template <class Cursor>
+std::vector<SchemaRow> readRows(Cursor& cursor, std::span<const BString> columns) {
+  // A missing column matters only if there is a row to read, so its position stays -1 and that read fails.
+  std::vector<int32_t> positions(columns.size(), -1);
+  for (size_t i = 0; i < columns.size(); ++i) static_cast<void>(cursor.FindField(columns[i], &positions[i]));
+
+  std::vector<SchemaRow> rows;
+  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));) {
+    std::vector<Variant> values(columns.size());
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (failed(row->get_Value(positions[i], values[i].out())))
+        throw Failure(E_FAIL, u"The system table column " + columns[i].str() + u" could not be read.");
+    rows.emplace_back(std::move(values));
+  }
+  return rows;
+}
+
+CatalogItemList itemsOfPortion(const Ref<ICatalogItemsResultPortion>& portion) {
+  const Ref<ICatalogItems> items = portion ? ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems) : nullptr;
+  CatalogItemList list(items ? ask(*items, &ICatalogItems::get_Count) : 0);
+  for (int32_t i = 0; i < std::ssize(list); ++i) {
+    check(items->get_Element(i, list[i].out()));
+    if (!list[i]) throw Failure(E_UNEXPECTED);
+  }
+  return list;
+}
+
+}  // namespace
+
+BString qualifiedTableName(ISQLSyntax& syntax, BSTR database, BSTR owner, BSTR table) {
+  BString name;
+  check(syntax.QualifyTableName(database, owner, table, name.out()));
+  return name;
+}
+
+BString systemTableName(IWorkspaceTableNaming& naming, const char16_t* constant) {
+  BString name;
+  check(naming.GetSystemTableName(BString(constant), name.out()));
+  return name;
+}
+
+int32_t SchemaRow::number(size_t column) const {
+  if (values_[column].isNull()) return 0;
+  constexpr uint32_t kInvariantLocale = 0x7F;
+  Variant converted;
+  check(VariantChangeTypeEx(&converted, &values_[column], kInvariantLocale, 0, VT_I4));
+  return converted.lVal;
+}
+
+BSTR SchemaRow::text(size_t column) const noexcept {
+  const Variant& value = values_[column];
+  return value.vt == VT_BSTR && SysStringLen(value.bstrVal) ? value.bstrVal : nullptr;
+}
+
+std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view tables,
+                                 std::span<const BString> columns, std::u16string_view where) {
+  std::u16string subFields;
+  for (const BString& column : columns) subFields.append(subFields.empty() ? u"" : u", ").append(column.view());
+  const auto definition = ask(workspace, &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_SubFields(BString(subFields)));
+  check(definition->put_Tables(BString(tables)));
+  check(definition->put_WhereClause(BString(where)));
+
+  Ref<ICursor> cursor;
+  const HRESULT result = definition->Evaluate(cursor.out());
+  if (result == error::TableNotFound) return {};
+  check(result);
+  return readRows(*cursor, columns);
+}
+
+std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<const BString> columns) {
+  return readRows(cursor, columns);
+}
+
+Ref<ICatalogSearch> openCatalog(IUnknown* workspace) {
+  return require<ICatalogSearch>(ask(*require<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
+}
+
+CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type) {
+  Ref<ICatalogItemsResultPortion> portion;
+  check(catalog.GetItemsOfType(type, nullptr, portion.out()));
+  return itemsOfPortion(portion);
+}
+
+CatalogItemList itemsIn(ICatalogSearch& catalog, ICatalogItem& container, const Guid& containment, const Guid& type) {
+  Ref<ICatalogItemsResultPortion> portion;
+  check(catalog.GetRelatedItemsOfType(ask(container, &ICatalogItem::get_UUID), vornFromOrigin, containment, type,
+                                      nullptr, portion.out()));
+  return itemsOfPortion(portion);
+}
+
+}  // namespace vorn::schema_readers

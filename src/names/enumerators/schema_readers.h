@@ -1,0 +1,70 @@
+// Reads rows from a workspace's system tables and schema caches, and items from its catalog. Every function reads
+// the whole result or throws, so a failure never looks like a shorter list.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include <vorn/catalog.h>
+#include <vorn/schema_caches.h>
+#include <vorn/table_naming.h>
+#include <vorn/workspace.h>
+
+#include "platform/answer.h"
+
+namespace vorn::schema_readers {
+
+// Like query, but throws `missing` if the object is null or does not implement I.
+template <class I, class Object>
+Ref<I> require(const Object& object, HRESULT missing = E_NOINTERFACE) {
+  Ref<I> found = query<I>(object);
+  if (!found) throw Failure(missing);
+  return found;
+}
+
+// Creates an object by class id. Throws on a failure.
+template <class I>
+Ref<I> createOrThrow(const Guid& clsid) {
+  Ref<I> object;
+  check(create(clsid, object));
+  return object;
+}
+
+// A qualified table name, split by the workspace's rules. Absent parts are null.
+struct TableNameParts {
+  TableNameParts(ISQLSyntax& syntax, BSTR name) {
+    check(syntax.ParseTableName(name, database.out(), owner.out(), table.out()));
+  }
+  BString database, owner, table;
+};
+BString qualifiedTableName(ISQLSyntax& syntax, BSTR database, BSTR owner, BSTR table);
+
+// Returns the name in SQL of the system table with this constant.
+BString systemTableName(IWorkspaceTableNaming& naming, const char16_t* constant);
+
+// The values of one row, in the order in which their columns were requested.
+class SchemaRow {
+ public:
+  explicit SchemaRow(std::vector<Variant> values) noexcept : values_(std::move(values)) {}
+  // Converts a value of any numeric type. Null is 0.
+  int32_t number(size_t column) const;
+  // Null unless the value is a non-empty string. The row keeps ownership.
+  BSTR text(size_t column) const noexcept;
+
+ private:
+  std::vector<Variant> values_;
+};
+
+// Runs a query on system tables. A workspace that lacks one of the tables has no such rows.
+std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view tables,
+                                 std::span<const BString> columns, std::u16string_view where);
+std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<const BString> columns);
+
+using CatalogItemList = std::vector<Ref<ICatalogItem>>;
+Ref<ICatalogSearch> openCatalog(IUnknown* workspace);
+CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type);
+// Returns the items of a type to which `container` has a relationship of the type `containment`.
+CatalogItemList itemsIn(ICatalogSearch& catalog, ICatalogItem& container, const Guid& containment, const Guid& type);
+
+}  // namespace vorn::schema_readers
