@@ -13,6 +13,7 @@
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "storage/cursors/xml_condition.h"
+#include "storage/queries/query_schema.h"
 #include "storage/schema/spatial_index.h"
 
 namespace vorn::storage {
@@ -30,36 +31,8 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_int(context, result != VARIANT_FALSE);
 }
 
-bool isEmpty(std::u16string_view clause) { return SqlTokenizer(clause).next().kind == SqlToken::End; }
 bool is(const SqlToken& token, std::u16string_view word) {
   return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
-}
-
-// Accepts only ORDER BY, GROUP BY and LIMIT, so that a postfix clause can neither extend the where clause
-// nor add rows through a compound select.
-std::string postfixOf(std::u16string_view text) {
-  const SqlClause clause(text);
-  SqlTokenizer tokenizer(text);
-  if (const SqlToken first = SqlTokenizer(text).next();
-      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
-    throw Failure(error::InvalidSql, std::u16string(text));
-  int depth = 0;
-  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
-    depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
-    if (depth == 0 && (is(token, u"UNION") || is(token, u"INTERSECT") || is(token, u"EXCEPT")))
-      throw Failure(error::InvalidSql, std::u16string(text));
-  }
-  return toUtf8(clause.print());
-}
-
-bool isDistinctPrefix(std::u16string_view text) {
-  SqlTokenizer tokenizer(text);
-  const SqlToken word = tokenizer.next();
-  if (tokenizer.next().kind == SqlToken::End) {
-    if (word.kind == SqlToken::End || is(word, u"ALL")) return false;
-    if (is(word, u"DISTINCT")) return true;
-  }
-  throw Failure(error::InvalidSql, std::u16string(text));
 }
 
 // Returns the index of the field named "Field" or "Table.Field", quoted or not. Throws if there is none.
@@ -76,18 +49,82 @@ int fieldOf(const TableSchema& table, const std::u16string& item) {
 
 }  // namespace
 
+bool isBlankClause(std::u16string_view clause) noexcept { return SqlTokenizer(clause).next().kind == SqlToken::End; }
+
+SqlClause postfixClause(std::u16string_view text) {
+  SqlClause clause(text);
+  SqlTokenizer tokenizer(text);
+  if (const SqlToken first = SqlTokenizer(text).next();
+      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+    throw Failure(error::InvalidSql, std::u16string(text));
+  int depth = 0;
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
+    depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
+    if (depth == 0 && (is(token, u"UNION") || is(token, u"INTERSECT") || is(token, u"EXCEPT")))
+      throw Failure(error::InvalidSql, std::u16string(text));
+  }
+  return clause;
+}
+
+bool isDistinctPrefix(std::u16string_view text) {
+  SqlTokenizer tokenizer(text);
+  const SqlToken word = tokenizer.next();
+  if (tokenizer.next().kind == SqlToken::End) {
+    if (word.kind == SqlToken::End || is(word, u"ALL")) return false;
+    if (is(word, u"DISTINCT")) return true;
+  }
+  throw Failure(error::InvalidSql, std::u16string(text));
+}
+
 TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(table.sqlName) {
   readFields(table, filter);
   if (filter) readFilter(table, filter);
   locateId(table);
 }
 
+TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter) : result_(&result), table_(result.sqlName) {
+  if (!result.condition.empty()) addCondition(result.condition);
+  readFields(result, filter);
+  if (filter) readFilter(result, filter);
+}
+
+TableQuery::TableQuery(const QuerySchema& result, std::vector<int64_t> ids) : TableQuery(result, nullptr) {
+  ids_ = std::move(ids);
+  table_ = fmt::format("vorn_ids(?{}) CROSS JOIN {}", int{kIds}, table_);
+  addCondition(objectId() + " = vorn$id");
+}
+
+int TableQuery::requireField(const TableSchema& table, const std::u16string& name) const {
+  const int field = result_ ? result_->resolve(name) : fieldOf(table, name);
+  if (field < 0) throw Failure(error::ColumnNotFound, name);
+  return field;
+}
+
+std::string TableQuery::column(const TableSchema& table, int field) const {
+  return result_ ? table.fields[field].sqlName : table_ + '.' + table.fields[field].sqlName;
+}
+
+std::string TableQuery::objectId() const {
+  if (!result_) return table_ + '.' + kRowId;
+  if (result_->key < 0) throw Failure(error::NoOidField);
+  return column(*result_, result_->key);
+}
+
+// Replaces the names of a result's fields by their SQL. Other names may still be columns of the query's tables.
+std::string TableQuery::print(const SqlClause& clause) const {
+  if (!result_) return toUtf8(clause.print());
+  return toUtf8(clause.print([&](size_t name) {
+    const int field = result_->resolve(clause.columns()[name]);
+    return field < 0 ? std::u16string() : toUtf16(column(*result_, field));
+  }));
+}
+
 void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   BString clause;
   check(filter->get_WhereClause(clause.out()));
-  const bool hasClause = !isEmpty(clause.view());
+  const bool hasClause = !isBlankClause(clause.view());
   readIds(filter);
-  if (hasClause) addCondition(toUtf8(SqlClause(clause.view()).print()));
+  if (hasClause) addCondition(print(SqlClause(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
@@ -96,7 +133,8 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
 
 void TableQuery::addField(const TableSchema& table, int field) {
   if (field < 0 || std::ranges::find(fields_, field) != fields_.end()) return;
-  fieldColumns_ += fmt::format("{}{}.{}", fields_.empty() ? "" : ", ", table_, table.fields[field].sqlName);
+  if (!fields_.empty()) fieldColumns_ += ", ";
+  fieldColumns_ += column(table, field);
   fields_.push_back(field);
 }
 void TableQuery::addKey(const TableSchema& table) {
@@ -115,7 +153,7 @@ void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   if (filter) check(filter->get_SubFields(list.out()));
   const std::vector<std::u16string> items = splitSqlList(list.view());
   if (!items.empty() && std::ranges::none_of(items, [](const std::u16string& item) { return item.ends_with(u'*'); })) {
-    for (const std::u16string& item : items) addField(table, fieldOf(table, item));
+    for (const std::u16string& item : items) addField(table, requireField(table, item));
     return;
   }
   for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
@@ -136,7 +174,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
   check(set->get_IDs(ids.out()));
   check(ids->Reset());
   for (int64_t id = 0; fetched(ids->Next(&id));) ids_.push_back(id);
-  addCondition(fmt::format("{}.{} IN (SELECT vorn$id FROM vorn_ids(?{}))", table_, kRowId, int{kIds}));
+  addCondition(fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
 }
 
 // The spatial index preselects the candidates, unless the filter asks to search by its where clause first.
@@ -144,17 +182,19 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   spatialTest_ = spatialTestOf(filter, table.reference.get());
   if (!spatialTest_) return;
   const BString name = ask(*filter, &ISpatialFilter::get_GeometryField);
-  if (table.shape < 0 || (!name.empty() && fieldOf(table, name.str()) != table.shape))
+  if (table.shape < 0 || (!name.empty() && requireField(table, name.str()) != table.shape))
     throw Failure(error::ColumnNotFound, name.str());
 
   const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
-  if (isBounded && table.id >= 0 && !(hasClause && order == vornSearchOrderAttribute))
+  const int32_t classId = result_ ? result_->shapeClassId : table.id;
+  if (isBounded && classId >= 0 && !(hasClause && order == vornSearchOrderAttribute))
     addCondition(
-        fmt::format("{}.{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
+        fmt::format("{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
                     "AND vorn$y0 <= ?{})",
-                    table_, kRowId, spatialIndexName(table.id), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax}));
-  addCondition(fmt::format("vorn_passes(?{}, {}.{})", int{kTest}, table_, table.fields[table.shape].sqlName));
+                    result_ ? result_->shapeRowId : objectId(), spatialIndexName(classId), int{kXMin}, int{kXMax},
+                    int{kYMin}, int{kYMax}));
+  addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.
@@ -170,7 +210,7 @@ void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitio
     BString name, expression;
     check(xml->get_FieldName(name.out()));
     check(xml->get_Expression(expression.out()));
-    addCondition(fmt::format("vorn_xpath({}.{}, {})", table_, table.fields[fieldOf(table, name.str())].sqlName,
+    addCondition(fmt::format("vorn_xpath({}, {})", column(table, requireField(table, name.str())),
                              toUtf8(sqlText(expression.view()))));
   }
 }
@@ -186,7 +226,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     distinct_ = isDistinctPrefix(clause.view());
   }
   check(definition->get_PostfixClause(clause.out()));
-  if (!isEmpty(clause.view())) rest_ += ' ' + postfixOf(clause.view());
+  if (!isBlankClause(clause.view())) rest_ += ' ' + print(postfixClause(clause.view()));
   if (const auto more = query<IQueryFilterDefinition3>(definition)) {
     check(more->GetOffsetAndLimit(&offset_, &limit_));
     offset_ = std::max(offset_, 0);

@@ -1,4 +1,4 @@
-// Translates a query filter into SQL for one table.
+// Translates a query filter into SQL for one table, or for the result of a query definition.
 #pragma once
 
 #include <string>
@@ -8,15 +8,22 @@
 #include <vorn/geometry.h>
 #include <vorn/query.h>
 
+#include "core/sql/sql.h"
 #include "storage/schema/schema.h"
 #include "storage/sqlite/id_list.h"
 
 namespace vorn::storage {
 
+struct QuerySchema;
+
 class TableQuery {
  public:
   // A null filter selects every row and field. Throws if the filter is invalid for the table.
   TableQuery(const TableSchema& table, IQueryFilter* filter);
+  // The same for the result of a query, whose rows have no rowids. The schema must outlive this object.
+  TableQuery(const QuerySchema& result, IQueryFilter* filter);
+  // The rows of the result that have these ObjectIDs, in this order.
+  TableQuery(const QuerySchema& result, std::vector<int64_t> ids);
 
   // The fields to fetch, in the order that the filter lists them.
   const std::vector<int>& fields() const noexcept { return fields_; }
@@ -38,6 +45,7 @@ class TableQuery {
   std::string select() const;
   std::string selectIds() const;
   std::string count() const;
+  std::string from(std::string_view columns) const;  // selects other columns from the same rows
   void bind(Statement& statement) const;
   static constexpr int kParameters = 8;  // parameters 1 to kParameters are reserved for the query
 
@@ -51,8 +59,12 @@ class TableQuery {
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
   void addCondition(std::string_view condition);
-  std::string from(std::string_view columns) const;
+  int requireField(const TableSchema& table, const std::u16string& name) const;
+  std::string column(const TableSchema& table, int field) const;
+  std::string objectId() const;
+  std::string print(const SqlClause& clause) const;
 
+  const QuerySchema* result_ = nullptr;  // null for a stored table
   std::vector<int> fields_;
   bool distinct_ = false;
   int idColumn_ = -1;
@@ -67,6 +79,13 @@ class TableQuery {
   int32_t limit_ = -1;
   int32_t offset_ = 0;
 };
+
+bool isBlankClause(std::u16string_view clause) noexcept;
+// Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.
+bool isDistinctPrefix(std::u16string_view text);
+// Accepts only ORDER BY, GROUP BY and LIMIT, so that a postfix clause can neither extend the where clause
+// nor add rows through a compound select. Throws InvalidSql or SqlWithComments.
+SqlClause postfixClause(std::u16string_view text);
 
 // Registers the SQL functions that these queries call.
 void registerSearchFunctions(sqlite3* database);

@@ -23,7 +23,8 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domai
   check(field->put_Required(flag(schema.required)));
   check(field->put_Editable(flag(schema.editable)));
   if (schema.domainFixed) check(field->put_DomainFixed(VARIANT_TRUE));
-  if (schema.type == vornFieldTypeGeometry) check(field->putref_GeometryDef(table.geometryDef.get()));
+  if (schema.type == vornFieldTypeGeometry)
+    check(field->putref_GeometryDef((schema.geometryDef ? schema.geometryDef : table.geometryDef).get()));
   if (!schema.domain.empty()) check(field->putref_Domain(domains.find(schema.domain).get()));
   if (!schema.defaultValue.isNull()) check(field->put_DefaultValue(&schema.defaultValue));
   return field;

@@ -29,6 +29,9 @@ struct FieldSchema {
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
+  // Set only for a query's shape fields after the first, which the table's own members do not describe.
+  Ref<IGeometryDef> geometryDef;
+  Ref<ISpatialReference> reference;
 
   bool isKey() const noexcept { return type == vornFieldTypeOID; }
 };

@@ -52,7 +52,8 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
   readers_.reserve(fields.size());
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
-    readers_.emplace_back(table->fields[field].type, table->reference);
+    const FieldSchema& schema = table->fields[field];
+    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference);
   }
 }
 

@@ -5,7 +5,6 @@
 #include "storage/table/table.h"
 
 namespace vorn::storage {
-namespace {
 
 Ref<IUID> uidOrNull(const Guid& id) {
   if (id == Guid{}) return {};
@@ -14,8 +13,6 @@ Ref<IUID> uidOrNull(const Guid& id) {
   check(query<IUIDGuid>(uid)->SetGuid(id, 0));
   return uid;
 }
-
-}  // namespace
 
 HRESULT TableFields::FindField(BSTR name, int32_t* index) noexcept { return answer(index, schema()->find(view(name))); }
 HRESULT TableFields::get_Fields(IFields** fields) noexcept { return answer(fields, schema()->fieldObjects); }

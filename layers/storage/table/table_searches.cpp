@@ -9,7 +9,6 @@
 #include "storage/table/table.h"
 
 namespace vorn::storage {
-namespace {
 
 std::vector<int64_t> objectIdsIn(const VARIANT& array) {
   const auto copy = [](const auto& ids) { return std::vector<int64_t>(ids.begin(), ids.end()); };
@@ -17,8 +16,6 @@ std::vector<int64_t> objectIdsIn(const VARIANT& array) {
   if (array.vt == (VT_ARRAY | VT_I8)) return copy(elementsOf<int64_t>(array));
   throw Failure(E_INVALIDARG, u"An array of ObjectIDs is expected.");
 }
-
-}  // namespace
 
 HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits,
                                   ICursor** cursor) noexcept {

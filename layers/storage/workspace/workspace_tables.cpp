@@ -5,6 +5,8 @@
 #include <vorn/errors.h>
 
 #include "framework/text/text.h"
+#include "storage/queries/query_definition.h"
+#include "storage/queries/query_result.h"
 #include "storage/schema/fields.h"
 #include "storage/table/table.h"
 #include "storage/workspace/workspace.h"
@@ -131,10 +133,11 @@ HRESULT WorkspaceTables::CreateFeatureDataset(BSTR, ISpatialReference*, IFeature
   return refuse<IWorkspaceOpen>(dataset, error::NotSupported);
 }
 HRESULT WorkspaceTables::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
-  return refuse<IWorkspaceOpen>(definition, E_NOTIMPL);
+  return produce<IWorkspaceOpen>(definition, [&] { return makeQueryDefinition(workspace()); });
 }
-HRESULT WorkspaceTables::OpenQuery(BSTR, IQueryDefinition*, IUnknown** container) noexcept {
-  return refuse<IWorkspaceOpen>(container, E_NOTIMPL);
+HRESULT WorkspaceTables::OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept {
+  if (!definition) return refuse<IWorkspaceOpen>(container, E_POINTER);
+  return produce<IWorkspaceOpen>(container, [&] { return openQuery(workspace(), view(name), *definition); });
 }
 HRESULT WorkspaceTables::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
   return refuse<IWorkspaceOpen>(relationshipClass, E_NOTIMPL);

@@ -1,0 +1,59 @@
+// A read-only cursor over the result of a query.
+#pragma once
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "core/tables/cursors.h"
+#include "storage/cursors/table_query.h"
+#include "storage/queries/query_result.h"
+#include "storage/table/row_maker.h"
+
+namespace vorn::storage {
+
+// Returns the rows as they were when the cursor was opened. It reads them from a running statement. Before a
+// write, the connection parks the cursor, which copies the remaining rows into memory and closes the statement.
+class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<FeatureCursor>>, private Reader {
+ public:
+  static constexpr ClassInfo about{.name = u"QueryCursor"};
+
+  QueryCursor(QueryResult& result, TableQuery query, bool recycling);
+  ~QueryCursor() override;
+
+  IFields* fields() const noexcept { return rows_.fields().get(); }
+  Ref<IRow> nextRow();
+
+  // Accepts both Column and Table.Column, whichever way the field is named.
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return result_->FindField(name, index); }
+
+ private:
+  enum class State : uint8_t {
+    OnNewRow,  // the statement is on a row that has not been returned
+    OnOldRow,
+    Parked,  // the statement returns its parameters, which are bound to one row of `copies_` at a time
+    AtEnd,
+  };
+  struct FreeValue {
+    void operator()(sqlite3_value* value) const noexcept { sqlite3_value_free(value); }
+  };
+
+  bool step();
+  bool stepCopies();
+  void stop(HRESULT result) noexcept;
+  void park() noexcept override;
+  void copyRemainder();
+
+  const Ref<QueryResult> result_;
+  const TableQuery query_;
+  const bool isRecycling_;
+  RowMaker rows_;
+  std::vector<int> inferredColumns_;
+  std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // row by row
+  size_t nextCopy_ = 0;
+  Statement statement_;
+  State state_ = State::AtEnd;
+  HRESULT failure_ = S_OK;  // once set, every further step throws it, so that a failure never looks like the end
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,161 @@
+#include "storage/queries/query_result.h"
+
+#include <fmt/format.h>
+
+#include <vorn/containers.h>
+#include <vorn/dataset_names.h>
+#include <vorn/query_definitions.h>
+#include <vorn/selections.h>
+
+#include "core/errors.h"
+#include "framework/text/text.h"
+#include "storage/queries/query_cursor.h"
+#include "storage/queries/query_definition.h"
+#include "storage/table/table_fields.h"
+#include "storage/table/table_searches.h"
+
+namespace vorn::storage {
+namespace {
+
+class QueryContainer final : public Implements<QueryContainer, IClassContainer> {
+ public:
+  static constexpr ClassInfo about{.name = u"QueryContainer"};
+  explicit QueryContainer(Ref<ITable> result) noexcept : result_(std::move(result)) {}
+
+  HRESULT get_Class(int32_t index, IClass** table) noexcept override {
+    return index == 0 ? answer(table, result_) : refuse<IClassContainer>(table, E_INVALIDARG);
+  }
+  // The result of a query has no class id.
+  HRESULT get_ClassByID(int32_t, IClass** table) noexcept override {
+    return refuse<IClassContainer>(table, error::DatasetNotFound);
+  }
+  HRESULT get_ClassByName(BSTR name, IClass** table) noexcept override {
+    return produce<IClassContainer>(table, [&] {
+      if (!FoldCaseEqual()(view(name), ask(*query<IDataset>(result_), &IDataset::get_Name).view()))
+        throw Failure(error::DatasetNotFound, std::u16string(view(name)));
+      return result_;
+    });
+  }
+  HRESULT get_ClassCount(int32_t* count) noexcept override { return answer(count, 1); }
+
+ private:
+  const Ref<ITable> result_;
+};
+
+}  // namespace
+
+QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text)
+    : workspace_(&workspace),
+      name_(name),
+      text_(text),
+      schema_(std::make_shared<const QuerySchema>(describeQuery(workspace.connection(), workspace.domains(), text))) {}
+
+Ref<ICursor> QueryResult::search(IQueryFilter* filter, bool recycling) {
+  return make<QueryCursor, ICursor>(*this, TableQuery(*schema_, filter), recycling);
+}
+
+Ref<ICursor> QueryResult::rowsById(std::vector<int64_t> ids, bool recycling) {
+  return make<QueryCursor, ICursor>(*this, TableQuery(*schema_, std::move(ids)), recycling);
+}
+
+HRESULT QueryResult::FindField(BSTR name, int32_t* index) noexcept {
+  return produce<IClass>(index, [&] { return schema_->resolve(view(name)); });
+}
+
+HRESULT QueryResult::get_Indexes(IIndexes** indexes) noexcept {
+  return produce<IClass>(indexes, [] {
+    Ref<IIndexes> none;
+    check(create(CLSID_Indexes, none));
+    return none;
+  });
+}
+
+HRESULT QueryResult::get_CLSID(IUID** clsid) noexcept {
+  return produce<IClass>(clsid, [&] { return uidOrNull(schema_->rowClass); });
+}
+
+HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
+  return produce<ITable>(row, [&] {
+    Ref<IRow> found;
+    if (!fetched(rowsById({oid}, false)->NextRow(found.out()))) throw Failure(error::RowNotFound, rowText(name_, oid));
+    return found;
+  });
+}
+
+HRESULT QueryResult::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] { return rowsById(objectIdsIn(oids), recycling != VARIANT_FALSE); });
+}
+
+HRESULT QueryResult::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+  return produce<ITable>(count, [&] {
+    const TableQuery rows(*schema_, filter);
+    Statement counting = connection().prepareForeign(rows.count());
+    rows.bind(counting);
+    return counting.number();
+  });
+}
+
+HRESULT QueryResult::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] { return search(filter, recycling != VARIANT_FALSE); });
+}
+
+HRESULT QueryResult::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                            IWorkspace* container, ISelectionSet** selection) noexcept {
+  return produce<ITable>(selection, [&] {
+    if (schema_->key < 0) throw Failure(error::NoOidField, name_);
+    Ref<ISelectionSetImpl> inMemory;
+    check(create(CLSID_FIDSetSelection, inMemory));
+    check(inMemory->Init(this, filter, type, option, container));
+    return query<ISelectionSet>(inMemory);
+  });
+}
+
+HRESULT QueryResult::get_Extent(IEnvelope** extent) noexcept {
+  return produce<IGeoDataset>(extent, [&] {
+    Statement bounds = connection().prepareForeign(
+        TableQuery(*schema_, nullptr)
+            .from(fmt::format(
+                "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
+                schema_->fields[schema_->shape].sqlName)));
+    Ref<IEnvelope> envelope;
+    check(create(CLSID_Envelope, envelope));
+    check(envelope->putref_SpatialReference(schema_->reference.get()));
+    if (bounds.step() && !bounds.isNull(0)) {
+      const WKSEnvelope box{
+          .XMin = bounds.real(0), .YMin = bounds.real(1), .XMax = bounds.real(2), .YMax = bounds.real(3)};
+      check(envelope->PutWKSCoords(&box));
+    }
+    return envelope;
+  });
+}
+
+HRESULT QueryResult::get_FullName(IName** name) noexcept {
+  return produce<IDataset>(name, [&] {
+    Ref<IDatasetName> made;
+    check(create(hasShape() ? CLSID_FeatureQueryName : CLSID_TableQueryName, made));
+    check(made->put_Name(BString(name_)));
+    check(made->put_Category(BString(categoryName())));
+    IDataset& workspace = *workspace_;
+    check(made->putref_WorkspaceName(query<IWorkspaceName>(ask(workspace, &IDataset::get_FullName)).get()));
+    check(query<IQueryName>(made)->putref_QueryDef(makeQueryDefinition(*workspace_, text_).get()));
+    if (const auto features = query<IFeatureClassName>(made)) {
+      check(features->put_ShapeFieldName(BString(fieldName(schema_->shape))));
+      check(features->put_ShapeType(schema_->geometryType));
+      check(features->put_FeatureType(schema_->featureType));
+    }
+    return query<IName>(made);
+  });
+}
+
+// No transformation is needed, because IGeometry::Project chooses one itself.
+HRESULT QueryResult::FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction,
+                                        IUnknown** transformation, int32_t* kind) noexcept {
+  RETURN_IF_FAILED(clearOut(direction, transformation, kind));
+  return S_FALSE;
+}
+
+Ref<IUnknown> openQuery(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition) {
+  return make<QueryContainer, IClassContainer>(make<QueryResult, ITable>(workspace, name, queryTextOf(definition)));
+}
+
+}  // namespace vorn::storage

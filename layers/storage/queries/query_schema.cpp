@@ -1,0 +1,243 @@
+#include "storage/queries/query_schema.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "framework/text/utf8.h"
+#include "storage/schema/fields.h"
+
+namespace vorn::storage {
+namespace {
+
+std::u16string columnName(const Statement& statement, int column) {
+  const char* name = sqlite3_column_name(statement.get(), column);
+  if (!name) throw std::bad_alloc();
+  return toUtf16(name);
+}
+
+vornFieldType narrowestType(const Statement& row, int column) noexcept {
+  switch (sqlite3_column_type(row.get(), column)) {
+    case SQLITE_INTEGER:
+      return std::in_range<int32_t>(row.integer(column)) ? vornFieldTypeInteger : vornFieldTypeBigInteger;
+    case SQLITE_FLOAT:
+      return vornFieldTypeDouble;
+    case SQLITE_TEXT:
+      return vornFieldTypeString;
+    default:
+      return vornFieldTypeBlob;
+  }
+}
+
+// Returns the narrowest type that holds both the values of `type` and this value, which is not null.
+vornFieldType widened(vornFieldType type, const Statement& row, int column) {
+  constexpr vornFieldType kByWidth[] = {vornFieldTypeInteger, vornFieldTypeBigInteger, vornFieldTypeDouble,
+                                        vornFieldTypeString, vornFieldTypeBlob};
+  const auto width = [&](vornFieldType each) { return std::ranges::find(kByWidth, each); };
+  return *std::max(width(type), width(narrowestType(row, column)));
+}
+
+class QueryDescriber {
+ public:
+  QueryDescriber(Connection& connection, const QueryText& text) : connection_(connection), clauses_(text) {}
+
+  QuerySchema describe() {
+    schema_.hasRowNumbers = false;
+    schema_.hasQualifiedNames = clauses_.sources.size() > 1;
+    for (const QueryItem& item : clauses_.items) addItem(item);
+    isSubquery_ = clauses_.isDistinct || !clauses_.postfix.empty() ||
+                  std::ranges::any_of(items_, [](const QueryItem& item) { return item.kind != QueryItem::Column; });
+
+    // Invalid SQL fails here. The query is run only if an expression needs its type.
+    const std::string select = selectSql();
+    Statement rows = prepareReading(select);
+    if (sqlite3_column_count(rows.get()) != std::ssize(items_)) throw Failure(error::InvalidSql, toUtf16(select));
+    for (int column = 0; column < std::ssize(items_); ++column) addField(rows, column);
+    inferTypes(rows);
+    placeFields(select);
+    schema_.rowClass = schema_.shape >= 0 ? CLSID_Feature : schema_.key >= 0 ? CLSID_Object : CLSID_Row;
+    return std::move(schema_);
+  }
+
+ private:
+  struct StoredField {
+    const TableSchema* table = nullptr;
+    int field = -1;
+  };
+
+  Statement prepareReading(const std::string& sql) {
+    Statement statement = connection_.prepareForeign(sql);
+    if (!statement.isReadOnly()) throw Failure(error::InvalidSql, toUtf16(sql));
+    return statement;
+  }
+  Statement prepareColumns(std::string_view columns) {
+    return prepareReading(fmt::format("SELECT {} FROM {}", columns, clauses_.from));
+  }
+
+  // Replaces a star by the columns that it stands for, so that a field added later does not shift the others.
+  void addItem(const QueryItem& item) {
+    if (item.kind != QueryItem::AllColumns) return items_.push_back(item);
+    const bool areNamed = std::ranges::none_of(clauses_.sources, &std::u16string::empty, &QuerySource::qualifier);
+    if (!item.qualifier.empty() || !areNamed) return addColumnsOf(item.qualifier);
+    for (const QuerySource& source : clauses_.sources) addColumnsOf(source.qualifier);
+  }
+  void addColumnsOf(const std::u16string& qualifier) {
+    const std::string prefix = qualifier.empty() ? "" : quotedName(qualifier) + '.';
+    const Statement columns = prepareColumns(prefix + '*');
+    for (int i = 0; i < sqlite3_column_count(columns.get()); ++i)
+      items_.push_back({QueryItem::Column, qualifier, prefix + quotedName(columnName(columns, i)), {}});
+  }
+
+  std::string selectSql() const {
+    std::string sql = clauses_.isDistinct ? "SELECT DISTINCT " : "SELECT ";
+    for (const QueryItem& item : items_) sql += (&item == items_.data() ? "" : ", ") + item.sql;
+    sql += " FROM " + clauses_.from;
+    if (!clauses_.condition.empty()) sql += " WHERE (" + clauses_.condition + ')';
+    return sql + ' ' + clauses_.postfix;
+  }
+
+  // Follows a result column through views and subqueries to the field of a stored table, if there is one.
+  StoredField storedField(const Statement& statement, int column) {
+    const char* name = sqlite3_column_table_name(statement.get(), column);
+    const char* field = sqlite3_column_origin_name(statement.get(), column);
+    if (!name || !field) return {};
+    const auto [known, isNew] = tables_.try_emplace(name);
+    try {
+      if (isNew) known->second = loadTable(connection_, toUtf16(name));
+    } catch (const Failure& failure) {
+      if (failure.result != error::TableNotFound) throw;  // SQLite's built-in tables have no description
+    }
+    const int position = known->second.find(toUtf16(field));
+    return position < 0 ? StoredField{} : StoredField{&known->second, position};
+  }
+
+  // Returns the source through which the item reads the table directly, or null.
+  const QuerySource* directSource(const QueryItem& item, const TableSchema& table) const {
+    if (item.kind == QueryItem::Expression) return nullptr;
+    const auto found = std::ranges::find_if(clauses_.sources, [&](const QuerySource& source) {
+      return FoldCaseEqual()(source.table, table.name) &&
+             (item.qualifier.empty() || FoldCaseEqual()(source.qualifier, item.qualifier));
+    });
+    return found == clauses_.sources.end() ? nullptr : &*found;
+  }
+
+  void addField(const Statement& rows, int column) {
+    const QueryItem& item = items_[column];
+    const auto [table, position] =
+        item.extremeOf.empty() ? storedField(rows, column) : storedField(prepareColumns(item.extremeOf), 0);
+    const QuerySource* source = table ? directSource(item, *table) : nullptr;
+    FieldSchema field = table ? table->fields[position] : FieldSchema{};
+    if (!table) schema_.inferred.push_back(column);
+    if (field.isKey() && (item.kind == QueryItem::Expression || schema_.findType(vornFieldTypeOID) >= 0))
+      field.type = field.length == sizeof(int64_t) ? vornFieldTypeBigInteger : vornFieldTypeInteger;
+    if (field.isKey() && source && !schema_.hasQualifiedNames) schema_.key = column;
+    if (field.type == vornFieldTypeGlobalID && source && !schema_.hasQualifiedNames) schema_.globalId = column;
+    if (field.type == vornFieldTypeGeometry) addShape(field, *table, source);
+    // An outer join or an aggregate may give null for any column.
+    if (!field.isKey() && (!source || schema_.hasQualifiedNames)) field.nullable = true;
+
+    QuerySchema::Origin& origin = schema_.origins.emplace_back();
+    std::u16string name = columnName(rows, column);
+    if (item.kind == QueryItem::Column) {
+      if (!source && !schema_.hasQualifiedNames) source = &clauses_.sources.front();
+      origin = {source ? source->qualifier : item.qualifier, name};
+      if (schema_.hasQualifiedNames && !origin.qualifier.empty()) name = origin.qualifier + u'.' + name;
+    } else {
+      field.alias.clear();
+    }
+    field.name = name;
+    for (int number = 1; schema_.find(field.name) >= 0; ++number)
+      field.name = name + toUtf16(fmt::format("_{}", number));
+    schema_.fields.push_back(std::move(field));
+  }
+
+  void addShape(FieldSchema& field, const TableSchema& table, const QuerySource* source) {
+    if (schema_.shape >= 0) {
+      field.geometryDef = table.geometryDef;
+      field.reference = table.reference;
+      return;
+    }
+    schema_.shape = static_cast<int>(schema_.fields.size());
+    schema_.featureType = table.featureType;
+    schema_.geometryType = table.geometryType;
+    schema_.geometryDef = table.geometryDef;
+    schema_.reference = table.reference;
+    if (!source || isSubquery_) return;
+    schema_.shapeClassId = table.id;
+    schema_.shapeRowId = quotedName(source->qualifier) + '.' + kRowId;
+  }
+
+  // SQLite has no types for expressions, only for values. A column without any value becomes a string field.
+  void inferTypes(Statement& rows) {
+    if (schema_.inferred.empty()) return;
+    std::vector<bool> hasValue(items_.size());
+    while (rows.step())
+      for (const int column : schema_.inferred) {
+        if (rows.isNull(column)) continue;
+        hasValue[column] = true;
+        schema_.fields[column].type = widened(schema_.fields[column].type, rows, column);
+      }
+    for (const int column : schema_.inferred)
+      if (!hasValue[column]) schema_.fields[column].type = vornFieldTypeString;
+  }
+
+  void placeFields(const std::string& select) {
+    std::string names;
+    for (size_t i = 0; i < items_.size(); ++i) {
+      FieldSchema& field = schema_.fields[i];
+      field.sqlName = isSubquery_ ? quotedName(field.name) : items_[i].sql;
+      names += (i ? ", " : "") + field.sqlName;
+    }
+    if (isSubquery_) {
+      schema_.sqlName = fmt::format("(WITH vorn_query({}) AS ({}) SELECT * FROM vorn_query)", names, select);
+    } else {
+      schema_.sqlName = clauses_.from;
+      schema_.condition = clauses_.condition;
+    }
+  }
+
+  Connection& connection_;
+  const QueryClauses clauses_;
+  std::vector<QueryItem> items_;  // one for each field
+  bool isSubquery_ = false;
+  std::map<std::string, TableSchema> tables_;
+  QuerySchema schema_;
+};
+
+}  // namespace
+
+void QuerySchema::requireInferredType(int field, const Statement& row, int column) const {
+  if (!row.isNull(column) && widened(fields[field].type, row, column) != fields[field].type)
+    throw Failure(error::ValueTypeMismatch, u"A value no longer fits the field " + fields[field].name + u".");
+}
+
+int QuerySchema::resolve(std::u16string_view field) const {
+  if (const int exact = find(field); exact >= 0) return exact;
+  const std::u16string bare = withoutSqlQuotes(field);
+  if (const int unquoted = find(bare); unquoted >= 0) return unquoted;
+  const size_t point = bare.rfind(u'.');
+  const std::u16string_view column = std::u16string_view(bare).substr(point + 1);
+  int found = -1;
+  for (int i = 0; i < std::ssize(origins) && !column.empty(); ++i) {
+    if (!FoldCaseEqual()(origins[i].column, column)) continue;
+    if (point != bare.npos && !FoldCaseEqual()(origins[i].qualifier, std::u16string_view(bare).substr(0, point)))
+      continue;
+    if (found < 0) found = i;
+    if (!FoldCaseEqual()(origins[i].qualifier, origins[found].qualifier)) return -1;
+  }
+  return found;
+}
+
+QuerySchema describeQuery(Connection& connection, Domains& domains, const QueryText& text) {
+  const Statement snapshot = connection.readSnapshot();
+  QuerySchema schema = QueryDescriber(connection, text).describe();
+  schema.fieldObjects = makeFields(schema, domains);
+  return schema;
+}
+
+}  // namespace vorn::storage

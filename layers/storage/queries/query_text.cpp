@@ -1,0 +1,146 @@
+#include "storage/queries/query_text.h"
+
+#include <algorithm>
+#include <span>
+
+#include <vorn/errors.h>
+
+#include "core/sql/sql.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+#include "storage/cursors/table_query.h"
+
+namespace vorn::storage {
+namespace {
+
+using Tokens = std::span<const SqlToken>;
+
+constexpr std::u16string_view kClauseWords[] = {u"FROM",  u"WHERE", u"GROUP",     u"HAVING", u"ORDER",
+                                                u"LIMIT", u"UNION", u"INTERSECT", u"EXCEPT"};
+constexpr std::u16string_view kJoinWords[] = {u"JOIN",  u"INNER",   u"LEFT", u"RIGHT", u"FULL",    u"OUTER",
+                                              u"CROSS", u"NATURAL", u"ON",   u"USING", u"INDEXED", u"NOT"};
+
+std::vector<SqlToken> tokensOf(std::u16string_view text) {
+  std::vector<SqlToken> tokens;
+  SqlTokenizer tokenizer(text);
+  for (SqlToken token; (token = tokenizer.next()).kind != SqlToken::End;) tokens.push_back(token);
+  return tokens;
+}
+
+// These three return false beyond the last token.
+bool hasAt(Tokens tokens, size_t at, std::u16string_view wordOrSymbol) {
+  return at < tokens.size() && FoldCaseEqual()(tokens[at].text, wordOrSymbol);
+}
+bool hasAnyAt(Tokens tokens, size_t at, std::span<const std::u16string_view> words) {
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return hasAt(tokens, at, word); });
+}
+bool hasNameAt(Tokens tokens, size_t at) {
+  return at < tokens.size() && (tokens[at].kind == SqlToken::Word || tokens[at].kind == SqlToken::QuotedName);
+}
+
+// Returns the position after the token at `at`, or after its closing parenthesis if it opens one.
+size_t skipGroup(Tokens tokens, size_t at) {
+  int depth = 0;
+  do depth += hasAt(tokens, at, u"(") - hasAt(tokens, at, u")");
+  while (++at < tokens.size() && depth > 0);
+  return at;
+}
+
+// Returns the position after the possibly qualified name that starts at `at`.
+size_t skipName(Tokens tokens, size_t at) {
+  while (hasAt(tokens, at + 1, u".") && hasNameAt(tokens, at + 2)) at += 2;
+  return at + 1;
+}
+
+std::string sqlOf(std::u16string_view clause) { return toUtf8(SqlClause(clause).print()); }
+std::string sqlOf(Tokens tokens) {
+  return sqlOf({tokens.front().text.data(), tokens.back().text.data() + tokens.back().text.size()});
+}
+
+// Rejects a list that starts another clause of the statement.
+void requireOneClause(std::u16string_view list) {
+  const std::vector<SqlToken> tokens = tokensOf(list);
+  for (size_t at = 0; at < tokens.size(); at = skipGroup(tokens, at)) {
+    const bool isOperator = at > 1 && hasAt(tokens, at - 1, u"DISTINCT");  // IS DISTINCT FROM
+    if (hasAnyAt(tokens, at, kClauseWords) && !isOperator) throw Failure(error::InvalidSql, std::u16string(list));
+  }
+}
+
+void readSources(Tokens tokens, std::vector<QuerySource>& sources) {
+  for (size_t at = 0; at < tokens.size(); ++at) {
+    const bool isGroup = hasAt(tokens, at, u"(");
+    if (isGroup && !hasAt(tokens, at + 1, u"SELECT") && !hasAt(tokens, at + 1, u"WITH")) continue;  // nested joins
+    QuerySource& source = sources.emplace_back();
+    at = isGroup ? skipGroup(tokens, at) : skipName(tokens, at);
+    if (!isGroup) source.qualifier = source.table = withoutSqlQuotes(tokens[at - 1].text);
+    at += hasAt(tokens, at, u"AS");
+    if (hasNameAt(tokens, at) && !hasAnyAt(tokens, at, kJoinWords))
+      source.qualifier = withoutSqlQuotes(tokens[at].text);
+    while (at < tokens.size() && !hasAt(tokens, at, u",") && !hasAt(tokens, at, u"JOIN")) at = skipGroup(tokens, at);
+  }
+}
+
+// Whether the item ends at `at`, apart from an alias.
+bool hasOnlyAliasFrom(Tokens tokens, size_t at) {
+  at += hasAt(tokens, at, u"AS");
+  const bool isNullTest = hasAt(tokens, at, u"ISNULL") || hasAt(tokens, at, u"NOTNULL");
+  return at + (hasNameAt(tokens, at) && !isNullTest) == tokens.size();
+}
+
+QueryItem readItem(std::u16string_view text) {
+  const std::vector<SqlToken> owned = tokensOf(text);
+  const Tokens tokens = owned;
+  if (tokens.empty()) throw Failure(error::InvalidSql, u"The list of fields has an empty item.");
+  QueryItem item;
+  item.sql = sqlOf(text);
+  if (tokens.size() == 1 && hasAt(tokens, 0, u"*")) item.kind = QueryItem::AllColumns;
+  if (!hasNameAt(tokens, 0) || hasAt(tokens, 0, u"NOT")) return item;
+
+  const size_t end = skipName(tokens, 0);
+  if (end + 2 == tokens.size() && hasAt(tokens, end, u".") && hasAt(tokens, end + 1, u"*")) {
+    item.kind = QueryItem::AllColumns;
+    item.qualifier = withoutSqlQuotes(tokens[end - 1].text);
+  } else if (hasOnlyAliasFrom(tokens, end)) {
+    item.kind = end == tokens.size() ? QueryItem::Column : QueryItem::RenamedColumn;
+    if (end > 1) item.qualifier = withoutSqlQuotes(tokens[end - 3].text);
+  } else if ((hasAt(tokens, 0, u"MIN") || hasAt(tokens, 0, u"MAX")) && hasAt(tokens, 1, u"(") && hasNameAt(tokens, 2)) {
+    const size_t close = skipName(tokens, 2);
+    if (hasAt(tokens, close, u")") && hasOnlyAliasFrom(tokens, close + 1))
+      item.extremeOf = sqlOf(tokens.subspan(2, close - 2));
+  }
+  return item;
+}
+
+}  // namespace
+
+QueryText queryTextOf(IQueryDefinition& definition) {
+  QueryText text;
+  text.tables = ask(definition, &IQueryDefinition::get_Tables).str();
+  text.subFields = ask(definition, &IQueryDefinition::get_SubFields).str();
+  text.whereClause = ask(definition, &IQueryDefinition::get_WhereClause).str();
+  if (const auto clauses = query<IQueryDefinition2>(&definition)) {
+    text.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
+    text.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
+  }
+  return text;
+}
+
+QueryClauses::QueryClauses(const QueryText& text)
+    : isDistinct(isDistinctPrefix(text.prefix)), from(sqlOf(text.tables)) {
+  requireOneClause(text.tables);
+  readSources(tokensOf(text.tables), sources);
+  if (sources.empty()) throw Failure(error::InvalidSql, u"The query names no table.");
+
+  requireOneClause(text.subFields);
+  std::u16string_view list = text.subFields;
+  if (const SqlToken first = SqlTokenizer(list).next(); FoldCaseEqual()(first.text, u"DISTINCT")) {
+    isDistinct = true;
+    list.remove_prefix(first.text.data() + first.text.size() - list.data());
+  }
+  for (const std::u16string& item : splitSqlList(isBlankClause(list) ? u"*" : list)) items.push_back(readItem(item));
+
+  if (!isBlankClause(text.whereClause)) condition = sqlOf(text.whereClause);
+  if (!isBlankClause(text.postfix)) postfix = toUtf8(postfixClause(text.postfix).print());
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,52 @@
+// The texts of a query definition, and their validation.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include <vorn/query.h>
+
+namespace vorn::storage {
+
+// The texts as the client gave them. They may come from a document, so they are not trusted.
+struct QueryText {
+  std::u16string tables;
+  std::u16string subFields = u"*";
+  std::u16string whereClause;
+  std::u16string prefix;
+  std::u16string postfix;
+  friend bool operator==(const QueryText&, const QueryText&) = default;
+};
+
+// Reads the texts of any query definition. Throws if a getter fails.
+QueryText queryTextOf(IQueryDefinition& definition);
+
+// A table, view or subquery in a FROM clause.
+struct QuerySource {
+  std::u16string table;      // empty for a subquery
+  std::u16string qualifier;  // its alias or else its name; empty for a subquery without an alias
+};
+
+// An item of a select list. All names are without quotes.
+struct QueryItem {
+  enum Kind : uint8_t { AllColumns, Column, RenamedColumn, Expression };
+  Kind kind = Expression;
+  std::u16string qualifier;  // empty for an expression and for an unqualified column
+  std::string sql;
+  std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
+};
+
+// The clauses of a query as SQL. None of them can reach beyond its own place in a SELECT statement.
+struct QueryClauses {
+  // Throws InvalidSql or SqlWithComments.
+  explicit QueryClauses(const QueryText& text);
+
+  bool isDistinct = false;
+  std::vector<QueryItem> items;
+  std::vector<QuerySource> sources;
+  std::string from;
+  std::string condition;  // empty if there is none
+  std::string postfix;
+};
+
+}  // namespace vorn::storage
