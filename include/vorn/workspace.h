@@ -45,8 +45,8 @@ struct IWorkspaceFactory : IUnknown {
   // `is` is false if the file is missing or is not a workspace. An empty path fails with E_INVALIDARG.
   virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
   // Creates the empty workspace `name` in the folder `parent`, without opening it. An empty `parent` means the
-  // temporary folder. `properties` is ignored. `workspaceName` may be null; otherwise it receives a name object,
-  // which requires the class CLSID_WorkspaceName. An existing file is never replaced: error::DatasetExists.
+  // temporary folder. `properties` is ignored. `workspaceName` may be null; otherwise it receives a workspace name,
+  // whose Open returns the new workspace. An existing file is never replaced: error::DatasetExists.
   virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
                          IName** workspaceName) noexcept = 0;
   // Like OpenFromFile, with the path in the property "DATABASE" (E_INVALIDARG if it is missing).
@@ -56,6 +56,9 @@ struct IWorkspaceFactory : IUnknown {
   virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) noexcept = 0;
   virtual HRESULT GetClassID(IUID** clsid) noexcept = 0;
   virtual HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept = 0;
+  // Value 0 is a property set that describes the factory's workspaces: "CATEGORY" is their IDataset::get_Category.
+  // Any other `id` fails with E_INVALIDARG.
+  virtual HRESULT QueryValue(int32_t id, IUnknown** value) noexcept = 0;
 };
 
 // The workspace factories. All use the same file format; the factory determines the workspace's type.

@@ -1,7 +1,9 @@
 // The workspace factories, by class id.
 #include "platform/class_table.h"
 
-#include <vorn/workspace.h>
+#include <vorn/workspace_connections.h>
+
+#include "platform/system/prog_ids.h"
 
 namespace vorn::storage {
 
@@ -11,7 +13,9 @@ static constexpr ClassRow kRows[] = {
     {u"ScratchWorkspaceFactory", CLSID_ScratchWorkspaceFactory, classMaker<class ScratchWorkspaceFactory>},
     {u"FolderWorkspaceFactory", CLSID_FolderWorkspaceFactory, classMaker<class FolderWorkspaceFactory>},
     {u"ServerWorkspaceFactory", CLSID_ServerWorkspaceFactory, classMaker<class ServerWorkspaceFactory>},
+    {u"ScratchWorkspaceSource", CLSID_ScratchWorkspaceSource, classMaker<class ScratchWorkspaceSource>},
 };
 static const ObjectMap classes(kRows);
+static const BuiltInProgIds progIds(u"vornStorage", kRows);
 
 }  // namespace vorn::storage

@@ -16,7 +16,7 @@ static constexpr ClassRow kRows[] = {
     {u"XMLIndexTags", CLSID_XMLIndexTags, classMaker<class XMLIndexTags>},
     {u"XMLIndexTag", CLSID_XMLIndexTag, classMaker<class XMLIndexTag>},
     {u"XMLIndexTemplate", CLSID_XMLIndexTemplate, classMaker<class XMLIndexTemplate>},
-    {u"ClassHelper", CLSID_ClassHelper, nullptr},
+    {u"ClassHelper", CLSID_ClassHelper, classMaker<class ClassHelper>},
     {u"SpatialCache", CLSID_SpatialCache, nullptr},
     {u"ObjectClassValidator", CLSID_ObjectClassValidator, nullptr},
     {u"ObjectCursor", CLSID_ObjectCursor, classMaker<class ObjectCursor>},
@@ -103,7 +103,7 @@ static constexpr ClassRow kRows[] = {
     {u"GeometricNetworkName", CLSID_GeometricNetworkName, nullptr},
     {u"UnknownDatasetName", CLSID_UnknownDatasetName, nullptr},
     {u"WorkspaceCache", CLSID_WorkspaceCache, nullptr},
-    {u"WorkspaceName", CLSID_WorkspaceName, nullptr},
+    {u"WorkspaceName", CLSID_WorkspaceName, classMaker<class WorkspaceName>},
     {u"ObjectClassEventsHelper", CLSID_ObjectClassEventsHelper, classMaker<class ObjectClassEventsHelper>},
     {u"ObjectClassSchemaEventsHelper", CLSID_ObjectClassSchemaEventsHelper,
      classMaker<class ObjectClassSchemaEventsHelper>},
@@ -114,7 +114,7 @@ static constexpr ClassRow kRows[] = {
     {u"EnumFeatureGeometry", CLSID_EnumFeatureGeometry, nullptr},
     {u"TableSort", CLSID_TableSort, nullptr},
     {u"FIDSet", CLSID_FIDSet, classMaker<class FIDSetCOMWrapper>},
-    {u"WorkspaceHelper", CLSID_WorkspaceHelper, nullptr},
+    {u"WorkspaceHelper", CLSID_WorkspaceHelper, classMaker<class WorkspaceHelper>},
     {u"FeatureRelationshipInfo", CLSID_FeatureRelationshipInfo, nullptr},
     {u"FileSelection", CLSID_FileSelection, nullptr},
     {u"RecordNumberSet", CLSID_RecordNumberSet, classMaker<class RecordNumberSet>},
@@ -220,7 +220,7 @@ static constexpr ClassRow kRows[] = {
     {u"FieldGroupSet", CLSID_FieldGroupSet, classMaker<class FieldGroupSet>},
     {u"RecursiveCTEFilterDef", CLSID_RecursiveCTEFilterDef, classMaker<class RecursiveCTEFilterDef>},
     {u"ArrayOfFieldType", CLSID_ArrayOfFieldType, classMaker<class ArrayOfFieldType>},
-    {u"AutoAppLock", CLSID_AutoAppLock, nullptr},
+    {u"AutoAppLock", CLSID_AutoAppLock, classMaker<class AutoAppLock>},
 };
 
 const ObjectMap& objectMap() {

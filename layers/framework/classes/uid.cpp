@@ -6,6 +6,7 @@
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/system/prog_ids.h"
 
 namespace vorn {
 
@@ -29,7 +30,9 @@ class UID final : public Implements<UID, IUID, IUIDGuid, IXMLSerialize> {
     return produce(value, [&] { return Variant(FormatGuidString(id_)); });
   }
   HRESULT put_Value(const VARIANT* value) noexcept override {
-    return value && value->vt == VT_BSTR ? VORN_CLSIDFromString(view(value->bstrVal), id_) : E_INVALIDARG;
+    if (!value || value->vt != VT_BSTR) return E_INVALIDARG;
+    const std::u16string_view text = view(value->bstrVal);
+    return succeeded(VORN_CLSIDFromString(text, id_)) ? S_OK : CLSIDFromProgID(text, id_);
   }
   HRESULT Generate() noexcept override { return CoCreateGuid(&id_); }
 

@@ -16,6 +16,7 @@
 #include <mutex>
 
 #include "platform/answer.h"
+#include "platform/system/prog_ids.h"
 #include "platform/values/guid_text.h"
 
 namespace vorn {
@@ -125,8 +126,6 @@ void Registry::save(const std::filesystem::path& path) const {
   std::filesystem::rename(fresh, path);
 }
 
-namespace {
-
 std::filesystem::path registryPath() {
   const auto setting = [](const char* name) {
     const char* value = std::getenv(name);
@@ -137,6 +136,8 @@ std::filesystem::path registryPath() {
   if (folder.empty()) folder = std::filesystem::path(setting("HOME")) / ".config";
   return folder / "vorn" / "registry.json";
 }
+
+namespace {
 
 // Excludes other writers, in this process and in others. It locks the directory, because every change replaces
 // the file.
@@ -226,9 +227,11 @@ std::u16string GetRegString(std::u16string_view root, std::u16string_view key, s
 HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept {
   RETURN_IF_FAILED(clearOut(progId));
   return guard([&] {
-    const auto registry = currentRegistry();
-    const Registry::Value* value = registry->find(classKey(clsid) + u"\\ProgID");
-    const auto* name = value ? std::get_if<std::u16string>(value) : nullptr;
+    std::optional<std::u16string> name = BuiltInProgIds::progIdOf(clsid);
+    if (!name) {
+      const auto registry = currentRegistry();
+      if (const auto* found = std::get_if<std::u16string>(registry->find(classKey(clsid) + u"\\ProgID"))) name = *found;
+    }
     if (!name) return REGDB_E_CLASSNOTREG;
     const size_t size = (name->size() + 1) * sizeof(char16_t);
     *progId = static_cast<char16_t*>(CoTaskMemAlloc(size));

@@ -20,13 +20,16 @@ namespace vorn {
 inline constexpr std::u16string_view HKEY_CLASSES_ROOT = u"HKEY_CLASSES_ROOT\\";
 inline constexpr std::u16string_view HKEY_CURRENT_USER = u"HKEY_CURRENT_USER\\";
 
+std::filesystem::path registryPath();
+
 // Both return a setting's current value, or `otherwise` if it is missing, unreadable or of another type.
 uint32_t GetRegInt(std::u16string_view root, std::u16string_view key, std::u16string_view name,
                    uint32_t otherwise) noexcept;
 std::u16string GetRegString(std::u16string_view root, std::u16string_view key, std::u16string_view name,
                             std::u16string_view otherwise);
 
-// Returns the ProgID of a registered class, or REGDB_E_CLASSNOTREG. Free the string with CoTaskMemFree.
+// Returns the ProgID of a registered or built-in class (see prog_ids.h), or REGDB_E_CLASSNOTREG. Free the string with
+// CoTaskMemFree.
 HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept;
 // Returns the classes that are registered in a component category.
 std::vector<Guid> classesOfCategory(const Guid& category);

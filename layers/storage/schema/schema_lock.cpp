@@ -6,10 +6,11 @@
 namespace vorn::storage {
 namespace {
 
-std::string lockFileOf(const std::string& database) { return database + "-locks"; }
 flock byteOf(int32_t table) { return {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = table, .l_len = 1}; }
 
 }  // namespace
+
+std::string lockFileOf(const std::string& database) { return database + "-locks"; }
 
 // The locks are in a separate file, because closing any descriptor of the database file would release all of
 // SQLite's locks on it in this process.

@@ -7,6 +7,9 @@
 
 namespace vorn::storage {
 
+// The file whose bytes are locked. A schema lock uses the byte at the table's id.
+std::string lockFileOf(const std::string& database);
+
 class SchemaLock {
  public:
   SchemaLock() = default;

@@ -6,10 +6,13 @@
 #include <vorn/events.h>
 
 #include "framework/events/connection_points.h"
+#include "storage/workspace/workspace_applocks.h"
 #include "storage/workspace/workspace_basics.h"
 #include "storage/workspace/workspace_dataset.h"
 #include "storage/workspace/workspace_domains.h"
 #include "storage/workspace/workspace_edit_session.h"
+#include "storage/workspace/workspace_file.h"
+#include "storage/workspace/workspace_helper_link.h"
 #include "storage/workspace/workspace_name_rules.h"
 #include "storage/workspace/workspace_properties.h"
 #include "storage/workspace/workspace_set_edit.h"
@@ -24,6 +27,7 @@ class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceNameRules, WorkspaceTransactions,
                         WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
+                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink,
                         ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

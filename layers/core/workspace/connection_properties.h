@@ -1,0 +1,37 @@
+// Helpers for the connection properties of a workspace. They throw on failure.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include <vorn/collections.h>
+#include <vorn/ref.h>
+
+namespace vorn {
+
+inline constexpr char16_t kDatabaseProperty[] = u"DATABASE";
+inline constexpr char16_t kUserProperty[] = u"USER";
+inline constexpr char16_t kPasswordProperty[] = u"PASSWORD";
+inline constexpr char16_t kVersionProperty[] = u"VERSION";
+inline constexpr char kConnectionFileExtension[] = ".xun";
+
+// Returns a clone. Throws E_FAIL if the set cannot be cloned.
+Ref<IPropertySet> copyOfProperties(IPropertySet& properties);
+// Returns an empty string if the property is missing or is not a string.
+std::u16string stringProperty(IPropertySet& properties, const char16_t* name);
+
+// Returns a copy whose password is encrypted, or the set itself if it has no password.
+Ref<IPropertySet> withEncryptedPassword(IPropertySet& properties);
+// Changes the set in place. A password that cannot be decrypted stays as it is, so saving it again loses nothing.
+void decryptPassword(IPropertySet& properties);
+
+// See IWorkspaceFactory2 for the format. The password is encrypted in the string.
+std::u16string toConnectionString(IPropertySet& properties);
+Ref<IPropertySet> fromConnectionString(std::u16string_view text);
+
+namespace MerivalUtil {
+// Returns a copy for documents of version 4, whose readers choose the database client by the property "DBCLIENT".
+Ref<IPropertySet> ToSqlConnectionProperty(IPropertySet& properties);
+}  // namespace MerivalUtil
+
+}  // namespace vorn

@@ -1,0 +1,86 @@
+#include "framework/files/private_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <fstream>
+#include <memory>
+
+#include "framework/text/utf8.h"
+#include "platform/failure.h"
+
+namespace vorn {
+namespace {
+
+[[noreturn]] void throwPathError(HRESULT result, const std::string& reason, const std::filesystem::path& path) {
+  throw Failure(result, toUtf16(reason + ": " + path.native()));
+}
+
+bool isPrivate(const std::filesystem::path& path, mode_t type) noexcept {
+  struct stat status {};
+  return lstat(path.c_str(), &status) == 0 && (status.st_mode & S_IFMT) == type && status.st_uid == geteuid() &&
+         !(status.st_mode & (S_IRWXG | S_IRWXO));
+}
+
+}  // namespace
+
+std::filesystem::path privateTempDirectory() {
+  const auto directory = std::filesystem::temp_directory_path() / ("vorn-" + std::to_string(geteuid()));
+  mkdir(directory.c_str(), 0700);  // it usually exists already; the check below covers every other failure
+  if (!isPrivate(directory, S_IFDIR)) throwPathError(E_ACCESSDENIED, "The directory is not private", directory);
+  return directory;
+}
+
+TemporaryDirectory::TemporaryDirectory() : process_(getpid()) {
+  std::string name = std::filesystem::absolute(std::filesystem::temp_directory_path()) / "vorn-XXXXXX";
+  if (!mkdtemp(name.data())) throwPathError(STG_E_WRITEFAULT, std::generic_category().message(errno), name);
+  path_ = std::move(name);
+}
+
+TemporaryDirectory::~TemporaryDirectory() {
+  if (process_ == getpid()) static_cast<void>(guard([&] { std::filesystem::remove_all(path_); }));
+}
+
+bool isPrivateFile(const std::filesystem::path& path) noexcept { return isPrivate(path, S_IFREG); }
+
+bool writePrivateFile(const std::filesystem::path& path, std::string_view content, IfFileExists ifExists) {
+  const auto fail = [&] { throwPathError(STG_E_WRITEFAULT, std::generic_category().message(errno), path); };
+  std::string draft = path.native() + ".XXXXXX";
+  const int file = mkostemp(draft.data(), O_CLOEXEC);  // creates it with mode 0600
+  if (file < 0) fail();
+  const auto discard = [file](const std::string* name) {
+    close(file);
+    unlink(name->c_str());
+  };
+  const std::unique_ptr<const std::string, decltype(discard)> cleanup(&draft, discard);
+
+  while (!content.empty()) {
+    const ssize_t written = ::write(file, content.data(), content.size());
+    if (written >= 0)
+      content.remove_prefix(written);
+    else if (errno != EINTR)
+      fail();
+  }
+  if (fsync(file) != 0) fail();
+  // Unlike rename, link never replaces a file.
+  const auto publish = ifExists == IfFileExists::Replace ? ::rename : ::link;
+  if (publish(draft.c_str(), path.c_str()) == 0) return true;
+  if (errno != EEXIST) fail();
+  return false;
+}
+
+std::string readSmallFile(const std::filesystem::path& path, size_t maxSize) {
+  std::error_code error;
+  const uintmax_t size = std::filesystem::file_size(path, error);  // fails for anything but a regular file
+  if (error) throwPathError(STG_E_READFAULT, error.message(), path);
+  if (size > maxSize) throwPathError(STG_E_READFAULT, "The file is too large", path);
+  std::string content(size, 0);
+  if (!std::ifstream(path, std::ios::binary).read(content.data(), static_cast<std::streamsize>(size)))
+    throwPathError(STG_E_READFAULT, "The file cannot be read", path);
+  return content;
+}
+
+}  // namespace vorn

@@ -1,0 +1,41 @@
+// Files and directories that only the current user can access. The functions throw a Failure with a message.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace vorn {
+
+// Returns the user's subdirectory of the temporary directory, creating it with mode 0700. Throws if what is
+// already there is a link, belongs to another user or is accessible to others.
+std::filesystem::path privateTempDirectory();
+
+// A new directory with mode 0700 in the temporary directory. The destructor deletes it with its contents.
+class TemporaryDirectory {
+ public:
+  TemporaryDirectory();
+  ~TemporaryDirectory();
+  TemporaryDirectory(const TemporaryDirectory&) = delete;
+  TemporaryDirectory& operator=(const TemporaryDirectory&) = delete;
+
+  const std::filesystem::path& path() const noexcept { return path_; }
+
+ private:
+  std::filesystem::path path_;
+  const int process_;  // a forked process leaves the directory to its creator
+};
+
+// Whether the path is a regular file, not a link, that belongs to the user and is closed to all others.
+bool isPrivateFile(const std::filesystem::path& path) noexcept;
+
+enum class IfFileExists { Keep, Replace };
+
+// Writes a file with mode 0600. The file appears complete or not at all, and a link at the path is never followed.
+// Returns false if an existing file was kept.
+[[nodiscard]] bool writePrivateFile(const std::filesystem::path& path, std::string_view content, IfFileExists ifExists);
+
+// Returns the content of a regular file. Throws if it is larger than `maxSize`.
+std::string readSmallFile(const std::filesystem::path& path, size_t maxSize);
+
+}  // namespace vorn
