@@ -4,6 +4,7 @@
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
+#include <vorn/dataset_names.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/id_sets.h>
 #include <vorn/serialize.h>
@@ -102,6 +103,20 @@ Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
   return control;
 }
 
+Ref<IDatasetName> datasetName(const Guid& clsid) {
+  const auto name = made<IDatasetName>(clsid);
+  check(name->put_Name(BString(u"Straße")));
+  check(name->put_Category(BString(u"Sample")));
+  return name;
+}
+
+template <class I>
+Ref<IDatasetName> nameInFeatureDataset(const Guid& clsid) {
+  const auto name = datasetName(clsid);
+  check(query<I>(name)->put_FeatureDatasetName(datasetName(CLSID_FeatureDatasetName).get()));
+  return name;
+}
+
 Ref<IIndexesEdit> indexes() {
   return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
 }
@@ -123,11 +138,14 @@ constexpr struct {
     {CLSID_ArrayOfFieldType, filled<fieldTypes>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_FIDSet, filled<ids>},
+    {CLSID_FeatureClassName, filled<nameInFeatureDataset<IFeatureClassName>>},
+    {CLSID_FeatureDatasetName, filled<datasetName>},
     {CLSID_Field, filled<sample::field>},
     {CLSID_FieldArray, filled<fieldArray>},
     {CLSID_Fields, filled<sample::fields>},
     {CLSID_FilterDefs, filled<filterDefs>},
     {CLSID_GUIDSet, filled<globalIds>},
+    {CLSID_GeometricNetworkName, filled<nameInFeatureDataset<IGeometricNetworkName>>},
     {CLSID_GeometryDef, filled<[] { return sample::geometryDef(3, 32632); }>},
     {CLSID_Index, filled<[] {
        return sample::index(u"Names", {u"LAST", u"FIRST"});
@@ -141,9 +159,12 @@ constexpr struct {
     {CLSID_PropertySet, filled<properties>},
     {CLSID_QueryFilter, filled<filter>},
     {CLSID_RangeDomain, filled<sample::range>},
+    {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},
+    {CLSID_TableName, filled<datasetName>},
+    {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
     {CLSID_XMLCodedValue, filled<codedValue>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
     {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},

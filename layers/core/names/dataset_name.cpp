@@ -6,11 +6,15 @@
 
 namespace vorn {
 
-Ref<IUnknown> FdbDatasetName::openWorkspace() const {
-  const auto name =
-      query<IName>(featureDatasetName_ ? ask(*featureDatasetName_, &IDatasetName::get_WorkspaceName) : workspaceName_);
-  if (!name) throw Failure(E_FAIL);
-  return ask(*name, &IName::Open);
+Ref<IWorkspaceName> FdbDatasetName::currentWorkspaceName() const {
+  if (traits_.followsFeatureDataset && featureDatasetName_)
+    return ask(*featureDatasetName_, &IDatasetName::get_WorkspaceName);
+  return workspaceName_;
+}
+
+bool FdbDatasetName::isInWorkspaceOfType(vornWorkspaceType type) const noexcept {
+  vornWorkspaceType actual{};
+  return workspaceName_ && succeeded(workspaceName_->get_Type(&actual)) && actual == type;
 }
 
 HRESULT FdbDatasetName::put_NameString(BSTR name) noexcept {
@@ -18,11 +22,7 @@ HRESULT FdbDatasetName::put_NameString(BSTR name) noexcept {
 }
 
 HRESULT FdbDatasetName::Open(IUnknown** dataset) noexcept {
-  return produce(dataset, [&] {
-    Ref<IUnknown> opened = query<IUnknown>(open());
-    if (!opened) throw Failure(E_FAIL);
-    return opened;
-  });
+  return produce(dataset, [&] { return queryOrThrow<IUnknown>(open(), E_FAIL); });
 }
 
 HRESULT FdbDatasetName::putref_WorkspaceName(IWorkspaceName* name) noexcept {
@@ -43,6 +43,24 @@ HRESULT FdbDatasetName::setFeatureDatasetName(IDatasetName* name) noexcept {
   featureDatasetName_ = name;
   workspaceName_ = std::move(workspaceName);
   return S_OK;
+}
+
+HRESULT FdbDatasetName::writeHolder(IStream* stream) const noexcept {
+  RETURN_IF_FAILED(write(stream, uint16_t{featureDatasetName_ != nullptr}));
+  return featureDatasetName_ ? write(stream, featureDatasetName_, true) : writeWorkspaceName(stream);
+}
+
+HRESULT FdbDatasetName::readHolder(IStream* stream) noexcept {
+  uint16_t hasFeatureDataset = 0;
+  RETURN_IF_FAILED(read(stream, hasFeatureDataset));
+  if (!hasFeatureDataset) {
+    featureDatasetName_ = nullptr;
+    return readWorkspaceName(stream);
+  }
+  Ref<IDatasetName> featureDataset;
+  RETURN_IF_FAILED(read(stream, featureDataset));
+  if (!featureDataset) return refuse<IPersistStream>(E_FAIL, u"The stream has no feature dataset name.");
+  return setFeatureDatasetName(featureDataset.get());
 }
 
 uint64_t savedSize(IUnknown* object) {

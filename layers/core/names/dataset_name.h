@@ -25,7 +25,23 @@ struct NameTraits {
   vornDatasetType type;
   bool acceptsNullNameString = false;  // false: put_NameString(null) returns E_POINTER
   bool hasParentNames = false;         // true: the class also implements IDatasetName2
+  // true: the workspace is the one that the feature dataset name has at the time of the call
+  bool followsFeatureDataset = false;
 };
+
+// Like query, but throws `missing` if the object is null or does not implement I.
+template <class I, class J>
+Ref<I> queryOrThrow(const Ref<J>& object, HRESULT missing = E_NOINTERFACE) {
+  Ref<I> found = query<I>(object);
+  if (!found) throw Failure(missing);
+  return found;
+}
+
+// Opens a name object of any kind. Throws `missing` if it is null or does not implement IName.
+template <class J>
+Ref<IUnknown> openNamed(const Ref<J>& name, HRESULT missing) {
+  return ask(*queryOrThrow<IName>(name, missing), &IName::Open);
+}
 
 // Implements IName and IDatasetName. A name holds no open objects.
 class FdbDatasetName
@@ -36,7 +52,13 @@ class FdbDatasetName
   bool offers(const IDatasetName2*) const noexcept { return traits_.hasParentNames; }
 
   // Opens the workspace anew. Throws E_FAIL if there is no workspace name that can be opened.
-  Ref<IUnknown> openWorkspace() const;
+  Ref<IUnknown> openWorkspace() const { return openNamed(currentWorkspaceName(), E_FAIL); }
+  // The workspace name that openWorkspace uses; may be null. Throws on a failure.
+  Ref<IWorkspaceName> currentWorkspaceName() const;
+  // False if there is no workspace name, or if it does not report its type.
+  bool isInWorkspaceOfType(vornWorkspaceType type) const noexcept;
+  // The name's own feature dataset name; may be null.
+  const Ref<IDatasetName>& featureDatasetName() const noexcept { return featureDatasetName_; }
 
   HRESULT put_NameString(BSTR name) noexcept override;
   HRESULT get_NameString(BSTR* name) noexcept override { return answer(name, nameString_); }
@@ -57,8 +79,22 @@ class FdbDatasetName
   // Opens the dataset, as any of its interfaces. Throws on a failure; null makes Open return E_FAIL.
   virtual Ref<IUnknown> open() = 0;
 
+  // The whole body of a setter that only stores its value.
+  template <class T, class U>
+  static HRESULT store(T& member, const U& value) noexcept {
+    member = value;
+    return S_OK;
+  }
+
   // Stores the feature dataset name together with its workspace name. Null clears both.
   HRESULT setFeatureDatasetName(IDatasetName* name) noexcept;
+
+  // Items for a StreamForm. The holder is a 16-bit flag, followed by the feature dataset name if the flag is set and
+  // by the workspace name otherwise.
+  HRESULT writeHolder(IStream* stream) const noexcept;
+  HRESULT readHolder(IStream* stream) noexcept;
+  HRESULT writeWorkspaceName(IStream* stream) const noexcept { return write(stream, workspaceName_, true); }
+  HRESULT readWorkspaceName(IStream* stream) noexcept { return read(stream, workspaceName_); }
 
   std::u16string name_, nameString_, category_;
   Ref<IWorkspaceName> workspaceName_;

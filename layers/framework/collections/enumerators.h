@@ -25,16 +25,17 @@ struct ItemOf<HRESULT (IEnum::*)(T*) noexcept> {
 template <class IEnum>
 using Item = typename ItemOf<decltype(&IEnum::Next)>::type;
 
-// Implements any interface that consists of Reset and a Next that returns one item.
-template <class Self, class IEnum, class Stored>
-class List : public Implements<Self, IEnum> {
+// Implements any interface that consists of Reset and a Next that returns one item. `Others` are further
+// entries of the class's interface list.
+template <class Self, class IEnum, class Stored, class... Others>
+class List : public Implements<Self, IEnum, Others...> {
  public:
   List() noexcept = default;
   explicit List(std::vector<Stored> items) noexcept : items_(std::move(items)) {}
 
   HRESULT Next(Item<IEnum>* item) noexcept override {
     RETURN_IF_FAILED(clearOut(item));
-    if (position_ == items_.size()) return S_FALSE;
+    if (position_ >= items_.size()) return S_FALSE;
     RETURN_IF_FAILED(answer(item, items_[position_]));
     ++position_;
     return S_OK;
@@ -44,7 +45,11 @@ class List : public Implements<Self, IEnum> {
     return S_OK;
   }
 
- private:
+ protected:
+  HRESULT append(Stored item) noexcept {
+    return guard([&] { items_.push_back(std::move(item)); });
+  }
+
   std::vector<Stored> items_;
   size_t position_ = 0;
 };
