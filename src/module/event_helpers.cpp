@@ -2,6 +2,7 @@
 #include <optional>
 
 #include <vorn/events.h>
+#include <vorn/row_changes.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -99,12 +100,21 @@ class NumberedHelper<Self, Events, 0> : public ConnectionHelper<Self, Events> {
     return events == Events::iid ||
            !isOneOf<IObjectClassEvents, IObjectClassSchemaEvents, IWorkspaceEditEvents, IVersionEvents,
                     IVersionEventsServices, IRelationshipClassEvents, IInternalObjectClassEvents, IInternalCursorEvents,
-                    IWorkspaceEvents, IWorkspaceEvents2>(events);
+                    IWorkspaceEvents, IWorkspaceEvents2, IRowDeletionEvents>(events);
+  }
+};
+
+class RowDeletionEventsHelper final : public ConnectionHelper<RowDeletionEventsHelper, IRowDeletionEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"RowDeletionEventsHelper"};
+  HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override {
+    return forward(&IRowDeletionEvents::OnRowsDeleted, count, ids);
   }
 };
 
 }  // namespace
 
+// If both the sink and the source support IRowDeletionEvents, a helper for those takes over the connection.
 class ObjectClassEventsHelper final : public ConnectionHelper<ObjectClassEventsHelper, IObjectClassEvents> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ObjectClassEventsHelper, .name = u"ObjectClassEventsHelper"};
@@ -112,6 +122,32 @@ class ObjectClassEventsHelper final : public ConnectionHelper<ObjectClassEventsH
   HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }
   HRESULT OnDelete(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnDelete, object); }
   HRESULT OnChange(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnChange, object); }
+
+  HRESULT Connect(IUnknown* sink, const Guid& events, IUnknown* source) noexcept override {
+    if (!sink || !source) return E_POINTER;
+    if (sink_ || deletions_) return E_UNEXPECTED;
+    if (events == IObjectClassEvents::iid && query<IRowDeletionEvents>(sink)) {
+      RETURN_IF_FAILED(guard([&] { deletions_ = make<RowDeletionEventsHelper, IConnectionHelper>(); }));
+      if (succeeded(deletions_->Connect(sink, IRowDeletionEvents::iid, source))) return S_OK;
+      deletions_ = nullptr;
+    }
+    return ConnectionHelper::Connect(sink, events, source);
+  }
+  HRESULT Disconnect(IUnknown* source) noexcept override {
+    if (!deletions_) return ConnectionHelper::Disconnect(source);
+    RETURN_IF_FAILED(deletions_->Disconnect(source));
+    deletions_ = nullptr;
+    return S_OK;
+  }
+  HRESULT get_Sink(IUnknown** sink) noexcept override {
+    return deletions_ ? deletions_->get_Sink(sink) : ConnectionHelper::get_Sink(sink);
+  }
+  HRESULT Clear() noexcept override {
+    return deletions_ ? std::exchange(deletions_, nullptr)->Clear() : ConnectionHelper::Clear();
+  }
+
+ private:
+  Ref<IConnectionHelper> deletions_;
 };
 
 class ObjectClassSchemaEventsHelper final

@@ -8,7 +8,7 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, Edits
       isRecycling_(recycling),
       edits_(edits),
       walk_(table, std::move(query)),
-      rows_(table, table.schema(), walk_.query().fields(), walk_.query().output()) {
+      rows_(table, table.schema(), walk_.query().fields(), walk_.query().output(), walk_.query().outputTimeOffset()) {
   offerFeatures(table.schema()->shape >= 0);
 }
 

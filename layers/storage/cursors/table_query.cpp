@@ -7,6 +7,7 @@
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
+#include <vorn/time_values.h>
 
 #include "core/sql/sql.h"
 #include "core/tables/cursor_base.h"
@@ -129,6 +130,9 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
+  if (const auto timed = query<IQueryFilter3>(filter))
+    if (const auto offset = ask(*timed, &IQueryFilter3::get_OutputTimeOffset))
+      outputTimeOffset_ = ask(*offset, &ITimeOffset::get_OffsetMinutes);
 }
 
 void TableQuery::addField(const TableSchema& table, int field) {

@@ -1,6 +1,7 @@
 // Translates a query filter into SQL for one table, or for the result of a query definition.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,6 +36,8 @@ class TableQuery {
   bool findsRows() const noexcept { return idColumn_ >= 0; }
   // The spatial reference to project shapes to; null leaves them as stored.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
+  // The UTC offset, in minutes, in which to express timestamps; empty leaves them as stored.
+  std::optional<int16_t> outputTimeOffset() const noexcept { return outputTimeOffset_; }
 
   // The select list: the fields, followed by the rowid unless it is one of them.
   std::string columns() const;
@@ -76,6 +79,7 @@ class TableQuery {
   Ref<ISpatialTest> spatialTest_;
   WKSEnvelope bounds_;  // every shape that passes the test intersects this box
   Ref<ISpatialReference> output_;
+  std::optional<int16_t> outputTimeOffset_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
 };

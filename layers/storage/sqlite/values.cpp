@@ -77,11 +77,13 @@ void readDate(sqlite3_value* value, VARIANT& slot) {
   if (days) slot.date = *days;
 }
 
-void readTimestamp(sqlite3_value* value, VARIANT& slot) {
+void readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {
   Ref<ITimestampOffset> timestamp = reusable<ITimestampOffset>(slot);
   if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
   const BString text(toUtf16(textOf(value)));
-  return succeeded(timestamp->put_Text(text)) ? put(slot, timestamp.get()) : setType(slot, VT_NULL);
+  if (failed(timestamp->put_Text(text))) return setType(slot, VT_NULL);
+  if (offset) check(timestamp->put_OffsetMinutes(*offset));
+  put(slot, timestamp.get());
 }
 
 void readBytes(sqlite3_value* value, VARIANT& slot) {
@@ -132,7 +134,7 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
     case vornFieldTypeXML:
       return readBytes(value, slot);
     case vornFieldTypeTimestampOffset:
-      return readTimestamp(value, slot);
+      return readTimestamp(value, timeOffset_, slot);
     default:
       return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }

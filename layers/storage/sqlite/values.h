@@ -1,6 +1,7 @@
 // Converts between SQLite values and the VARIANT slots of a row.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include <vorn/ref.h>
@@ -16,15 +17,17 @@ namespace vorn::storage {
 // Reads one field's value from many rows. It reuses the string or object in the slot where it can.
 class ValueReader {
  public:
-  explicit ValueReader(vornFieldType type, Ref<ISpatialReference> reference = {}) noexcept
-      : type_(type), reference_(std::move(reference)) {}
+  explicit ValueReader(vornFieldType type, Ref<ISpatialReference> reference = {},
+                       std::optional<int16_t> timeOffset = {}) noexcept
+      : type_(type), timeOffset_(timeOffset), reference_(std::move(reference)) {}
   void read(sqlite3_stmt* statement, int column, VARIANT& slot) const;
 
  private:
   void readObject(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;
-  Ref<ISpatialReference> reference_;  // assigned to the shapes that are read
+  std::optional<int16_t> timeOffset_;  // minutes from UTC; replaces the offset of the timestamps that are read
+  Ref<ISpatialReference> reference_;   // assigned to the shapes that are read
 };
 
 // Whether the value is stored as a number.

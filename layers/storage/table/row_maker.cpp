@@ -47,13 +47,13 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
     : RowMaker(owner, table, allFields(*table)) {}
 
 RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
-                   Ref<ISpatialReference> output)
+                   Ref<ISpatialReference> output, std::optional<int16_t> timeOffset)
     : factory_(owner, layoutOfRows(*table, fields)), output_(std::move(output)) {
   readers_.reserve(fields.size());
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
     const FieldSchema& schema = table->fields[field];
-    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference);
+    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
   }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/tables/row_factory.h"
@@ -13,10 +14,10 @@ namespace vorn::storage {
 
 class RowMaker {
  public:
-  // The rows carry only `fields`. Shapes are projected to `output` unless it is null. The caller must keep
-  // `owner` alive.
+  // The rows carry only `fields`. Shapes are projected to `output` unless it is null, and timestamps are expressed
+  // in `timeOffset` minutes from UTC unless it is empty. The caller must keep `owner` alive.
   RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
-           Ref<ISpatialReference> output = {});
+           Ref<ISpatialReference> output = {}, std::optional<int16_t> timeOffset = {});
   // The rows carry all fields.
   RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table);
 

@@ -98,6 +98,8 @@ bool RowWriter::remove(int64_t id) {
 void RowWriter::removeAll(const TableQuery& query) {
   std::string sql = "DELETE FROM " + table_->sqlName;
   if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
+  // Without a condition, a cached statement would truncate the table and bypass WrittenRows.
+  if (query.isWholeTable() && connection_.inTransaction()) sql += " WHERE true";
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);
   deletion.run();

@@ -22,6 +22,7 @@
 #include "storage/table/table_set_write.h"
 #include "storage/table/table_stored_class.h"
 #include "storage/table/table_subtypes.h"
+#include "storage/table/table_undo_report.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -39,7 +40,7 @@ class Table final
                         When<TableFeatureClass>, TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes,
                         TableSchemaLock, TableFieldIndexes, TableGlobalId, TableIdSetFilter,
                         When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>, TableSetWrite,
-                        TableStoredClass, TableEvents, Extends<WorkspaceMember>> {
+                        TableStoredClass, TableEvents, TableUndoReport, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

@@ -15,6 +15,10 @@ void TableEvents::notifyStored(IRow& row, Stored stored) {
     fire(stored == Stored::Inserted ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
 }
 
+void TableEvents::notifyDeleted(std::span<const int64_t> ids) noexcept {
+  if (!ids.empty()) fire(&IRowDeletionEvents::OnRowsDeleted, std::ssize(ids), ids.data());
+}
+
 Ref<IObject> TableEvents::objectForEvent(IRow& row) {
   if (!hasSinks<IObjectClassEvents>()) return {};
   const auto setup = query<IRowSetup>(&row);

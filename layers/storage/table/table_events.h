@@ -1,7 +1,10 @@
 // The events of a table: changes of its rows and of its schema.
 #pragma once
 
+#include <span>
+
 #include <vorn/events.h>
+#include <vorn/row_changes.h>
 #include <vorn/tables.h>
 
 #include "framework/events/connection_points.h"
@@ -11,7 +14,8 @@ namespace vorn::storage {
 
 enum class Stored : uint8_t;
 
-using TableConnectionPoints = ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>::Body<Table>;
+using TableConnectionPoints =
+    ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents, IRowDeletionEvents>::Body<Table>;
 
 class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, TableConnectionPoints> {
  public:
@@ -22,6 +26,8 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   void notifyInserted(int64_t id) noexcept;
   // Fires OnCreate or OnChange.
   void notifyStored(IRow& row, Stored stored);
+  // Fires OnRowsDeleted, unless the list is empty.
+  void notifyDeleted(std::span<const int64_t> ids) noexcept;
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks
   // may keep the object, so a recycled row is replaced by a fresh copy from the table.
   Ref<IObject> objectForEvent(IRow& row);

@@ -1,6 +1,9 @@
 #include "storage/table/table_rows.h"
 
+#include <optional>
+
 #include "storage/cursors/row_walk.h"
+#include "storage/sqlite/row_spool.h"
 #include "storage/table/row_maker.h"
 #include "storage/table/table.h"
 
@@ -33,18 +36,12 @@ Ref<IRow> TableRows::newRow() {
   return row;
 }
 
-// Returns the matching rows with all their fields, whichever the query selects. Returns none if no sink is connected.
-std::vector<Ref<IObject>> TableRows::objectsForEvents(const TableQuery& rows) {
-  std::vector<Ref<IObject>> objects;
-  if (!table().hasSinks<IObjectClassEvents>() || schema()->key < 0) return objects;
+std::vector<int64_t> TableRows::idsOf(const TableQuery& rows) {
   std::vector<int64_t> ids;
   Statement found = connection().prepare(rows.selectIds());
   rows.bind(found);
   while (found.step()) ids.push_back(found.integer(0));
-  RowWalk walk(table(), std::move(ids));
-  while (walk.next())
-    if (auto object = query<IObject>(readTools().maker.make(walk.values()))) objects.push_back(std::move(object));
-  return objects;
+  return ids;
 }
 
 HRESULT TableRows::CreateRow(IRow** row) noexcept {
@@ -81,29 +78,52 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
   return attempt<ITable>([&] {
     auto& tools = table().writeTools();
     const TableQuery rows(*schema(), filter);
-    const auto objects = objectsForEvents(rows);
+    const bool notifies = schema()->key >= 0 && table().hasSinks<IObjectClassEvents>();
+    const auto ids = notifies ? idsOf(rows) : std::vector<int64_t>();
     tools.values.read(*buffer);
     connection().beforeWrite();
     tools.writer.updateAll(tools.values, rows);
-    for (const auto& object : objects) {
-      Ref<IRow> changed;
-      if (succeeded(GetRow(requireObjectId(*object), changed.out())))
-        table().fire(&IObjectClassEvents::OnChange, query<IObject>(changed).get());
-    }
+    for (const int64_t id : ids)
+      if (Ref<IRow> changed; succeeded(GetRow(id, changed.out()))) table().notifyStored(*changed, Stored::Updated);
   });
 }
 
 HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
     const TableQuery rows(*table().currentSchema(), filter);
-    const auto objects = objectsForEvents(rows);
+    if (schema()->key >= 0 && (table().hasSinks<IObjectClassEvents>() || table().hasSinks<IRowDeletionEvents>()))
+      return deleteAndNotify(rows);
     connection().beforeWrite();
     table().writeTools().writer.removeAll(rows);
-    for (const auto& object : objects) {
-      table().fire(&IObjectClassEvents::OnDelete, object.get());
-      check(query<IRowImpl>(object)->MarkDeleted());
-    }
   });
+}
+
+// Sinks are notified only after the whole deletion has succeeded. Until then the values for their row objects wait
+// in a spool, so that only one object exists at a time.
+void TableRows::deleteAndNotify(const TableQuery& rows) {
+  RowWriter& writer = table().writeTools().writer;
+  Connection::Change change(connection());  // keeps other connections from changing which rows match
+  const std::vector<int64_t> ids = idsOf(rows);
+  std::optional<RowMaker> maker;
+  std::optional<RowSpool> spool;
+  if (table().hasSinks<IObjectClassEvents>() && !ids.empty()) {
+    maker.emplace(table(), schema());
+    spool.emplace(static_cast<int>(schema()->fields.size()));
+    for (RowWalk walk(table(), ids); walk.next();) {
+      spool->add(walk.values());
+      maker->refill(walk.values());  // a row that cannot be read fails the call before anything is deleted
+    }
+  }
+  writer.removeAll(rows);
+  change.commit();
+
+  table().notifyDeleted(ids);
+  while (sqlite3_stmt* values = spool ? spool->next() : nullptr) {
+    const auto object = query<IObject>(maker->make(values));
+    if (!object) continue;
+    table().fire(&IObjectClassEvents::OnDelete, object.get());
+    check(query<IRowImpl>(object)->MarkDeleted());
+  }
 }
 
 }  // namespace vorn::storage

@@ -26,7 +26,8 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   struct ReadTools;
   ReadTools& readTools();
   Ref<IRow> newRow();
-  std::vector<Ref<IObject>> objectsForEvents(const TableQuery& rows);
+  std::vector<int64_t> idsOf(const TableQuery& rows);
+  void deleteAndNotify(const TableQuery& rows);
 
   // Built on first use, and rebuilt by readTools when the table's schema has been replaced.
   std::unique_ptr<ReadTools> readTools_;

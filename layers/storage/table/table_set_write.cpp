@@ -41,12 +41,12 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
     std::vector<Ref<IObject>> objects;
     for (const auto& row : rows) objects.push_back(table().objectForEvent(*row));
     RowWriter& writer = table().writeTools().writer;
+    std::vector<int64_t> ids;
+    for (const auto& row : rows) ids.push_back(requireObjectId(*row));
     Connection::Change change(connection());
-    for (const auto& row : rows) {
-      const int64_t id = requireObjectId(*row);
-      table().requireRow(writer.remove(id), id);
-    }
+    for (const int64_t id : ids) table().requireRow(writer.remove(id), id);
     change.commit();
+    table().notifyDeleted(ids);
     // Each event comes before MarkDeleted, because sinks cannot read a row that is marked as deleted.
     for (size_t i = 0; i < rows.size(); ++i) {
       if (objects[i]) table().fire(&IObjectClassEvents::OnDelete, objects[i].get());

@@ -30,7 +30,9 @@ HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     const bool discardsOpenOperation = !saveEdits && state_ == State::InOperation;
     if (!discardsOpenOperation) require(State::Editing);
     state_ = State::Closed;
-    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->leaveToTransaction();
+    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->savepoint.leaveToTransaction();
+    recordForLastOperation();
+    undoneRows_ = nullptr;
     // The session is over even if the commit fails, so the failure is reported after the sinks are notified.
     std::exception_ptr failure;
     try {
@@ -47,7 +49,9 @@ HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
 HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::Editing);
-    operations_.push_back(std::make_unique<Connection::Change>(connection()));
+    operations_.push_back(std::make_unique<Operation>(connection()));
+    recordForLastOperation();
+    undoneRows_ = nullptr;
     state_ = State::InOperation;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
   });
@@ -61,8 +65,13 @@ HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
   });
 }
 
+void WorkspaceEditSession::recordForLastOperation() noexcept {
+  WrittenRows::record(connection(), operations_.empty() ? nullptr : operations_.back()->writtenRows.get());
+}
+
 void WorkspaceEditSession::rollBackLastOperation() {
   operations_.pop_back();  // destroying an uncommitted Change rolls it back
+  recordForLastOperation();
   workspace().updateTables();
 }
 
@@ -79,6 +88,7 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&]() -> HRESULT {
     require(State::Editing);
     if (operations_.empty()) return S_FALSE;
+    undoneRows_ = operations_.back()->writtenRows;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
     return S_OK;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "storage/sqlite/written_rows.h"
 #include "storage/workspace/workspace_entry.h"
 
 namespace vorn::storage {
@@ -13,6 +14,8 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   bool hasEditSession() const noexcept { return state_ != State::Closed; }
   // Throws E_UNEXPECTED during a session. Only StopEditing may end a session's transaction.
   void requireNoEditSession() const;
+  // The rows that the last undo affected. Null before an undo, and once an operation starts or the session ends.
+  const std::shared_ptr<const WrittenRows>& undoneRows() const noexcept { return undoneRows_; }
 
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, hasEditSession()); }
   HRESULT StartEditing() noexcept override;
@@ -31,12 +34,21 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   // Throws E_UNEXPECTED unless the state is `expected`, which is Editing or InOperation.
   void require(State expected) const;
   void rollBackLastOperation();
+  void recordForLastOperation() noexcept;
+
+  struct Operation {
+    explicit Operation(Connection& connection) : savepoint(connection) {}
+    // The rows written while this was the innermost savepoint, even after the operation was stopped.
+    const std::shared_ptr<WrittenRows> writtenRows = std::make_shared<WrittenRows>();
+    Connection::Change savepoint;
+  };
 
   State state_ = State::Closed;
   // The savepoints of the session's operations, each nested in the one before it. A finished operation
   // keeps its savepoint so that it can be undone. Remove them only from the back. The list is empty
   // while the state is Closed, and Workspace::FinalRelease closes the session.
-  std::vector<std::unique_ptr<Connection::Change>> operations_;
+  std::vector<std::unique_ptr<Operation>> operations_;
+  std::shared_ptr<const WrittenRows> undoneRows_;
 };
 
 }  // namespace vorn::storage
