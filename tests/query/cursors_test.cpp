@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include <vorn/cursors.h>
+#include <vorn/events.h>
 
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
@@ -208,6 +209,29 @@ TEST_F(ObjectCursorTest, InsertsObjects) {
   EXPECT_EQ(cursor->UpdateRow(query<IRow>(buffer).get()), error::CursorOperationNotSupported);
   EXPECT_EQ(cursor->DeleteRow(), error::CursorOperationNotSupported);
   EXPECT_EQ(cursor->Flush(), S_OK);
+}
+
+// Keeps the object of the last OnCreate event.
+class CreationListener final : public Implements<CreationListener, IObjectClassEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"CreationListener"};
+  HRESULT OnCreate(IObject* object) noexcept override { return created = query<IRowReplicaTracking>(object), S_OK; }
+  HRESULT OnDelete(IObject*) noexcept override { return S_OK; }
+  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
+  Ref<IRowReplicaTracking> created;
+};
+
+TEST_F(ObjectCursorTest, MovesTheReplicaFlagFromTheBufferToTheRow) {
+  const auto listener = make<CreationListener, CreationListener>();
+  const auto helper = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
+  ASSERT_EQ(helper->Connect(listener->controlling(), IObjectClassEvents::iid, table.get()), S_OK);
+  const auto buffer = newBuffer(table, {{}, u"one"});
+  const auto tracking = query<IRowReplicaTracking>(buffer);
+  EXPECT_EQ(tracking->MarkUnchanged(), S_OK);
+  EXPECT_EQ(open(false)->InsertRow(buffer.get(), nullptr), S_OK);
+  EXPECT_EQ(helper->Disconnect(table.get()), S_OK);
+  EXPECT_TRUE(ask(*listener->created, &IRowReplicaTracking::get_IsUnchanged));
+  EXPECT_FALSE(ask(*tracking, &IRowReplicaTracking::get_IsUnchanged));
 }
 
 TEST_F(ObjectCursorTest, KeepsTheIdsOfTheCaller) {

@@ -169,15 +169,16 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   Ref<IRow> row;
   bool isStored = false;
   const HRESULT result = guard([&] {
+    // Read the flag first, because projecting the buffer's shape may clear it.
+    const auto tracking = query<IRowReplicaTracking>(buffer);
+    const bool isUnchanged = tracking && ask(*tracking, &IRowReplicaTracking::get_IsUnchanged);
     row = makeRow(buffer, keep, isStored);
     copyOwnerFlags(buffer, row.get());
     projectToOwnClass(buffer);
     copyValues(buffer, row.get());
-    const auto from = query<IRowReplicaTracking>(buffer), to = query<IRowReplicaTracking>(row);
-    VARIANT_BOOL isUnchanged = VARIANT_FALSE;
-    if (from && to && succeeded(from->get_IsUnchanged(&isUnchanged)) && isUnchanged) {
-      check(to->MarkUnchanged());
-      check(from->ClearUnchanged());
+    if (isUnchanged) {
+      if (const auto newTracking = query<IRowReplicaTracking>(row)) check(newTracking->MarkUnchanged());
+      check(tracking->ClearUnchanged());
     }
     check(row->Store());
     if (!oid) return;
@@ -199,12 +200,12 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
     check(table_->CreateRow(row.out()));
   } else if (creator && !keep.restore && MerivalUtil::isBeingEdited(table_.get())) {
     const int64_t oid = keep.oid ? toId(valueOf(buffer, oidField_)) : 0;
-    const Variant globalId = keep.globalId ? valueOf(buffer, globalIdField_) : Variant::null();
+    const Variant globalId = keep.globalId && globalIdField_ >= 0 ? valueOf(buffer, globalIdField_) : Variant::null();
     check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
   } else {
     check(table_->GetRow(insertRecord(buffer, keep), row.out()));
     isStored = true;
-    check(query<IRowSetup>(row)->put_IsNew(VARIANT_TRUE));
+    if (const auto setup = query<IRowSetup>(row)) check(setup->put_IsNew(VARIANT_TRUE));
   }
   return row;
 }
