@@ -8,6 +8,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/id_sets.h>
 #include <vorn/serialize.h>
+#include <vorn/time_values.h>
 
 #include "framework/text/utf8.h"
 #include "platform/class_table.h"
@@ -117,6 +118,12 @@ Ref<IDatasetName> nameInFeatureDataset(const Guid& clsid) {
   return name;
 }
 
+Ref<ITimeOffset> timeOffset(const Guid& clsid) {
+  const auto offset = made<ITimeOffset>(clsid);
+  check(offset->put_OffsetMinutes(-90));
+  return offset;
+}
+
 Ref<IIndexesEdit> indexes() {
   return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
 }
@@ -165,6 +172,7 @@ constexpr struct {
     {CLSID_StringList, filled<texts>},
     {CLSID_TableName, filled<datasetName>},
     {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
+    {CLSID_TimeOffset, filled<timeOffset>},
     {CLSID_XMLCodedValue, filled<codedValue>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
     {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},

@@ -1,0 +1,92 @@
+// The statistics and the distinct values of a field.
+#include <vorn/data_statistics.h>
+
+#include "platform/answer.h"
+#include "platform/system/escape_key.h"
+#include "storage/rows.h"
+
+namespace vorn::stored {
+namespace {
+
+class DataStatisticsTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    insert(trees, {{}, {}, u"b"});
+    insert(trees, {{}, 2, u"a"});
+    insert(trees, {{}, 4, u"b"});
+    insert(trees, {{}, 9, u"A"});
+    insert(trees, {{}, 5});
+  }
+  void read(const char16_t* field, const Ref<IQueryFilter>& filter = {}) {
+    ASSERT_EQ(statistics->put_Field(BString(field)), S_OK);
+    ASSERT_EQ(statistics->putref_Cursor(search(trees, filter).get()), S_OK);
+  }
+  std::pair<int64_t, double> countAndSum() {
+    const auto result = ask(*statistics, &IDataStatistics::ComputeStatistics);
+    return {ask(*result, &IComputedStatistics::get_Count), ask(*result, &IComputedStatistics::get_Sum)};
+  }
+  std::u16string uniqueValues() {
+    const auto values = ask(*statistics, &IDataStatistics::CollectUniqueValues);
+    std::u16string all;
+    for (Variant value; fetched(values->Next(1, value.out(), nullptr));) all += view(value.bstrVal);
+    EXPECT_EQ(ask(*statistics, &IDataStatistics::get_UniqueTally), std::ssize(all));
+    return all;
+  }
+  // `prepare` runs before each of the two passes.
+  template <class Prepare>
+  void expectBothPassesReturn(HRESULT expected, Prepare&& prepare) {
+    Ref<IComputedStatistics> result;
+    Ref<IEnumVARIANT> values;
+    prepare();
+    EXPECT_EQ(statistics->ComputeStatistics(result.out()), expected);
+    prepare();
+    EXPECT_EQ(statistics->CollectUniqueValues(values.out()), expected);
+    EXPECT_FALSE(result || values);
+  }
+
+  const Folder folder;
+  const Ref<ITable> trees =
+      newTable(newWorkspace(folder.file()), u"Trees",
+               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger),
+                          newField(u"Species", vornFieldTypeString)}));
+  const Ref<IDataStatistics> statistics = create<IDataStatistics>(CLSID_DataStatistics);
+};
+
+TEST_F(DataStatisticsTest, TheLimitCountsValuesAndPassesAccumulate) {
+  read(u"Height", where(u"", u"ID"));
+  EXPECT_EQ(countAndSum().first, 0) << "a field that is not fetched has no values";
+  read(u"Height");
+  ASSERT_EQ(statistics->put_ReadLimit(3), S_OK);
+  EXPECT_EQ(countAndSum(), std::pair(int64_t{3}, 15.0));
+  EXPECT_EQ(ask(*statistics, &IDataStatistics::get_LimitReached), 1);
+  EXPECT_EQ(countAndSum(), std::pair(int64_t{4}, 20.0));
+  EXPECT_EQ(ask(*statistics, &IDataStatistics::get_LimitReached), 0);
+}
+
+TEST_F(DataStatisticsTest, EachDistinctValueIsReturnedOncePerCursor) {
+  read(u"Species");
+  EXPECT_EQ(uniqueValues(), u"baA");
+  EXPECT_EQ(uniqueValues(), u"");
+  read(u"Species", ordered(u"", u"ORDER BY Species IS NOT NULL, ID"));
+  ASSERT_EQ(statistics->put_ReadLimit(3), S_OK);
+  EXPECT_EQ(uniqueValues(), u"ba") << "the limit counts the row with null too";
+  EXPECT_EQ(uniqueValues(), u"A");
+}
+
+TEST_F(DataStatisticsTest, AFailureIsNotTakenForTheEndOfTheRows) {
+  expectBothPassesReturn(E_FAIL, [] {});
+  expectBothPassesReturn(E_INVALIDARG, [&] { read(u"Missing"); });
+  expectBothPassesReturn(error::InvalidSql, [&] { read(u"Height", where(u"abs(-9223372036854775804 - ID) > 0")); });
+  read(u"Species");
+  EXPECT_EQ(statistics->ComputeStatistics(Ref<IComputedStatistics>().out()), DISP_E_TYPEMISMATCH);
+}
+
+TEST_F(DataStatisticsTest, EscapeCancelsAfterOneRow) {
+  const EscapeKeyHook previous = setEscapeKeyHook([]() noexcept { return true; });
+  expectBothPassesReturn(S_FALSE, [&] { read(u"Height", where(u"ID > 1")); });
+  setEscapeKeyHook(previous);
+  EXPECT_EQ(countAndSum(), std::pair(int64_t{4}, 20.0)) << "the cancelled pass's value is kept";
+}
+
+}  // namespace
+}  // namespace vorn::stored
