@@ -16,11 +16,11 @@ namespace vorn {
 //   class View final : public Implements<View, DatasetDefaults<E_NOTIMPL>> {
 //     HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
 //     ...
-template <HRESULT kRefusal = error::NotSupported>
+template <HRESULT kRefusal = error::NotSupported, class I = IDataset>  // I may derive from IDataset
 struct DatasetDefaults {
-  using Interface = IDataset;
+  using Interface = I;
   template <class Self>
-  struct Body : Face<Self, IDataset> {
+  struct Body : Face<Self, I> {
     HRESULT get_BrowseName(BSTR* name) noexcept override { return this->get_Name(name); }
     HRESULT put_BrowseName(BSTR) noexcept override { return refuse<IDataset>(kRefusal); }
     HRESULT get_Subsets(IEnumDataset** subsets) noexcept override {

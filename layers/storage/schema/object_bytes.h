@@ -25,13 +25,19 @@ inline void bindBytes(Statement& statement, int index, IByteBufferStream& stream
   statement.bindBlob(index, bytes, size);
 }
 
+// Copies stored bytes into a new stream.
+[[nodiscard]] inline Ref<IByteBufferStream> streamOf(std::string_view bytes) {
+  Ref<IByteBufferStream> stream;
+  check(create(CLSID_MemoryStream, stream));
+  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  return stream;
+}
+
 // Loads an object. Throws DatabaseError with the message `damaged` if the bytes do not hold an I.
 template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
-  Ref<IByteBufferStream> stream;
+  const auto stream = streamOf(bytes);
   Ref<I> object;
-  check(create(CLSID_MemoryStream, stream));
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
   if (failed(read(stream.get(), object)) || !object) throw Failure(error::DatabaseError, damaged);
   return object;
 }

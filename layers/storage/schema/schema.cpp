@@ -10,6 +10,7 @@
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
+#include "storage/datasets/dataset_rows.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -97,12 +98,6 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
       SqlParse::GetInvalidStartingCharacters().find(name[0]) != std::u16string_view::npos)
     throw Failure(invalid, std::u16string(name));
   if (sqlName(name) != name) throw Failure(keyword, std::u16string(name));
-}
-
-void requireTableName(std::u16string_view name) {
-  requireName(name, error::InvalidName, error::InvalidName);
-  if (isSystemTable(name))
-    throw Failure(error::InvalidName, std::u16string(name) + u": this name is reserved for a system table.");
 }
 
 // Validates a list of fields. Those before `firstNew` already exist, so their names need not be valid.
@@ -244,17 +239,10 @@ bool isEngineTable(std::u16string_view name) noexcept {
 
 bool isSystemTable(std::u16string_view name) noexcept { return isEngineTable(name) || findSystemTable(name); }
 
-std::vector<ListedTable> listTables(Connection& connection) {
-  std::vector<ListedTable> tables;
-  Statement rows = connection.prepare(
-      "SELECT real.name, ObjectClassID IS NOT NULL FROM sqlite_schema AS real "
-      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
-      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE real.type IN ('table', 'view') "
-      "ORDER BY real.name COLLATE NOCASE");
-  while (rows.step())
-    if (std::u16string name = rows.text(0); !isSystemTable(name))
-      tables.push_back({std::move(name), rows.integer(1) != 0});
-  return tables;
+void requireTableName(std::u16string_view name) {
+  requireName(name, error::InvalidName, error::InvalidName);
+  if (isSystemTable(name))
+    throw Failure(error::InvalidName, std::u16string(name) + u": this name is reserved for a system table.");
 }
 
 namespace {
@@ -290,7 +278,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   table.sqlName = quotedName(table.name);
   Statement row = connection.prepare(
       "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef, SubtypeField, "
-      "DefaultSubtype "
+      "DefaultSubtype, coalesce(DatasetID, -1) "
       "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE ID = ?",
       table.id);
   if (row.step()) {
@@ -299,6 +287,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.rowClass = guidOf(row.text(2));
     table.extension = guidOf(row.text(3));
     if (!row.isNull(4)) {
+      table.container = static_cast<int32_t>(row.integer(9));
       table.featureType = static_cast<int32_t>(row.integer(4));
       table.geometryType = static_cast<vornGeometryType>(row.integer(5));
       table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
@@ -352,14 +341,14 @@ void createTable(Connection& connection, TableSchema table) {
   }
 
   Connection::Change change(connection);
-  if (findTable(connection, table.name)) throw Failure(error::TableExists, table.name);
+  if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
   purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
   connection.run(
-      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, Version) "
-      "VALUES (?, ?, ?, ?, ?, random())",
-      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension));
+      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version) "
+      "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random())",
+      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension), table.container);
   table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
   for (size_t i = 0; i < table.fields.size(); ++i)
     saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
@@ -378,6 +367,7 @@ void createTable(Connection& connection, TableSchema table) {
 
 void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
+  requireDeletableClass(connection, table.id);
   connection.run(fmt::format("DROP TABLE {}", table.sqlName));
   purgeDroppedTables(connection);
   change.commit();
@@ -386,6 +376,7 @@ void dropTable(Connection& connection, const TableSchema& table) {
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name) {
   requireTableName(name);
   Connection::Change change(connection);
+  requireRenamableClass(connection, table.id);
   std::string from = table.sqlName;
   const auto rename = [&](const std::string& to) {
     connection.run(fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
@@ -393,7 +384,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   };
   if (FoldCaseEqual()(name, table.name))
     rename(fmt::format("{}renamed", kSystemPrefix));  // SQLite rejects a rename that changes only the case
-  else if (findTable(connection, name))
+  else if (isNameTaken(connection, name))
     throw Failure(error::TableExists, std::u16string(name));
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
@@ -401,25 +392,31 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   change.commit();
 }
 
-std::vector<DroppedTable> purgeDroppedTables(Connection& connection) {
+std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
   Statement dropped = connection.prepare(
       "SELECT ID, Name FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
       "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
   while (dropped.step()) tables.push_back({static_cast<int32_t>(dropped.integer(0)), dropped.text(1)});
-  if (tables.empty()) return tables;
+  return tables;
+}
+
+void purgeDroppedTables(Connection& connection) {
+  const auto tables = findDroppedTables(connection);
+  if (tables.empty()) return;
   Connection::Change change(connection);
   for (const auto& [id, name] : tables) {
+    detachClass(connection, id);
     connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
     connection.run(
         "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);
-    for (const char* table : {"ValidationRules", "Subtypes", "DefaultValues", "FieldInfo"})
+    connection.run("DELETE FROM vorn_ValidationRules WHERE ClassID = ? AND RuleType IS NOT ?", id, kRelationshipRule);
+    for (const char* table : {"Subtypes", "DefaultValues", "FieldInfo"})
       connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ?", table), id);
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
   }
   change.commit();
-  return tables;
 }
 
 void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
@@ -448,6 +445,7 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   if (field == table.key || field == table.shape || field == table.subtype)
     throw Failure(error::FieldError, u"The field " + deleted.name + u" is required and cannot be deleted.");
   Connection::Change change(connection);
+  requireNoRelationshipKey(connection, table.id, deleted.name);
   std::vector<std::string> indexes;
   {
     Statement found = connection.prepare(

@@ -65,6 +65,7 @@ struct TableSchema {
   int32_t defaultSubtype = 0;
 
   // These are set only for feature classes.
+  int32_t container = -1;  // the id of the feature dataset, or -1
   int32_t featureType = 0;
   vornGeometryType geometryType = vornGeometryNull;
   Ref<IGeometryDef> geometryDef;
@@ -100,12 +101,8 @@ bool isEngineTable(std::u16string_view name) noexcept;
 // Whether the name is reserved for an engine table or another system table.
 bool isSystemTable(std::u16string_view name) noexcept;
 
-struct ListedTable {
-  std::u16string name;
-  bool isFeatureClass;
-};
-// Lists all tables and views except the system tables, sorted by name.
-std::vector<ListedTable> listTables(Connection& connection);
+// Throws InvalidName unless a table or another dataset may have this name.
+void requireTableName(std::u16string_view name);
 
 // Rejects table and field names that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table);
@@ -115,8 +112,10 @@ struct DroppedTable {
   int32_t id;
   std::u16string name;
 };
-// Deletes the system table rows and spatial indexes of tables that no longer exist, and returns those tables.
-std::vector<DroppedTable> purgeDroppedTables(Connection& connection);
+// Lists the tables that the system tables describe, but that no longer exist.
+std::vector<DroppedTable> findDroppedTables(Connection& connection);
+// Deletes the system table rows, spatial indexes and relationship classes of those tables.
+void purgeDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);
 // Gives the table a new schema version, so that every open workspace reloads its schema.

@@ -19,6 +19,7 @@ class SchemaLock {
 
   bool acquire(const std::string& database, int32_t table);  // returns false if the lock cannot be taken
   void release() noexcept;
+  bool isHeld() const noexcept { return file_ >= 0; }
   // Whether a SchemaLock other than this one holds the lock.
   bool isHeldElsewhere(const std::string& database, int32_t table) const;
 

@@ -1,11 +1,21 @@
 #include "storage/table/table_dataset.h"
 
+#include "storage/datasets/name_maker.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 
 HRESULT TableDataset::get_Name(BSTR* name) noexcept { return answer(name, schema()->name); }
-HRESULT TableDataset::get_FullName(IName** name) noexcept { return refuse<IDataset>(name, E_NOTIMPL); }
+HRESULT TableDataset::get_FullName(IName** name) noexcept {
+  return produce<IDataset>(name, [&] {
+    const Statement snapshot = connection().readSnapshot();
+    table().refresh();
+    const ListedClass undescribed{.name = schema()->name,
+                                  .shapeField = std::u16string(table().fieldName(schema()->shape))};
+    return query<IName>(
+        NameMaker(table().workspace()).nameOf(findClass(connection(), schema()->id).value_or(undescribed)));
+  });
+}
 HRESULT TableDataset::get_Type(vornDatasetType* type) noexcept {
   return answer(type, schema()->shape >= 0 ? vornDTFeatureClass : vornDTTable);
 }
@@ -14,7 +24,12 @@ HRESULT TableDataset::get_Category(BSTR* category) noexcept {
 }
 HRESULT TableDataset::get_Workspace(IWorkspace** workspace) noexcept { return answer(workspace, &table().workspace()); }
 
-HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept { return answer(can, table().canChangeSchema()); }
+HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept {
+  return produce<IDataset>(can, [&] {
+    const auto listed = findClass(connection(), schema()->id);
+    return table().canChangeSchema() && !(listed && listed->isInTopologyOrNetwork());
+  });
+}
 HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
     table().changeSchema([&] { dropTable(connection(), *schema()); });
@@ -22,7 +37,12 @@ HRESULT TableDataset::Delete() noexcept {
   });
 }
 
-HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept { return answer(can, table().canChangeSchema()); }
+HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept {
+  return produce<IDataset>(can, [&] {
+    const auto listed = findClass(connection(), schema()->id);
+    return table().canChangeSchema() && !(listed && listed->isPrivate());
+  });
+}
 HRESULT TableDataset::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
     table().changeSchema([&] { renameTable(connection(), *schema(), view(name)); });

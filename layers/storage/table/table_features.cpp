@@ -2,6 +2,7 @@
 
 #include <vorn/geometry.h>
 
+#include "storage/datasets/relationship_class.h"
 #include "storage/schema/spatial_index.h"
 #include "storage/table/table.h"
 
@@ -10,6 +11,12 @@ namespace vorn::storage {
 HRESULT TableFeatureClass::get_ObjectClassID(int32_t* id) noexcept { return answer(id, schema()->id); }
 HRESULT TableFeatureClass::get_AliasName(BSTR* alias) noexcept {
   return answer(alias, schema()->alias.empty() ? schema()->name : schema()->alias);
+}
+HRESULT TableFeatureClass::get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept {
+  return produce<IObjectClass>(classes, [&] { return relationshipClassesOf(table().workspace(), schema()->id, role); });
+}
+HRESULT TableFeatureClass::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
+  return produce<IFeatureClass>(dataset, [&] { return table().workspace().openFeatureDataset(schema()->container); });
 }
 HRESULT TableFeatureClass::get_ShapeType(vornGeometryType* type) noexcept {
   return answer(type, schema()->geometryType);

@@ -14,6 +14,8 @@ class TableFeatureClass : public TableEntry<TableFeatureClass, IFeatureClass, Fe
  public:
   HRESULT get_ObjectClassID(int32_t* id) noexcept override;
   HRESULT get_AliasName(BSTR* alias) noexcept override;
+  HRESULT get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept override;
+  HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept override;
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override;
   HRESULT get_FeatureType(int32_t* type) noexcept override;
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override;

@@ -1,5 +1,7 @@
 #include "storage/table/table_schema_lock.h"
 
+#include <vorn/enumerators.h>
+
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -15,8 +17,20 @@ HRESULT TableSchemaLock::ChangeSchemaLock(vornSchemaLock lock) noexcept {
   });
 }
 
+// Lists this object's own lock, which is shared unless it holds the exclusive one, and then the exclusive lock of
+// another client. The shared locks of others are not recorded. A file has no users, so the user names are empty.
 HRESULT TableSchemaLock::GetCurrentSchemaLocks(IUnknown** locks) noexcept {
-  return refuse<ISchemaLock>(locks, E_NOTIMPL);
+  return produce<ISchemaLock>(locks, [&] {
+    table().refresh();
+    Ref<IEnumSchemaLockInfoImpl> list;
+    check(create(CLSID_SchemaLockEnumImpl, list));
+    const auto add = [&](vornSchemaLock lock) {
+      check(list->AddLockInfo(lock, BString(schema()->name), BString(u"")));
+    };
+    add(lock_.isHeld() ? vornExclusiveSchemaLock : vornSharedSchemaLock);
+    if (lock_.isHeldElsewhere(connection().path(), schema()->id)) add(vornExclusiveSchemaLock);
+    return query<IEnumSchemaLockInfo>(list);
+  });
 }
 
 }  // namespace vorn::storage

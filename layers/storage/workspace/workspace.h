@@ -6,6 +6,7 @@
 #include <vorn/events.h>
 
 #include "framework/events/connection_points.h"
+#include "storage/datasets/workspace_datasets.h"
 #include "storage/workspace/workspace_applocks.h"
 #include "storage/workspace/workspace_basics.h"
 #include "storage/workspace/workspace_dataset.h"
@@ -27,7 +28,8 @@ class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceNameRules, WorkspaceTransactions,
                         WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
-                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink,
+                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceDatasets, WorkspaceTopologies,
+                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
                         ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

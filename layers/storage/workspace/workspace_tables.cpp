@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "framework/text/text.h"
+#include "storage/datasets/feature_dataset.h"
 #include "storage/queries/query_definition.h"
 #include "storage/queries/query_result.h"
 #include "storage/schema/fields.h"
@@ -13,8 +14,6 @@
 
 namespace vorn::storage {
 namespace {
-
-constexpr int32_t kSimpleFeatures = 1;
 
 Guid idOf(IUID* uid, const Guid& otherwise = {}) {
   if (!uid) return otherwise;
@@ -32,6 +31,20 @@ Ref<IFeatureClass> asFeatureClass(const Ref<Table>& table, std::u16string_view n
 }
 
 }  // namespace
+
+TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid,
+                                 int32_t featureType, std::u16string_view shapeField) {
+  TableSchema schema;
+  schema.name = name;
+  schema.featureType = featureType;
+  describeFields(fields, schema);
+  const int shape = schema.findType(vornFieldTypeGeometry);
+  if (shape < 0 || (!shapeField.empty() && schema.find(shapeField) != shape))
+    throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(shapeField));
+  schema.rowClass = idOf(clsid, CLSID_Feature);
+  schema.extension = idOf(extensionClsid);
+  return schema;
+}
 
 Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
   const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
@@ -110,28 +123,27 @@ HRESULT WorkspaceTables::CreateFeatureClass(BSTR name, IFields* fields, IUID* cl
                                             IFeatureClass** featureClass) noexcept {
   if (!fields) return E_POINTER;
   return produce<IWorkspaceOpen>(featureClass, [&] {
-    TableSchema schema;
-    schema.name = view(name);
-    schema.featureType = featureType;
-    describeFields(*fields, schema);
-    const int shape = schema.findType(vornFieldTypeGeometry);
-    if (shape < 0 || (!view(shapeFieldName).empty() && schema.find(view(shapeFieldName)) != shape))
-      throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(view(shapeFieldName)));
-    schema.rowClass = idOf(clsid, CLSID_Feature);
-    schema.extension = idOf(extensionClsid);
+    const TableSchema schema =
+        describeFeatureClass(view(name), *fields, clsid, extensionClsid, featureType, view(shapeFieldName));
     addTable(schema, *fields);
     return asFeatureClass(openTable(schema.name), schema.name);
   });
 }
 
-// A workspace file holds no feature datasets, queries or relationship classes.
 HRESULT WorkspaceTables::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept {
-  RETURN_IF_FAILED(clearOut(dataset));
-  return refuse<IWorkspaceOpen>(error::DatasetNotFound, view(name));
+  return produce<IWorkspaceOpen>(dataset, [&] {
+    const DatasetRow row = requireDataset(connection(), kFeatureDatasets, view(name));
+    return query<IFeatureDataset>(workspace().openDataset(kFeatureDatasets, row));
+  });
 }
-HRESULT WorkspaceTables::CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset** dataset) noexcept {
-  return refuse<IWorkspaceOpen>(dataset, error::NotSupported);
+
+HRESULT WorkspaceTables::CreateFeatureDataset(BSTR name, ISpatialReference* reference,
+                                              IFeatureDataset** dataset) noexcept {
+  return produce<IWorkspaceOpen>(dataset, [&] {
+    return workspace().openFeatureDataset(FeatureDataset::store(connection(), view(name), reference).id);
+  });
 }
+
 HRESULT WorkspaceTables::CreateQueryDefinition(IQueryDefinition** definition) noexcept {
   return produce<IWorkspaceOpen>(definition, [&] { return makeQueryDefinition(workspace()); });
 }
@@ -139,8 +151,12 @@ HRESULT WorkspaceTables::OpenQuery(BSTR name, IQueryDefinition* definition, IUnk
   if (!definition) return refuse<IWorkspaceOpen>(container, E_POINTER);
   return produce<IWorkspaceOpen>(container, [&] { return openQuery(workspace(), view(name), *definition); });
 }
-HRESULT WorkspaceTables::OpenRelationshipClass(BSTR, IUnknown** relationshipClass) noexcept {
-  return refuse<IWorkspaceOpen>(relationshipClass, E_NOTIMPL);
+HRESULT WorkspaceTables::OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept {
+  // The pointer is the IRelationshipClass, for callers that use it without a query.
+  return produce<IWorkspaceOpen>(relationshipClass, [&] {
+    const DatasetRow row = requireDataset(connection(), kRelationshipClasses, view(name));
+    return query<IRelationshipClass>(workspace().openDataset(kRelationshipClasses, row));
+  });
 }
 
 }  // namespace vorn::storage

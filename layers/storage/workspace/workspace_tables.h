@@ -12,12 +12,20 @@ namespace vorn::storage {
 
 class Table;
 
+inline constexpr int32_t kSimpleFeatures = 1;
+
+// Turns the arguments of IWorkspaceOpen::CreateFeatureClass into a schema. Throws FieldNotFound.
+TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid,
+                                 int32_t featureType, std::u16string_view shapeField);
+
 class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
  public:
   // Returns the table's existing object if it is already open. Throws TableNotFound.
   Ref<Table> openTable(std::u16string_view name);
   // Reads a table's schema, including its field objects. Throws TableNotFound.
   std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
+  // Stores a new table, and the domains of its fields.
+  void addTable(const TableSchema& schema, IFields& fields);
   // Removes a table from the open tables. A Table calls this on its final release.
   void forget(Table& table) noexcept;
   // Throws LockRefused if another workspace object, in any process, has locked the table's schema.
@@ -41,7 +49,6 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Returns owning references, so that a loop over them is safe while tables are opened and released.
   std::vector<Ref<Table>> heldTables() const;
   Table* findOpen(int32_t classId) const noexcept;
-  void addTable(const TableSchema& schema, IFields& fields);
 
   // One object for each open table, because clients compare tables by identity. The pointers are
   // non-owning: each table owns the workspace, so the list is empty when the workspace is destroyed.

@@ -1,0 +1,212 @@
+#include "storage/datasets/dataset_rows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "core/names/topology_tables.h"
+#include "framework/text/utf8.h"
+#include "storage/schema/schema.h"
+
+namespace vorn::storage {
+namespace {
+
+constexpr char kDatasetNames[] =
+    "SELECT Name FROM vorn_FeatureDatasets UNION ALL SELECT Name FROM vorn_Topologies UNION ALL "
+    "SELECT Name FROM vorn_GeomNetworks UNION ALL SELECT Name FROM vorn_RelationshipClasses";
+
+int32_t idAt(const Statement& row, int column) {
+  return row.isNull(column) ? -1 : static_cast<int32_t>(row.integer(column));
+}
+
+template <class Value>
+std::vector<DatasetRow> selectDatasets(Connection& connection, const DatasetKind& kind, std::string_view condition,
+                                       const Value& value) {
+  std::vector<DatasetRow> found;
+  Statement rows = connection.prepare(
+      fmt::format("SELECT ID, Name, coalesce({}, -1) AS container FROM {} WHERE {} ORDER BY Name COLLATE NOCASE",
+                  kind.container, kind.table, condition),
+      value);
+  while (rows.step()) found.push_back({idAt(rows, 0), rows.text(1), idAt(rows, 2)});
+  return found;
+}
+
+void requireFreeName(Connection& connection, std::u16string_view name) {
+  if (isNameTaken(connection, name)) throw Failure(error::DatasetExists, std::u16string(name));
+}
+
+// The columns that readClass reads, for the row `class` of vorn_ObjectClasses.
+const std::string& classColumns() {
+  static const std::string columns = [] {
+    std::string names;
+    for (const TopologyTable& owned : c_topoMetadataTables)
+      names += fmt::format("{}'{}' || owner.ID || '{}{}'", names.empty() ? "" : ", ", toUtf8(c_TopologyNamePrefix),
+                           toUtf8(c_TopologyNameSeparator), toUtf8(owned.suffix));
+    return fmt::format(
+        "class.ID, class.DatasetID, ShapeField, FeatureType, GeometryType, "
+        "(SELECT TopologyID FROM vorn_TopoClasses WHERE ClassID = class.ID), GeomNetworkID, "
+        "(SELECT owner.ID FROM vorn_Topologies AS owner WHERE owner.DatasetID = class.DatasetID AND class.Name IN "
+        "({}))",
+        names);
+  }();
+  return columns;
+}
+
+// Column 0 is the name, and classColumns follow.
+ListedClass readClass(const Statement& row) {
+  return {.id = idAt(row, 1),
+          .name = row.text(0),
+          .container = idAt(row, 2),
+          .shapeField = row.text(3),
+          .featureType = static_cast<int32_t>(row.integer(4)),
+          .geometryType = static_cast<vornGeometryType>(row.integer(5)),
+          .topology = idAt(row, 6),
+          .network = idAt(row, 7),
+          .owner = idAt(row, 8)};
+}
+
+// Returns the name of the shape column of a table that the system tables do not describe, or an empty string.
+std::u16string findShapeColumn(Connection& connection, std::u16string_view name) {
+  try {
+    const TableSchema table = loadTable(connection, name);
+    return table.shape < 0 ? std::u16string() : table.fields[table.shape].name;
+  } catch (const Failure& failure) {
+    // A view stays listed when its query no longer compiles, so that the user can find and drop it.
+    if (failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
+        failure.result == error::InvalidSql)
+      return {};
+    throw;
+  }
+}
+
+[[noreturn]] void throwClassInUse(Connection& connection, const ListedClass& used) {
+  const bool isInNetwork = used.network >= 0;
+  const auto user = isInNetwork ? findDataset(connection, kNetworks, used.network)
+                                : findDataset(connection, kTopologies, std::max(used.topology, used.owner));
+  throw Failure(error::NotSupported, used.name + u" belongs to the " +
+                                         (isInNetwork ? u"geometric network " : u"topology ") +
+                                         (user ? user->name : u"") + u".");
+}
+
+}  // namespace
+
+std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
+  auto found = selectDatasets(connection, kind, "ID = ?", id);
+  if (found.empty()) return {};
+  return std::move(found.front());
+}
+
+DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
+                          std::optional<int32_t> container) {
+  auto found = selectDatasets(connection, kind, "Name = ? COLLATE NOCASE", name);
+  if (found.empty() || (container && found.front().container != *container))
+    throw Failure(error::DatasetNotFound, std::u16string(name));
+  return std::move(found.front());
+}
+
+std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& kind, int32_t container) {
+  return selectDatasets(connection, kind, "container = ?", container);
+}
+
+DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name, int32_t container) {
+  requireTableName(name);
+  requireFreeName(connection, name);
+  if (container == kTopLevel)
+    connection.run(fmt::format("INSERT INTO {} (Name) VALUES (?)", kind.table), name);
+  else
+    connection.run(fmt::format("INSERT INTO {} (Name, DatasetID) VALUES (?, ?)", kind.table), name, container);
+  return {static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get())), std::u16string(name), container};
+}
+
+void renameDataset(Connection& connection, const DatasetKind& kind, const DatasetRow& row, std::u16string_view name) {
+  requireTableName(name);
+  const std::string update = fmt::format("UPDATE {} SET Name = ? WHERE ID = ?", kind.table);
+  connection.run(update, std::string_view(), row.id);  // the dataset's old name must not count as taken
+  requireFreeName(connection, name);
+  connection.run(update, name, row.id);
+}
+
+void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
+  if (kind.type == vornDTTopology) connection.run("DELETE FROM vorn_TopoClasses WHERE TopologyID = ?", id);
+  if (kind.type == vornDTGeometricNetwork)
+    connection.run("UPDATE vorn_FeatureClasses SET GeomNetworkID = NULL WHERE GeomNetworkID = ?", id);
+  if (kind.type == vornDTRelationshipClass) {
+    connection.run(
+        "DELETE FROM vorn_RelationshipRules WHERE RuleID IN "
+        "(SELECT ID FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?)",
+        kRelationshipRule, id);
+    connection.run("DELETE FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?", kRelationshipRule, id);
+  }
+  connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
+}
+
+bool isNameTaken(Connection& connection, std::u16string_view name) {
+  static const std::string sql = fmt::format(
+      "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
+      "WHERE Name = ? COLLATE NOCASE",
+      kDatasetNames);
+  return connection.prepare(sql, name).number();
+}
+
+void requireUniqueNames(Connection& connection) {
+  Statement clash = connection.prepare(fmt::format(
+      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND name COLLATE NOCASE IN ({})", kDatasetNames));
+  if (clash.step()) throw Failure(error::DatasetExists, clash.text(0));
+}
+
+std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
+  static const std::string sql = fmt::format(
+      "SELECT class.Name, {} FROM vorn_ObjectClasses AS class "
+      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID WHERE class.ID = ?",
+      classColumns());
+  Statement row = connection.prepare(sql, id);
+  if (!row.step()) return {};
+  return readClass(row);
+}
+
+std::vector<ListedClass> listClasses(Connection& connection, int32_t container) {
+  static const std::string sql = fmt::format(
+      "SELECT real.name, {} FROM sqlite_schema AS real LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
+      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID "
+      "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? ORDER BY real.name COLLATE NOCASE",
+      classColumns());
+  const Statement snapshot = connection.readSnapshot();
+  std::vector<ListedClass> classes;
+  for (Statement rows = connection.prepare(sql, container); rows.step();) {
+    ListedClass listed = readClass(rows);
+    if (isSystemTable(listed.name)) continue;
+    if (listed.id < 0) listed.shapeField = findShapeColumn(connection, listed.name);
+    classes.push_back(std::move(listed));
+  }
+  return classes;
+}
+
+void requireDeletableClass(Connection& connection, int32_t id) {
+  if (const auto row = findClass(connection, id); row && row->isInTopologyOrNetwork())
+    throwClassInUse(connection, *row);
+}
+
+void requireRenamableClass(Connection& connection, int32_t id) {
+  if (const auto row = findClass(connection, id); row && row->isPrivate()) throwClassInUse(connection, *row);
+}
+
+void requireNoRelationshipKey(Connection& connection, int32_t classId, std::u16string_view field) {
+  Statement user = connection.prepare(
+      "SELECT Name FROM vorn_RelationshipClasses WHERE (OriginClassID = ?1 AND OriginPrimaryKey = ?2) OR "
+      "(DestClassID = ?1 AND OriginForeignKey = ?2)",
+      classId, field);
+  if (user.step())
+    throw Failure(error::FieldError, u"The field " + std::u16string(field) + u" is a key of the relationship class " +
+                                         user.text(0) + u".");
+}
+
+void detachClass(Connection& connection, int32_t id) {
+  for (const DatasetRow& row :
+       selectDatasets(connection, kRelationshipClasses, "? IN (OriginClassID, DestClassID)", id))
+    deleteDataset(connection, kRelationshipClasses, row.id);
+  connection.run("DELETE FROM vorn_TopoClasses WHERE ClassID = ?", id);
+}
+
+}  // namespace vorn::storage

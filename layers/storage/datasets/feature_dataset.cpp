@@ -1,0 +1,92 @@
+#include "storage/datasets/feature_dataset.h"
+
+#include "framework/cloning/cloning.h"
+#include "storage/datasets/listings.h"
+#include "storage/schema/object_bytes.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+
+DatasetRow FeatureDataset::store(Connection& connection, std::u16string_view name, ISpatialReference* reference) {
+  Connection::Change change(connection);
+  DatasetRow row = insertDataset(connection, kFeatureDatasets, name, kTopLevel);
+  if (reference) {
+    const auto bytes = bytesOf(Ref<ISpatialReference>(reference));
+    Statement update =
+        connection.prepare("UPDATE vorn_FeatureDatasets SET SpatialReference = ?2 WHERE ID = ?1", row.id);
+    bindBytes(update, 2, *bytes);
+    update.run();
+  }
+  change.commit();
+  return row;
+}
+
+void FeatureDataset::addClass(TableSchema schema, IFields& fields) {
+  Connection::Change change(connection());
+  schema.container = currentRow().id;
+  if (schema.geometryDef) {
+    const auto definition = query<IGeometryDefEdit>(cloneOf(schema.geometryDef));
+    if (!definition) throw Failure(error::NoGeometryDef, schema.name);
+    check(definition->putref_SpatialReference(spatialReference().get()));
+    schema.geometryDef = definition;
+  }
+  workspace().addTable(schema, fields);
+  change.commit();
+}
+
+HRESULT FeatureDataset::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid,
+                                           int32_t featureType, BSTR shapeFieldName, BSTR,
+                                           IFeatureClass** featureClass) noexcept {
+  if (!fields) return E_POINTER;
+  return produce<IFeatureDataset>(featureClass, [&] {
+    addClass(describeFeatureClass(view(name), *fields, clsid, extensionClsid, featureType, view(shapeFieldName)),
+             *fields);
+    return openClass(view(name));
+  });
+}
+
+void FeatureDataset::removeRows() {
+  for (const DatasetKind* kind : {&kRelationshipClasses, &kNetworks, &kTopologies})
+    for (const DatasetRow& row : listDatasets(connection(), *kind, id())) deleteDataset(connection(), *kind, row.id);
+  for (const ListedClass& contained : listClasses(connection(), id())) dropClass(contained);
+  StoredDataset::removeRows();
+}
+
+HRESULT FeatureDataset::get_Subsets(IEnumDataset** subsets) noexcept {
+  return produce<IDataset>(subsets, [&] { return containedDatasets(workspace(), currentRow()); });
+}
+
+HRESULT FeatureDataset::OpenClass(BSTR name, int32_t, IFeatureClass** featureClass) noexcept {
+  return produce<IPrivateClassContainer>(featureClass, [&] {
+    if (workspace().openTable(view(name))->schema()->container != currentRow().id)
+      throw Failure(error::TableNotFound, std::u16string(view(name)));
+    return openClass(view(name));
+  });
+}
+
+Ref<IDataset> FeatureDataset::openContained(const DatasetKind& kind, BSTR name) {
+  return workspace().openDataset(kind, requireDataset(connection(), kind, view(name), id()));
+}
+
+HRESULT FeatureDataset::get_NetworkCount(int32_t* count) noexcept {
+  return produce<INetworkContainer>(count,
+                                    [&] { return listDatasets(connection(), kNetworks, currentRow().id).size(); });
+}
+
+HRESULT FeatureDataset::get_Network(int32_t index, IDataset** network) noexcept {
+  return produce<INetworkContainer>(network, [&] {
+    const auto networks = listDatasets(connection(), kNetworks, currentRow().id);
+    if (index < 0 || index >= std::ssize(networks)) throw Failure(E_INVALIDARG, u"The network index is out of range.");
+    return workspace().openDataset(kNetworks, networks[index]);
+  });
+}
+
+HRESULT FeatureDataset::get_NetworkByName(BSTR name, IDataset** network) noexcept {
+  return produce<INetworkContainer>(network, [&] { return openContained(kNetworks, name); });
+}
+
+HRESULT FeatureDataset::OpenTopology(BSTR name, IDataset** topology) noexcept {
+  return produce<IFeatureDatasetTopologies>(topology, [&] { return openContained(kTopologies, name); });
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,26 @@
+// Lists the datasets of a workspace or of a feature dataset, as open datasets or as names.
+//
+// Relationship classes, networks and topologies are listed by the library's enumerator factories, which also read
+// the schema caches and the catalog. No listing includes private classes or system tables. The functions throw on a
+// failure.
+#pragma once
+
+#include <vorn/dataset_names.h>
+#include <vorn/ref.h>
+
+#include "storage/datasets/dataset_rows.h"
+
+namespace vorn::storage {
+
+class Workspace;
+
+// The top level: feature datasets, then tables and feature classes, then relationship classes.
+Ref<IEnumDataset> topLevelDatasets(Workspace& workspace, vornDatasetType type);
+Ref<IEnumDatasetName> topLevelNames(Workspace& workspace, vornDatasetType type);
+
+// The contents of a feature dataset: feature classes, relationship classes, networks, then topologies.
+Ref<IEnumDataset> containedDatasets(Workspace& workspace, const DatasetRow& container);
+// The contents of one type. Throws DatasetNotFound if the workspace has no such feature dataset.
+Ref<IEnumDatasetName> containedNames(Workspace& workspace, IDatasetName& container, vornDatasetType type);
+
+}  // namespace vorn::storage

@@ -1,0 +1,54 @@
+#include "storage/datasets/stored_dataset.h"
+
+#include "storage/datasets/name_maker.h"
+
+namespace vorn::storage {
+
+bool StoredDataset::reloadRow() {
+  auto row = findDataset(connection(), kind_, id());
+  if (row) row_ = std::move(*row);
+  return row.has_value();
+}
+
+const DatasetRow& StoredDataset::currentRow() {
+  if (!reloadRow()) throw Failure(error::DatasetNotFound, row_.name);
+  return row_;
+}
+
+std::u16string_view StoredDataset::currentName() {
+  reloadRow();
+  return row_.name;
+}
+
+Ref<IFeatureDataset> StoredDataset::openContainer() { return workspace_->openFeatureDataset(currentRow().container); }
+
+void StoredDataset::rename(std::u16string_view name) {
+  Connection::Change change(connection());
+  renameDataset(connection(), kind_, currentRow(), name);
+  change.commit();
+  row_.name = name;
+}
+
+void StoredDataset::remove() {
+  Connection::Change change(connection());
+  currentRow();
+  purgeDroppedTables(connection());
+  removeRows();
+  change.commit();
+}
+
+void StoredDataset::dropClass(const ListedClass& owned) {
+  workspace_->requireUnlocked(owned.id, owned.name);
+  TableSchema table;  // not loaded, so that a class with a damaged description can be dropped too
+  table.id = owned.id;
+  table.name = owned.name;
+  table.sqlName = quotedName(owned.name);
+  dropTable(connection(), table);
+}
+
+Ref<IName> fullNameOf(StoredDataset& dataset) {
+  const Statement snapshot = dataset.connection().readSnapshot();
+  return query<IName>(NameMaker(dataset.workspace()).nameOf(dataset.kind(), dataset.currentRow()));
+}
+
+}  // namespace vorn::storage

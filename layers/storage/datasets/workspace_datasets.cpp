@@ -1,0 +1,157 @@
+#include "storage/datasets/workspace_datasets.h"
+
+#include <algorithm>
+
+#include "storage/datasets/feature_dataset.h"
+#include "storage/datasets/geometric_network.h"
+#include "storage/datasets/listings.h"
+#include "storage/datasets/relationship_class.h"
+#include "storage/datasets/topology.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+StoredDataset* newDataset(Workspace& workspace, const DatasetKind& kind, const DatasetRow& row) {
+  switch (kind.type) {
+    case vornDTTopology:
+      return new Topology(workspace, row);
+    case vornDTGeometricNetwork:
+      return new GeometricNetwork(workspace, row);
+    case vornDTRelationshipClass:
+      return new RelationshipClass(workspace, row);
+    default:
+      return new FeatureDataset(workspace, row);
+  }
+}
+
+// Returns the T behind a client's pointer. Throws unless it was opened through this workspace object.
+template <class T>
+T& ownObject(Workspace& workspace, IUnknown* object) {
+  if (!object) throw Failure(E_POINTER);
+  T* found = implementationOf<T>(object);
+  if (!found || &found->workspace() != &workspace)
+    throw Failure(E_INVALIDARG, u"A dataset belongs to another workspace.");
+  return *found;
+}
+
+// Returns the current schema of a class that a new dataset is to use. It must run inside a Change.
+Table::Schema usableClass(Workspace& workspace, IUnknown* object) {
+  Table& table = ownObject<Table>(workspace, object);
+  table.refresh();
+  const Table::Schema& schema = table.schema();
+  if (schema->id < 0) throw Failure(error::ClassNotRegistered, schema->name);
+  workspace.requireUnlocked(schema->id, schema->name);
+  return schema;
+}
+
+// Creates a Topology or a GeometricNetwork.
+template <class Group>
+HRESULT createGroup(Workspace& workspace, const DatasetKind& kind, IFeatureDataset* container, BSTR name,
+                    int32_t classCount, IFeatureClass* const* classes, IDataset** group) noexcept {
+  return produce<IWorkspaceDatasetCreation>(group, [&] {
+    if (classCount < 0) throw Failure(E_INVALIDARG, u"The number of classes is negative.");
+    if (classCount > 0 && !classes) throw Failure(E_POINTER);
+    FeatureDataset& parent = ownObject<FeatureDataset>(workspace, container);
+    Connection::Change change(workspace.connection());
+    std::vector<ListedClass> members;
+    for (IFeatureClass* given : std::span(classes, classCount)) {
+      ListedClass member = findClass(workspace.connection(), usableClass(workspace, given)->id).value();
+      if (member.container != parent.id())
+        throw Failure(E_INVALIDARG, member.name + u" is not in the feature dataset.");
+      if (member.isInTopologyOrNetwork() || std::ranges::count(members, member.id, &ListedClass::id))
+        throw Failure(E_INVALIDARG, member.name + u" already belongs to a topology or network.");
+      members.push_back(std::move(member));
+    }
+    const DatasetRow row = Group::store(parent, view(name), members);
+    change.commit();
+    return workspace.openDataset(kind, row);
+  });
+}
+
+template <class I>
+HRESULT listContained(Workspace& workspace, IDatasetName* container, vornDatasetType type,
+                      IEnumDatasetName** names) noexcept {
+  return produce<I>(names, [&] {
+    if (!container) throw Failure(E_POINTER);
+    return containedNames(workspace, *container, type);
+  });
+}
+
+}  // namespace
+
+Ref<IDataset> WorkspaceDatasets::openDataset(const DatasetKind& kind, const DatasetRow& row) {
+  const std::pair key{kind.type, row.id};
+  if (const auto open = datasets_.find(key); open != datasets_.end())
+    return query<IDataset>(open->second->controlling());
+  const auto dataset = Ref<StoredDataset>::adopt(newDataset(workspace(), kind, row));
+  datasets_.emplace(key, dataset.get());
+  return query<IDataset>(dataset->controlling());
+}
+
+Ref<IFeatureDataset> WorkspaceDatasets::openFeatureDataset(int32_t id) {
+  if (id == kTopLevel) return nullptr;
+  const auto row = findDataset(connection(), kFeatureDatasets, id);
+  if (!row) throw Failure(error::DatasetNotFound, kFeatureDatasets.category);
+  return query<IFeatureDataset>(openDataset(kFeatureDatasets, *row));
+}
+
+void WorkspaceDatasets::forgetDataset(StoredDataset& dataset) noexcept {
+  datasets_.erase({dataset.kind().type, dataset.id()});
+}
+
+HRESULT WorkspaceDatasets::CreateTopology(IFeatureDataset* container, BSTR name, int32_t classCount,
+                                          IFeatureClass* const* classes, IDataset** topology) noexcept {
+  return createGroup<Topology>(workspace(), kTopologies, container, name, classCount, classes, topology);
+}
+
+HRESULT WorkspaceDatasets::CreateGeometricNetwork(IFeatureDataset* container, BSTR name, int32_t classCount,
+                                                  IFeatureClass* const* classes, IDataset** network) noexcept {
+  return createGroup<GeometricNetwork>(workspace(), kNetworks, container, name, classCount, classes, network);
+}
+
+HRESULT WorkspaceDatasets::CreateRelationshipClass(IFeatureDataset* container,
+                                                   const RelationshipClassDefinition* definition,
+                                                   IRelationshipClass** relationshipClass) noexcept {
+  return produce<IWorkspaceDatasetCreation>(relationshipClass, [&] {
+    if (!definition) throw Failure(E_POINTER);
+    Connection::Change change(connection());
+    const int32_t parent = container ? ownObject<FeatureDataset>(workspace(), container).currentRow().id : kTopLevel;
+    const auto origin = usableClass(workspace(), definition->origin);
+    const auto destination = usableClass(workspace(), definition->destination);
+    const DatasetRow row = RelationshipClass::store(connection(), parent, *definition, *origin, *destination);
+    change.commit();
+    return query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
+  });
+}
+
+HRESULT WorkspaceTopologies::OpenDataset(BSTR container, BSTR name, vornDatasetType type, IDataset** dataset) noexcept {
+  return produce<IWorkspaceTopologies>(dataset, [&] {
+    if (type != vornDTTopology) throw Failure(error::InvalidDatasetType);
+    std::optional<int32_t> parent;
+    if (!view(container).empty()) parent = requireDataset(connection(), kFeatureDatasets, view(container)).id;
+    return workspace().openDataset(kTopologies, requireDataset(connection(), kTopologies, view(name), parent));
+  });
+}
+
+HRESULT WorkspaceTopologyOpen::OpenTopology(BSTR name, IDataset** topology) noexcept {
+  return workspace().OpenDataset(nullptr, name, vornDTTopology, topology);
+}
+
+HRESULT WorkspaceContainedNames::GetTableNames(IDatasetName* container, IEnumDatasetName** names) noexcept {
+  return listContained<IWorkspaceContainedNames>(workspace(), container, vornDTTable, names);
+}
+HRESULT WorkspaceContainedNames::GetFeatureClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept {
+  return listContained<IWorkspaceContainedNames>(workspace(), container, vornDTFeatureClass, names);
+}
+HRESULT WorkspaceContainedNames::GetRelationshipClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept {
+  return listContained<IWorkspaceContainedNames>(workspace(), container, vornDTRelationshipClass, names);
+}
+HRESULT WorkspaceContainedNames::GetGeometricNetworkNames(IDatasetName* container, IEnumDatasetName** names) noexcept {
+  return listContained<IWorkspaceContainedNames>(workspace(), container, vornDTGeometricNetwork, names);
+}
+HRESULT WorkspaceTopologyNames::GetTopologyNames(IDatasetName* container, IEnumDatasetName** names) noexcept {
+  return listContained<IWorkspaceTopologyNames>(workspace(), container, vornDTTopology, names);
+}
+
+}  // namespace vorn::storage
