@@ -8,6 +8,7 @@
 
 #include "core/names/topology_tables.h"
 #include "framework/text/utf8.h"
+#include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
 
 namespace vorn::storage {
@@ -126,9 +127,11 @@ void renameDataset(Connection& connection, const DatasetKind& kind, const Datase
   connection.run(update, std::string_view(), row.id);  // the dataset's old name must not count as taken
   requireFreeName(connection, name);
   connection.run(update, name, row.id);
+  renameMetadata(connection, row.name, name);
 }
 
 void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
+  if (const auto row = findDataset(connection, kind, id)) deleteMetadata(connection, row->name);
   if (kind.type == vornDTTopology) connection.run("DELETE FROM vorn_TopoClasses WHERE TopologyID = ?", id);
   if (kind.type == vornDTGeometricNetwork)
     connection.run("UPDATE vorn_FeatureClasses SET GeomNetworkID = NULL WHERE GeomNetworkID = ?", id);

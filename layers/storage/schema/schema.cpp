@@ -11,6 +11,7 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
+#include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -388,6 +389,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     throw Failure(error::TableExists, std::u16string(name));
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
+  renameMetadata(connection, table.name, name);
   touchTable(connection, table);
   change.commit();
 }
@@ -408,6 +410,7 @@ void purgeDroppedTables(Connection& connection) {
   for (const auto& [id, name] : tables) {
     detachClass(connection, id);
     connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
+    deleteMetadata(connection, name);
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
     connection.run(
         "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);

@@ -16,6 +16,7 @@
 #include "storage/table/table_dataset.h"
 #include "storage/table/table_events.h"
 #include "storage/table/table_features.h"
+#include "storage/table/table_model_info.h"
 #include "storage/table/table_row_write.h"
 #include "storage/table/table_rows.h"
 #include "storage/table/table_schema_lock.h"
@@ -40,7 +41,7 @@ class Table final
                         When<TableFeatureClass>, TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes,
                         TableSchemaLock, TableFieldIndexes, TableGlobalId, TableIdSetFilter,
                         When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>, TableSetWrite,
-                        TableStoredClass, TableEvents, TableUndoReport, Extends<WorkspaceMember>> {
+                        TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

@@ -7,6 +7,7 @@
 
 #include "framework/events/connection_points.h"
 #include "storage/datasets/workspace_datasets.h"
+#include "storage/services/dataset_services.h"
 #include "storage/workspace/workspace_applocks.h"
 #include "storage/workspace/workspace_basics.h"
 #include "storage/workspace/workspace_dataset.h"
@@ -29,8 +30,10 @@ class Workspace final
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceNameRules, WorkspaceTransactions,
                         WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
                         WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceDatasets, WorkspaceTopologies,
-                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
-                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata,
+                        WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
+                        When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
+                        Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};
@@ -40,6 +43,8 @@ class Workspace final
   static Ref<Workspace> open(const WorkspaceKind& kind, const std::string& path);
 
   void FinalRelease() noexcept override;
+
+  bool offers(const IWorkspaceSQLPrivilege*) const noexcept { return kind().type == vornRemoteDatabaseWorkspace; }
 
   using Implements::fire;
   using WorkspaceBase::connection;
