@@ -33,7 +33,7 @@ static constexpr ClassRow kRows[] = {
     {u"TopologyEnumFactoryImpl", CLSID_TopologyEnumFactoryImpl, classMaker<class TopologyEnumFactoryImpl>},
     {u"RelationshipClassEnumFactoryImpl", CLSID_RelationshipClassEnumFactoryImpl,
      classMaker<class RelationshipClassEnumFactoryImpl>},
-    {u"SchemaCacheFactoryImpl", CLSID_SchemaCacheFactoryImpl, nullptr},
+    {u"SchemaCacheFactoryImpl", CLSID_SchemaCacheFactoryImpl, classMaker<class SchemaCacheFactoryImpl>},
     {u"ObjectClassRecordImpl", CLSID_ObjectClassRecordImpl, nullptr},
     {u"FeatureClassRecordImpl", CLSID_FeatureClassRecordImpl, nullptr},
     {u"FeatureDatasetRecordImpl", CLSID_FeatureDatasetRecordImpl, nullptr},

@@ -65,7 +65,8 @@ TEST_F(SystemTablesTest, EngineTablesCannotBeDroppedOrAltered) {
   EXPECT_EQ(table->AddField(newField(u"More", vornFieldTypeInteger).get()), error::NotSupported);
   EXPECT_EQ(table->DeleteField(fieldOf(table, u"AliasName").get()), error::NotSupported);
   for (const char16_t* sql : {u"DROP TABLE main.VORN_Topologies", u"DROP TRIGGER vorn_INSERT_vorn_FieldInfo",
-                              u"CREATE UNIQUE INDEX One ON vorn_FieldInfo (Position)", u"DELETE FROM vorn_Changes"})
+                              u"CREATE UNIQUE INDEX One ON vorn_FieldInfo (Position)", u"DELETE FROM vorn_Changes",
+                              u"CREATE TABLE GDB_FieldInfo (X)"})
     EXPECT_EQ(run(sql), error::NotSupported) << toUtf8(sql);
   EXPECT_TRUE(openTable(workspace, u"Trees"));
 

@@ -88,16 +88,20 @@ HRESULT MerivalUtil::GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16
   });
 }
 
-bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
+Guid MerivalUtil::factoryClassOf(IWorkspace* workspace) noexcept {
   Ref<IWorkspaceFactory> factory;
   Ref<IUID> clsid;
   Guid id;
   int32_t subtype = 0;
   if (!workspace || failed(workspace->get_WorkspaceFactory(factory.out())) || !factory ||
       failed(factory->GetClassID(clsid.out())))
-    return false;
+    return {};
   const auto guid = query<IUIDGuid>(clsid);
-  return guid && succeeded(guid->GetGuid(&id, &subtype)) && id == CLSID_FolderWorkspaceFactory;
+  return guid && succeeded(guid->GetGuid(&id, &subtype)) ? id : Guid{};
+}
+
+bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
+  return factoryClassOf(workspace) == CLSID_FolderWorkspaceFactory;
 }
 
 HRESULT MerivalUtil::IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix,

@@ -13,6 +13,9 @@ HRESULT GetUserProperty(IWorkspace* workspace, BString& user) noexcept;
 // S_FALSE if there are none.
 HRESULT GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view domain, Ref<ISet>& classes) noexcept;
 
+// Returns the class id of the workspace's factory, or zero if it cannot be determined.
+Guid factoryClassOf(IWorkspace* workspace) noexcept;
+
 // Returns true if the workspace stores its tables as shapefiles.
 bool IsShapefileWorkspace(IWorkspace* workspace) noexcept;
 

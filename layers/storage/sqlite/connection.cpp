@@ -42,6 +42,13 @@ constexpr ErrorMapping kErrorMappings[] = {
 };
 
 bool isSystemName(const char* name) { return name && !sqlite3_strnicmp(name, kSystemPrefix, sizeof kSystemPrefix - 1); }
+bool isSystemConstant(const char* name) noexcept {
+  try {
+    return findSystemTable(toUtf16(name));
+  } catch (...) {
+    return true;  // the authorizer cannot throw, so it denies the statement
+  }
+}
 // Matches the R-tree itself, but not the shadow tables that store its nodes.
 bool isSpatialIndex(const char* name) {
   constexpr std::string_view kStart = "shapes_";
@@ -70,6 +77,7 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_CREATE_TABLE:
     case SQLITE_CREATE_VTABLE:
     case SQLITE_CREATE_VIEW:
+      return isSystemName(first) || isSystemConstant(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_VTABLE:
       return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_CREATE_INDEX:

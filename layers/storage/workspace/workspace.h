@@ -17,6 +17,7 @@
 #include "storage/workspace/workspace_helper_link.h"
 #include "storage/workspace/workspace_name_rules.h"
 #include "storage/workspace/workspace_properties.h"
+#include "storage/workspace/workspace_schema_caches.h"
 #include "storage/workspace/workspace_set_edit.h"
 #include "storage/workspace/workspace_sql_syntax.h"
 #include "storage/workspace/workspace_table_naming.h"
@@ -27,12 +28,12 @@ namespace vorn::storage {
 
 class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
-                        WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceNameRules, WorkspaceTransactions,
-                        WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties, WorkspaceDomains,
-                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceDatasets, WorkspaceTopologies,
-                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata,
-                        WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
-                        When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
+                        WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
+                        WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties,
+                        WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceDatasets,
+                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
+                        WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit,
+                        WorkspaceNativeType, When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
                         Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

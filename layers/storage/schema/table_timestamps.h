@@ -1,0 +1,57 @@
+// Timestamps that tell whether a copy of a table is out of date.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "framework/text/text.h"
+#include "storage/sqlite/connection.h"
+
+namespace vorn::storage {
+
+// A table's timestamp starts at 1. It is incremented whenever the table is found to differ from the last time it
+// was checked, whether through a write in any process or through a rollback. Timestamps exist only in memory.
+class TableTimestamps {
+ public:
+  class Entry;
+
+  explicit TableTimestamps(Connection& connection);
+
+  // `name` is a system table's constant, or the name of any other table. The entry lives as long as this object.
+  Entry& entry(std::u16string_view name);
+  int32_t timestamp(Entry& entry);
+
+ private:
+  // The header of the write-ahead log's index, which changes with every commit of any process.
+  using CommitMark = std::array<uint32_t, 12>;
+  // Differs whenever the table's rows or columns may differ.
+  struct State {
+    int64_t token = 0;
+    int64_t ownWrites = 0;
+    Connection::SchemaMark schema;
+    friend bool operator==(const State&, const State&) = default;
+  };
+
+  std::optional<CommitMark> readCommitMark() const noexcept;
+  State readState(const Entry& entry);
+
+  Connection& connection_;
+  sqlite3_file* file_ = nullptr;  // null if the log's index is not in shared memory
+  std::map<std::u16string, Entry, FoldCaseLess> entries_;
+};
+
+class TableTimestamps::Entry {
+  friend class TableTimestamps;
+
+  std::string trackedName_;  // the row of kChangesTable
+  bool isEngineTable_ = false;
+  std::optional<State> state_;
+  std::optional<CommitMark> checkedAt_;  // while the mark stays the same, state_ is current
+  int32_t timestamp_ = 0;
+};
+
+}  // namespace vorn::storage
