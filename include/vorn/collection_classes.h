@@ -7,6 +7,8 @@
 
 namespace vorn {
 
+struct IWorkspaceFieldInfo;
+
 struct ICatalogItem;
 
 template <class T>
@@ -23,9 +25,6 @@ struct ICollection : IUnknown {
 // Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
 struct IRecord : IUnknown {
   static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
-};
-struct IWorkspaceFieldInfo : IUnknown {
-  static constexpr Guid iid{"CC70F91A-BEAD-40F5-89AC-E7BE5CDF46A7"};
 };
 struct IAttachmentInfo : IUnknown {
   static constexpr Guid iid{"74060067-8955-44DA-8653-C18F388893CE"};

@@ -1,6 +1,7 @@
 // The collection classes, one for each row of the table below.
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
+#include <vorn/workspace_records.h>
 
 #include "core/schema/field_types.h"
 #include "framework/collections/xml_array.h"

@@ -5,6 +5,7 @@
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
+#include <vorn/workspace_records.h>
 
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
@@ -56,12 +57,21 @@ struct BlankCatalogItem : ICatalogItem {
   HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankFieldInfo : IWorkspaceFieldInfo {
+  HRESULT Init(BSTR, BSTR, int16_t) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Text1(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Text1(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Text2(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Text2(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Value16(int16_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Value16(int16_t) noexcept override { return E_NOTIMPL; }
+};
+
 // An element that fits every collection. It holds a string and supports every persisted form.
-class Piece final
-    : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef, IWorkspaceFieldInfo,
-                        IAttachmentInfo, IAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
-                        ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp, INode,
-                        IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef, BlankFieldInfo,
+                                      IAttachmentInfo, IAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
+                                      ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp,
+                                      INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};

@@ -7,8 +7,10 @@
 #include <vorn/dataset_names.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/id_sets.h>
+#include <vorn/names.h>
 #include <vorn/serialize.h>
 #include <vorn/time_values.h>
+#include <vorn/workspace_name.h>
 
 #include "framework/text/utf8.h"
 #include "platform/class_table.h"
@@ -128,6 +130,17 @@ Ref<IIndexesEdit> indexes() {
   return sample::indexes({sample::index(nullptr, {u"OBJECTID"}, true), sample::index(u"", {u"Straße", u"<&>"})});
 }
 
+// It has no password, because saving one would create a key file for whoever runs the fuzzer.
+Ref<IWorkspaceName2> serverWorkspaceName(const Guid& clsid) {
+  const auto name = made<IWorkspaceName2>(clsid);
+  check(name->put_WorkspaceFactoryProgID(BString(u"vornStorage.ServerWorkspaceFactory")));
+  check(name->put_PathName(BString(u"/data/Straße.db")));
+  check(name->put_ConnectionString(BString(u"DATABASE=/data/Straße.db;USER=<&>")));
+  check(name->put_BrowseName(BString(u"Streets")));
+  check(query<IName>(name)->put_NameString(BString(u"The city's streets")));
+  return name;
+}
+
 // --- The sample builder of a class -----------------------------------------------------------------
 
 template <auto make>
@@ -173,6 +186,7 @@ constexpr struct {
     {CLSID_TableName, filled<datasetName>},
     {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
     {CLSID_TimeOffset, filled<timeOffset>},
+    {CLSID_WorkspaceName, filled<serverWorkspaceName>},
     {CLSID_XMLCodedValue, filled<codedValue>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
     {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},
