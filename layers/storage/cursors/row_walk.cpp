@@ -67,6 +67,8 @@ bool RowWalk::start() {
     throw Failure(failure_);
   }
   if (source_ != Source::Copies) watch_.require();
+  // If another connection compacted the file, the saved rowids may find no rows, which would look like the end.
+  if (reused_) reused_->requireComplete();
   // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
   if (!statement_) prepare();

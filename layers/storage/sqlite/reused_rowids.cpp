@@ -27,9 +27,13 @@ void ReusedRowids::onWritten(void* connection, int action, const char*, const ch
       each->status_ = guard([&] { each->rowids_.insert(rowid); });
 }
 
-bool ReusedRowids::contains(int64_t rowid) const {
+void ReusedRowids::requireComplete() const {
   if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != dataVersion()))
     throw Failure(error::CursorInvalidated);
+}
+
+bool ReusedRowids::contains(int64_t rowid) const {
+  requireComplete();
   return rowids_.contains(rowid);
 }
 

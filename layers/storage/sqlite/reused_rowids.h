@@ -19,6 +19,8 @@ class ReusedRowids {
   ReusedRowids(const ReusedRowids&) = delete;
   ReusedRowids& operator=(const ReusedRowids&) = delete;
 
+  // Throws CursorInvalidated if rowids may have been reused or renumbered unobserved.
+  void requireComplete() const;
   // Whether the rowid was reused. Throws CursorInvalidated if that cannot be determined.
   bool contains(int64_t rowid) const;
 
