@@ -105,15 +105,15 @@ TEST(PasswordTest, ANameLoadsWithoutTheKeyAndKeepsThePasswordForItsOwner) {
   std::ofstream(folder.file("other.key")) << std::string(32, 'k');
   for (const char* key : {"other.key", "missing.key"}) {
     auto stream = saved(nameWithPassword(folder.file()).get());
-    Ref<IUnknown> loaded;
+    const auto loaded = create<IPersistStream>(CLSID_WorkspaceName);
     {
       const OtherKey other(folder.file(key));
-      ASSERT_EQ(read(stream.get(), loaded), S_OK);
+      ASSERT_EQ(loaded->Load(stream.get()), S_OK);
       EXPECT_NE(propertyOf(loaded, u"PASSWORD"), kPassword);
       EXPECT_EQ(opened(loaded), workspace);
       stream = saved(loaded.get());
     }
-    ASSERT_EQ(read(stream.get(), loaded), S_OK);
+    ASSERT_EQ(loaded->Load(stream.get()), S_OK);
     EXPECT_EQ(propertyOf(loaded, u"PASSWORD"), kPassword);
   }
 }

@@ -72,6 +72,16 @@ TEST(WorkspaceNameTest, PropertiesTakePrecedenceAndThePathDoesNotMoveTheWorkspac
   EXPECT_EQ(query<IName>(nameFor(""))->Open(none.out()), E_INVALIDARG);
 }
 
+TEST(WorkspaceNameTest, ForwardsMetadataToTheWorkspace) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  const auto name = query<IMetadata>(nameFor(folder.file()));
+  const auto metadata = connection({{u"Title", u"Streets"}});
+  EXPECT_TRUE(ask(*query<IMetadataEdit>(name), &IMetadataEdit::CanEdit));
+  ASSERT_EQ(name->SetMetadata(metadata.get()), S_OK);
+  EXPECT_TRUE(equal(ask(*query<IMetadata>(nameFor(folder.file())), &IMetadata::GetMetadata).get(), metadata.get()));
+}
+
 TEST(WorkspaceNameTest, InitSharesThePropertiesButTheAccessorsCopyThem) {
   const auto given = connection({{u"USER", u"ann"}});
   const auto shared = nameFor("", given), copied = nameFor("");
@@ -185,8 +195,8 @@ TEST(WorkspaceNameTest, XmlOmitsEmptyMembersAndNeedsAKnownType) {
                         "<WorkspaceType>vornRemoteDatabaseWorkspace</WorkspaceType></"));
   EXPECT_THAT(savedXml(name.get()), Not(HasSubstr("NameString")));
   ASSERT_EQ(query<IWorkspaceNameImpl>(name)->put_Type(7), S_OK);
-  EXPECT_FALSE(throughXml(name.get()));
-  EXPECT_THAT(lastError(), HasSubstr("Invalid REST parameter value."));
+  Ref<IUnknown> copy;
+  EXPECT_EQ(loadXml(savedXml(name.get()), nullptr, copy), error::InvalidRestParameter);
 }
 
 // Returns a letter for each result that is true: the whole connection, database, user, version.
@@ -253,6 +263,11 @@ TEST(WorkspaceNameTest, CompactShrinksTheFileAndKeepsTheRows) {
       u"INSERT INTO Notes SELECT i, zeroblob(100000) FROM n");
   run(u"DELETE FROM Notes WHERE N <= 37");
   const auto notes = openTable(workspace, u"Notes");
+  const auto trees = newTable(
+      workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
+  const auto spot = create<IPoint>(CLSID_Point);
+  ASSERT_EQ(spot->PutCoords(3, 4), S_OK);
+  insert(trees, {Variant(), spot});
 
   const auto transactions = query<ITransactions>(workspace);
   ASSERT_EQ(transactions->StartTransaction(), S_OK);
@@ -265,13 +280,14 @@ TEST(WorkspaceNameTest, CompactShrinksTheFileAndKeepsTheRows) {
   ASSERT_EQ(cursor->NextRow(row.out()), S_OK);
   EXPECT_TRUE(ask(*compact, &IDatabaseCompact::get_CanCompact));
   ASSERT_EQ(compact->Compact(), S_OK) << lastError();
-  EXPECT_NE(cursor->NextRow(row.out()), S_FALSE);
+  EXPECT_EQ(cursor->NextRow(row.out()), error::CursorInvalidated);
 
   EXPECT_LT(std::filesystem::file_size(folder.file()) + std::filesystem::file_size(folder.file("test.db-wal")),
             1500000u);
   std::vector<int32_t> numbers;
   for (const auto all = search(notes); fetched(all->NextRow(row.out()));) numbers.push_back(valueOf(row, 0).lVal);
   EXPECT_EQ(numbers, (std::vector{38, 39, 40}));
+  EXPECT_EQ(search(trees, lying(vornSpatialRelIntersects, query<IGeometry>(spot)))->NextRow(row.out()), S_OK);
 }
 
 }  // namespace

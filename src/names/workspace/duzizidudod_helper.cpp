@@ -29,9 +29,6 @@ HRESULT passIdList(ISelectionSet* selection, decltype(&ISelectionSet::AddList) m
   const auto count = static_cast<int32_t>((*oids)->count);
   if ((type != VT_I4 && type != VT_I8) || count < 0) return E_INVALIDARG;
   return withLockedData(*oids, [&](const void* data) {
-    // An empty list still needs an address, because selections reject a null pointer.
-    const int64_t none = 0;
-    if (count == 0) return (selection->*method)(0, &none);
     if (type == VT_I8) return (selection->*method)(count, static_cast<const int64_t*>(data));
     const auto* narrow = static_cast<const int32_t*>(data);
     return (selection->*method)(count, std::vector<int64_t>(narrow, narrow + count).data());

@@ -15,14 +15,6 @@
 namespace vorn {
 namespace {
 
-// Throws `result` if the object is null or does not implement I.
-template <class I, class J>
-Ref<I> queryOrThrow(const J& object, HRESULT result = E_FAIL) {
-  const auto found = query<I>(object);
-  if (!found) throw Failure(result);
-  return found;
-}
-
 Guid guidInside(const Ref<IUID>& uid) {
   Guid id;
   int32_t subtype = 0;
@@ -30,7 +22,7 @@ Guid guidInside(const Ref<IUID>& uid) {
   return id;
 }
 
-Ref<IWorkspaceName> fullNameOfWorkspace(IUnknown* workspace) {
+Ref<IWorkspaceName> fullNameOfWorkspace(const Ref<IUnknown>& workspace) {
   return queryOrThrow<IWorkspaceName>(ask(*queryOrThrow<IDataset>(workspace), &IDataset::get_FullName));
 }
 
@@ -111,8 +103,9 @@ class WorkspaceName final
   }
   HRESULT get_ConnectionString(BSTR* text) noexcept override {
     RETURN_IF_FAILED(clearOut(text));
-    return guard(
-        [&] { return queryOrThrow<IWorkspaceFactory2>(factory_)->GetConnectionString(&connectionProperties(), text); });
+    return guard([&] {
+      return queryOrThrow<IWorkspaceFactory2>(factory_, E_FAIL)->GetConnectionString(&connectionProperties(), text);
+    });
   }
   HRESULT put_ConnectionString(BSTR text) noexcept override {
     if (!text) return E_POINTER;
@@ -156,7 +149,7 @@ class WorkspaceName final
     });
   }
   HRESULT SetMetadata(IPropertySet* metadata) noexcept override {
-    return guard([&] { return queryOrThrow<IMetadata>(open(), E_NOINTERFACE)->SetMetadata(metadata); });
+    return guard([&] { return queryOrThrow<IMetadata>(open())->SetMetadata(metadata); });
   }
   HRESULT SynchronizeMetadata(int32_t, int32_t) noexcept override { return E_NOTIMPL; }
   HRESULT CanEdit(VARIANT_BOOL* canEdit) noexcept override {
@@ -212,7 +205,7 @@ class WorkspaceName final
     }
     if (!properties_) check(create(CLSID_PropertySet, properties_));
     check(factory->Open(properties_.get(), 0, workspace.out()));
-    if (!path_.empty()) check(queryOrThrow<IWorkspaceConnection>(workspace)->SetPath(BString(path_)));
+    if (!path_.empty()) check(queryOrThrow<IWorkspaceConnection>(workspace, E_FAIL)->SetPath(BString(path_)));
     return workspace;
   }
 
@@ -224,7 +217,8 @@ class WorkspaceName final
     std::u16string result;
     static_cast<void>(guard([&] {
       BString connection;
-      check(queryOrThrow<IWorkspaceFactory2>(factory_)->GetConnectionString(properties_.get(), connection.out()));
+      check(
+          queryOrThrow<IWorkspaceFactory2>(factory_, E_FAIL)->GetConnectionString(properties_.get(), connection.out()));
       const auto file = privateTempDirectory() / (toUtf8(MD5HexDigest(connection.view())) + kConnectionFileExtension);
       const BString path(toUtf16(file.native()));
       Ref<IWorkspaceName> unused;
@@ -236,7 +230,7 @@ class WorkspaceName final
 
   // Factories are compared by class, because a workspace creates a new factory object for every request.
   bool isSameName(IWorkspaceName& other) const {
-    return ask(*queryOrThrow<IName>(&other), &IName::get_NameString).view() == nameString_ &&
+    return ask(*queryOrThrow<IName>(Ref(&other)), &IName::get_NameString).view() == nameString_ &&
            ask(other, &IWorkspaceName::get_PathName).view() == path_ &&
            ask(other, &IWorkspaceName::get_BrowseName).view() == browseName_ && properties_ &&
            equalObjects(properties_.get(), ask(other, &IWorkspaceName::get_ConnectionProperties).get()) && factory_ &&
