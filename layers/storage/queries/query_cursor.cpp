@@ -1,6 +1,7 @@
 #include "storage/queries/query_cursor.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vorn::storage {
 
@@ -9,7 +10,7 @@ QueryCursor::QueryCursor(QueryResult& result, TableQuery query, bool recycling)
       result_(&result),
       query_(std::move(query)),
       isRecycling_(recycling),
-      rows_(result, result.schema(), query_.fields(), query_.output()),
+      rows_(result, result.schema(), query_.fields(), query_.output(), query_.outputTimeOffset()),
       statement_(connection().prepareForeign(query_.select())) {
   const QuerySchema& schema = *result.schema();
   offerFeatures(schema.shape >= 0);
@@ -27,10 +28,14 @@ QueryCursor::~QueryCursor() { setReading(false); }
 Ref<IRow> QueryCursor::nextRow() {
   if (failed(failure_)) throw Failure(failure_);
   try {
-    if (!step()) return nullptr;
+    sqlite3_stmt* const values = step();
+    if (!values) {
+      stop(S_OK);
+      return nullptr;
+    }
     for (const int column : inferredColumns_)
-      result_->schema()->requireInferredType(query_.fields()[column], statement_, column);
-    return isRecycling_ ? rows_.refill(statement_.get()) : rows_.make(statement_.get());
+      result_->schema()->requireInferredType(query_.fields()[column], values, column);
+    return isRecycling_ ? rows_.refill(values) : rows_.make(values);
   } catch (const Failure& failure) {
     stop(failure.result);
     throw;
@@ -40,55 +45,32 @@ Ref<IRow> QueryCursor::nextRow() {
   }
 }
 
-bool QueryCursor::step() {
-  if (state_ == State::Parked) return stepCopies();
-  if (state_ == State::OnNewRow || (state_ == State::OnOldRow && statement_.step())) {
-    state_ = State::OnOldRow;
-    return true;
-  }
-  stop(S_OK);
-  return false;
-}
-
-bool QueryCursor::stepCopies() {
-  const size_t count = query_.fields().size();
-  if (nextCopy_ == copies_.size()) {
-    stop(S_OK);
-    return false;
-  }
-  if (!statement_) {
-    std::string sql = "SELECT ?";
-    for (size_t i = 1; i < count; ++i) sql += ", ?";
-    statement_ = connection().prepare(sql);
-  }
-  statement_.reset();
-  for (size_t i = 0; i < count; ++i)
-    if (sqlite3_bind_value(statement_.get(), static_cast<int>(i) + 1, copies_[nextCopy_++].get()))
-      throw std::bad_alloc();
-  setReading(true);
-  return statement_.step();
+sqlite3_stmt* QueryCursor::step() {
+  if (state_ == State::AtEnd) return nullptr;
+  if (state_ == State::Parked) return spool_->next();
+  const bool hasRow = std::exchange(state_, State::OnOldRow) == State::OnNewRow || statement_.step();
+  return hasRow ? statement_.get() : nullptr;
 }
 
 void QueryCursor::stop(HRESULT result) noexcept {
   failure_ = result;
   state_ = State::AtEnd;
   statement_ = {};
-  copies_.clear();
+  spool_.reset();
   setReading(false);
 }
 
 void QueryCursor::park() noexcept {
-  if (state_ == State::Parked) return statement_.reset();
-  if (const HRESULT copied = guard([&] { copyRemainder(); }); failed(copied)) return stop(copied);
+  if (const HRESULT copied = guard([&] { copyRemainder(); }); failed(copied) || !spool_) return stop(copied);
   state_ = State::Parked;
   statement_ = {};
 }
 
 void QueryCursor::copyRemainder() {
-  for (bool hasRow = state_ == State::OnNewRow || statement_.step(); hasRow; hasRow = statement_.step())
-    for (int column = 0; column < std::ssize(query_.fields()); ++column)
-      if (!copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), column))))
-        throw std::bad_alloc();
+  while (sqlite3_stmt* const values = step()) {
+    if (!spool_) spool_.emplace(static_cast<int>(query_.fields().size()));
+    spool_->add(values);
+  }
 }
 
 }  // namespace vorn::storage

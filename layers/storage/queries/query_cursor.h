@@ -1,19 +1,19 @@
 // A read-only cursor over the result of a query.
 #pragma once
 
-#include <memory>
-#include <utility>
+#include <optional>
 #include <vector>
 
 #include "core/tables/cursors.h"
 #include "storage/cursors/table_query.h"
 #include "storage/queries/query_result.h"
+#include "storage/sqlite/row_spool.h"
 #include "storage/table/row_maker.h"
 
 namespace vorn::storage {
 
 // Returns the rows as they were when the cursor was opened. It reads them from a running statement. Before a
-// write, the connection parks the cursor, which copies the remaining rows into memory and closes the statement.
+// write, the connection parks the cursor, which copies the remaining rows aside and closes the statement.
 class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<FeatureCursor>>, private Reader {
  public:
   static constexpr ClassInfo about{.name = u"QueryCursor"};
@@ -31,15 +31,11 @@ class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<Fea
   enum class State : uint8_t {
     OnNewRow,  // the statement is on a row that has not been returned
     OnOldRow,
-    Parked,  // the statement returns its parameters, which are bound to one row of `copies_` at a time
+    Parked,  // the remaining rows are in `spool_`
     AtEnd,
   };
-  struct FreeValue {
-    void operator()(sqlite3_value* value) const noexcept { sqlite3_value_free(value); }
-  };
 
-  bool step();
-  bool stepCopies();
+  sqlite3_stmt* step();  // returns the statement that is on the next row, or null
   void stop(HRESULT result) noexcept;
   void park() noexcept override;
   void copyRemainder();
@@ -49,8 +45,7 @@ class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<Fea
   const bool isRecycling_;
   RowMaker rows_;
   std::vector<int> inferredColumns_;
-  std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // row by row
-  size_t nextCopy_ = 0;
+  std::optional<RowSpool> spool_;
   Statement statement_;
   State state_ = State::AtEnd;
   HRESULT failure_ = S_OK;  // once set, every further step throws it, so that a failure never looks like the end

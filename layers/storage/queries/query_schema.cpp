@@ -21,10 +21,10 @@ std::u16string columnName(const Statement& statement, int column) {
   return toUtf16(name);
 }
 
-vornFieldType narrowestType(const Statement& row, int column) noexcept {
-  switch (sqlite3_column_type(row.get(), column)) {
+vornFieldType narrowestType(sqlite3_stmt* row, int column) noexcept {
+  switch (sqlite3_column_type(row, column)) {
     case SQLITE_INTEGER:
-      return std::in_range<int32_t>(row.integer(column)) ? vornFieldTypeInteger : vornFieldTypeBigInteger;
+      return std::in_range<int32_t>(sqlite3_column_int64(row, column)) ? vornFieldTypeInteger : vornFieldTypeBigInteger;
     case SQLITE_FLOAT:
       return vornFieldTypeDouble;
     case SQLITE_TEXT:
@@ -35,7 +35,7 @@ vornFieldType narrowestType(const Statement& row, int column) noexcept {
 }
 
 // Returns the narrowest type that holds both the values of `type` and this value, which is not null.
-vornFieldType widened(vornFieldType type, const Statement& row, int column) {
+vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
   constexpr vornFieldType kByWidth[] = {vornFieldTypeInteger, vornFieldTypeBigInteger, vornFieldTypeDouble,
                                         vornFieldTypeString, vornFieldTypeBlob};
   const auto width = [&](vornFieldType each) { return std::ranges::find(kByWidth, each); };
@@ -180,7 +180,7 @@ class QueryDescriber {
       for (const int column : schema_.inferred) {
         if (rows.isNull(column)) continue;
         hasValue[column] = true;
-        schema_.fields[column].type = widened(schema_.fields[column].type, rows, column);
+        schema_.fields[column].type = widened(schema_.fields[column].type, rows.get(), column);
       }
     for (const int column : schema_.inferred)
       if (!hasValue[column]) schema_.fields[column].type = vornFieldTypeString;
@@ -211,8 +211,8 @@ class QueryDescriber {
 
 }  // namespace
 
-void QuerySchema::requireInferredType(int field, const Statement& row, int column) const {
-  if (!row.isNull(column) && widened(fields[field].type, row, column) != fields[field].type)
+void QuerySchema::requireInferredType(int field, sqlite3_stmt* row, int column) const {
+  if (sqlite3_column_type(row, column) != SQLITE_NULL && widened(fields[field].type, row, column) != fields[field].type)
     throw Failure(error::ValueTypeMismatch, u"A value no longer fits the field " + fields[field].name + u".");
 }
 

@@ -23,7 +23,7 @@ struct QuerySchema : TableSchema {
   // as Table.Column or as Column. The name may be quoted. Returns -1 if there is no such field.
   int resolve(std::u16string_view field) const;
   // Throws ValueTypeMismatch unless the value in the column fits this field, which is one of `inferred`.
-  void requireInferredType(int field, const Statement& row, int column) const;
+  void requireInferredType(int field, sqlite3_stmt* row, int column) const;
 
   struct Origin {
     std::u16string qualifier;

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <optional>
 
+#include <vorn/class_ids.h>
 #include <vorn/errors.h>
+#include <vorn/undescribed_tables.h>
 
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
@@ -301,13 +303,28 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.defaultSubtype = static_cast<int32_t>(row.integer(8));
     if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
-    table.rowClass = CLSID_Row;
     table.fields = describeColumns(connection, table.name);
-    table.hasRowNumbers =
-        connection.prepare("SELECT type <> 'view' AND NOT wr FROM pragma_table_list(?)", table.name).number();
+    Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
+    if (!kind.step()) throw Failure(error::TableNotFound, table.name);
+    table.isView = kind.integer(0);
+    table.hasRowNumbers = !table.isView && !kind.integer(1);
+    const bool hasShapes = table.findType(vornFieldTypeGeometry) >= 0;
+    table.rowClass = hasShapes ? CLSID_Feature : CLSID_Row;
+    if (hasShapes) assumeShapes(table, vornGeometryAny, nullptr);
   }
   table.locateFields();
   return table;
+}
+
+void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference) {
+  Ref<IGeometryDefEdit> definition;
+  check(create(CLSID_GeometryDef, definition));
+  check(definition->put_GeometryType(type));
+  check(definition->putref_SpatialReference(reference.get()));
+  table.featureType = 1;  // simple features
+  table.geometryType = type;
+  table.geometryDef = query<IGeometryDef>(definition);
+  table.reference = reference;
 }
 
 bool isCurrent(Connection& connection, const TableSchema& table) {
@@ -369,7 +386,7 @@ void createTable(Connection& connection, TableSchema table) {
 void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
   requireDeletableClass(connection, table.id);
-  connection.run(fmt::format("DROP TABLE {}", table.sqlName));
+  connection.run(fmt::format("DROP {} {}", table.isView ? "VIEW" : "TABLE", table.sqlName));
   purgeDroppedTables(connection);
   change.commit();
 }

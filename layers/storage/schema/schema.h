@@ -56,6 +56,7 @@ struct TableSchema {
   Guid extension{};  // zero if there is no class extension
   std::vector<FieldSchema> fields;
   std::string sqlName;
+  bool isView = false;
   bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
   int64_t version = 0;        // changes with every schema change
   Ref<IFields> fieldObjects;  // returned to clients; see fields.h
@@ -91,6 +92,8 @@ inline constexpr char kRowId[] = "_rowid_";
 
 // Throws TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name);
+// Gives a table that the system tables do not describe a geometry definition. The reference may be null.
+void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference);
 // Whether the stored schema is still the same as `table`.
 bool isCurrent(Connection& connection, const TableSchema& table);
 // Returns the table's current name, which differs after a rename, or an empty string if it was dropped.

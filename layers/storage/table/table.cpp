@@ -25,7 +25,7 @@ bool Table::update() {
 
 void Table::load(std::u16string_view name) {
   invalidateCursors();  // their field indexes may no longer be right
-  schema_ = workspace_->loadSchema(name);
+  schema_ = withShapeSettings(workspace_->loadSchema(name));
 }
 
 void Table::changeSchema(const std::function<void()>& action) {

@@ -21,6 +21,7 @@
 #include "storage/table/table_rows.h"
 #include "storage/table/table_schema_lock.h"
 #include "storage/table/table_set_write.h"
+#include "storage/table/table_shape_settings.h"
 #include "storage/table/table_stored_class.h"
 #include "storage/table/table_subtypes.h"
 #include "storage/table/table_undo_report.h"
@@ -41,7 +42,8 @@ class Table final
                         When<TableFeatureClass>, TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes,
                         TableSchemaLock, TableFieldIndexes, TableGlobalId, TableIdSetFilter,
                         When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>, TableSetWrite,
-                        TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, Extends<WorkspaceMember>> {
+                        TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, When<TableShapeSettings>,
+                        When<TableReferenceEdit>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
@@ -55,6 +57,8 @@ class Table final
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
+  bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
+  bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
 
   Workspace& workspace() const noexcept { return *workspace_; }
   Connection& connection() const noexcept { return workspace_->connection(); }
@@ -73,6 +77,8 @@ class Table final
   }
   // Loads the schema stored under this name, and invalidates the open cursors.
   void load(std::u16string_view name);
+  // Puts changed shape settings into the schema. No field moves, so the open cursors stay valid.
+  void applyShapeSettings() { schema_ = withShapeSettings(schema_); }
 
   // Runs `action` as one atomic change, on a refreshed schema. Throws LockRefused if another client holds
   // the schema lock, and NotSupported for an engine table. The schema is not reloaded afterwards.

@@ -40,7 +40,7 @@ HRESULT TableDataset::Delete() noexcept {
 HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept {
   return produce<IDataset>(can, [&] {
     const auto listed = findClass(connection(), schema()->id);
-    return table().canChangeSchema() && !(listed && listed->isPrivate());
+    return table().canChangeSchema() && !schema()->isView && !(listed && listed->isPrivate());
   });
 }
 HRESULT TableDataset::Rename(BSTR name) noexcept {

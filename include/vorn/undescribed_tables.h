@@ -1,0 +1,28 @@
+// Tables and views that were created with SQL. The workspace's system tables do not describe them, so it knows
+// neither the type nor the spatial reference of their shapes. A client can supply both. They are not stored: they
+// last as long as the table object, which all clients of the workspace object share.
+#pragma once
+
+#include <vorn/schema.h>
+#include <vorn/spatial_reference.h>
+#include <vorn/unused_slots.h>
+
+namespace vorn {
+
+// The shape type of a class whose shapes may be of any type.
+inline constexpr vornGeometryType vornGeometryAny{7};
+
+struct IShapeTypeEdit : Unused<IUnknown, 3, 6> {
+  static constexpr Guid iid{"3BBB5833-CBDA-4F8D-9570-3CD12FEE3DA3"};
+  // Returns E_INVALIDARG for a type that no feature class can have.
+  virtual HRESULT AlterShapeType(vornGeometryType type) noexcept = 0;
+};
+
+struct IGeoDatasetSchemaEdit : IUnknown {
+  static constexpr Guid iid{"6B267C02-28CC-11D3-9F67-00C04F6BDF0C"};
+  virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) noexcept = 0;
+  // Says which spatial reference the stored coordinates are in; it does not project them. Keeps a clone.
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) noexcept = 0;
+};
+
+}  // namespace vorn
