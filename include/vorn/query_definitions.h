@@ -1,4 +1,11 @@
 // The flag of a query definition, and the names of tables that queries define. IQueryDefinition is in query.h.
+//
+// The definitions of IWorkspaceOpen::CreateQueryDefinition also implement IClone, and follow these rules:
+// - The texts are validated by Evaluate and IWorkspaceOpen::OpenQuery, which fail with error::TableNotFound,
+//   error::ColumnNotFound, error::InvalidSql or error::SqlWithComments. They can only form one reading statement.
+// - A field is named Column in a query over one table, and Table.Column in a query over several. ICursor::FindField
+//   accepts both forms. The type of an expression is inferred from its values.
+// - The cursor of Evaluate does not recycle. It returns the rows as they were when it was opened.
 #pragma once
 
 #include <vorn/query.h>
@@ -16,9 +23,9 @@ struct IQueryDefinitionFlag : IUnknown {
 struct IQueryName : IUnknown {
   static constexpr Guid iid{"C833C1F6-90B8-11D3-9F7B-00C04F6BC886"};
   // Returns the name's own definition, so changing it changes the name. If the name has none, it creates one in its
-  // workspace; if that fails, the result is S_OK and null.
+  // workspace; without a workspace that opens, the result is S_OK and null.
   virtual HRESULT get_QueryDef(IQueryDefinition** definition) noexcept = 0;
-  // Stores a clone. The definition may be null.
+  // Stores a clone. The definition may be null. After a failure the name keeps its previous query.
   virtual HRESULT putref_QueryDef(IQueryDefinition* definition) noexcept = 0;
 };
 struct IQueryName2 : IQueryName {
@@ -29,6 +36,14 @@ struct IQueryName2 : IQueryName {
   // The comma-separated fields from which the opened table derives its ObjectIDs.
   virtual HRESULT put_PrimaryKey(BSTR fields) noexcept = 0;
   virtual HRESULT get_PrimaryKey(BSTR* fields) noexcept = 0;
+};
+
+// Opens the tables of query names that need more than the workspace offers (CLSID_QueryTableFactory).
+struct IQueryTableFactory : IUnknown {
+  static constexpr Guid iid{"8B452EDC-39C5-48A7-B68B-741F70B6B7EC"};
+  virtual HRESULT Open(IQueryName2* name, IUnknown** table) noexcept = 0;
+  // Removes a table from the factory's list of open tables.
+  virtual HRESULT Remove(IUnknown* table) noexcept = 0;
 };
 
 }  // namespace vorn

@@ -6,8 +6,10 @@
 
 #include <vorn/containers.h>
 #include <vorn/spatial_reference.h>
+#include <vorn/workspace_name.h>
 
 #include "platform/answer.h"
+#include "schema/samples.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {
@@ -26,6 +28,10 @@ inline Ref<IPoint> pointAt(double x, double y) {
   const auto point = create<IPoint>(CLSID_Point);
   EXPECT_EQ(point->PutCoords(x, y), S_OK);
   return point;
+}
+
+inline Ref<ISpatialReference> referenceWithCode(int32_t code) {
+  return ask(*query<IGeometryDef>(sample::geometryDef(0, code)), &IGeometryDef::get_SpatialReference);
 }
 
 // Returns the remaining rows, as in "1,Ash;2,null".
@@ -87,6 +93,10 @@ struct Towns : testing::Test {
     Ref<IClass> only;
     check(query<IClassContainer>(container)->get_Class(0, only.out()));
     return query<ITable>(only);
+  }
+
+  Ref<IWorkspaceName> workspaceName() {
+    return query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName));
   }
 
   Folder folder;

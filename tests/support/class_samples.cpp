@@ -8,6 +8,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/id_sets.h>
 #include <vorn/names.h>
+#include <vorn/query_definitions.h>
 #include <vorn/serialize.h>
 #include <vorn/time_values.h>
 #include <vorn/workspace_name.h>
@@ -120,6 +121,21 @@ Ref<IDatasetName> nameInFeatureDataset(const Guid& clsid) {
   return name;
 }
 
+Ref<IDatasetName> queryName(const Guid& clsid) {
+  const auto name = datasetName(clsid);
+  check(query<IQueryName2>(name)->put_PrimaryKey(BString(u"Town, Year")));
+  check(query<IQueryName2>(name)->put_CopyLocally(VARIANT_TRUE));
+  return name;
+}
+
+Ref<IDBTableNameImpl> dbTableName(const Guid& clsid) {
+  const auto name = made<IDBTableNameImpl>(clsid);
+  check(name->put_TableName(BString(u"Straße")));
+  check(name->put_ShapeFieldName(BString(u"Shape")));
+  check(name->put_ShapeType(vornGeometryPolyline));
+  return name;
+}
+
 Ref<ITimeOffset> timeOffset(const Guid& clsid) {
   const auto offset = made<ITimeOffset>(clsid);
   check(offset->put_OffsetMinutes(-90));
@@ -157,9 +173,11 @@ constexpr struct {
     {CLSID_Array, filled<objects>},
     {CLSID_ArrayOfFieldType, filled<fieldTypes>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
+    {CLSID_DBTableName, filled<dbTableName>},
     {CLSID_FIDSet, filled<ids>},
     {CLSID_FeatureClassName, filled<nameInFeatureDataset<IFeatureClassName>>},
     {CLSID_FeatureDatasetName, filled<datasetName>},
+    {CLSID_FeatureQueryName, filled<queryName>},
     {CLSID_Field, filled<sample::field>},
     {CLSID_FieldArray, filled<fieldArray>},
     {CLSID_Fields, filled<sample::fields>},
@@ -184,6 +202,7 @@ constexpr struct {
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},
     {CLSID_TableName, filled<datasetName>},
+    {CLSID_TableQueryName, filled<queryName>},
     {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
     {CLSID_TimeOffset, filled<timeOffset>},
     {CLSID_WorkspaceName, filled<serverWorkspaceName>},

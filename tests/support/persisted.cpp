@@ -6,6 +6,8 @@
 #include <ctime>
 #include <vector>
 
+#include <vorn/dataset_names.h>
+
 #include "support/failing_memory.h"
 
 namespace vorn {
@@ -143,6 +145,7 @@ void expectStreamDamageIsSurvived(IUnknown* object) {
     for (const char other : {'\0', '\x7F', '\xFF'}) tryWith(place, {&other, 1});
     tryWith(place, {reinterpret_cast<const char*>(&count), sizeof count});
   }
+  if (query<IDBTableNameImpl>(object)) return;  // its stream has no version number
   bytes[1] = 0x7F;
   static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";

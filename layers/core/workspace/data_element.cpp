@@ -2,14 +2,24 @@
 #include <vorn/data_elements.h>
 
 #include "core/persistence/document_form.h"
+#include "framework/cloning/cloning.h"
 
 namespace vorn {
 
-class DataElement final : public Implements<DataElement, IDataElement, ITopologyDefinition, XmlDocumented> {
+class DataElement final : public Implements<DataElement, IDataElement, ITopologyDefinition, XmlDocumented, Cloned> {
  public:
   static constexpr ClassInfo about{
       .clsid = CLSID_TopologyDataElement, .name = u"TopologyDataElement", .xmlType = u"TopologyDataElement"};
   static const DocumentForm<DataElement> documentForm;
+  HRESULT copyTo(DataElement& copy) {
+    copy.name_ = name_;
+    copy.catalogPath_ = catalogPath_;
+    copy.topologyId_ = topologyId_;
+    return S_OK;
+  }
+  bool isEqual(DataElement& other) {
+    return name_ == other.name_ && catalogPath_ == other.catalogPath_ && topologyId_ == other.topologyId_;
+  }
 
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
   HRESULT put_Name(BSTR name) noexcept override { return keep(name_, name); }

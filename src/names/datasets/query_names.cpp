@@ -1,0 +1,163 @@
+// The names of tables and feature classes that queries define.
+#include <vorn/class_ids.h>
+#include <vorn/containers.h>
+#include <vorn/errors.h>
+#include <vorn/query_definitions.h>
+#include <vorn/workspace.h>
+#include <vorn/workspace_connections.h>
+
+#include "core/names/dataset_name.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn {
+
+// What both kinds of query name share. The query is the definition if there is one, and otherwise the texts, which
+// Load reads and from which the definition is built on demand.
+class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryName2>, IQueryName2,
+                                        INameChangeVersionImpl, Extends<FdbDatasetName>> {
+ public:
+  static constexpr ClassInfo about{.name = u"QueryNameBase"};
+  explicit QueryNameBase(vornDatasetType type) noexcept : Implements(NameTraits{.type = type}) {}
+
+  HRESULT get_QueryDef(IQueryDefinition** definition) noexcept override {
+    return produce(definition, [&] { return currentDefinition(); });
+  }
+  HRESULT putref_QueryDef(IQueryDefinition* definition) noexcept override {
+    return guard([&] { definition_ = definition ? cloneOfDefinition(definition) : nullptr; });
+  }
+  HRESULT put_CopyLocally(VARIANT_BOOL copy) noexcept override { return store(copyLocally_, copy); }
+  HRESULT get_CopyLocally(VARIANT_BOOL* copy) noexcept override { return answer(copy, copyLocally_); }
+  HRESULT put_PrimaryKey(BSTR fields) noexcept override { return keep(primaryKey_, fields); }
+  HRESULT get_PrimaryKey(BSTR* fields) noexcept override { return answer(fields, primaryKey_); }
+
+  HRESULT ChangeVersion(IUnknown* oldWorkspace, IUnknown* newWorkspace) noexcept override {
+    if (!oldWorkspace || !newWorkspace) return E_POINTER;
+    if (!workspaceName_) return kNotReady;
+    const auto changed = query<INameChangeVersionImpl>(workspaceName_);
+    return changed ? changed->ChangeVersion(oldWorkspace, newWorkspace) : E_NOINTERFACE;
+  }
+
+ protected:
+  // The stream format of the class Self, whose own members follow the shared ones.
+  template <class Self, class... Members>
+  static StreamForm<Self> formWith(Members... members) {
+    using Item = typename StreamForm<Self>::Item;
+    const Item workspaceName(
+        [](const QueryNameBase& self, IStream* stream) { return write(stream, self.workspaceName_, true); },
+        [](QueryNameBase& self, IStream* stream) { return read(stream, self.workspaceName_); });
+    return StreamForm<Self>(
+        2, {&QueryNameBase::name_, &QueryNameBase::nameString_, &QueryNameBase::category_, workspaceName,
+            Item(&QueryNameBase::writeTexts, &QueryNameBase::readTexts), Item(&QueryNameBase::primaryKey_).since(2),
+            Item(&QueryNameBase::copyLocally_).since(2), members...});
+  }
+
+ private:
+  // The name has no workspace in which to run its query.
+  static constexpr HRESULT kNotReady = static_cast<HRESULT>(0x8000000A);
+
+  struct Texts {
+    std::u16string subFields, tables, whereClause;
+  };
+
+  HRESULT writeTexts(IStream* stream) const noexcept {
+    return guard([&] {
+      const Texts texts = !definition_ ? texts_
+                                       : Texts{ask(*definition_, &IQueryDefinition::get_SubFields).str(),
+                                               ask(*definition_, &IQueryDefinition::get_Tables).str(),
+                                               ask(*definition_, &IQueryDefinition::get_WhereClause).str()};
+      for (const auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) check(write(stream, *text));
+    });
+  }
+  HRESULT readTexts(IStream* stream) noexcept {
+    Texts texts;
+    for (auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) RETURN_IF_FAILED(read(stream, *text));
+    texts_ = std::move(texts);
+    definition_ = nullptr;
+    return S_OK;
+  }
+
+  static Ref<IQueryDefinition> cloneOfDefinition(const Ref<IQueryDefinition>& definition) {
+    return queryOrThrow<IQueryDefinition>(ask(*queryOrThrow<IClone>(definition), &IClone::Clone), E_FAIL);
+  }
+
+  // Returns null if there is no workspace that can create a definition. Throws if the definition refuses a text.
+  const Ref<IQueryDefinition>& currentDefinition() {
+    if (definition_) return definition_;
+    Ref<IUnknown> workspace;
+    if (const auto name = query<IName>(workspaceName_)) static_cast<void>(name->Open(workspace.out()));
+    Ref<IQueryDefinition> built;
+    const auto opener = query<IWorkspaceOpen>(workspace);
+    if (!opener || failed(opener->CreateQueryDefinition(built.out())) || !built) return definition_;
+    check(built->put_SubFields(BString(texts_.subFields)));
+    check(built->put_Tables(BString(texts_.tables)));
+    check(built->put_WhereClause(BString(texts_.whereClause)));
+    return definition_ = std::move(built);
+  }
+
+  // Returns null unless the workspace opens the query as exactly one class.
+  Ref<IUnknown> openInWorkspace() {
+    const Ref<IUnknown> workspace = openWorkspace();
+    if (!workspace) throw Failure(E_FAIL);
+    Ref<IUnknown> result;
+    if (failed(queryOrThrow<IWorkspaceOpen>(workspace)->OpenQuery(BString(name_), definition_.get(), result.out())))
+      return nullptr;
+    const auto container = query<IClassContainer>(result);
+    if (!container || ask(*container, &IClassContainer::get_ClassCount) != 1) return nullptr;
+    Ref<IClass> only;
+    check(container->get_Class(0, only.out()));
+    return only;
+  }
+
+  Ref<IUnknown> open() override {
+    if (!workspaceName_ || !currentDefinition()) throw Failure(kNotReady);
+    Ref<IUnknown> table = primaryKey_.empty() && !copyLocally_ ? openInWorkspace() : nullptr;
+    if (table) return table;
+    Ref<IQueryTableFactory> factory;
+    check(create(CLSID_QueryTableFactory, factory));
+    check(factory->Open(this, table.out()));
+    return table;
+  }
+
+  Ref<IQueryDefinition> definition_;
+  Texts texts_;
+  std::u16string primaryKey_;
+  VARIANT_BOOL copyLocally_ = VARIANT_FALSE;
+};
+
+class FdbTableQueryName final : public Implements<FdbTableQueryName, NameStreamed<NameSize::Measured>,
+                                                  Also<IPersist, IPersistStream>, Extends<QueryNameBase>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_TableQueryName, .name = u"FdbTableQueryName"};
+  static const StreamForm<FdbTableQueryName> streamForm;
+  FdbTableQueryName() noexcept : Implements(vornDTTable) {}
+};
+
+const StreamForm<FdbTableQueryName> FdbTableQueryName::streamForm = formWith<FdbTableQueryName>();
+
+class FdbFeatureQueryName final
+    : public Implements<FdbFeatureQueryName, IFeatureClassName, NameStreamed<NameSize::Measured>,
+                        Also<IPersist, IPersistStream>, Extends<QueryNameBase>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_FeatureQueryName, .name = u"FdbFeatureQueryName"};
+  static const StreamForm<FdbFeatureQueryName> streamForm;
+  FdbFeatureQueryName() noexcept : Implements(vornDTFeatureClass) {}
+
+  HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, shapeType_); }
+  HRESULT put_ShapeType(vornGeometryType type) noexcept override { return store(shapeType_, type); }
+  HRESULT get_FeatureDatasetName(IDatasetName** name) noexcept override { return clearOut(name); }
+  HRESULT put_FeatureDatasetName(IDatasetName*) noexcept override { return error::NotSupported; }
+  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, featureType_); }
+  HRESULT put_FeatureType(int32_t type) noexcept override { return store(featureType_, type); }
+  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, shapeFieldName_); }
+  HRESULT put_ShapeFieldName(BSTR name) noexcept override { return keep(shapeFieldName_, name); }
+
+ private:
+  std::u16string shapeFieldName_;
+  vornGeometryType shapeType_ = vornGeometryNull;
+  int32_t featureType_ = 1;
+};
+
+const StreamForm<FdbFeatureQueryName> FdbFeatureQueryName::streamForm = formWith<FdbFeatureQueryName>(
+    &FdbFeatureQueryName::shapeFieldName_, &FdbFeatureQueryName::shapeType_, &FdbFeatureQueryName::featureType_);
+
+}  // namespace vorn

@@ -1,0 +1,113 @@
+#include <array>
+
+#include "framework/cloning/cloning.h"
+#include "platform/values/variant.h"
+#include "queries/towns.h"
+
+namespace vorn::stored {
+namespace {
+
+using QueryResults = Towns;
+
+Ref<IGeometry> boxAround(double min, double max) {
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  const WKSEnvelope bounds{min, min, max, max};
+  check(box->PutWKSCoords(&bounds));
+  return box;
+}
+
+TEST_F(QueryResults, FiltersNarrowTheQuery) {
+  const Texts joined{kTownsWithLands, u"Towns.Name, Shape", u"Towns.OID = 1 OR Towns.OID > 2"};
+  const Texts limited{u"Towns", u"OID, Name AS Town, Shape", u"", u"", u"ORDER BY Name DESC LIMIT 3"};
+  const struct {
+    Texts texts;
+    Ref<IQueryFilter> filter;
+    const char* rows;
+  } cases[] = {
+      {joined, where(u"Lands.Rank = 9", u"Towns.Name"), "Ash,-;Fir,-"},  // a column that is not selected
+      {joined, ordered(u"", u"ORDER BY \"Towns.Name\" DESC", -1, 2), "Oak,null;Fir,shape"},
+      {joined, lying(vornSpatialRelIntersects, boxAround(4, 10)), "Fir,shape"},
+      {limited, where(u"Town < 'F'"), "2,Elm,shape"},  // applies after the query's own limit
+      {limited, where(u"Towns.OID = 4", u"Town"), "-,Oak,-"},
+      {limited, lying(vornSpatialRelIntersects, boxAround(0, 7)), "2,Elm,shape"},
+      {limited, among({1, 3}), "3,Fir,shape"},
+  };
+  for (const auto& [texts, filter, rows] : cases) {
+    const auto table = openQuery(texts);
+    EXPECT_EQ(rowsOf(search(table, filter)), rows);
+    EXPECT_EQ(count(table, filter), 1 + std::ranges::count(std::string_view(rows), ';')) << rows;
+  }
+}
+
+TEST_F(QueryResults, HaveObjectIdsOnlyIfTheyAreUnique) {
+  for (const Texts& texts : {Texts{kTownsWithLands}, Texts{u"Towns", u"Name"}, Texts{u"Towns", u"MAX(OID)"},
+                             Texts{u"Towns", u"(SELECT OID FROM Towns) AS First"}}) {
+    const auto table = openQuery(texts);
+    Ref<IRow> row;
+    EXPECT_FALSE(ask(*table, &IClass::get_HasOID)) << toUtf8(texts.fields);
+    EXPECT_EQ(table->GetRow(1, row.out()), error::NoOidField);
+  }
+
+  const auto table = openQuery({u"Towns", u"Name, OID", u"Land = 2"});
+  EXPECT_EQ(ask(*table, &IClass::get_OIDFieldName).view(), u"OID");
+  EXPECT_EQ(oidOf(getRow(table, 3)), 3);
+  Ref<IRow> row;
+  EXPECT_EQ(table->GetRow(2, row.out()), error::RowNotFound);
+  Variant ids = makeArray(VT_I4, 3);
+  std::ranges::copy(std::array{3, 2, 1}, static_cast<int32_t*>(ids.parray->data));
+  Ref<ICursor> cursor;
+  ASSERT_EQ(table->GetRows(ids, VARIANT_TRUE, cursor.out()), S_OK);
+  EXPECT_EQ(oidsOf(cursor), (std::vector<int64_t>{3, 1}));
+}
+
+TEST_F(QueryResults, AreFeatureClassesIfTheySelectAShape) {
+  EXPECT_FALSE(query<IFeatureClass>(openQuery({u"Towns", u"Name"})));
+  const auto features = query<IFeatureClass>(openQuery({kTownsWithLands, u"*", u"Towns.OID > 1"}));
+  ASSERT_TRUE(features);
+  EXPECT_EQ(ask(*features, &IFeatureClass::get_ShapeType), vornGeometryPoint);
+  EXPECT_EQ(ask(*features, &IFeatureClass::get_ShapeFieldName).view(), u"Towns.Shape");
+  WKSEnvelope bounds;
+  check(ask(*query<IGeoDataset>(features), &IGeoDataset::get_Extent)->QueryWKSCoords(&bounds));
+  EXPECT_EQ(std::tuple(bounds.XMin, bounds.YMin, bounds.XMax, bounds.YMax), std::tuple(5, 6, 9, 8));
+}
+
+TEST_F(QueryResults, EachShapeFieldKeepsItsSpatialReference) {
+  const auto shape = newField(u"Shape", vornFieldTypeGeometry);
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  check(definition->put_GeometryType(vornGeometryPoint));
+  check(definition->putref_SpatialReference(referenceWithCode(32632).get()));
+  check(shape->putref_GeometryDef(definition.get()));
+  insert(newTable(workspace, u"Wells", newFields({newField(u"OID", vornFieldTypeOID), shape})), {{}, pointAt(3, 4)});
+
+  for (const int32_t wells : {0, 1}) {
+    const auto row =
+        next(evaluate({u"Towns, Wells", wells ? u"Towns.Shape, Wells.Shape" : u"Wells.Shape, Towns.Shape"}));
+    const auto referenceAt = [&](int32_t index) {
+      return ask(*query<IGeometry>(valueOf(row, index).punkVal), &IGeometry::get_SpatialReference);
+    };
+    EXPECT_TRUE(equalObjects(referenceAt(wells).get(), referenceWithCode(32632).get()));
+    EXPECT_FALSE(referenceAt(1 - wells));
+  }
+}
+
+TEST_F(QueryResults, FollowTheDataButNeverChangeIt) {
+  const auto table = openQuery({u"Lands"}), computed = openQuery({u"Lands", u"Rank * iif(OID > 2, 0.5, 1)"});
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->DeleteSearchedRows(nullptr), error::NotSupported);
+  EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, cursor.out()), error::NotSupported);
+  EXPECT_EQ(table->DeleteField(fieldOf(table, u"Rank").get()), error::NotSupported);
+  EXPECT_EQ(query<IDataset>(table)->Delete(), error::NotSupported);
+
+  execute(u"INSERT INTO Lands (Name, Rank) VALUES ('West', 3)");
+  ASSERT_EQ(openTable(workspace, u"Lands")->AddField(newField(u"Area", vornFieldTypeDouble).get()), S_OK);
+  EXPECT_EQ(rowsOf(search(table)), "1,North,7;2,South,9;3,West,3");
+  // The field was typed as an integer, so 1.5 must not be read as 1.
+  Ref<IRow> row;
+  EXPECT_EQ(search(computed, ordered(u"", u"", 2))->NextRow(row.out()), error::ValueTypeMismatch);
+
+  execute(u"DROP TABLE Lands");
+  EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, cursor.out()), error::TableNotFound);
+}
+
+}  // namespace
+}  // namespace vorn::stored
