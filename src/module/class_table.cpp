@@ -39,7 +39,7 @@ static constexpr ClassRow kRows[] = {
     {u"FeatureDatasetRecordImpl", CLSID_FeatureDatasetRecordImpl, classMaker<class FeatureDatasetRecordImpl>},
     {u"ExtensionDatasetRecordImpl", CLSID_ExtensionDatasetRecordImpl, classMaker<class ExtensionDatasetRecordImpl>},
     {u"SubtypeEnumImpl", CLSID_SubtypeEnumImpl, classMaker<class SubtypeEnumImpl>},
-    {u"TopologyWorkspaceExtension", CLSID_TopologyWorkspaceExtension, nullptr},
+    {u"TopologyWorkspaceExtension", CLSID_TopologyWorkspaceExtension, classMaker<class TopologyWorkspaceExtension>},
     {u"TopologyName", CLSID_TopologyName, classMaker<class TopologyName>},
     {u"Replica", CLSID_Replica, nullptr},
     {u"ReplicaDataset", CLSID_ReplicaDataset, nullptr},

@@ -30,8 +30,8 @@ struct NameTraits {
 };
 
 // Like query, but throws `missing` if the object is null or does not implement I.
-template <class I, class J>
-Ref<I> queryOrThrow(const Ref<J>& object, HRESULT missing = E_NOINTERFACE) {
+template <class I, class Pointer>
+Ref<I> queryOrThrow(const Pointer& object, HRESULT missing = E_NOINTERFACE) {
   Ref<I> found = query<I>(object);
   if (!found) throw Failure(missing);
   return found;

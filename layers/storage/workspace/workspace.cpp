@@ -50,6 +50,7 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
 void Workspace::FinalRelease() noexcept {
   if (hasEditSession()) static_cast<void>(StopEditing(VARIANT_FALSE));
   static_cast<void>(guard([&] { connection().flush(); }));
+  shutDownExtensions();
   clearHelper();
   OpenWorkspaces& open = openWorkspaces();
   const std::scoped_lock lock(open.mutex);

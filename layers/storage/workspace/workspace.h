@@ -13,6 +13,7 @@
 #include "storage/workspace/workspace_dataset.h"
 #include "storage/workspace/workspace_domains.h"
 #include "storage/workspace/workspace_edit_session.h"
+#include "storage/workspace/workspace_extension_list.h"
 #include "storage/workspace/workspace_file.h"
 #include "storage/workspace/workspace_helper_link.h"
 #include "storage/workspace/workspace_name_rules.h"
@@ -30,11 +31,11 @@ class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
                         WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties,
-                        WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceDatasets,
-                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
-                        WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit,
-                        WorkspaceNativeType, When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
-                        Extends<WorkspaceBase>> {
+                        WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
+                        WorkspaceDatasets, WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames,
+                        WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata,
+                        WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

@@ -24,10 +24,10 @@ class DatasetEnumerator final
 
   DatasetEnumerator(const Kind& kind, Yields yields, Scope scope, BSTR category)
       : kind_(kind), yields_(yields), scope_(std::move(scope)), category_(view(category)) {
-    const auto name = require<IName>(scope_.workspaceName, E_FAIL);
+    if (!scope_.workspaceName) throw Failure(E_FAIL, u"There is no workspace name.");
     if (!kind_.isRelationshipClass && ask(*scope_.workspaceName, &IWorkspaceName::get_Type) == vornFileSystemWorkspace)
       return;
-    const Ref<IUnknown> workspace = ask(*name, &IName::Open);
+    const Ref<IUnknown> workspace = openNamed(scope_.workspaceName, E_FAIL);
     entries_ = findEntries(kind_, workspace.get(), scope_);
     if (yields_ == Yields::Datasets) workspace_ = workspace;
   }
@@ -69,7 +69,7 @@ class DatasetEnumerator final
   std::optional<Ref<I>> openNext() {
     while (const auto name = nextName()) {
       Ref<IUnknown> dataset;
-      if (succeeded(require<IName>(*name, E_FAIL)->Open(dataset.out()))) return require<I>(dataset);
+      if (succeeded(queryOrThrow<IName>(*name, E_FAIL)->Open(dataset.out()))) return queryOrThrow<I>(dataset);
     }
     return std::nullopt;
   }
@@ -89,7 +89,7 @@ Scope scopeOf(IDatasetName* featureDataset) {
 }
 
 Scope scopeOf(IUnknown* workspace, VARIANT_BOOL allLevels) {
-  const auto name = ask(*require<IDataset>(workspace, E_POINTER), &IDataset::get_FullName);
+  const auto name = ask(*queryOrThrow<IDataset>(workspace, E_POINTER), &IDataset::get_FullName);
   return {.workspaceName = query<IWorkspaceName>(name), .allLevels = allLevels != 0};
 }
 

@@ -13,7 +13,7 @@ using namespace schema_readers;
 
 template <class Cache>
 HRESULT cursorOf(IUnknown* cache, int32_t datasetId, ISchemaCacheCursorImpl** cursor) {
-  return require<Cache>(cache)->GetCursorByDatasetID(datasetId, cursor);
+  return queryOrThrow<Cache>(cache)->GetCursorByDatasetID(datasetId, cursor);
 }
 
 // --- Relationship classes ------------------------------------------------------------------------
@@ -56,7 +56,7 @@ void readRelationshipItem(ICatalogItem& item, Entry& entry) {
 }
 
 void completeRelationshipName(IDatasetName& name, const Entry& entry, const Scope& scope) {
-  const auto relationship = require<IRelationshipClassName>(&name);
+  const auto relationship = queryOrThrow<IRelationshipClassName>(&name);
   check(relationship->put_Cardinality(entry.relationship.cardinality));
   check(relationship->put_Notification(entry.relationship.notification));
   check(relationship->put_IsComposite(flag(entry.relationship.isComposite)));
@@ -78,8 +78,8 @@ void readTopologyItem(ICatalogItem& item, Entry& entry) {
 }
 
 void completeTopologyName(IDatasetName& name, const Entry& entry, const Scope& scope) {
-  check(require<ITopologyName>(&name, E_FAIL)->put_FeatureDatasetName(scope.featureDataset.get()));
-  const auto ids = require<ITopologyNameImpl>(&name, E_FAIL);
+  check(queryOrThrow<ITopologyName>(&name, E_FAIL)->put_FeatureDatasetName(scope.featureDataset.get()));
+  const auto ids = queryOrThrow<ITopologyNameImpl>(&name, E_FAIL);
   check(ids->put_TopologyID(entry.topology.id));
   check(ids->put_DatasetID(entry.topology.datasetId));
 }
@@ -90,7 +90,7 @@ constexpr const char16_t* kNetworkColumns[] = {c_fnGeomNetworksDatabaseName, c_f
                                                c_fnGeomNetworksName};
 
 void completeNetworkName(IDatasetName& name, const Entry&, const Scope& scope) {
-  check(require<IGeometricNetworkName>(&name, E_FAIL)->put_FeatureDatasetName(scope.featureDataset.get()));
+  check(queryOrThrow<IGeometricNetworkName>(&name, E_FAIL)->put_FeatureDatasetName(scope.featureDataset.get()));
 }
 
 }  // namespace

@@ -62,9 +62,9 @@ std::u16string featureDatasetConditions(ISQLSyntax& syntax, IWorkspaceTableNamin
 }
 
 std::vector<Entry> entriesFromSql(const Kind& kind, IUnknown* workspace, const Scope& scope) {
-  const auto open = require<IWorkspaceOpen>(workspace, E_FAIL);
-  const auto syntax = require<ISQLSyntax>(workspace);
-  const auto naming = require<IWorkspaceTableNaming>(workspace);
+  const auto open = queryOrThrow<IWorkspaceOpen>(workspace, E_FAIL);
+  const auto syntax = queryOrThrow<ISQLSyntax>(workspace);
+  const auto naming = queryOrThrow<IWorkspaceTableNaming>(workspace);
 
   const BString table = systemTableName(*naming, kind.table);
   std::vector<BString> columns;
@@ -104,7 +104,7 @@ std::optional<std::vector<Entry>> entriesFromCache(const Kind& kind, IUnknown* w
 
   Ref<ISchemaCacheCursorImpl> cursor;
   if (!scope.featureDataset && scope.allLevels) {
-    check(require<ISchemaCacheImpl>(cache)->GetCursor(cursor.out()));
+    check(queryOrThrow<ISchemaCacheImpl>(cache)->GetCursor(cursor.out()));
   } else {
     int32_t datasetId = -1;  // selects the rows outside any feature dataset
     if (scope.featureDataset)
@@ -112,7 +112,7 @@ std::optional<std::vector<Entry>> entriesFromCache(const Kind& kind, IUnknown* w
     check(kind.cursorByDataset(cache.get(), datasetId, cursor.out()));
   }
   const std::vector<BString> columns(kind.columns.begin(), kind.columns.end());
-  return entriesOfRows(kind, *require<ISQLSyntax>(workspace), cachedRows(*cursor, columns));
+  return entriesOfRows(kind, *queryOrThrow<ISQLSyntax>(workspace), cachedRows(*cursor, columns));
 }
 
 // --- Catalog -------------------------------------------------------------------------------------
@@ -137,7 +137,7 @@ CatalogItemList itemsInScope(const Kind& kind, IUnknown* workspace, const Scope&
     return container ? itemsIn(*catalog, *container, kDatasetInFeatureDataset, kind.itemType) : CatalogItemList();
   }
   if (scope.allLevels) return itemsOfType(*catalog, kind.itemType);
-  const auto root = require<ICatalogItem>(ask(*catalog, &ICatalogSearch::GetRootFolder), error::ItemNotFound);
+  const auto root = queryOrThrow<ICatalogItem>(ask(*catalog, &ICatalogSearch::GetRootFolder), error::ItemNotFound);
   return itemsIn(*catalog, *root, kDatasetInFolder, kind.itemType);
 }
 

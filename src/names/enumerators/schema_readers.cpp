@@ -82,7 +82,8 @@ std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<cons
 }
 
 Ref<ICatalogSearch> openCatalog(IUnknown* workspace) {
-  return require<ICatalogSearch>(ask(*require<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
+  return queryOrThrow<ICatalogSearch>(
+      ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
 }
 
 CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type) {

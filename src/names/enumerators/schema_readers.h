@@ -11,17 +11,10 @@
 #include <vorn/table_naming.h>
 #include <vorn/workspace.h>
 
+#include "core/names/dataset_name.h"
 #include "platform/answer.h"
 
 namespace vorn::schema_readers {
-
-// Like query, but throws `missing` if the object is null or does not implement I.
-template <class I, class Object>
-Ref<I> require(const Object& object, HRESULT missing = E_NOINTERFACE) {
-  Ref<I> found = query<I>(object);
-  if (!found) throw Failure(missing);
-  return found;
-}
 
 // Creates an object by class id. Throws on a failure.
 template <class I>

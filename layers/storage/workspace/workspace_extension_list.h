@@ -1,0 +1,32 @@
+// The workspace's extensions. They are loaded on first use, and reach the workspace through a helper that does not
+// own it; see workspace_helper_link.h.
+#pragma once
+
+#include <vector>
+
+#include <vorn/workspace_extensions.h>
+
+#include "storage/workspace/workspace_entry.h"
+
+namespace vorn::storage {
+
+class WorkspaceExtensionList : public WorkspaceEntry<WorkspaceExtensionList, IWorkspaceExtensionManager> {
+ public:
+  HRESULT get_Count(int32_t* count) noexcept override;
+  HRESULT get_Item(int32_t index, IWorkspaceExtension** extension) noexcept override;
+  HRESULT get_ExtensionCount(VARIANT_BOOL, VARIANT_BOOL, int32_t* count) noexcept override { return get_Count(count); }
+  HRESULT get_Extension(int32_t index, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override {
+    return get_Item(index, extension);
+  }
+  HRESULT GetExtensionForType(vornDatasetType type, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override;
+
+  // For FinalRelease.
+  void shutDownExtensions() noexcept;
+
+ private:
+  const std::vector<Ref<IWorkspaceExtension>>& loadedExtensions();
+
+  std::vector<Ref<IWorkspaceExtension>> extensions_;  // in the order of their class ids; may be incomplete
+};
+
+}  // namespace vorn::storage

@@ -1,0 +1,61 @@
+#include "names/topology/topology_list.h"
+
+#include <vorn/data_elements.h>
+
+#include "core/errors.h"
+#include "core/workspace/catalog.h"
+#include "core/workspace/system_tables.h"
+
+namespace vorn::topologies {
+namespace {
+
+using namespace schema_readers;
+
+std::vector<Topology> topologiesInTable(IWorkspaceOpen& workspace, IWorkspaceTableNaming& naming, Read what) {
+  const bool withNames = what == Read::IdsAndNames;
+  std::vector<BString> columns{c_fnTopologiesID};
+  if (withNames) columns.emplace_back(c_fnTopologiesName);
+  std::vector<Topology> found;
+  for (const SchemaRow& row : queryRows(workspace, systemTableName(naming, c_tnTopologies).view(), columns, {}))
+    found.push_back({row.number(0), withNames ? BString(view(row.text(1))) : BString()});
+  return found;
+}
+
+std::vector<Topology> topologiesInCatalog(IUnknown* workspace, Read what) {
+  constexpr Guid kErrorSource{"4B21005E-01DF-4945-9038-ADCBD17A0F2E"};
+  std::vector<Topology> found;
+  for (const auto& item : itemsOfType(*openCatalog(workspace), kTopologyItemType)) {
+    Ref<IUnknown> element;
+    if (failed(item->get_DataElement(element.out())))
+      throwCalleeFailure(FdaCoreUtil::ChainError(error::ItemHasNoDefinition, kErrorSource));
+    found.push_back(
+        {ask(*queryOrThrow<ITopologyDefinition>(element, E_UNEXPECTED), &ITopologyDefinition::get_TopologyID),
+         what == Read::IdsAndNames ? ask(*item, &ICatalogItem::get_CasedPhysicalName) : BString()});
+  }
+  return found;
+}
+
+}  // namespace
+
+std::vector<Topology> readTopologies(IUnknown* workspace, Read what) {
+  const auto naming = queryOrThrow<IWorkspaceTableNaming>(workspace);
+  const auto open = queryOrThrow<IWorkspaceOpen>(workspace);
+  return GdbCatalogUtil::IsCatalogSchema(query<IWorkspace>(workspace).get()) ? topologiesInCatalog(workspace, what)
+                                                                             : topologiesInTable(*open, *naming, what);
+}
+
+std::vector<std::u16string> privateTableNames(int32_t topologyId) {
+  std::vector<std::u16string> names;
+  for (const TopologyTable& table : kPrivateTables) names.push_back(table.nameFor(topologyId));
+  return names;
+}
+
+std::vector<std::u16string> qualifiedTableNames(ISQLSyntax& syntax, const Topology& topology, Tables tables) {
+  const TableNameParts parts(syntax, topology.name);
+  std::vector<std::u16string> names;
+  for (const TopologyTable& table : tables)
+    names.push_back(qualifiedTableName(syntax, parts.database, parts.owner, BString(table.nameFor(topology.id))).str());
+  return names;
+}
+
+}  // namespace vorn::topologies
