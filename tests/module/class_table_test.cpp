@@ -60,7 +60,10 @@ TEST(ClassTableTest, EveryClassIsCreatedByItsFactory) {
     const auto object = Ref<IClassID>::adopt(static_cast<IClassID*>(out));
     Guid reported;
     EXPECT_EQ(object->GetCLSID(&reported), S_OK);
-    EXPECT_EQ(reported, clsid == CLSID_ObjectClassName ? CLSID_TableName : clsid);
+    if (clsid == CLSID_EnumDatasetType)
+      EXPECT_EQ(reported, Guid{});  // its objects report no class id
+    else
+      EXPECT_EQ(reported, clsid == CLSID_ObjectClassName ? CLSID_TableName : clsid);
 
     const bool alone = kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess;
     const HRESULT refusal = kind == FactoryKind::Row ? E_INVALIDARG : CLASS_E_NOAGGREGATION;
