@@ -11,9 +11,8 @@ namespace vorn {
 namespace {
 
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::IsEmpty;
-using testing::UnorderedElementsAre;
-using testing::UnorderedElementsAreArray;
 
 enum Kind { Relationships, Topologies, Networks };
 constexpr Kind kKinds[] = {Relationships, Topologies, Networks};
@@ -75,9 +74,9 @@ INSTANTIATE_TEST_SUITE_P(, EnumeratorSources, testing::Bool(),
 TEST_P(EnumeratorSources, ListAndOpenWhatOneFeatureDatasetHolds) {
   const Strings inWater = {"RiverPipes", "Shores", "Flow"};
   for (const Kind kind : kKinds) {
-    EXPECT_THAT(list(kind, in(u"rOADS")), UnorderedElementsAreArray(kInRoads[kind]));
+    EXPECT_THAT(list(kind, in(u"rOADS")), ElementsAreArray(kInRoads[kind]));
     EXPECT_THAT(list(kind, in(u"Water")), ElementsAre(inWater[kind]));
-    EXPECT_THAT(namesIn<IDataset>(datasetsOf(kind, in(u"Roads"))), UnorderedElementsAreArray(kInRoads[kind]));
+    EXPECT_THAT(namesIn<IDataset>(datasetsOf(kind, in(u"Roads"))), ElementsAreArray(kInRoads[kind]));
   }
 }
 
@@ -114,8 +113,7 @@ TEST_P(EnumeratorSources, WorkspaceLevelListsRelationshipClassesOutsideOrEverywh
   EXPECT_THAT(namesIn<IDatasetName>(names), ElementsAre("Crossings"));
   Ref<IEnumDataset> datasets;
   ASSERT_EQ(relationshipFactory()->CreateDatasetEnumForWorkspace(workspace_.get(), nullptr, 1, datasets.out()), S_OK);
-  EXPECT_THAT(namesIn<IDataset>(datasets),
-              UnorderedElementsAre("StreetLanes", "StreetSigns", "RiverPipes", "Crossings"));
+  EXPECT_THAT(namesIn<IDataset>(datasets), ElementsAre("StreetLanes", "StreetSigns", "RiverPipes", "Crossings"));
 }
 
 TEST_P(EnumeratorSources, FindFeatureDatasetsWithUnusualNames) {
@@ -156,7 +154,7 @@ class Secretive final
 TEST_P(EnumeratorSources, ExtensionsHideOnlyRelationshipClasses) {
   const auto workspace = wrap<Secretive>();
   EXPECT_THAT(list(Relationships, workspace->featureDatasetName(u"Roads")), ElementsAre("StreetSigns"));
-  EXPECT_THAT(list(Topologies, workspace->featureDatasetName(u"Roads")), UnorderedElementsAre("Surface", "Signage"));
+  EXPECT_THAT(list(Topologies, workspace->featureDatasetName(u"Roads")), ElementsAre("Surface", "Signage"));
   EXPECT_EQ(workspace->log.steps == 0, isCached());
 }
 
@@ -236,7 +234,7 @@ TEST_F(Enumerators, ADeletedDatasetKeepsItsNameButIsNotOpened) {
   const auto names = namesOf(Topologies, roads);
   const auto datasets = datasetsOf(Topologies, roads);
   ASSERT_EQ(openTopology(u"Surface")->Delete(), S_OK);
-  EXPECT_THAT(namesIn<IDatasetName>(names), UnorderedElementsAre("Surface", "Signage"));
+  EXPECT_THAT(namesIn<IDatasetName>(names), ElementsAre("Surface", "Signage"));
   EXPECT_THAT(namesIn<IDataset>(datasets), ElementsAre("Signage"));
 }
 
@@ -278,7 +276,7 @@ TEST_F(FolderEnumerators, ListOnlyRelationshipClasses) {
   EXPECT_THAT(list(Topologies, roads), IsEmpty());
   EXPECT_THAT(list(Networks, roads), IsEmpty());
   EXPECT_EQ(workspace->log.steps, 0);
-  EXPECT_THAT(list(Relationships, roads), UnorderedElementsAreArray(kInRoads[Relationships]));
+  EXPECT_THAT(list(Relationships, roads), ElementsAreArray(kInRoads[Relationships]));
 }
 
 }  // namespace

@@ -98,11 +98,8 @@ TEST_F(TopologyExtension, NamesFourTablesForEachCurrentTopology) {
   EXPECT_EQ(stringsIn(names).size(), 12u);
   ASSERT_EQ(openTopology(u"Signage")->Delete(), S_OK);
   ASSERT_EQ(listing->GetPrivateDatasetNames(vornDTFeatureClass, names.out()), S_OK);
-  EXPECT_THAT(stringsIn(names),
-              testing::AnyOf(ElementsAre("T_1_DirtyAreas", "T_1_PolyErrors", "T_1_LineErrors", "T_1_PointErrors",  //
-                                         "T_3_DirtyAreas", "T_3_PolyErrors", "T_3_LineErrors", "T_3_PointErrors"),
-                             ElementsAre("T_3_DirtyAreas", "T_3_PolyErrors", "T_3_LineErrors", "T_3_PointErrors",  //
-                                         "T_1_DirtyAreas", "T_1_PolyErrors", "T_1_LineErrors", "T_1_PointErrors")));
+  EXPECT_THAT(stringsIn(names), ElementsAre("T_1_DirtyAreas", "T_1_PolyErrors", "T_1_LineErrors", "T_1_PointErrors",
+                                            "T_3_DirtyAreas", "T_3_PolyErrors", "T_3_LineErrors", "T_3_PointErrors"));
   EXPECT_EQ(listing->GetPrivateDatasetNames(vornDTTable, names.out()), S_OK);
   EXPECT_EQ(names, nullptr);
 }

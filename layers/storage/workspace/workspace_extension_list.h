@@ -26,7 +26,7 @@ class WorkspaceExtensionList : public WorkspaceEntry<WorkspaceExtensionList, IWo
  private:
   const std::vector<Ref<IWorkspaceExtension>>& loadedExtensions();
 
-  std::vector<Ref<IWorkspaceExtension>> extensions_;  // in the order of their class ids; may be incomplete
+  std::vector<Ref<IWorkspaceExtension>> extensions_;  // those that have been loaded so far
 };
 
 }  // namespace vorn::storage

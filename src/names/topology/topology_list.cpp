@@ -1,5 +1,7 @@
 #include "names/topology/topology_list.h"
 
+#include <algorithm>
+
 #include <vorn/data_elements.h>
 
 #include "core/errors.h"
@@ -18,6 +20,7 @@ std::vector<Topology> topologiesInTable(IWorkspaceOpen& workspace, IWorkspaceTab
   std::vector<Topology> found;
   for (const SchemaRow& row : queryRows(workspace, systemTableName(naming, c_tnTopologies).view(), columns, {}))
     found.push_back({row.number(0), withNames ? BString(view(row.text(1))) : BString()});
+  std::ranges::sort(found, {}, &Topology::id);  // otherwise the order depends on the index that the database picks
   return found;
 }
 
