@@ -48,7 +48,7 @@ class CachedWorkspace {
 
  private:
   void addRows(int count, const char* insert) {
-    constexpr char kSql[] =
+    static constexpr char kSql[] =
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < {}) INSERT INTO {} FROM n";
     check(workspace_->ExecuteSQL(BString(toUtf16(fmt::format(kSql, count, insert)))));
   }
