@@ -88,6 +88,18 @@ void CachedRows::readRows(ICursor& cursor) {
   for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) rows_.push_back(std::move(row));
 }
 
+void CachedRows::copyIntegers() {
+  using enum system_columns::Type;
+  integers_.resize(columns_.size());
+  for (size_t column = 0; column < columns_.size(); ++column) {
+    if (const auto type = columns_[column].type; type != Key && type != Integer && type != Optional) continue;
+    for (uint32_t row = 0; row < rows_.size(); ++row) {
+      const Variant number = value(row, column);
+      integers_[column].push_back(number.vt == VT_I4 ? std::optional(number.lVal) : std::nullopt);
+    }
+  }
+}
+
 void CachedRows::indexKeys(size_t column) {
   byKey_.reserve(rows_.size());
   for (uint32_t row = 0; row < rows_.size(); ++row) byKey_[integer(row, column)] = row;
@@ -118,6 +130,8 @@ Variant CachedRows::value(uint32_t row, size_t column) const {
 }
 
 int32_t CachedRows::integer(uint32_t row, size_t column, int32_t ifNull) const {
+  if (column < integers_.size() && row < integers_[column].size() && integers_[column][row])
+    return *integers_[column][row];
   Variant number = value(row, column);
   if (number.isNull()) return ifNull;
   if (number.vt != VT_I4) check(VariantChangeTypeEx(&number, &number, 0, 0, VT_I4));

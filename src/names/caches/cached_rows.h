@@ -32,6 +32,7 @@ class CachedRows {
   // Loading takes these steps in order. locateColumns throws FieldNotFound.
   void locateColumns(ICursor& cursor, std::u16string_view optionalColumn);
   void readRows(ICursor& cursor);
+  void copyIntegers();
   void indexKeys(size_t column);
   void indexNames(ISQLSyntax* syntax);  // without a syntax, no row can be found by name
 
@@ -65,6 +66,9 @@ class CachedRows {
   Ref<IFields> fields_;
   std::vector<Ref<IRow>> rows_;
 
+  // For each integer column of a table of named objects, a copy of its 32-bit values. Lookups by name are frequent,
+  // and reading these is much faster than asking the row.
+  std::vector<std::vector<std::optional<int32_t>>> integers_;
   std::unordered_map<int32_t, uint32_t> byKey_;
   std::vector<std::u16string> names_;  // one for each row; the keys of the next two maps point into it
   std::unordered_map<std::u16string_view, uint32_t> byName_;

@@ -93,6 +93,7 @@ HRESULT SchemaCache::Refresh() noexcept {
     CachedRows loaded(rows_.columns());
     loaded.locateColumns(*cursor, descriptor_->optionalColumn);
     loaded.readRows(*cursor);
+    if (isNamed()) loaded.copyIntegers();
     if (keyColumn_) loaded.indexKeys(*keyColumn_);
     if (isNamed()) loaded.indexNames(query<ISQLSyntax>(workspace).get());
     rows_ = std::move(loaded);
