@@ -258,6 +258,14 @@ struct Identity {
 };
 
 std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
+  // sqlite_schema has no index, so a described table is looked up in the schema that SQLite keeps in memory.
+  // Running the statement brings that schema up to date.
+  Statement described = connection.prepare("SELECT Name, ID, Version FROM vorn_ObjectClasses WHERE Name = ?", name);
+  if (described.step() &&
+      sqlite3_table_column_metadata(connection.get(), "main", std::string(described.characters(0)).c_str(), nullptr,
+                                    nullptr, nullptr, nullptr, nullptr, nullptr) == SQLITE_OK)
+    return Identity{described.text(0), static_cast<int32_t>(described.integer(1)), described.integer(2)};
+
   Statement table = connection.prepare(
       "SELECT real.name, coalesce(ID, -1), Version, real.sql FROM sqlite_schema AS real "
       "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
@@ -414,8 +422,8 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
 std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
   Statement dropped = connection.prepare(
-      "SELECT ID, Name FROM vorn_ObjectClasses WHERE NOT EXISTS (SELECT 1 FROM sqlite_schema AS real "
-      "WHERE real.type = 'table' AND real.name = vorn_ObjectClasses.Name COLLATE NOCASE)");
+      "SELECT ID, Name FROM vorn_ObjectClasses WHERE Name NOT IN (SELECT name FROM sqlite_schema WHERE type = "
+      "'table')");
   while (dropped.step()) tables.push_back({static_cast<int32_t>(dropped.integer(0)), dropped.text(1)});
   return tables;
 }

@@ -1,5 +1,6 @@
 #include "storage/sqlite/file.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -172,12 +173,46 @@ void removeLogs(const std::string& path) {
   for (const char* suffix : {"-wal", "-shm", "-journal"}) unlink((path + suffix).c_str());
 }
 
+// Returns the bytes of a new workspace file. Copying them is much faster than creating the system tables each time.
+std::string buildEmptyWorkspace(const std::string& pathForErrors) {
+  const Database database = connect(":memory:", SQLITE_OPEN_READWRITE);
+  const std::string sql = fmt::format("PRAGMA application_id = {}; PRAGMA user_version = {}; BEGIN; {}; COMMIT",
+                                      kApplicationId, kFormatVersion, schemaTablesSql());
+  require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, pathForErrors);
+  sqlite3_int64 size = 0;
+  const std::unique_ptr<unsigned char, decltype(&sqlite3_free)> pages(
+      sqlite3_serialize(database.get(), "main", &size, 0), &sqlite3_free);
+  if (!pages) throw std::bad_alloc();
+  std::string bytes(pages.get(), pages.get() + size);
+  bytes[18] = bytes[19] = 2;  // selects WAL mode, which a database in memory cannot be switched to
+  return bytes;
+}
+
+// Returns 0, or the errno of the failure.
+int writeAndSync(const std::string& path, std::string_view bytes) noexcept {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0644);
+  if (file < 0) return errno;
+  int cause = 0;
+  while (!bytes.empty() && !cause) {
+    const ssize_t written = ::write(file, bytes.data(), bytes.size());
+    if (written >= 0)
+      bytes.remove_prefix(written);
+    else if (errno != EINTR)
+      cause = errno;
+  }
+  if (!cause && fsync(file)) cause = errno;
+  close(file);
+  return cause;
+}
+
+bool isLackOfSpace(int cause) noexcept { return cause == ENOSPC || cause == EDQUOT || cause == EFBIG; }
+
 }  // namespace
 
 int causeOf(sqlite3* database, int result) noexcept {
   const int code = result & 0xFF, system = sqlite3_system_errno(database);
   const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
-  return isOfFile && (system == ENOSPC || system == EDQUOT || system == EFBIG) ? SQLITE_FULL : code;
+  return isOfFile && isLackOfSpace(system) ? SQLITE_FULL : code;
 }
 
 bool isWorkspaceFile(const std::string& path) noexcept {
@@ -212,18 +247,12 @@ sqlite3* openFile(const std::string& path) {
 void createFile(const std::string& path) {
   // The file is built under a temporary name, so that an incomplete file never appears at the path.
   const std::string draft = fmt::format("{}.new{}", path, getpid());
-  const auto remove = [](const std::string* name) {
-    unlink(name->c_str());
-    removeLogs(*name);
-  };
+  const auto remove = [](const std::string* name) { unlink(name->c_str()); };
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
-  {
-    Database database = connect(draft, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
-    const std::string sql = fmt::format(
-        "PRAGMA application_id = {}; PRAGMA user_version = {}; PRAGMA journal_mode = WAL; BEGIN; {}; COMMIT",
-        kApplicationId, kFormatVersion, schemaTablesSql());
-    require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
-  }
+  static const std::string kEmptyWorkspace = buildEmptyWorkspace(path);
+  if (const int cause = writeAndSync(draft, kEmptyWorkspace))
+    throwFileError(error::DatabaseError,
+                   isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   // A log left by a deleted file of the same name would be applied to the new file.
   if (access(path.c_str(), F_OK)) removeLogs(path);
   if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike rename, link never replaces a file
