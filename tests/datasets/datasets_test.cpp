@@ -265,6 +265,10 @@ TEST_F(DatasetsTest, TablesAndDatasetsShareOneSetOfNames) {
   EXPECT_EQ(runSql(workspace_, u"CREATE VIEW streetjunctions AS SELECT 1"), error::DatasetExists);
   EXPECT_EQ(listing(), kRoadsOutline);
 
+  ASSERT_EQ(roads_.dataset->Rename(BString(u"Übergänge")), S_OK);
+  EXPECT_EQ(open_->CreateFeatureDataset(BString(u"übergÄnge"), nullptr, dataset.out()), error::DatasetExists);
+  EXPECT_EQ(open_->OpenFeatureDataset(BString(u"übergÄnge"), dataset.out()), S_OK);
+  EXPECT_EQ(roads_.dataset->Rename(BString(u"Roads")), S_OK);
   EXPECT_EQ(roads_.dataset->Rename(BString(u"ROADS")), S_OK);
   EXPECT_EQ(roads_.topology->Rename(BString(u"Fit")), S_OK);
   EXPECT_EQ(query<IDataset>(roads_.streets)->Rename(BString(u"Avenues")), S_OK);

@@ -101,7 +101,8 @@ std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind&
 
 DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
                           std::optional<int32_t> container) {
-  auto found = selectDatasets(connection, kind, "Name = ? COLLATE NOCASE", name);
+  auto found = selectDatasets(connection, kind, "Name = ? COLLATE NOCASE", name);  // uses the index
+  if (found.empty()) found = selectDatasets(connection, kind, "upper(Name) = upper(?)", name);
   if (found.empty() || (container && found.front().container != *container))
     throw Failure(error::DatasetNotFound, std::u16string(name));
   return std::move(found.front());
@@ -145,17 +146,18 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
 }
 
+// NOCASE folds only ASCII letters. The enumerators find a feature dataset with upper(), which folds all of them.
 bool isNameTaken(Connection& connection, std::u16string_view name) {
   static const std::string sql = fmt::format(
       "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
-      "WHERE Name = ? COLLATE NOCASE",
+      "WHERE upper(Name) = upper(?)",
       kDatasetNames);
   return connection.prepare(sql, name).number();
 }
 
 void requireUniqueNames(Connection& connection) {
   Statement clash = connection.prepare(fmt::format(
-      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND name COLLATE NOCASE IN ({})", kDatasetNames));
+      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND upper(name) IN (SELECT upper(Name) FROM ({}))", kDatasetNames));
   if (clash.step()) throw Failure(error::DatasetExists, clash.text(0));
 }
 
