@@ -6,7 +6,9 @@
 
 namespace vorn {
 
-// A named group of feature classes with one spatial reference.
+// A named group of feature classes with one spatial reference. It also implements IGeoDataset and the containers
+// below. Delete deletes everything in it, including the rows of its classes. In a workspace of type
+// vornFileSystemWorkspace, get_Subsets leaves out topologies and networks; they still open by name.
 struct IFeatureDataset : IDataset {
   static constexpr Guid iid{"D4803EE3-79F4-11D0-97FC-0080C7F79481"};
   // Like IWorkspaceOpen::CreateFeatureClass. The new class takes the feature dataset's spatial reference.
@@ -14,7 +16,8 @@ struct IFeatureDataset : IDataset {
                                      BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept = 0;
 };
 
-// The feature classes of a feature dataset, a topology or a geometric network. Indexes start at 0.
+// The feature classes of a feature dataset, a topology or a geometric network, sorted by name. Indexes start at 0;
+// one out of range fails with E_INVALIDARG. An id or name of no member fails with error::TableNotFound.
 struct IFeatureClassContainer : IUnknown {
   static constexpr Guid iid{"BCA129D0-6171-48A3-AD5B-62A9F88BAB98"};
   virtual HRESULT get_Class(int32_t index, IFeatureClass** featureClass) noexcept = 0;
@@ -46,7 +49,7 @@ struct IPrivateClassContainer : Unused<IUnknown, 3, 4> {
   virtual HRESULT OpenClass(BSTR name, int32_t options, IFeatureClass** featureClass) noexcept = 0;
 };
 
-// The geometric networks of a feature dataset.
+// The geometric networks of a feature dataset. An unknown name fails with error::DatasetNotFound.
 struct INetworkContainer : IUnknown {
   static constexpr Guid iid{"A933F752-5ED3-11D2-AA8A-00C04FA37B82"};
   virtual HRESULT get_NetworkCount(int32_t* count) noexcept = 0;
@@ -54,13 +57,14 @@ struct INetworkContainer : IUnknown {
   virtual HRESULT get_NetworkByName(BSTR name, IDataset** network) noexcept = 0;
 };
 
-// The topologies of a feature dataset.
+// The topologies of a feature dataset. An unknown name fails with error::DatasetNotFound.
 struct IFeatureDatasetTopologies : IUnknown {
   static constexpr Guid iid{"AD34C89B-3D0C-4B89-A561-FF50DFCA72CA"};
   virtual HRESULT OpenTopology(BSTR name, IDataset** topology) noexcept = 0;
 };
 
-// Opens a topology through its workspace. An empty container name matches any feature dataset.
+// Opens a topology through its workspace. An empty container name matches any feature dataset. `type` must be
+// vornDTTopology (error::InvalidDatasetType).
 struct IWorkspaceTopologies : IUnknown {
   static constexpr Guid iid{"C34DC8E9-D30B-4651-9F53-CEE7AF5FA147"};
   virtual HRESULT OpenDataset(BSTR container, BSTR name, vornDatasetType type, IDataset** dataset) noexcept = 0;

@@ -204,7 +204,7 @@ enum vornDatasetType : int32_t {
   vornDTRelationshipClass = 11,
 };
 
-// Implemented by tables, feature classes and workspaces. Unsupported methods return error::NotSupported.
+// Implemented by workspaces and all of their datasets. Unsupported methods return error::NotSupported.
 struct IDataset : IUnknown {
   static constexpr Guid iid{"2D04C042-7766-11D0-B77D-00805F7CED21"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;

@@ -27,7 +27,8 @@ struct IWorkspace : IUnknown {
   static constexpr Guid iid{"D4803EE1-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept = 0;
   virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept = 0;
-  // Enumerates the datasets of a type, sorted by name. vornDTAny gives both tables and feature classes.
+  // Both list the datasets of a type that are outside any feature dataset. vornDTAny gives the feature datasets,
+  // then the tables and feature classes, each sorted by name, then the relationship classes.
   virtual HRESULT get_Datasets(vornDatasetType type, IEnumDataset** datasets) noexcept = 0;
   virtual HRESULT get_DatasetNames(vornDatasetType type, IEnumDatasetName** names) noexcept = 0;
   virtual HRESULT get_PathName(BSTR* path) noexcept = 0;  // absolute, with symbolic links resolved
@@ -93,10 +94,13 @@ struct IWorkspaceOpen : IUnknown {
   //   featureClass    Receives the new class.
   virtual HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,
                                      BSTR shapeFieldName, BSTR keyword, IFeatureClass** featureClass) noexcept = 0;
-  virtual HRESULT OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept = 0;
+  virtual HRESULT OpenFeatureDataset(BSTR name, IFeatureDataset** dataset) noexcept = 0;  // error::DatasetNotFound
+  // Fails with error::InvalidName, or with error::DatasetExists if any table or dataset has the name. With a null
+  // `reference`, the classes of the feature dataset have no spatial reference.
   virtual HRESULT CreateFeatureDataset(BSTR name, ISpatialReference* reference, IFeatureDataset** dataset) noexcept = 0;
   virtual HRESULT CreateQueryDefinition(IQueryDefinition** definition) noexcept = 0;
   virtual HRESULT OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept = 0;
+  // Opens it wherever it is, also inside a feature dataset. Fails with error::DatasetNotFound.
   virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
 };
 

@@ -349,6 +349,22 @@ TEST_F(DatasetsTest, DeletingAFeatureDatasetIsOneChange) {
   EXPECT_EQ(count(query<ITable>(roads_.streets)), 1);
 }
 
+TEST(RolledBackDatasetTest, ItsObjectNeverBecomesAnotherDataset) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  ASSERT_EQ(edit->StartEditing(), S_OK);
+  ASSERT_EQ(edit->StartEditOperation(), S_OK);
+  const auto first = newFeatureDataset(workspace, u"Rivers");
+  ASSERT_EQ(edit->AbortEditOperation(), S_OK);
+  const auto second = newFeatureDataset(workspace, u"Lakes");
+  ASSERT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK);
+  newFeatureDataset(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Canals");
+  EXPECT_EQ(first->Delete(), error::DatasetNotFound);
+  EXPECT_EQ(second->Delete(), error::DatasetNotFound);
+  EXPECT_EQ(outline(datasetsOf(workspace)), "Canals");
+}
+
 TEST_F(DatasetsTest, AMemberThatAnotherToolDroppedDoesNotBlockTheWorkspace) {
   sqlite3* database = nullptr;
   ASSERT_EQ(sqlite3_open(folder_.file().c_str(), &database), SQLITE_OK);

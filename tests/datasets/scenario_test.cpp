@@ -1,12 +1,13 @@
 // Names, listings, caches, extensions and locks together, as two hosts use them.
 #include <gmock/gmock.h>
 
-#include <vorn/application_locks.h>
-#include <vorn/dataset_services.h>
-#include <vorn/workspace_extensions.h>
-
 #include <fstream>
 #include <iterator>
+
+#include <vorn/application_locks.h>
+#include <vorn/dataset_services.h>
+#include <vorn/streams.h>
+#include <vorn/workspace_extensions.h>
 
 #include "core/workspace/schema_caching.h"
 #include "datasets/listed.h"
@@ -92,8 +93,9 @@ TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   }
 
   Ref<IWorkspaceExtension> extension;
-  ASSERT_EQ(query<IWorkspaceExtensionManager>(workspace)->GetExtensionForType(vornDTTopology, VARIANT_TRUE, extension.out()),
-            S_OK);
+  ASSERT_EQ(
+      query<IWorkspaceExtensionManager>(workspace)->GetExtensionForType(vornDTTopology, VARIANT_TRUE, extension.out()),
+      S_OK);
   Ref<IEnumBSTR> tables;
   ASSERT_EQ(extension->GetPrivateDatasetNames(vornDTFeatureClass, tables.out()), S_OK);
   std::vector<std::string> opened;

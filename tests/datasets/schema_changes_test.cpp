@@ -126,8 +126,8 @@ class SchemaChangesTest : public testing::TestWithParam<bool> {
     const Entry entry{type, model_.entries[member].container, {member}, anyName()};
     IFeatureClass* const members[] = {object<IFeatureClass>(member).get()};
     Ref<IDataset> created;
-    const HRESULT result = (creation_.get()->*create)(object<IFeatureDataset>(entry.container).get(), wide(entry.name), 1,
-                                                      members, created.out());
+    const HRESULT result = (creation_.get()->*create)(object<IFeatureDataset>(entry.container).get(), wide(entry.name),
+                                                      1, members, created.out());
     record(result, created.get(), entry, !model_.isMember(member));
   }
 
@@ -213,7 +213,7 @@ TEST_P(SchemaChangesTest, TheListingsEqualTheModelAfterEveryStep) {
   }
   EXPECT_EQ(seenTypes.size(), 5u);
 
-  for (const auto& dataset : datasetsOf(workspace_)) EXPECT_NE(dataset->Delete(), error::NotSupported);
+  while (!datasetsOf(workspace_).empty()) ASSERT_EQ(datasetsOf(workspace_).front()->Delete(), S_OK);
   for (const auto* table : {u"vorn_ObjectClasses", u"vorn_FeatureClasses", u"vorn_FieldInfo", u"vorn_FeatureDatasets",
                             u"vorn_Topologies", u"vorn_TopoClasses", u"vorn_GeomNetworks", u"vorn_RelationshipClasses"})
     EXPECT_EQ(count(openTable(workspace_, table)), 0) << toUtf8(table);

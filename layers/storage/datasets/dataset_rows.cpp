@@ -156,8 +156,10 @@ bool isNameTaken(Connection& connection, std::u16string_view name) {
 }
 
 void requireUniqueNames(Connection& connection) {
-  Statement clash = connection.prepare(fmt::format(
-      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND upper(name) IN (SELECT upper(Name) FROM ({}))", kDatasetNames));
+  Statement clash =
+      connection.prepare(fmt::format("SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND upper(name) "
+                                     "IN (SELECT upper(Name) FROM ({}))",
+                                     kDatasetNames));
   if (clash.step()) throw Failure(error::DatasetExists, clash.text(0));
 }
 

@@ -120,6 +120,9 @@ std::string schemaTablesSql() {
       "CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID;", kChangesTable);
   for (const SystemTable& table : kSystemTables) {
     sql += creationSql(table);
+    // The connection keeps rolled-back ids from being used again, but only for sequences that already exist.
+    if (table.kind == SystemTable::Engine && table.columns.front().type == system_columns::Type::Key)
+      sql += fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES ('{}', 0);", table.sqlName());
     if (table.kind == SystemTable::Engine || table.kind == SystemTable::Plain)
       sql += changeTrackingSql(table.sqlName());
   }
