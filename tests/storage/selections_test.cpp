@@ -45,7 +45,7 @@ class NotedSelection final : public Implements<NotedSelection, ISelectionSetImpl
   HRESULT MakePersistent() noexcept override { return E_NOTIMPL; }
   HRESULT Add(int64_t) noexcept override { return E_NOTIMPL; }
   HRESULT AddList(int64_t, const int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Combine(ISelectionSet*, int32_t, ISelectionSet**) noexcept override { return E_NOTIMPL; }
+  HRESULT Combine(ISelectionSet*, vornSetOperation, ISelectionSet**) noexcept override { return E_NOTIMPL; }
   HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
   HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
                  ISelectionSet**) noexcept override {
@@ -77,11 +77,6 @@ TEST(SelectTest, ATableChoosesTheSelectionClass) {
               error::ColumnNotFound);
     EXPECT_NE(lastError().find("Missing"), std::string::npos);
     EXPECT_FALSE(selection);
-  }
-  if (!create<ISelectionSet>(CLSID_Selection)) {
-    EXPECT_EQ(towns->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
-              CLASS_E_CLASSNOTAVAILABLE);
-    EXPECT_NE(lastError().find("not available"), std::string::npos);
   }
   const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
   EXPECT_EQ(notes->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),

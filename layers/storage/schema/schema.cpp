@@ -370,7 +370,7 @@ void createTable(Connection& connection, TableSchema table) {
   if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
   purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
-  if (table.key >= 0) connection.run("INSERT INTO sqlite_sequence (name, seq) VALUES (?, 0)", table.name);
+  if (table.key >= 0) connection.addSequence(table.name);
   connection.run(
       "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version) "
       "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random())",
@@ -412,6 +412,8 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     rename(fmt::format("{}renamed", kSystemPrefix));  // SQLite rejects a rename that changes only the case
   else if (isNameTaken(connection, name))
     throw Failure(error::TableExists, std::u16string(name));
+  // A rolled-back table may have left a sequence under the new name, which would hide this table's own.
+  connection.run("DELETE FROM sqlite_sequence WHERE name = ?", name);
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
   renameMetadata(connection, table.name, name);

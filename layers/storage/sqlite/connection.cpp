@@ -329,13 +329,20 @@ Connection::Sequences Connection::readSequences() {
   return sequences;
 }
 
-// Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows.
+void Connection::addSequence(std::u16string_view table) {
+  run("INSERT INTO sqlite_sequence SELECT ?1, 0 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)", table);
+}
+
+// Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the
+// rollback removed the table itself, its sequence is kept for the next table of that name.
 void Connection::restoreSequences() {
   Sequences sequences = std::exchange(sequencesToRestore_, {});
   try {
     Change change(*this);
-    for (const auto& [table, last] : sequences)
+    for (const auto& [table, last] : sequences) {
+      if (last > 0) addSequence(table);
       run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
+    }
     change.commit();
   } catch (...) {
     sequencesToRestore_ = std::move(sequences);

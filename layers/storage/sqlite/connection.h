@@ -199,6 +199,9 @@ class Connection {
   };
   SchemaMark schemaMark() { return {prepare("PRAGMA schema_version").number(), rollbacks_}; }
 
+  // Starts the rowid sequence of a table, unless a table of that name whose creation was rolled back has left one.
+  void addSequence(std::u16string_view table);
+
   void parkReaders() noexcept;
 
   // Throws the Failure that corresponds to an SQLite result code.

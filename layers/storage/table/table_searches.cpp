@@ -9,6 +9,16 @@
 #include "storage/table/table.h"
 
 namespace vorn::storage {
+namespace {
+
+// Only a database that can be written keeps selected ids in its tables.
+const Guid& selectionClass(Workspace& workspace, vornSelectionType type) {
+  if (type == vornSelectionTypeGlobalIDs) return CLSID_FIDSetSelection;
+  if (workspace.kind().type == vornFileSystemWorkspace) return CLSID_FileSelection;
+  return workspace.connection().isReadOnly() ? CLSID_FIDSetSelection : CLSID_Selection;
+}
+
+}  // namespace
 
 std::vector<int64_t> objectIdsIn(const VARIANT& array) {
   const auto copy = [](const auto& ids) { return std::vector<int64_t>(ids.begin(), ids.end()); };
@@ -75,17 +85,12 @@ HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   });
 }
 
-// A selection keeps its ids in tables of the workspace, unless they are GlobalIDs or the file is read-only.
 HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                               IWorkspace* container, ISelectionSet** selection) noexcept {
   return produce<ITable>(selection, [&] {
     if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
-    const bool inMemory = type == vornSelectionTypeGlobalIDs || connection().isReadOnly();
     Ref<ISelectionSetImpl> made;
-    const HRESULT created = create(inMemory ? CLSID_FIDSetSelection : CLSID_Selection, made);
-    if (created == CLASS_E_CLASSNOTAVAILABLE || created == REGDB_E_CLASSNOTREG)
-      throw Failure(CLASS_E_CLASSNOTAVAILABLE, u"The class of selection sets is not available.");
-    check(created);
+    check(create(selectionClass(table().workspace(), type), made));
     check(made->Init(this, filter, type, option, container));
     return query<ISelectionSet>(made);
   });

@@ -9,6 +9,7 @@
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
 #include "core/tables/cursors.h"
+#include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/display_text.h"
 #include "framework/text/value_text.h"
@@ -106,8 +107,9 @@ class BatchedInQueryCursorImpl final
       if (!filter_) throw Failure(E_POINTER);
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
-      searchNext();
-      fields_ = cloneOf(ask(*inner_, &ICursor::get_Fields));
+      searches_.start();
+      const Ref<ICursor> first = keys_.empty() ? openEmptyCursor() : searches_.current();
+      fields_ = cloneOf(ask(*first, &ICursor::get_Fields));
       if (!fields_) throw Failure(E_FAIL);
     });
   }
@@ -115,17 +117,9 @@ class BatchedInQueryCursorImpl final
   IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     if (!fields_) throw Failure(E_FAIL);
-    for (;;) {
-      Ref<IRow> row;
-      if (inner_) check(inner_->NextRow(row.out()));
-      if (row) {
-        if (isFirstTime(row.get())) return row;
-      } else if (position_ < keys_.size()) {
-        searchNext();
-      } else {
-        return nullptr;
-      }
-    }
+    Ref<IRow> row = searches_.nextRow();
+    while (row && !isFirstTime(row.get())) row = searches_.nextRow();
+    return row;
   }
 
  private:
@@ -157,25 +151,25 @@ class BatchedInQueryCursorImpl final
     });
   }
 
-  // Opens the next batch. After a failure, the next call retries the same batch.
-  void searchNext() {
-    inner_ = nullptr;
-    if (keys_.empty()) return openEmptyCursor();
+  Ref<ICursor> searchNextBatch() {
+    if (position_ == keys_.size()) return nullptr;
     const size_t end = std::min(position_ + kBatchSize, keys_.size());
     std::u16string condition = keyColumn_ + u" IN ( " + keys_[position_];
     for (size_t i = position_ + 1; i < end; ++i) condition += u", " + keys_[i];
     condition += u" )";
     check(filter_->put_WhereClause(BString(bothClauses(whereClause_, condition))));
-    check(table_->Search(filter_.get(), recycling_, inner_.out()));
-    if (!inner_) throw Failure(E_FAIL);
+    Ref<ICursor> batch;
+    check(table_->Search(filter_.get(), recycling_, batch.out()));
+    if (!batch) throw Failure(E_FAIL);
     position_ = end;
+    return batch;
   }
-  void openEmptyCursor() {
+  Ref<ICursor> openEmptyCursor() {
     const auto empty = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
     BString subFields;
     check(filter_->get_SubFields(subFields.out()));
     check(empty ? empty->Setup(table_.get(), subFields) : E_OUTOFMEMORY);
-    inner_ = query<ICursor>(empty);
+    return query<ICursor>(empty);
   }
 
   // Two batches return the same row if the database considers two of the keys equal. A row without an
@@ -187,7 +181,7 @@ class BatchedInQueryCursorImpl final
 
   Ref<ITable> table_;
   Ref<IQueryFilter> filter_;
-  Ref<ICursor> inner_;   // of the current batch
+  SearchSeries searches_{[this] { return searchNextBatch(); }};
   Ref<IFields> fields_;  // null until the set-up is complete
   VARIANT_BOOL recycling_ = VARIANT_FALSE;
   vornFieldType keyType_{};

@@ -1,6 +1,7 @@
 // The set of ObjectIDs that filters, selections and cursors exchange.
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
+#include "core/tables/id_enumerator.h"
 #include "core/tables/id_set.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
@@ -81,30 +82,12 @@ class FIDSetCOMWrapper final
   IdWalk walk_;
 };
 
-namespace {
-
-class FIDSetEnum final : public Implements<FIDSetEnum, IEnumIDs, IEnumIDs64> {
- public:
-  static constexpr ClassInfo about{.name = u"FIDSetEnum"};
-  explicit FIDSetEnum(FIDSetCOMWrapper* set) : owner_(set), set_(*set) {}
-
-  HRESULT Next(int64_t* id) noexcept override { return set_.nextOf(walk_, id); }
-  HRESULT Reset() noexcept override {
-    walk_ = {};
-    return S_OK;
-  }
-
- private:
-  Ref<IFIDSet> owner_;
-  const FIDSetCOMWrapper& set_;
-  IdWalk walk_;
-};
-
-}  // namespace
-
 template <class I>
 HRESULT FIDSetCOMWrapper::enumerate(I** ids) noexcept {
-  return produce(ids, [&] { return make<FIDSetEnum, I>(this); });
+  return produce(ids, [&] {
+    const auto step = [this, owner = Ref<IFIDSet>(this)](IdWalk& walk, int64_t* id) { return nextOf(walk, id); };
+    return makeIdEnumerator<I>([] { return IdWalk(); }, step);
+  });
 }
 
 HRESULT FIDSetCOMWrapper::AddList(VARIANT ids) noexcept {

@@ -6,6 +6,7 @@
 #include <vorn/record_number_set.h>
 #include <vorn/selections.h>
 
+#include "core/tables/id_enumerator.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/bit_set.h"
 #include "framework/events/event_log.h"
@@ -211,32 +212,12 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
   int64_t position_ = kBeforeFirst;  // the number that Next returned last
 };
 
-namespace {
-
-class RecordNumberSetEnum final : public Implements<RecordNumberSetEnum, IEnumIDs, IEnumIDs64> {
- public:
-  static constexpr ClassInfo about{.name = u"RecordNumberSetEnum"};
-  explicit RecordNumberSetEnum(RecordNumberSet* set) : owner_(set), set_(*set) {}
-
-  HRESULT Next(int64_t* id) noexcept override { return set_.nextAfter(position_, id); }
-  HRESULT Reset() noexcept override {
-    position_ = RecordNumberSet::kBeforeFirst;
-    return S_OK;
-  }
-
- private:
-  Ref<IFIDSet> owner_;
-  const RecordNumberSet& set_;
-  int64_t position_ = RecordNumberSet::kBeforeFirst;
-};
-
-}  // namespace
-
 template <class I>
 HRESULT RecordNumberSet::enumerate(I** ids) noexcept {
   return produce(ids, [&] {
     check(requireRange());
-    return make<RecordNumberSetEnum, I>(this);
+    const auto step = [this, owner = Ref<IFIDSet>(this)](int64_t& last, int64_t* id) { return nextAfter(last, id); };
+    return makeIdEnumerator<I>([] { return kBeforeFirst; }, step);
   });
 }
 

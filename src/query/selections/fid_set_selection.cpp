@@ -1,0 +1,187 @@
+// The selection that keeps ObjectIDs, or GlobalIDs, in memory. It works with any table.
+#include <vorn/collections.h>
+
+#include "core/sql/sql.h"
+#include "core/tables/cursor_util.h"
+#include "framework/cloning/cloning.h"
+#include "platform/values/guid_text.h"
+#include "platform/values/variant.h"
+#include "query/selections/selection_base.h"
+
+namespace vorn::selections {
+namespace {
+
+[[noreturn]] void throwHoldsGlobalIds() {
+  throw Failure(error::NotSupported, u"The selection holds GlobalIDs instead of ObjectIDs.");
+}
+
+class FidSetStore final : public IdSetStore {
+ public:
+  using IdSetStore::IdSetStore;
+
+  Ref<ICursor> search(const RowRequest& request) override { return searchIds(request, *set()); }
+  std::shared_ptr<IdStore> copy() override { return std::make_shared<FidSetStore>(cloneOf(set())); }
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override {
+    const Ref<IFIDSet> others = ask(*query<IFIDSetSelectionImpl>(&other), &IFIDSetSelectionImpl::get_IDSet);
+    if (!others) throwHoldsGlobalIds();
+    return std::make_shared<FidSetStore>(applySetOperation(operation, *query<IFIDSetOperator>(set()), others.get()));
+  }
+};
+
+class GlobalIdStore final : public IdStore {
+ public:
+  explicit GlobalIdStore(ITable* table) : table_(table) { check(create(CLSID_StringSet, set_)); }
+  const Ref<IStringSet>& set() const noexcept { return set_; }
+  Ref<IStringSetExport> exported() const noexcept { return query<IStringSetExport>(set_); }
+
+  void addMatches(IQueryFilter* filter, vornSelectionOption option) {
+    const RowRequest request{table_, copyOfFilter(filter)};
+    check(request.filter->put_SubFields(fieldName()));
+    const auto indexes = query<IClassFieldIndexes>(table_);
+    const int32_t field = indexes ? ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex) : -1;
+    if (field < 0) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
+    const Ref<ICursor> cursor = searchTable(request);
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+      Variant globalId;
+      check(row->get_Value(field, globalId.out()));
+      if (globalId.vt != VT_BSTR) throw Failure(E_UNEXPECTED);
+      check(set_->Add(globalId.bstrVal));
+      if (option == vornSelectionOptionFirst) break;
+    }
+  }
+
+  int64_t count() override { return ask(*exported(), &IStringSetExport::get_Count); }
+  void add(IdSpan) override { throwHoldsGlobalIds(); }
+  void remove(IdSpan) override { throwHoldsGlobalIds(); }
+  void dropDeleted(IdSpan) override {}  // a string set cannot remove its members
+  std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
+
+  Ref<IEnumIDs> enumerate() override {
+    return enumerateList([this, owner = shared_from_this()] {
+      const RowRequest request{table_, copyOfFilter(nullptr)};
+      fetchOnlyIds(request);
+      return readIds(*search(request));
+    });
+  }
+  // The cursor never updates.
+  Ref<ICursor> search(const RowRequest& request) override {
+    Variant globalIds;
+    check(exported()->ToArray(&globalIds.parray));
+    globalIds.vt = VT_ARRAY | VT_BSTR;
+    MultiPartStringList lists;
+    for (const BSTR globalId : elementsOf<BSTR>(globalIds)) lists.Add(sqlText(view(globalId)));
+    std::vector<std::u16string> conditions;
+    for (const std::u16string& list : lists.GetStringLists())
+      conditions.push_back(sqlName(fieldName().view()) + u" IN (" + list + u")");
+    return searchConditions({request.table, request.filter, request.recycling}, std::move(conditions));
+  }
+
+ private:
+  BString fieldName() const {
+    const auto table = query<IGlobalIDClass>(table_);
+    if (!table) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
+    return ask(*table, &IGlobalIDClass::get_GlobalIDFieldName);
+  }
+
+  const Ref<ITable> table_;
+  Ref<IStringSet> set_;
+};
+
+constexpr SelectionRules kFidSetRules{.nullOperand = E_INVALIDARG, .setUpKeepsRows = true};
+
+}  // namespace
+}  // namespace vorn::selections
+
+namespace vorn {
+
+class FIDSetSelection final
+    : public Implements<FIDSetSelection, IFIDSetSelectionImpl, ISelectionSetNative, Extends<selections::SelectionBase>> {
+  using GlobalIdStore = selections::GlobalIdStore;
+
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_FIDSetSelection, .name = u"FIDSetSelection"};
+  FIDSetSelection() noexcept : Implements(selections::kFidSetRules) {}
+
+  HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+               IWorkspace* container) noexcept override {
+    if (!table || type != vornSelectionTypeGlobalIDs) return SelectionBase::Init(table, filter, type, option, container);
+    return guard([&] {
+      const auto store = std::make_shared<GlobalIdStore>(table);
+      if (option != vornSelectionOptionNone) store->addMatches(filter, option);
+      setUpWithIds({table, container}, store);
+    });
+  }
+  HRESULT get_IDTable(ITable** table) noexcept override { return get_Target(table); }
+
+  HRESULT AddGlobalID(BSTR globalId) noexcept override {
+    return addGlobalIds(std::span(&globalId, 1), [](BSTR text) { return view(text); });
+  }
+  HRESULT AddGlobalIDs(int32_t count, SAFEARRAY* globalIds) noexcept override {
+    if (!globalIds) return E_POINTER;
+    if (globalIds->type != VT_BSTR || int64_t{globalIds->count} != count) return E_INVALIDARG;
+    return addGlobalIds(std::span(static_cast<BSTR*>(globalIds->data), count), [](BSTR text) { return view(text); });
+  }
+  HRESULT get_GlobalIDs(SAFEARRAY** globalIds) noexcept override {
+    RETURN_IF_FAILED(clearOut(globalIds));
+    return guard([&] { return hasGlobalIds() ? storeAs<GlobalIdStore>()->exported()->ToArray(globalIds) : E_FAIL; });
+  }
+  HRESULT RemoveGlobalIDs(int32_t, SAFEARRAY*) noexcept override { return refuseRemoval(); }
+
+  HRESULT AddGlobalIDTexts(const std::vector<const char16_t*>& globalIds) noexcept override {
+    return addGlobalIds(globalIds, std::identity());
+  }
+  HRESULT AddGlobalIDStrings(const std::vector<std::u16string>& globalIds) noexcept override {
+    return addGlobalIds(globalIds, std::identity());
+  }
+  HRESULT AddGlobalIDGuids(const std::vector<Guid>& globalIds) noexcept override {
+    return addGlobalIds(globalIds, FormatGuidString);
+  }
+  HRESULT Reserved6() noexcept override { return refuseRemoval(); }
+  HRESULT Reserved7() noexcept override { return refuseRemoval(); }
+  HRESULT Reserved8() noexcept override { return refuseRemoval(); }
+
+  HRESULT get_HoldsRows(VARIANT_BOOL* inRowMode) noexcept override { return get_InMemory(inRowMode); }
+  HRESULT get_IDSet(IFIDSet** ids) noexcept override {
+    return produce(ids, [&] {
+      dropDeleted();
+      const auto* store = storeAs<selections::FidSetStore>();
+      return store ? store->set() : nullptr;
+    });
+  }
+  HRESULT get_GlobalIDSet(IStringSet** globalIds) noexcept override {
+    const auto* store = storeAs<GlobalIdStore>();
+    return answer(globalIds, store ? store->set() : nullptr);
+  }
+  HRESULT get_NoGlobalIDs(VARIANT_BOOL* hasNone) noexcept override {
+    return produce(hasNone, [&] { return !hasGlobalIds(); });
+  }
+
+ private:
+  Ref<SelectionBase> newSelection() const override { return make<FIDSetSelection, SelectionBase>(); }
+  std::shared_ptr<selections::IdStore> newStore(const selections::Target&) const override {
+    return std::make_shared<selections::FidSetStore>(selections::idSetOf({}));
+  }
+  bool operandHoldsRows(ISelectionSet& other) const override {
+    const auto same = query<IFIDSetSelectionImpl>(&other);
+    if (!same) throw Failure(E_NOINTERFACE);
+    return ask(*same, &IFIDSetSelectionImpl::get_HoldsRows);
+  }
+
+  bool hasGlobalIds() const {
+    auto* const store = storeAs<GlobalIdStore>();
+    return store && store->count() > 0;
+  }
+  HRESULT refuseRemoval() const noexcept {
+    return guard([&] { return hasGlobalIds() ? E_NOTIMPL : E_FAIL; });
+  }
+  template <class List, class ToText>
+  HRESULT addGlobalIds(const List& globalIds, ToText toText) noexcept {
+    return guard([&] {
+      const auto* store = storeAs<GlobalIdStore>();
+      if (!store && !globalIds.empty()) throw Failure(error::NotSupported, u"The selection does not hold GlobalIDs.");
+      for (const auto& globalId : globalIds) check(store->set()->Add(BString(toText(globalId))));
+    });
+  }
+};
+
+}  // namespace vorn

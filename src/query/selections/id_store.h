@@ -1,0 +1,66 @@
+// Where a selection in id mode keeps its ids. Methods throw on a failure, and then leave the ids unchanged.
+#pragma once
+
+#include <memory>
+
+#include <vorn/selections.h>
+
+#include "query/selections/searches.h"
+
+namespace vorn::selections {
+
+// Cursors and enumerators share the ownership of a store, so they stay valid after its selection is released.
+class IdStore : public std::enable_shared_from_this<IdStore> {
+ public:
+  virtual ~IdStore() = default;
+
+  virtual int64_t count() = 0;
+  virtual void add(IdSpan ids) = 0;
+  virtual void remove(IdSpan ids) = 0;
+  // Removes the ids of rows that no longer exist.
+  virtual void dropDeleted(IdSpan ids) { remove(ids); }
+  virtual Ref<IEnumIDs> enumerate() = 0;
+  virtual Ref<ICursor> search(const RowRequest& request) = 0;
+  // `other` is in id mode, and `operation` is valid.
+  virtual std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) = 0;
+  // Returns null if the store has no faster way to copy its ids than a search.
+  virtual std::shared_ptr<IdStore> copy() { return nullptr; }
+  // Keeps the ids in the workspace, if that is where they are, after the store is destroyed.
+  virtual void persist() noexcept {}
+};
+
+// Logs and refuses a count, or any id, beyond 32 bits.
+HRESULT requireNarrowCount(int64_t count) noexcept;
+HRESULT requireNarrowIds(IdSpan ids) noexcept;
+
+// Enumerates the ids that `load` returns. It runs now and at every Reset.
+Ref<IEnumIDs> enumerateList(std::function<Ids()> load);
+
+// Calls the method of IFIDSetOperator or IRecordNumberSet for the operation.
+template <class Operator, class Set>
+Ref<Set> applySetOperation(vornSetOperation operation, Operator& first, Set* second) {
+  const auto method = operation == vornSetUnion          ? &Operator::Union
+                      : operation == vornSetIntersection ? &Operator::Intersect
+                      : operation == vornSetDifference   ? &Operator::Difference
+                                                         : &Operator::SymmetricDifference;
+  Ref<Set> result;
+  check((first.*method)(second, result.out()));
+  return result;
+}
+
+// The part of a store that is the same for every kind of IFIDSet.
+class IdSetStore : public IdStore {
+ public:
+  explicit IdSetStore(Ref<IFIDSet> set) noexcept : set_(std::move(set)) {}
+  const Ref<IFIDSet>& set() const noexcept { return set_; }
+
+  int64_t count() override;
+  void add(IdSpan ids) override;
+  void remove(IdSpan ids) override;
+  Ref<IEnumIDs> enumerate() override;
+
+ private:
+  const Ref<IFIDSet> set_;
+};
+
+}  // namespace vorn::selections

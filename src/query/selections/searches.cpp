@@ -1,0 +1,340 @@
+#include "query/selections/searches.h"
+
+#include <algorithm>
+
+#include <vorn/collection_classes.h>
+#include <vorn/time_values.h>
+#include <vorn/virtual_tables.h>
+
+#include "core/sql/sql.h"
+#include "core/tables/cursor_base.h"
+#include "core/tables/cursor_util.h"
+#include "core/tables/cursors.h"
+#include "core/tables/id_list_limit.h"
+#include "core/tables/search_series.h"
+#include "framework/cloning/cloning.h"
+#include "platform/values/variant.h"
+
+namespace vorn::selections {
+namespace {
+
+// A workspace whose id list limit is below this gets its ids as arrays where the filter allows it.
+constexpr int32_t kLeastLimitForInLists = 400;
+constexpr size_t kLongestInList = 1000;
+
+Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {
+  const auto holder = query<IQueryFilterFIDSet>(&filter);
+  return holder ? ask(*holder, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+}
+
+Ref<ISpatialReference> outputReferenceOf(IQueryFilter& filter) {
+  Ref<ISpatialReference> output;
+  check(filter.get_OutputSpatialReference(nullptr, output.out()));
+  return output;
+}
+
+bool evaluatesIdSets(ITable& table) {
+  const auto capability = query<IFIDSetFilterCapability>(&table);
+  return capability && ask(*capability, &IFIDSetFilterCapability::get_EvaluatesFIDSet);
+}
+
+// What the cursors of selections share. They describe all fields of the table, whichever the filter names.
+template <class Self>
+class SelectCursor : public Implements<Self, ReadingCursor, When<FeatureCursor>> {
+ public:
+  IFields* fields() const noexcept { return fields_.get(); }
+
+ protected:
+  explicit SelectCursor(const RowRequest& request)
+      : table_(request.table), fields_(ask(*table_, &ITable::get_Fields)), isForUpdate_(request.access != Access::Read) {
+    this->offerFeaturesOf(table_.get());
+  }
+  HRESULT requireEditable(bool hasRow) const noexcept {
+    if (!isForUpdate_) return refuse<ICursor>(error::CursorOperationNotSupported);
+    return hasRow ? S_OK : refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
+  }
+
+  const Ref<ITable> table_;
+
+ private:
+  const Ref<IFields> fields_;
+  const bool isForUpdate_;
+};
+
+// The rows of one or more searches of the table.
+class SeriesSelectCursor final : public SelectCursor<SeriesSelectCursor> {
+ public:
+  static constexpr ClassInfo about{.name = u"SeriesSelectCursor"};
+  SeriesSelectCursor(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail)
+      : SelectCursor(request), searches_(std::move(source)), failsAsEFail_(failsAsEFail) {
+    searches_.start();
+  }
+
+  Ref<IRow> nextRow() {
+    return failingAsEFail(failsAsEFail_, [&] { return searches_.nextRow(); });
+  }
+  HRESULT UpdateRow(IRow* row) noexcept override {
+    RETURN_IF_FAILED(requireEditable(searches_.current()));
+    return searches_.current()->UpdateRow(row);
+  }
+  HRESULT DeleteRow() noexcept override {
+    RETURN_IF_FAILED(requireEditable(searches_.current()));
+    return searches_.current()->DeleteRow();
+  }
+
+ private:
+  SearchSeries searches_;
+  const bool failsAsEFail_;
+};
+
+class SelectFromMemoryCursor final : public SelectCursor<SelectFromMemoryCursor> {
+ public:
+  static constexpr ClassInfo about{.name = u"SelectFromMemoryCursor"};
+  SelectFromMemoryCursor(const RowRequest& request, std::vector<Ref<IRow>> rows, std::function<bool(int64_t)> isSelected)
+      : SelectCursor(request), rows_(std::move(rows)), isSelected_(std::move(isSelected)) {
+    const auto stored = query<IStoredClassImpl>(table_);
+    if (stored && request.access != Access::Read) check(stored->NotifyUpdateCursor());
+    check(spatial_.SetupSpatialReference(request.filter.get(), query<IFeatureClass>(table_).get()));
+    check(spatial_.SetupSpatialFilter(request.filter.get()));
+  }
+
+  Ref<IRow> nextRow() {
+    current_ = nullptr;
+    for (; !current_ && position_ < rows_.size(); ++position_)
+      current_ = failingAsEFail(true, [&] { return resultFor(rows_[position_]); });
+    return current_;
+  }
+  HRESULT UpdateRow(IRow*) noexcept override {
+    RETURN_IF_FAILED(requireEditable(current_ != nullptr));
+    return current_->Store();
+  }
+  HRESULT DeleteRow() noexcept override {
+    RETURN_IF_FAILED(requireEditable(current_ != nullptr));
+    return current_->Delete();
+  }
+
+ private:
+  // Returns null if the row is to be skipped.
+  Ref<IRow> resultFor(const Ref<IRow>& row) {
+    const int64_t id = objectIdOf(*row);
+    if (!isSelected_(id)) return nullptr;
+    const auto feature = query<IFeature>(row);
+    if (!feature) return row;
+    const Ref<IGeometry> shape = ask(*feature, &IFeature::get_Shape);
+    bool passes = false;
+    check(spatial_.ShapePassesFilter(shape.get(), passes));
+    if (!passes) return nullptr;
+    return shape && needsProjection(*shape) ? projectedRow(id) : row;
+  }
+  bool needsProjection(IGeometry& shape) const {
+    ISpatialReference* const output = spatial_.outputSpatialReference();
+    const Ref<ISpatialReference> own = ask(shape, &IGeometry::get_SpatialReference);
+    return own && output && own.get() != output && !equalObjects(own.get(), output);
+  }
+  // Reads the row into a new object, because projecting the held one would change the selection.
+  Ref<IRow> projectedRow(int64_t id) {
+    Ref<IRow> row;
+    const HRESULT result = table_->GetRow(id, row.out());
+    if (result == error::RowNotFound) return nullptr;
+    check(result);
+    const auto feature = query<IFeature>(row);
+    if (const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr) {
+      check(shape->Project(spatial_.outputSpatialReference()));
+      if (const auto mark = query<IChangeMark>(shape)) check(mark->put_IsModified(VARIANT_FALSE));  // not an edit
+    }
+    return row;
+  }
+
+  const std::vector<Ref<IRow>> rows_;
+  const std::function<bool(int64_t)> isSelected_;
+  CursorBase spatial_;
+  size_t position_ = 0;
+  Ref<IRow> current_;
+};
+
+// Removes the filter's FID set, and returns those of `ids` that it allowed.
+Ref<IFIDSet> takeAllowedIds(IQueryFilter& filter, IFIDSet& ids) {
+  const Ref<IFIDSet> allowed = idSetOfFilter(filter);
+  if (!allowed) return &ids;
+  check(query<IQueryFilterFIDSet>(&filter)->putref_FIDSet(nullptr));
+  if (allowed.get() == &ids) return allowed;
+  Ref<IFIDSet> both;
+  check(query<IFIDSetOperator>(&ids)->Intersect(allowed.get(), both.out()));
+  return both;
+}
+
+Ref<ICursor> openTableCursor(const RowRequest& request) {
+  IQueryFilter* const filter = request.filter.get();
+  Ref<ICursor> cursor;
+  if (request.access == Access::Read) {
+    check(request.table->Search(filter, request.recycling, cursor.out()));
+  } else if (request.access == Access::Update) {
+    check(request.table->Update(filter, request.recycling, cursor.out()));
+  } else {
+    const auto stored = query<IStoredClassImpl>(request.table);
+    check(stored ? stored->UpdateSearch(filter, request.recycling, cursor.out()) : E_NOINTERFACE);
+  }
+  if (!cursor) throw Failure(E_FAIL);
+  return cursor;
+}
+
+Ref<ICursor> openSeries(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail = false) {
+  return make<SeriesSelectCursor, ICursor>(request, std::move(source), failsAsEFail);
+}
+
+// Returns up to `size` ids; none at the end.
+Ids nextBatch(IEnumIDs& ids, size_t size) {
+  Ids batch;
+  for (int64_t id = 0; batch.size() < size && fetched(ids.Next(&id));) batch.push_back(id);
+  return batch;
+}
+
+std::u16string idCondition(ITable& table, IdSpan ids) {
+  std::u16string condition;
+  check(CursorUtil::CreateIDWhereClause(&table, ids, condition));
+  return condition;
+}
+
+Ref<ICursor> searchWhere(RowRequest request, std::u16string_view condition) {
+  request.filter = copyOfFilter(request.filter.get());
+  check(CursorUtil::AddIDWhereClause(request.filter.get(), condition));
+  return searchTable(request);
+}
+
+Ref<ICursor> fetchByArray(const RowRequest& request, IdSpan ids) {
+  if (request.access != Access::Read) throw Failure(E_FAIL, u"Rows that are fetched by id cannot be updated.");
+  const Variant array = idArrayOf(ids);
+  Ref<ICursor> cursor;
+  if (const auto projecting = query<IRowsByIDsEx>(request.table))
+    check(projecting->GetRowsEx(array, request.recycling, outputReferenceOf(*request.filter).get(), cursor.out()));
+  else
+    check(request.table->GetRows(array, request.recycling, cursor.out()));
+  return cursor;
+}
+
+// The source of the searches for a table that does not evaluate FID sets. The filter must have no FID set.
+SearchSeries::Source batchesOf(const RowRequest& request, const Ref<IEnumIDs>& ids, size_t batchSize) {
+  const FilterUse use(*request.filter);
+  const int32_t limit = GetWorkspaceIdListLimit(request.table.get());
+  const bool needsFilter =
+      use.restrictsRows() || use.shiftsTimes || (use.projects && !query<IRowsByIDsEx>(request.table));
+  if (limit < kLeastLimitForInLists && !needsFilter)
+    return [=]() -> Ref<ICursor> {
+      const Ids batch = nextBatch(*ids, batchSize);
+      return batch.empty() ? nullptr : fetchByArray(request, batch);
+    };
+
+  // An order or a limit would apply to each batch alone, so such a filter gets all the lists in one search.
+  const size_t listSize = std::min<size_t>(use.spansResult ? kLongestInList : batchSize, limit);
+  return [=]() -> Ref<ICursor> {
+    std::u16string lists;
+    for (Ids batch; (lists.empty() || use.spansResult) && !(batch = nextBatch(*ids, listSize)).empty();)
+      lists += (lists.empty() ? u"" : u" OR ") + idCondition(*request.table, batch);
+    return lists.empty() ? nullptr : searchWhere(request, lists);
+  };
+}
+
+}  // namespace
+
+FilterUse::FilterUse(IQueryFilter& filter) {
+  testsAttributes = !ask(filter, &IQueryFilter::get_WhereClause).empty();
+  hasIdSet = idSetOfFilter(filter) != nullptr;
+  projects = outputReferenceOf(filter) != nullptr;
+  if (const auto spatial = query<ISpatialFilter>(&filter))
+    testsShape = ask(*spatial, &ISpatialFilter::get_SpatialRel) != vornSpatialRelUndefined;
+  if (const auto timed = query<IQueryFilter3>(&filter)) {
+    Ref<ITimeOffset> offset;
+    check(timed->get_OutputTimeOffset(offset.out()));
+    shiftsTimes = offset != nullptr;
+  }
+  if (const auto more = query<IQueryFilterDefinition>(&filter)) {
+    const Ref<IFilterDefs> definitions = ask(*more, &IQueryFilterDefinition::get_FilterDefs);
+    testsAttributes |= definitions && ask(*definitions, &IFilterDefs::get_Count) > 0;
+    spansResult = !ask(*more, &IQueryFilterDefinition::get_PostfixClause).empty();
+  }
+  if (const auto more = query<IQueryFilterDefinition2>(&filter))
+    spansResult |= !ask(*more, &IQueryFilterDefinition2::get_PrefixClause).empty();
+  if (const auto more = query<IQueryFilterDefinition3>(&filter)) {
+    int32_t offset = -1, limit = -1;
+    check(more->GetOffsetAndLimit(&offset, &limit));
+    spansResult |= offset > 0 || limit >= 0;
+  }
+}
+
+Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter) {
+  Ref<IQueryFilter> copy;
+  check(filter ? CursorUtil::CloneFilter(filter, copy) : create(CLSID_QueryFilter, copy));
+  return copy;
+}
+
+Ref<ICursor> searchWithIdSet(const RowRequest& request, IFIDSet& ids) {
+  const auto holder = query<IQueryFilterFIDSet>(request.filter);
+  if (!holder) throw Failure(E_NOINTERFACE, u"The filter does not accept a FID set.");
+  check(holder->putref_FIDSet(takeAllowedIds(*request.filter, ids).get()));
+  return openTableCursor(request);
+}
+
+Ref<ICursor> searchTable(const RowRequest& request) {
+  const Ref<IFIDSet> ids = idSetOfFilter(*request.filter);
+  if (!ids) return openTableCursor(request);
+  if (!ask(*request.table, &ITable::get_HasOID)) check(refuse<IObjectClass>(error::NoOidField));
+  return evaluatesIdSets(*request.table) ? openTableCursor(request) : searchIds(request, *ids);
+}
+
+Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching) {
+  if (evaluatesIdSets(*request.table)) {
+    auto once = [cursor = searchWithIdSet(request, ids)]() mutable { return std::exchange(cursor, nullptr); };
+    return openSeries(request, std::move(once), batching.failsAsEFail);
+  }
+  const Ref<IEnumIDs> allowed = ask(*takeAllowedIds(*request.filter, ids), &IFIDSet::get_IDs);
+  return openSeries(request, batchesOf(request, allowed, batching.size), batching.failsAsEFail);
+}
+
+Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16string> conditions,
+                              std::shared_ptr<void> owner) {
+  const bool inOneSearch = FilterUse(*request.filter).spansResult;
+  auto source = [=, conditions = std::move(conditions), owner = std::move(owner),
+                 next = size_t{0}]() mutable -> Ref<ICursor> {
+    if (next == conditions.size()) return nullptr;
+    std::u16string condition = conditions[next++];
+    while (inOneSearch && next < conditions.size()) condition += u" OR " + conditions[next++];
+    return searchWhere(request, condition);
+  };
+  return openSeries(request, std::move(source));
+}
+
+Ref<ICursor> searchHeldRows(const RowRequest& request, std::vector<Ref<IRow>> rows,
+                            std::function<bool(int64_t)> isSelected) {
+  return failingAsEFail(
+      true, [&] { return make<SelectFromMemoryCursor, ICursor>(request, std::move(rows), std::move(isSelected)); });
+}
+
+int64_t objectIdOf(IRow& row) { return ask(row, &IRow::get_OID); }
+
+Ids readIds(ICursor& cursor, vornSelectionOption option) {
+  Ids ids;
+  for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) {
+    ids.push_back(objectIdOf(*row));
+    if (option == vornSelectionOptionFirst) break;
+  }
+  return ids;
+}
+
+void fetchOnlyIds(const RowRequest& request) {
+  check(request.filter->put_SubFields(ask(*request.table, &ITable::get_OIDFieldName)));
+}
+
+Variant idArrayOf(IdSpan ids) {
+  Variant array = makeArray(VT_I8, ids.size());
+  std::ranges::copy(ids, elementsOf<int64_t>(array).begin());
+  return array;
+}
+
+Ref<IFIDSet> idSetOf(IdSpan ids) {
+  Ref<IFIDSet> set;
+  check(create(CLSID_FIDSet, set));
+  for (const int64_t id : ids) check(set->Add(id));
+  return set;
+}
+
+}  // namespace vorn::selections

@@ -1,0 +1,89 @@
+// Searches a table for the rows of a selection, in the way that the table supports. All functions throw on a failure.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include <vorn/errors.h>
+#include <vorn/id_sets.h>
+#include <vorn/ref.h>
+#include <vorn/tables.h>
+
+#include "platform/failure.h"
+
+namespace vorn::selections {
+
+using Ids = std::vector<int64_t>;
+using IdSpan = std::span<const int64_t>;
+
+// Runs the action, and changes the code of its failure to E_FAIL if `applies`. The error information still describes
+// the cause. The code for an id beyond 32 bits is kept.
+template <class Action>
+decltype(auto) failingAsEFail(bool applies, Action&& action) {
+  try {
+    return action();
+  } catch (Failure& failure) {
+    if (applies && failure.result != error::ValueTooWide) failure.result = E_FAIL;
+    throw;
+  }
+}
+
+// The members that are set in a filter.
+struct FilterUse {
+  explicit FilterUse(IQueryFilter& filter);
+  // Whether a search may return fewer rows than it would without the filter.
+  bool restrictsRows() const noexcept { return testsAttributes || hasIdSet || testsShape || spansResult; }
+
+  bool testsAttributes = false;  // a where clause or filter definitions
+  bool hasIdSet = false;
+  bool testsShape = false;
+  bool spansResult = false;  // a prefix or postfix clause, an offset or a limit: these act on the result as a whole
+  bool projects = false;
+  bool shiftsTimes = false;
+};
+
+// Returns a copy that may be changed, or a new filter for null.
+Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter);
+
+enum class Access : uint8_t { Read, Update, InternalUpdate };
+
+struct RowRequest {
+  Ref<ITable> table;
+  Ref<IQueryFilter> filter;  // never null; belongs to the request, so a search may change it
+  VARIANT_BOOL recycling = VARIANT_TRUE;
+  Access access = Access::Read;
+};
+
+// Searches the table, and applies the filter's FID set even if the table does not.
+Ref<ICursor> searchTable(const RowRequest& request);
+// Passes the ids to the table as the filter's FID set, and returns the table's own cursor.
+Ref<ICursor> searchWithIdSet(const RowRequest& request, IFIDSet& ids);
+
+struct Batching {
+  size_t size = 1000;
+  bool failsAsEFail = false;  // applies to NextRow
+};
+// Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, and otherwise
+// in batches.
+Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching = {});
+// Returns the matching rows that satisfy one of the conditions, which must exclude each other. The cursor keeps
+// `owner` alive.
+Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16string> conditions,
+                              std::shared_ptr<void> owner = {});
+// Returns those of the rows that pass the spatial condition and for whose ObjectID `isSelected` is still true. Of the
+// filter's other members, only the output spatial reference is applied.
+Ref<ICursor> searchHeldRows(const RowRequest& request, std::vector<Ref<IRow>> rows,
+                            std::function<bool(int64_t)> isSelected);
+
+int64_t objectIdOf(IRow& row);
+// Reads the ObjectID of every row, or only of the first for vornSelectionOptionFirst.
+Ids readIds(ICursor& cursor, vornSelectionOption option = vornSelectionOptionAll);
+// Makes the filter fetch nothing but the ObjectID.
+void fetchOnlyIds(const RowRequest& request);
+Variant idArrayOf(IdSpan ids);
+Ref<IFIDSet> idSetOf(IdSpan ids);
+
+}  // namespace vorn::selections

@@ -1,0 +1,164 @@
+// What the three selection classes share: row mode, deletions, events, set-up, Combine and Select. Each class
+// supplies the store for its ids, and a table of the rules in which it differs.
+//
+//   Not set up  no target                 a set-up method -> Row mode or Id mode
+//   Row mode    rows_ holds the content   convertToIds -> Id mode
+//   Id mode     ids_ holds the content
+//
+// A set-up builds the new content first and installs it last, so a failure changes nothing.
+#pragma once
+
+#include <memory>
+
+#include <vorn/events.h>
+#include <vorn/row_changes.h>
+#include <vorn/selections.h>
+#include <vorn/workspace.h>
+
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "query/selections/held_rows.h"
+#include "query/selections/id_store.h"
+
+namespace vorn::selections {
+
+struct SelectionRules {
+  HRESULT nullOperand = E_POINTER;    // the result of Combine without another selection
+  bool rowFailuresAreEFail = false;   // when rows are fetched for row mode, or converted to ids on the way
+  bool storeFailuresAreEFail = false; // when the id store is read, written or searched
+  bool hasNarrowIds = false;          // refuses ids beyond 32 bits in both modes
+  bool prefersRows = false;           // vornSelectionTypeRowsOrIDs gives row mode for few rows
+  bool setUpKeepsRows = false;        // a second set-up of row mode on the same table adds to the held rows
+  bool combinedIdsFollowEvents = false;
+};
+
+// The table whose rows are selected, and the workspace that the caller offered for storing ids.
+struct Target {
+  Ref<ITable> table;
+  Ref<IWorkspace> container;
+};
+
+// Connects a listener to the events of a source, and owns the source while it is connected.
+class EventLink {
+ public:
+  // A source that does not send these events is ignored.
+  void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) noexcept;
+  void disconnect() noexcept;
+
+ private:
+  Ref<IConnectionHelper> helper_;
+  Ref<IUnknown> source_;
+};
+
+class SelectionBase
+    : public Implements<SelectionBase, Also<ISelectionSet, ISelectionSet64>, Also<ISelectionSet2, ISelectionSet64>,
+                        Also<ISelectionSet3, ISelectionSet64>, ISelectionSet64, Also<ISelectionSetImpl, ISelectionSetImpl2>, ISelectionSetImpl2,
+                        IObjectClassEvents, IRowDeletionEvents, IWorkspaceEditEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"SelectionBase"};
+  void FinalRelease() noexcept override;
+
+  HRESULT get_Descriptor(IUnknown** descriptor) noexcept override;
+  HRESULT get_Target(ITable** table) noexcept override { return answer(table, target_.table); }
+  HRESULT MakePersistent() noexcept override { return E_NOTIMPL; }
+  HRESULT get_Count(int64_t* count) noexcept override;
+  HRESULT Add(int64_t oid) noexcept override;
+  HRESULT AddList(int64_t count, const int64_t* oids) noexcept override;
+  HRESULT Combine(ISelectionSet* other, vornSetOperation operation, ISelectionSet** result) noexcept override;
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option, IWorkspace* container,
+                 ISelectionSet** selection) noexcept override;
+  HRESULT Refresh() noexcept override;
+  HRESULT get_IDs(IEnumIDs** oids) noexcept override;
+  HRESULT RemoveList(int64_t count, const int64_t* oids) noexcept override;
+  HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT AddGlobalID(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT AddGlobalIDs(int32_t, SAFEARRAY*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_GlobalIDs(SAFEARRAY** globalIds) noexcept override;
+  HRESULT RemoveGlobalIDs(int32_t, SAFEARRAY*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_IDs64(IEnumIDs64** oids) noexcept override;
+
+  HRESULT InitRows(ITable* table, IWorkspace* container, ITable* idTable) noexcept override;
+  HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+               IWorkspace* container) noexcept override;
+  HRESULT InitFromCursor(ITable* table, ICursor* cursor, vornSelectionOption option,
+                         IWorkspace* container) noexcept override;
+  HRESULT ConvertToIDs() noexcept override;
+  HRESULT UpdateCount() noexcept override;
+  HRESULT GetStoredCount(int64_t* count) noexcept override;
+  HRESULT GetRow(int64_t position, IRow** row) noexcept override;
+  HRESULT AddRow(IRow* row) noexcept override;
+  HRESULT ContainsRow(IRow* row, VARIANT_BOOL* contains) noexcept override;
+  HRESULT AttachStorage(IWorkspace*, int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Storage(IWorkspace** workspace) noexcept override { return clearOut(workspace); }
+  HRESULT get_SelectionID(int32_t* id) noexcept override;
+  HRESULT UpdateInternal(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept override { return answer(inRowMode, holdsRows_); }
+
+  HRESULT OnCreate(IObject*) noexcept override { return S_OK; }
+  HRESULT OnDelete(IObject* object) noexcept override;
+  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
+  HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override;
+
+  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return holdsRows_ ? Refresh() : S_OK; }
+  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return holdsRows_ ? Refresh() : S_OK; }
+  HRESULT OnStartEditOperation() noexcept override { return S_OK; }
+  HRESULT OnStopEditOperation() noexcept override { return S_OK; }
+  HRESULT OnAbortEditOperation() noexcept override { return S_OK; }
+  HRESULT OnUndoEditOperation() noexcept override;
+  HRESULT OnRedoEditOperation() noexcept override { return S_OK; }
+
+ protected:
+  explicit SelectionBase(const SelectionRules& rules) noexcept : rules_(rules) {}
+
+  // Returns a new selection of the same class, which is not set up.
+  virtual Ref<SelectionBase> newSelection() const = 0;
+  // Returns an empty store.
+  virtual std::shared_ptr<IdStore> newStore(const Target& target) const = 0;
+  // Returns whether the other operand of Combine is in row mode. Throws if it is of the wrong class.
+  virtual bool operandHoldsRows(ISelectionSet& other) const = 0;
+
+  bool holdsRows() const noexcept { return holdsRows_; }
+  // Returns null in row mode and before a set-up, and if the store is not a Store.
+  template <class Store>
+  Store* storeAs() const noexcept {
+    return dynamic_cast<Store*>(ids_.get());
+  }
+  void setUpWithIds(Target target, std::shared_ptr<IdStore> ids) noexcept;
+  void dropDeleted();
+  void convertToIds();
+  // Applies to the current store and to every later one.
+  void persist() noexcept;
+  bool isPersistent() const noexcept { return isPersistent_; }
+
+ private:
+  static constexpr size_t kRowLimit = 100;
+
+  void install(Target target, std::shared_ptr<IdStore> ids, HeldRows rows) noexcept;
+  void setUpWithRows(Target target, HeldRows rows) noexcept;
+  void connectEvents() noexcept;
+  HeldRows rowsKeptBySetUp(ITable* table);
+  std::shared_ptr<IdStore> storeWith(const Target& target, IdSpan ids) const;
+  void prepare();
+  HRESULT requireValidList(int64_t count, const int64_t* oids) const noexcept;
+  template <class Action>
+  decltype(auto) useStore(Action&& action);
+  int64_t storedCount();
+  Ref<IEnumIDs> enumerate();
+  Ref<ICursor> search(IQueryFilter* filter, VARIANT_BOOL recycling, Access access);
+  Ref<ISelectionSet> combineRows(vornSetOperation operation, ISelectionSetImpl& other, int64_t otherCount);
+  Ref<ISelectionSet> combineIds(vornSetOperation operation, ISelectionSetImpl& other);
+
+  const SelectionRules& rules_;
+  Target target_;
+  bool holdsRows_ = false;
+  bool isPersistent_ = false;
+  HeldRows rows_;                 // empty in id mode
+  std::shared_ptr<IdStore> ids_;  // null in row mode
+  // Deletions wait here until the selection is next used, because a store may not write to the workspace while the
+  // table is deleting rows.
+  Ids deleted_;
+  EventLink tableEvents_, editEvents_;
+};
+
+}  // namespace vorn::selections

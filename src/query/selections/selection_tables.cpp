@@ -1,0 +1,211 @@
+#include "query/selections/selection_tables.h"
+
+#include <fmt/format.h>
+
+#include <array>
+#include <utility>
+
+#include <vorn/errors.h>
+#include <vorn/virtual_tables.h>
+
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+#include "platform/system/locale.h"
+#include "platform/values/variant.h"
+
+namespace vorn::selections {
+namespace {
+
+struct Column {
+  const char16_t* name;
+  vornFieldType type;
+};
+struct TableLayout {
+  const char16_t* name;
+  std::array<Column, 2> columns;
+};
+constexpr TableLayout kSelections{u"Selections",
+                                  {{{kSelectionIdField, vornFieldTypeOID}, {u"TargetName", vornFieldTypeString}}}};
+constexpr TableLayout kSelectedObjects{
+    u"SelectedObjects", {{{kSelectionIdField, vornFieldTypeInteger}, {kObjectIdField, vornFieldTypeInteger}}}};
+constexpr int32_t kTargetNameColumn = 1;
+
+Ref<IWorkspaceOpen> tableAccessOf(IWorkspace* workspace) {
+  auto access = query<IWorkspaceOpen>(workspace);
+  if (!access) throw Failure(E_FAIL, u"No workspace is available to store the selection.");
+  return access;
+}
+
+// Rows are written by position and deleted without notice, so a user's table of the same name must not be used.
+bool hasLayout(ITable& table, const TableLayout& layout) {
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  if (ask(*fields, &IFields::get_FieldCount) != std::ssize(layout.columns)) return false;
+  int32_t position = 0;
+  for (const Column& column : layout.columns) {
+    Ref<IField> field;
+    check(fields->get_Field(position++, field.out()));
+    if (!FoldCaseEqual()(ask(*field, &IField::get_Name).view(), column.name) ||
+        ask(*field, &IField::get_Type) != column.type)
+      return false;
+  }
+  return true;
+}
+
+// Returns null if the table cannot be opened.
+Ref<ITable> findTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
+  Ref<ITable> table;
+  if (failed(workspace.OpenTable(BString(layout.name), table.out()))) return nullptr;
+  if (!hasLayout(*table, layout))
+    throw Failure(E_FAIL, u"The table " + std::u16string(layout.name) + u" has other fields than selections need.");
+  return table;
+}
+
+Ref<IFields> fieldsFor(const TableLayout& layout) {
+  Ref<IFieldsEdit> fields;
+  check(create(CLSID_Fields, fields));
+  for (const Column& column : layout.columns) {
+    Ref<IFieldEdit> field;
+    check(create(CLSID_Field, field));
+    check(field->put_IsNullable(VARIANT_FALSE));
+    check(field->put_Name(BString(column.name)));
+    check(field->put_Type(column.type));
+    check(fields->AddField(field.get()));
+  }
+  return fields;
+}
+
+Ref<ITable> createTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
+  Ref<ITable> table;
+  check(workspace.CreateTable(BString(layout.name), fieldsFor(layout).get(), nullptr, nullptr, nullptr, table.out()));
+  return table;
+}
+
+// The index covers both fields. With SelectionID alone, removing an id would scan the whole selection.
+Ref<ITable> createSelectedObjects(IWorkspaceOpen& workspace) {
+  const Ref<ITable> table = createTable(workspace, kSelectedObjects);
+  Ref<IIndexEdit> index;
+  check(create(CLSID_Index, index));
+  check(index->putref_Fields(fieldsFor(kSelectedObjects).get()));
+  check(table->AddIndex(index.get()));
+  return table;
+}
+
+bool holdsNoSelectionTables(IWorkspace& workspace) { return ask(workspace, &IWorkspace::get_IsBooleanOption); }
+
+bool canStoreOwnSelections(IWorkspace& workspace) {
+  if (holdsNoSelectionTables(workspace)) return false;
+  const auto dataset = query<IDataset>(&workspace);
+  return !dataset || ask(*dataset, &IDataset::get_Category).view() != u"XUN Database";
+}
+
+}  // namespace
+
+Ref<IWorkspace> workspaceOfTable(ITable& table) {
+  const auto dataset = query<IDataset>(&table);
+  return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
+}
+
+void requireTablesAllowed(IWorkspace* workspace) {
+  constexpr int32_t kGroup = 1, kSelectionsMayNotUseTables = 2;
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  Ref<IWorkspaceProperty> property;
+  if (!properties || failed(properties->GetProperty(kGroup, kSelectionsMayNotUseTables, property.out())) || !property ||
+      !ask(*property, &IWorkspaceProperty::get_IsSupported))
+    return;
+  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  Variant forbids;
+  if (succeeded(VariantChangeTypeEx(&forbids, &value, LOCALE_USER_DEFAULT, 0, VT_BOOL)) && forbids.boolVal)
+    throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");
+}
+
+Ref<IQueryFilter> filterForSelection(int32_t id) {
+  Ref<IQueryFilter> filter;
+  check(create(CLSID_QueryFilter, filter));
+  check(filter->put_WhereClause(BString(toUtf16(fmt::format("SelectionID = {}", id)))));
+  return filter;
+}
+
+SelectionTables SelectionTables::open(IWorkspace* workspace) {
+  const auto access = tableAccessOf(workspace);
+  SelectionTables tables{workspace, findTable(*access, kSelections), findTable(*access, kSelectedObjects)};
+  if (!tables.selections || !tables.selectedObjects) throw Failure(E_FAIL, u"The workspace stores no selections.");
+  return tables;
+}
+
+SelectionTables SelectionTables::openOrCreate(IWorkspace* workspace) {
+  const auto access = tableAccessOf(workspace);
+  requireTablesAllowed(workspace);
+  SelectionTables tables{workspace, findTable(*access, kSelections), findTable(*access, kSelectedObjects)};
+  if (tables.selections && tables.selectedObjects) return tables;
+  OwnTransaction transaction(*workspace);
+  if (!tables.selections) tables.selections = createTable(*access, kSelections);
+  if (!tables.selectedObjects) tables.selectedObjects = createSelectedObjects(*access);
+  transaction.commit();
+  return tables;
+}
+
+SelectionTables SelectionTables::place(ITable& target, IWorkspace* container) {
+  const Ref<IWorkspace> own = query<IVirtualTable>(&target) ? nullptr : workspaceOfTable(target);
+  if (own && canStoreOwnSelections(*own)) {
+    try {
+      return openOrCreate(own.get());
+    } catch (const Failure&) {
+      if (!container) throw;
+    }
+  }
+  if (container && holdsNoSelectionTables(*container))
+    throw Failure(E_FAIL, u"The given workspace cannot store selections.");
+  return openOrCreate(container);
+}
+
+int32_t SelectionTables::addSelection(ITable& target) const {
+  const auto dataset = query<IDataset>(&target);
+  if (!dataset) throw Failure(E_FAIL, u"The table has no name.");
+  const Variant name(ask(*dataset, &IDataset::get_Name));
+  const Ref<IRowBuffer> buffer = ask(*selections, &ITable::CreateRowBuffer);
+  check(buffer->put_Value(kTargetNameColumn, &name));
+  Ref<ICursor> cursor;
+  check(selections->Insert(VARIANT_FALSE, cursor.out()));
+  Variant inserted;
+  check(cursor->InsertRow(buffer.get(), inserted.out()));
+  const auto id = wholeNumberOf(inserted);
+  if (!id || !std::in_range<int32_t>(*id)) throw Failure(E_FAIL, u"The new SelectionID is not a 32-bit integer.");
+  return static_cast<int32_t>(*id);
+}
+
+bool SelectionTables::hasSelection(int32_t id) const {
+  int64_t count = 0;
+  const HRESULT result = selections->RowCount(filterForSelection(id).get(), &count);
+  if (result == error::TableNotFound) return false;
+  check(result);
+  return count > 0;
+}
+
+Ref<ITable> SelectionTables::openTarget(int32_t id) const {
+  Ref<IRow> row;
+  check(selections->GetRow(id, row.out()));
+  Variant name;
+  check(row->get_Value(kTargetNameColumn, name.out()));
+  if (name.vt != VT_BSTR) throw Failure(E_FAIL, u"The stored selection names no table.");
+  Ref<ITable> target;
+  check(tableAccessOf(workspace.get())->OpenTable(name.bstrVal, target.out()));
+  return target;
+}
+
+OwnTransaction::OwnTransaction(IWorkspace& workspace) {
+  const auto transactions = query<ITransactions>(&workspace);
+  const HRESULT result = transactions ? transactions->StartTransaction() : S_FALSE;
+  check(result);
+  if (result == S_OK) started_ = transactions;
+}
+
+OwnTransaction::~OwnTransaction() {
+  if (started_) static_cast<void>(started_->AbortTransaction());
+}
+
+void OwnTransaction::commit() {
+  if (const auto started = std::exchange(started_, nullptr)) check(started->CommitTransaction());
+}
+
+}  // namespace vorn::selections

@@ -1,0 +1,58 @@
+// The two tables in which a workspace stores selections. They are created on first use and never dropped.
+//
+//   Selections       one row for each selection: SelectionID (the ObjectID) and TargetName
+//   SelectedObjects  one row for each selected id: SelectionID and ObjectID
+//
+// All functions throw on a failure.
+#pragma once
+
+#include <string>
+
+#include <vorn/ref.h>
+#include <vorn/workspace.h>
+
+namespace vorn::selections {
+
+inline constexpr char16_t kSelectionIdField[] = u"SelectionID";
+inline constexpr char16_t kObjectIdField[] = u"ObjectID";
+
+struct SelectionTables {
+  Ref<IWorkspace> workspace;
+  Ref<ITable> selections, selectedObjects;
+
+  // Throws if a table is missing, or if a table of that name has other fields.
+  static SelectionTables open(IWorkspace* workspace);
+  // Like open, but creates the missing tables.
+  static SelectionTables openOrCreate(IWorkspace* workspace);
+  // Chooses the target's own workspace if that can store selections, and otherwise `container`.
+  static SelectionTables place(ITable& target, IWorkspace* container);
+
+  // Adds a row to "Selections" and returns its SelectionID.
+  int32_t addSelection(ITable& target) const;
+  // False also if the table itself is gone.
+  bool hasSelection(int32_t id) const;
+  Ref<ITable> openTarget(int32_t id) const;
+};
+
+// Returns null if the table is not a dataset.
+Ref<IWorkspace> workspaceOfTable(ITable& table);
+// Throws if the workspace reports that selections may not use tables.
+void requireTablesAllowed(IWorkspace* workspace);
+// Matches the rows of one selection in either table.
+Ref<IQueryFilter> filterForSelection(int32_t id);
+
+// Makes a group of writes atomic, unless the workspace has no transactions or one is open already. The destructor rolls
+// back unless commit was called.
+class OwnTransaction {
+ public:
+  explicit OwnTransaction(IWorkspace& workspace);
+  OwnTransaction(const OwnTransaction&) = delete;
+  OwnTransaction& operator=(const OwnTransaction&) = delete;
+  ~OwnTransaction();
+  void commit();
+
+ private:
+  Ref<ITransactions> started_;
+};
+
+}  // namespace vorn::selections

@@ -1,0 +1,172 @@
+#include "query/selections/table_store.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include <vorn/virtual_tables.h>
+
+#include "core/tables/cursor_util.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+#include "platform/values/variant.h"
+
+namespace vorn::selections {
+namespace {
+
+constexpr int32_t kSelectionIdColumn = 0, kObjectIdColumn = 1;
+constexpr size_t kIdsPerDelete = 1000;
+constexpr size_t kIdsPerSearchAcross = 40;
+
+// The statements that fill the empty selection `result` with a combination of two others.
+std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t result, int32_t first, int32_t second) {
+  const auto idsOf = [](int32_t id) { return fmt::format("SELECT ObjectID FROM SelectedObjects WHERE SelectionID = {}", id); };
+  const auto insertWhere = [&](const std::string& condition) {
+    return fmt::format(
+        "INSERT INTO SelectedObjects (SelectionID, ObjectID) SELECT {}, ObjectID FROM SelectedObjects WHERE {}", result,
+        condition);
+  };
+  const auto insertAllOf = [&](int32_t id) { return insertWhere(fmt::format("SelectionID = {}", id)); };
+  const auto removeAll = [&](const std::string& ids) {
+    return fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", result, ids);
+  };
+  switch (operation) {
+    case vornSetUnion:
+      return {insertAllOf(second), removeAll(idsOf(first)), insertAllOf(first)};
+    case vornSetIntersection:
+      return {fmt::format("{} AND ObjectID IN ({})", insertAllOf(first), idsOf(second))};
+    case vornSetDifference:
+      return {insertAllOf(first), removeAll(idsOf(second))};
+    default:  // counting the rows of an id would not do, because one selection may list it twice
+      return {insertWhere(fmt::format("SelectionID IN ({}, {}) GROUP BY ObjectID", first, second)),
+              removeAll(fmt::format("{} AND ObjectID IN ({})", idsOf(first), idsOf(second)))};
+  }
+}
+
+}  // namespace
+
+TableStore::TableStore(SelectionTables tables, Ref<ITable> target)
+    : tables_(std::move(tables)), target_(std::move(target)), id_(tables_.addSelection(*target_)) {}
+
+TableStore::TableStore(SelectionTables tables, Ref<ITable> target, int32_t id) noexcept
+    : tables_(std::move(tables)), target_(std::move(target)), id_(id) {}
+
+// A failure cannot be reported here; the rows then stay in the workspace. This may run while a method is failing, so it
+// leaves the error information alone where it can.
+TableStore::~TableStore() {
+  try {
+    if (isPersistent_ || !exists()) return;
+    const Ref<IQueryFilter> own = filterForSelection(id_);
+    OwnTransaction transaction(*workspace());
+    check(tables_.selectedObjects->DeleteSearchedRows(own.get()));
+    check(tables_.selections->DeleteSearchedRows(own.get()));
+    transaction.commit();
+  } catch (...) {
+  }
+}
+
+bool TableStore::isAt(IWorkspace* other, int32_t id) const noexcept {
+  return id == id_ && sameObject(other, workspace().get());
+}
+
+void TableStore::renewIfGone() {
+  if (exists()) return;
+  SelectionTables tables = SelectionTables::openOrCreate(workspace().get());
+  id_ = tables.addSelection(*target_);
+  tables_ = std::move(tables);
+}
+
+int32_t TableStore::selectionId() {
+  renewIfGone();
+  return id_;
+}
+
+const Ref<ITable>& TableStore::idTable() {
+  renewIfGone();
+  return tables_.selectedObjects;
+}
+
+void TableStore::execute(std::string_view statement) { check(workspace()->ExecuteSQL(BString(toUtf16(statement)))); }
+
+int64_t TableStore::count() {
+  int64_t count = 0;
+  if (exists()) check(tables_.selectedObjects->RowCount(filterForSelection(id_).get(), &count));
+  return count;
+}
+
+void TableStore::add(IdSpan ids) {
+  if (ids.empty()) return;
+  check(requireNarrowIds(ids));
+  renewIfGone();
+  OwnTransaction transaction(*workspace());
+  const Ref<IRowBuffer> buffer = ask(*tables_.selectedObjects, &ITable::CreateRowBuffer);
+  Ref<ICursor> cursor;
+  check(tables_.selectedObjects->Insert(VARIANT_TRUE, cursor.out()));
+  const Variant selection(id_);
+  check(buffer->put_Value(kSelectionIdColumn, &selection));
+  for (const int64_t id : ids) {
+    const Variant value(static_cast<int32_t>(id));
+    check(buffer->put_Value(kObjectIdColumn, &value));
+    check(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  check(cursor->Flush());
+  transaction.commit();
+}
+
+void TableStore::remove(IdSpan ids) {
+  if (!exists()) return;
+  OwnTransaction transaction(*workspace());
+  while (!ids.empty()) {
+    const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerDelete));
+    execute(fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", id_,
+                        fmt::join(batch, ",")));
+    ids = ids.first(ids.size() - batch.size());
+  }
+  transaction.commit();
+}
+
+Ids TableStore::readAll() {
+  Ids ids;
+  if (!exists()) return ids;
+  const Ref<IQueryFilter> filter = filterForSelection(id_);
+  check(filter->put_SubFields(BString(kObjectIdField)));
+  const Ref<ICursor> cursor = searchTable({tables_.selectedObjects, filter});
+  int32_t column = -1;
+  check(cursor->FindField(BString(kObjectIdField), &column));
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+    Variant value;
+    check(row->get_Value(column, value.out()));
+    const auto id = wholeNumberOf(value);
+    if (!id) throw Failure(E_FAIL, u"A stored id is not an integer.");
+    ids.push_back(*id);
+  }
+  return ids;
+}
+
+Ref<IEnumIDs> TableStore::enumerate() {
+  return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return readAll(); }); });
+}
+
+// The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the table.
+Ref<ICursor> TableStore::search(const RowRequest& request) {
+  const bool canJoin =
+      !query<IVirtualTable>(target_) && sameObject(workspaceOfTable(*target_).get(), workspace().get()) && exists();
+  if (!canJoin) return searchIds(request, *idSetOf(readAll()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
+  std::u16string condition;
+  check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField, kSelectionIdField,
+                                        id_, condition));
+  return searchConditions(request, {condition}, shared_from_this());
+}
+
+std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+  if (!sameObject(ask(other, &ISelectionSetImpl::get_Storage).get(), workspace().get()))
+    throw Failure(E_FAIL, u"The selections are not stored in the same workspace.");
+  const int32_t first = selectionId(), second = ask(other, &ISelectionSetImpl::get_SelectionID);
+  const auto result = std::make_shared<TableStore>(tables_, target_);
+  OwnTransaction transaction(*workspace());
+  for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
+  transaction.commit();
+  return result;
+}
+
+}  // namespace vorn::selections

@@ -1,0 +1,154 @@
+// Selections whose ids are stored in the tables of a workspace.
+#include <gmock/gmock.h>
+
+#include "selections/selections.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+class StoredSelectionTest : public TreesTest {
+ protected:
+  void SetUp() override { plant(10); }
+  Ref<ISelectionSet> store(const Oids& oids) { return select(CLSID_Selection, among(oids)); }
+  Ref<ISelectionSet> attach(int32_t id) {
+    const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
+    return selection->AttachStorage(workspace.get(), id) == S_OK ? query<ISelectionSet>(selection) : nullptr;
+  }
+};
+
+TEST_F(StoredSelectionTest, APersistentSelectionSurvivesUntilItIsReopenedAndReleased) {
+  EXPECT_FALSE(attach(1));
+  auto selection = select(CLSID_Selection, among({2, 4, 6}), vornSelectionTypeRows);
+  int32_t id = 0;
+  EXPECT_EQ(query<ISelectionSetImpl>(selection)->get_SelectionID(&id), E_FAIL);
+  ASSERT_EQ(selection->MakePersistent(), S_OK);
+  id = selectionIdOf(selection);
+  ASSERT_EQ(getRow(trees, 4)->Delete(), S_OK);
+  selection = nullptr;
+  trees = nullptr;
+  workspace = nullptr;
+
+  workspace = openWorkspace(folder.file());
+  EXPECT_FALSE(attach(id + 1));
+  selection = attach(id);
+  ASSERT_TRUE(selection);
+  ASSERT_EQ(query<ISelectionSetImpl>(selection)->AttachStorage(workspace.get(), id), S_OK);
+  EXPECT_EQ(idsOf(selection), (Oids{2, 6}));
+  EXPECT_EQ(oidsOf(searchIn(selection)), (Oids{2, 6}));
+  selection = nullptr;
+  EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+}
+
+TEST_F(StoredSelectionTest, AnIdAddedTwiceIsCountedTwiceButCombinedAsOne) {
+  const auto twice = store({1, 2});
+  ASSERT_EQ(twice->Add(2), S_OK);
+  EXPECT_EQ(countOf(twice), 3);
+  EXPECT_EQ(oidsOf(searchIn(twice)), (Oids{1, 2}));
+  EXPECT_EQ(idsOf(combine(twice, vornSetSymmetricDifference, store({1, 3}))), (Oids{2, 3}));
+  EXPECT_EQ(idsOf(combine(twice, vornSetSymmetricDifference, twice)), Oids());
+}
+
+TEST_F(StoredSelectionTest, LongListsAreRemovedThroughAnIndexOnBothFields) {
+  const auto selection = store({});
+  ASSERT_EQ(addList(selection, range(1, 2600)), S_OK);
+  ASSERT_EQ(removeList(selection, range(2, 2599)), S_OK);
+  EXPECT_EQ(idsOf(selection), (Oids{1, 2600}));
+  Ref<IIndex> index;
+  ASSERT_EQ(ask(*openTable(workspace, u"SelectedObjects"), &ITable::get_Indexes)->get_Index(0, index.out()), S_OK);
+  EXPECT_EQ(ask(*ask(*index, &IIndex::get_Fields), &IFields::get_FieldCount), 2);
+}
+
+// The selection tables are created inside the work that is rolled back, so they disappear with it.
+TEST_F(StoredSelectionTest, ARolledBackSelectionIsEmptyAndHarmsNoOther) {
+  const std::function<void(const std::function<void()>&)> rollbacks[] = {
+      [&](const auto& work) {
+        check(query<ITransactions>(workspace)->StartTransaction());
+        work();
+        check(query<ITransactions>(workspace)->AbortTransaction());
+      },
+      [&](const auto& work) {
+        check(query<IWorkspaceEdit>(workspace)->StartEditing());
+        work();
+        check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_FALSE));
+      },
+      [&](const auto& work) {
+        const auto edit = query<IWorkspaceEdit>(workspace);
+        check(edit->StartEditing());
+        check(edit->StartEditOperation());
+        work();
+        check(edit->StopEditOperation());
+        check(edit->UndoEditOperation());
+        check(edit->StopEditing(VARIANT_TRUE));
+      },
+  };
+  for (const auto& rollBack : rollbacks) {
+    SCOPED_TRACE(&rollBack - rollbacks);
+    Ref<ISelectionSet> released, reused;
+    rollBack([&] {
+      released = store({1, 2});
+      reused = store({3});
+      EXPECT_EQ(countOf(reused), 1);
+    });
+    EXPECT_EQ(countOf(released), 0);
+    auto first = store({5, 6}), second = store({7});
+    EXPECT_EQ(idsOf(released), Oids());
+    EXPECT_EQ(oidsOf(searchIn(released)), Oids());
+    released = nullptr;
+    ASSERT_EQ(reused->Add(9), S_OK) << lastError();
+    EXPECT_EQ(idsOf(reused), Oids{9});
+    EXPECT_EQ(idsOf(first), (Oids{5, 6}));
+    EXPECT_EQ(idsOf(second), Oids{7});
+
+    rollBack([&] {
+      EXPECT_EQ(first->Add(8), S_OK);
+      EXPECT_EQ(countOf(first), 3);
+    });
+    EXPECT_EQ(countOf(first), 2);
+    first = second = reused = nullptr;
+    EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+    for (const char16_t* name : {u"Selections", u"SelectedObjects"})
+      ASSERT_EQ(query<IDataset>(openTable(workspace, name))->Delete(), S_OK);
+  }
+}
+
+TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
+  const auto own =
+      newTable(workspace, u"SelectedObjects",
+               newFields({newField(u"Shelf", vornFieldTypeInteger), newField(u"Book", vornFieldTypeInteger)}));
+  Ref<ISelectionSet> selection;
+  EXPECT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()), E_FAIL);
+  EXPECT_THAT(lastError(), testing::HasSubstr("SelectedObjects"));
+
+  const auto container = newWorkspace(folder.file("container.db"));
+  ASSERT_EQ(trees->Select(among({3, 4}).get(), vornSelectionTypeIDs, vornSelectionOptionAll, container.get(), selection.out()), S_OK);
+  EXPECT_EQ(ask(*query<ISelectionSetImpl>(selection), &ISelectionSetImpl::get_Storage), container);
+  EXPECT_EQ(oidsOf(searchIn(selection)), (Oids{3, 4}));
+  EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+}
+
+TEST_F(StoredSelectionTest, AVirtualTableNeedsAContainer) {
+  const auto table = wrap(trees, {.isVirtual = true});
+  const auto container = newWorkspace(folder.file("container.db"));
+  const auto elsewhere = create<ISelectionSetImpl>(CLSID_Selection);
+  EXPECT_EQ(elsewhere->Init(table.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr), E_FAIL);
+  ASSERT_EQ(elsewhere->Init(table.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, container.get()), S_OK);
+  EXPECT_EQ(count(openTable(container, u"SelectedObjects")), 10);
+  Ref<ISelectionSet> result;
+  EXPECT_EQ(store({1})->Combine(query<ISelectionSet>(elsewhere).get(), vornSetUnion, result.out()), E_FAIL);
+}
+
+TEST_F(StoredSelectionTest, AFailedWriteStoresNothing) {
+  const auto selection = store({1});
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"CREATE UNIQUE INDEX Once ON SelectedObjects (ObjectID)")), S_OK);
+  EXPECT_EQ(addList(selection, {2, 3, 1}), E_FAIL);
+  Ref<ISelectionSet> result;
+  EXPECT_EQ(selection->Combine(store({2}).get(), vornSetUnion, result.out()), E_FAIL);
+  EXPECT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, result.out()), E_FAIL);
+  EXPECT_THAT(lastError(), testing::HasSubstr("UNIQUE"));
+  EXPECT_EQ(storedRows(), std::pair(1L, 1L));
+}
+
+}  // namespace
+}  // namespace vorn
