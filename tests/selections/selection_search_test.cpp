@@ -45,10 +45,11 @@ std::vector<std::string> describe(const Ref<ICursor>& cursor, bool keepsOrder) {
   std::vector<std::string> rows;
   while (const auto row = cursor ? next(cursor) : nullptr) {
     const Variant kind = valueOf(row, 3), shape = valueOf(row, 1), seen = valueOf(row, 6);
-    rows.push_back(shape.isNull() ? fmt::format("kind {}", kind.lVal)
-                                  : fmt::format("{} at {:.3f}, offset {}", oidOf(row),
-                                                pointsOf(query<IGeometry>(shape.punkVal))[0].X,
-                                                ask(*query<ITimestampOffset>(seen.punkVal), &ITimestampOffset::get_OffsetMinutes)));
+    rows.push_back(
+        shape.isNull()
+            ? fmt::format("kind {}", kind.lVal)
+            : fmt::format("{} at {:.3f}, offset {}", oidOf(row), pointsOf(query<IGeometry>(shape.punkVal))[0].X,
+                          ask(*query<ITimestampOffset>(seen.punkVal), &ITimestampOffset::get_OffsetMinutes)));
   }
   if (!keepsOrder) std::ranges::sort(rows);
   return rows;
@@ -164,7 +165,7 @@ TEST_F(SelectionSearchTest, GlobalIdsCanBeAddedCountedAndNarrowed) {
   const auto native = query<ISelectionSetNative>(selection);
   ASSERT_EQ(native->AddGlobalIDStrings({globalIdOf(1).str(), globalIdOf(3).str()}), S_OK);
   Guid fourth;
-  ASSERT_EQ(CLSIDFromString(globalIdOf(4), &fourth), S_OK);
+  ASSERT_EQ(VORN_CLSIDFromString(globalIdOf(4).view(), fourth), S_OK);
   ASSERT_EQ(native->AddGlobalIDGuids({fourth}), S_OK);
   EXPECT_EQ(countOf(selection), 3);
   EXPECT_EQ(sorted(idsOf(selection)), (Oids{1, 3, 4}));

@@ -18,9 +18,10 @@ class EverySelectionTest : public TreesTest, public testing::WithParamInterface<
   }
   bool isStored() const { return GetParam() == CLSID_Selection; }
 };
+constexpr const char* kClassNames[] = {"FIDSet", "File", "Stored"};
 INSTANTIATE_TEST_SUITE_P(Classes, EverySelectionTest,
                          testing::Values(CLSID_FIDSetSelection, CLSID_FileSelection, CLSID_Selection),
-                         [](const auto& info) { return std::array{"FIDSet", "File", "Stored"}[info.index]; });
+                         [](const auto& info) { return kClassNames[info.index]; });
 
 TEST_P(EverySelectionTest, InitHoldsRowsOnlyUpToTheLimit) {
   plant(120);
@@ -257,11 +258,14 @@ TEST_P(EverySelectionTest, AFailingTableChangesNothing) {
       init(vornSelectionTypeRows),
       readAll,
       [](Selection s) { return s->Add(4); },
-      [](Selection s) { return addList(s, {4, 5}); },
+      [](Selection s) {
+        return addList(s, {4, 5});
+      },
       [](Selection s) { return s->Refresh(); },
       [](Selection s) {
         Ref<ISelectionSet> result;
-        return s->Select(where(u"Height > 1").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, result.out());
+        return s->Select(where(u"Height > 1").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                         result.out());
       },
   };
   for (const auto& action : actions) {

@@ -67,10 +67,11 @@ class TreesTest : public testing::Test {
     const auto shape = newShapeField(u"Shape", vornGeometryPoint);
     const auto definition = query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef));
     ASSERT_EQ(definition->putref_SpatialReference(reference(kWgs84).get()), S_OK);
-    trees = newTable(workspace, u"Trees",
-                     newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Height", vornFieldTypeInteger),
-                                newField(u"Kind", vornFieldTypeInteger), newField(u"GlobalID", vornFieldTypeGlobalID),
-                                newField(u"Note", vornFieldTypeXML), newField(u"Seen", vornFieldTypeTimestampOffset)}));
+    trees =
+        newTable(workspace, u"Trees",
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Height", vornFieldTypeInteger),
+                            newField(u"Kind", vornFieldTypeInteger), newField(u"GlobalID", vornFieldTypeGlobalID),
+                            newField(u"Note", vornFieldTypeXML), newField(u"Seen", vornFieldTypeTimestampOffset)}));
     constexpr std::string_view kXml = "<note/>";
     const Variant note = makeArray(VT_UI1, kXml.size());
     std::ranges::copy(kXml, elementsOf<uint8_t>(note).begin());

@@ -122,7 +122,9 @@ TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
   EXPECT_THAT(lastError(), testing::HasSubstr("SelectedObjects"));
 
   const auto container = newWorkspace(folder.file("container.db"));
-  ASSERT_EQ(trees->Select(among({3, 4}).get(), vornSelectionTypeIDs, vornSelectionOptionAll, container.get(), selection.out()), S_OK);
+  ASSERT_EQ(trees->Select(among({3, 4}).get(), vornSelectionTypeIDs, vornSelectionOptionAll, container.get(),
+                          selection.out()),
+            S_OK);
   EXPECT_EQ(ask(*query<ISelectionSetImpl>(selection), &ISelectionSetImpl::get_Storage), container);
   EXPECT_EQ(oidsOf(searchIn(selection)), (Oids{3, 4}));
   EXPECT_EQ(storedRows(), std::pair(0L, 0L));

@@ -44,6 +44,27 @@ TEST_F(BridgeTest, FetchesFeaturesByAnArrayOfIds) {
   }
 }
 
+TEST_F(BridgeTest, ChangesASelectionByArraysOfEitherWidth) {
+  Ref<ISelectionSet> selection;
+  ASSERT_EQ(
+      trees->Select(where(u"ID = 1").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
+      S_OK);
+  Variant added = arrayOf<int32_t>(VT_I4, {2, 3, 4}), removed = arrayOf<int64_t>(VT_I8, {1, 3});
+  Variant empty = arrayOf<int32_t>(VT_I4, {}), real = arrayOf<double>(VT_R8, {1});
+  EXPECT_EQ(bridge->AddList(selection.get(), &added.parray), S_OK);
+  EXPECT_EQ(bridge->RemoveList(selection.get(), &removed.parray), S_OK);
+  EXPECT_EQ(bridge->AddList(selection.get(), &empty.parray), S_OK);
+  EXPECT_EQ(bridge->AddList(selection.get(), &real.parray), E_INVALIDARG);
+  EXPECT_EQ(bridge->AddList(nullptr, &added.parray), E_POINTER);
+  EXPECT_EQ(added.parray->lockCount + removed.parray->lockCount, 0);
+
+  Ref<ICursor> cursor;
+  ASSERT_EQ(selection->Search(nullptr, VARIANT_TRUE, cursor.out()), S_OK);
+  std::vector<int64_t> selected;
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) selected.push_back(oidOf(row));
+  EXPECT_THAT(selected, ElementsAre(2, 4));
+}
+
 // Records its arguments, and overwrites the memory that it is given.
 class Recorder final : public Implements<Recorder, IRelayTarget> {
  public:

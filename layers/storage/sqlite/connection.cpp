@@ -330,7 +330,8 @@ Connection::Sequences Connection::readSequences() {
 }
 
 void Connection::addSequence(std::u16string_view table) {
-  run("INSERT INTO sqlite_sequence SELECT ?1, 0 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)", table);
+  run("INSERT INTO sqlite_sequence SELECT ?1, 0 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
+      table);
 }
 
 // Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the

@@ -94,8 +94,8 @@ constexpr SelectionRules kFidSetRules{.nullOperand = E_INVALIDARG, .setUpKeepsRo
 
 namespace vorn {
 
-class FIDSetSelection final
-    : public Implements<FIDSetSelection, IFIDSetSelectionImpl, ISelectionSetNative, Extends<selections::SelectionBase>> {
+class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectionImpl, ISelectionSetNative,
+                                                Extends<selections::SelectionBase>> {
   using GlobalIdStore = selections::GlobalIdStore;
 
  public:
@@ -104,7 +104,8 @@ class FIDSetSelection final
 
   HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                IWorkspace* container) noexcept override {
-    if (!table || type != vornSelectionTypeGlobalIDs) return SelectionBase::Init(table, filter, type, option, container);
+    if (!table || type != vornSelectionTypeGlobalIDs)
+      return SelectionBase::Init(table, filter, type, option, container);
     return guard([&] {
       const auto store = std::make_shared<GlobalIdStore>(table);
       if (option != vornSelectionOptionNone) store->addMatches(filter, option);

@@ -46,7 +46,9 @@ class SelectCursor : public Implements<Self, ReadingCursor, When<FeatureCursor>>
 
  protected:
   explicit SelectCursor(const RowRequest& request)
-      : table_(request.table), fields_(ask(*table_, &ITable::get_Fields)), isForUpdate_(request.access != Access::Read) {
+      : table_(request.table),
+        fields_(ask(*table_, &ITable::get_Fields)),
+        isForUpdate_(request.access != Access::Read) {
     this->offerFeaturesOf(table_.get());
   }
   HRESULT requireEditable(bool hasRow) const noexcept {
@@ -90,7 +92,8 @@ class SeriesSelectCursor final : public SelectCursor<SeriesSelectCursor> {
 class SelectFromMemoryCursor final : public SelectCursor<SelectFromMemoryCursor> {
  public:
   static constexpr ClassInfo about{.name = u"SelectFromMemoryCursor"};
-  SelectFromMemoryCursor(const RowRequest& request, std::vector<Ref<IRow>> rows, std::function<bool(int64_t)> isSelected)
+  SelectFromMemoryCursor(const RowRequest& request, std::vector<Ref<IRow>> rows,
+                         std::function<bool(int64_t)> isSelected)
       : SelectCursor(request), rows_(std::move(rows)), isSelected_(std::move(isSelected)) {
     const auto stored = query<IStoredClassImpl>(table_);
     if (stored && request.access != Access::Read) check(stored->NotifyUpdateCursor());

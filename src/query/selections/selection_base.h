@@ -23,12 +23,12 @@
 namespace vorn::selections {
 
 struct SelectionRules {
-  HRESULT nullOperand = E_POINTER;    // the result of Combine without another selection
-  bool rowFailuresAreEFail = false;   // when rows are fetched for row mode, or converted to ids on the way
-  bool storeFailuresAreEFail = false; // when the id store is read, written or searched
-  bool hasNarrowIds = false;          // refuses ids beyond 32 bits in both modes
-  bool prefersRows = false;           // vornSelectionTypeRowsOrIDs gives row mode for few rows
-  bool setUpKeepsRows = false;        // a second set-up of row mode on the same table adds to the held rows
+  HRESULT nullOperand = E_POINTER;     // the result of Combine without another selection
+  bool rowFailuresAreEFail = false;    // when rows are fetched for row mode, or converted to ids on the way
+  bool storeFailuresAreEFail = false;  // when the id store is read, written or searched
+  bool hasNarrowIds = false;           // refuses ids beyond 32 bits in both modes
+  bool prefersRows = false;            // vornSelectionTypeRowsOrIDs gives row mode for few rows
+  bool setUpKeepsRows = false;         // a second set-up of row mode on the same table adds to the held rows
   bool combinedIdsFollowEvents = false;
 };
 
@@ -52,8 +52,9 @@ class EventLink {
 
 class SelectionBase
     : public Implements<SelectionBase, Also<ISelectionSet, ISelectionSet64>, Also<ISelectionSet2, ISelectionSet64>,
-                        Also<ISelectionSet3, ISelectionSet64>, ISelectionSet64, Also<ISelectionSetImpl, ISelectionSetImpl2>, ISelectionSetImpl2,
-                        IObjectClassEvents, IRowDeletionEvents, IWorkspaceEditEvents> {
+                        Also<ISelectionSet3, ISelectionSet64>, ISelectionSet64,
+                        Also<ISelectionSetImpl, ISelectionSetImpl2>, ISelectionSetImpl2, IObjectClassEvents,
+                        IRowDeletionEvents, IWorkspaceEditEvents> {
  public:
   static constexpr ClassInfo about{.name = u"SelectionBase"};
   void FinalRelease() noexcept override;

@@ -19,8 +19,11 @@ constexpr size_t kIdsPerDelete = 1000;
 constexpr size_t kIdsPerSearchAcross = 40;
 
 // The statements that fill the empty selection `result` with a combination of two others.
-std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t result, int32_t first, int32_t second) {
-  const auto idsOf = [](int32_t id) { return fmt::format("SELECT ObjectID FROM SelectedObjects WHERE SelectionID = {}", id); };
+std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t result, int32_t first,
+                                             int32_t second) {
+  const auto idsOf = [](int32_t id) {
+    return fmt::format("SELECT ObjectID FROM SelectedObjects WHERE SelectionID = {}", id);
+  };
   const auto insertWhere = [&](const std::string& condition) {
     return fmt::format(
         "INSERT INTO SelectedObjects (SelectionID, ObjectID) SELECT {}, ObjectID FROM SelectedObjects WHERE {}", result,
@@ -147,7 +150,8 @@ Ref<IEnumIDs> TableStore::enumerate() {
   return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return readAll(); }); });
 }
 
-// The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the table.
+// The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the
+// table.
 Ref<ICursor> TableStore::search(const RowRequest& request) {
   const bool canJoin =
       !query<IVirtualTable>(target_) && sameObject(workspaceOfTable(*target_).get(), workspace().get()) && exists();
