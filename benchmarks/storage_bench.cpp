@@ -1,8 +1,10 @@
 // Compares cursors with direct use of SQLite on the same file.
 #include <geos_c.h>
 #include <sqlite3.h>
+#include <unicode/coll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -12,6 +14,7 @@
 
 #include <vorn/geometry.h>
 #include <vorn/ref.h>
+#include <vorn/table_sort.h>
 #include <vorn/workspace.h>
 
 #include "pairs.h"
@@ -346,6 +349,57 @@ void bareSearchByPolygon(benchmark::State& state) {
 }
 
 const Pair polygons("polygon", searchByPolygon, bareSearchByPolygon);
+
+// --- Sorting -----------------------------------------------------------------------------------------
+
+constexpr size_t kRowsToSort = 1'000'000;
+
+const Ref<ITable>& manyParcels() {
+  static const Ref<ITable> table = [] {
+    auto made = newParcelTable(u"ManyParcels");
+    for (size_t rows = 0; rows < kRowsToSort; rows += kRows) insertParcels(made);
+    return made;
+  }();
+  return table;
+}
+
+void sortOurs(benchmark::State& state) {
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  must(sort->putref_Table(manyParcels().get()));
+  must(sort->put_Fields(BString(u"Kind, Name")));
+  Ref<ITableSortImpl> settings = query<ITableSortImpl>(sort);
+  must(settings->put_AllowDatabaseSort(VARIANT_FALSE));
+  for (auto _ : state) {
+    int64_t last = 0;
+    must(sort->Sort(nullptr));
+    must(sort->get_IDByIndex(kRowsToSort - 1, &last));
+  }
+}
+
+void sortBare(benchmark::State& state) {
+  manyParcels();
+  sqlite3* const database = openDatabase();
+  UErrorCode status = U_ZERO_ERROR;
+  const std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance("en_US", status));
+  if (U_FAILURE(status)) std::abort();
+  for (auto _ : state) {
+    sqlite3_stmt* scan = nullptr;
+    mustBe(sqlite3_prepare_v2(database, "SELECT Kind, Name, OBJECTID FROM ManyParcels", -1, &scan, nullptr));
+    std::vector<std::tuple<int32_t, std::string, int64_t>> keys;
+    while (stepped(scan)) {
+      uint8_t key[128];
+      const auto* name = static_cast<const char16_t*>(sqlite3_column_text16(scan, 1));
+      const int32_t size = collator->getSortKey(name, sqlite3_column_bytes16(scan, 1) / 2, key, sizeof key);
+      keys.emplace_back(sqlite3_column_int(scan, 0), std::string(reinterpret_cast<char*>(key), size),
+                        sqlite3_column_int64(scan, 2));
+    }
+    sqlite3_finalize(scan);
+    std::sort(keys.begin(), keys.end());
+    if (keys.size() != kRowsToSort) std::abort();
+  }
+  sqlite3_close(database);
+}
+const Pair sorting("sort", sortOurs, sortBare);
 
 }  // namespace
 }  // namespace vorn

@@ -112,7 +112,7 @@ static constexpr ClassRow kRows[] = {
     {u"WorkspaceEvents2Helper", CLSID_WorkspaceEvents2Helper, classMaker<class WorkspaceEvents2Helper>},
     {u"WorkspaceProperty", CLSID_WorkspaceProperty, classMaker<class WorkspaceProperty>},
     {u"EnumFeatureGeometry", CLSID_EnumFeatureGeometry, nullptr},
-    {u"TableSort", CLSID_TableSort, nullptr},
+    {u"TableSort", CLSID_TableSort, classMaker<class TableSort>},
     {u"FIDSet", CLSID_FIDSet, classMaker<class FIDSetCOMWrapper>},
     {u"WorkspaceHelper", CLSID_WorkspaceHelper, classMaker<class WorkspaceHelper>},
     {u"FeatureRelationshipInfo", CLSID_FeatureRelationshipInfo, nullptr},

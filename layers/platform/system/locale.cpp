@@ -72,6 +72,17 @@ struct Locale::Tools {
   std::unique_ptr<icu::NumberFormat> numbers;
   std::unique_ptr<icu::Collator> collators[2];  // indexed by ignoreCase
 
+  const icu::Collator& collator(bool ignoreCase) {
+    if (!collators[ignoreCase]) {
+      UErrorCode status = U_ZERO_ERROR;
+      std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(locale, status));
+      require(status);
+      made->setStrength(ignoreCase ? icu::Collator::SECONDARY : icu::Collator::TERTIARY);
+      collators[ignoreCase] = std::move(made);
+    }
+    return *collators[ignoreCase];
+  }
+
   void prepareDates() {
     if (parser) return;
     UErrorCode status = U_ZERO_ERROR;
@@ -189,18 +200,27 @@ std::optional<double> Locale::parseNumber(std::u16string_view text) const {
 }
 
 int Locale::compare(std::u16string_view a, std::u16string_view b, bool ignoreCase) const {
-  Tools& tools = this->tools();
-  std::unique_ptr<icu::Collator>& collator = tools.collators[ignoreCase];
+  const icu::Collator& collator = tools().collator(ignoreCase);
   UErrorCode status = U_ZERO_ERROR;
-  if (!collator) {
-    std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(tools.locale, status));
-    require(status);
-    made->setStrength(ignoreCase ? icu::Collator::SECONDARY : icu::Collator::TERTIARY);
-    collator = std::move(made);
-  }
-  const int order = collator->compare(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()), status);
+  const int order = collator.compare(a.data(), int32_t(a.size()), b.data(), int32_t(b.size()), status);
   require(status);
   return order;
+}
+
+void Locale::appendSortKey(std::string& key, std::u16string_view text, bool ignoreCase) const {
+  const icu::Collator& collator = tools().collator(ignoreCase);
+  const size_t start = key.size();
+  // Returns the size that the key needs, which may exceed `room`.
+  const auto write = [&](size_t room) {
+    key.resize(start + room);
+    return size_t(collator.getSortKey(text.data(), int32_t(text.size()), reinterpret_cast<uint8_t*>(key.data() + start),
+                                      int32_t(room)));
+  };
+  const size_t guess = 2 * text.size() + 16;
+  size_t size = write(guess);
+  if (size > guess) size = write(size);
+  if (size == 0) throw Failure(E_FAIL);
+  key.resize(start + size);
 }
 
 }  // namespace vorn

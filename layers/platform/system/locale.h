@@ -36,6 +36,8 @@ class Locale {
 
   // Compares in this locale's collation order. Returns a negative number, zero or a positive number.
   int compare(std::u16string_view a, std::u16string_view b, bool ignoreCase = false) const;
+  // Appends bytes whose unsigned order is the order of `compare`. Their last byte is their only zero.
+  void appendSortKey(std::string& key, std::u16string_view text, bool ignoreCase = false) const;
 
  private:
   struct Tools;

@@ -1,0 +1,127 @@
+#include "query/sorting/sorted_cursor.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "core/sql/sql.h"
+#include "core/tables/cursor_util.h"
+#include "core/tables/cursors.h"
+#include "core/tables/id_list_limit.h"
+#include "core/tables/search_series.h"
+#include "platform/values/variant.h"
+
+namespace vorn::sorting {
+namespace {
+
+// A search returns a batch in the table's own order, so its rows wait in a map until their turn.
+class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<FeatureCursor>> {
+ public:
+  static constexpr ClassInfo about{.name = u"SortedCursor"};
+  static constexpr CursorResults cursorResults{.describesErrors = false};
+
+  SortedCursor(ITableSort& sort, int32_t count, const SortRequest& request)
+      : sort_(&sort), table_(request.table), filter_(request.copyFilter()), count_(count) {
+    offerFeaturesOf(table_.get());
+    addObjectIdField(*filter_, *table_);
+    // These act on the result as a whole, and must not be applied to each batch.
+    setPostfixClause(*filter_, u"");
+    if (const auto paging = query<IQueryFilterDefinition3>(filter_)) check(paging->SetOffsetAndLimit(-1, -1));
+  }
+
+  // Both of these also implement IFeatureCursor's methods of the same name.
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    RETURN_IF_FAILED(answer(index, -1));
+    return guard([&] { return fetchedFields()->FindField(name, index); });
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override {
+    return produce(fields, [&] { return fetchedFields(); });
+  }
+  IFields* fields() const noexcept { return fields_.get(); }
+
+  Ref<IRow> nextRow() {
+    while (position_ < count_) {
+      if (waiting_.empty()) fetch();
+      if (waiting_.empty()) break;
+      auto found = waiting_.extract(idAt(position_));
+      ++position_;
+      if (found) return std::move(found.mapped());
+    }
+    position_ = count_;
+    return nullptr;
+  }
+
+ private:
+  static constexpr int32_t kIdsPerBatch = 100;
+  static constexpr size_t kLeastRowsAhead = 50;
+  using Rows = std::unordered_map<int64_t, Ref<IRow>>;
+
+  int64_t idAt(int32_t index) const {
+    int64_t oid = -1;
+    check(sort_->get_IDByIndex(index, &oid));
+    return oid;
+  }
+
+  Ref<IFields> fetchedFields() {
+    if (!fields_) fetch();
+    return fields_;
+  }
+
+  // Reads batches until enough rows are waiting. A failure changes nothing, so the next call reads the same batches.
+  void fetch() {
+    const bool byArray = GetWorkspaceIdListLimit(table_.get()) != kNoIdListLimit;
+    Rows rows;
+    int32_t next = nextToFetch_;
+    Ref<IFields> fields = fields_;
+    SearchSeries batches([&]() -> Ref<ICursor> {
+      if (rows.size() >= kLeastRowsAhead || (next == count_ && fields)) return nullptr;
+      std::vector<int64_t> oids;
+      while (next < count_ && std::ssize(oids) < kIdsPerBatch) oids.push_back(idAt(next++));
+      const auto batch = byArray && !oids.empty() ? getRows(oids) : searchRows(oids);
+      if (batch && !fields) fields = ask(*batch, &ICursor::get_Fields);
+      if (!batch || !fields) throw Failure(E_FAIL);
+      return batch;
+    });
+    batches.start();
+    while (const auto row = batches.nextRow()) rows.insert_or_assign(ask(*row, &IRow::get_OID), row);
+    waiting_ = std::move(rows);
+    nextToFetch_ = next;
+    fields_ = std::move(fields);
+  }
+
+  Ref<ICursor> getRows(std::span<const int64_t> oids) const {
+    const Variant array = makeArray(VT_I8, oids.size());
+    std::ranges::copy(oids, elementsOf<int64_t>(array).begin());
+    Ref<ICursor> batch;
+    check(table_->GetRows(array, VARIANT_FALSE, batch.out()));
+    return batch;
+  }
+
+  Ref<ICursor> searchRows(std::span<const int64_t> oids) const {
+    std::u16string clause;
+    if (oids.empty())
+      clause = sqlName(ask(*table_, &ITable::get_OIDFieldName).view()) + u" = -1";
+    else
+      check(CursorUtil::CreateIDWhereClause(table_.get(), oids, clause));
+    check(filter_->put_WhereClause(BString(clause)));
+    Ref<ICursor> batch;
+    check(table_->Search(filter_.get(), VARIANT_FALSE, batch.out()));
+    return batch;
+  }
+
+  const Ref<ITableSort> sort_;
+  const Ref<ITable> table_;
+  const Ref<IQueryFilter> filter_;
+  const int32_t count_;
+  int32_t position_ = 0, nextToFetch_ = 0;  // indexes of the sort's ids
+  Ref<IFields> fields_;                     // null until the first fetch
+  Rows waiting_;
+};
+
+}  // namespace
+
+Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const SortRequest& request) {
+  if (!request.table) throw Failure(E_FAIL, u"The table is not set.");
+  return make<SortedCursor, ICursor>(sort, count, request);
+}
+
+}  // namespace vorn::sorting

@@ -1,0 +1,12 @@
+// The rows of a memory sort, in sorted order.
+#pragma once
+
+#include "query/sorting/sort_request.h"
+
+namespace vorn::sorting {
+
+// The cursor reads the first `count` ids of `sort`, and fetches their rows from the request's table with a copy of
+// its filter. Throws on a failure.
+Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const SortRequest& request);
+
+}  // namespace vorn::sorting

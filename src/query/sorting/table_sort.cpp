@@ -1,0 +1,199 @@
+// Holds the settings and the result of a sort, and chooses between the database and memory.
+#include <vorn/errors.h>
+#include <vorn/table_sort.h>
+
+#include "core/tables/id_enumerator.h"
+#include "framework/events/event_log.h"
+#include "framework/text/delimited_list.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+#include "query/sorting/database_order.h"
+#include "query/sorting/memory_sort.h"
+#include "query/sorting/sorted_cursor.h"
+
+namespace vorn {
+
+class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort2>, ITableSort2, ITableSortImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_TableSort,
+                                   .name = u"TableSort",
+                                   .errorSource = u"\"vorn.TableSort\"",
+                                   .helpFile = u"\"ZavOdururovAdovuz.hlp\""};
+
+  HRESULT putref_Table(ITable* table) noexcept override {
+    request_.table = table;
+    if (table)
+      request_.selection = nullptr;
+    else if (request_.selection)
+      static_cast<void>(request_.selection->get_Target(request_.table.out()));
+    if (hasSortableTable()) return S_OK;
+    request_.table = nullptr;
+    return E_FAIL;
+  }
+  HRESULT putref_SelectionSet(ISelectionSet* selection) noexcept override {
+    request_.selection = selection;
+    if (!selection) return S_OK;
+    request_.cursor = nullptr;
+    if (failed(selection->get_Target(request_.table.out())) || !request_.table) return E_FAIL;
+    if (hasSortableTable()) return S_OK;
+    request_.table = nullptr;
+    request_.selection = nullptr;
+    return E_FAIL;
+  }
+  HRESULT putref_Cursor(ICursor* cursor) noexcept override {
+    request_.cursor = cursor;
+    if (cursor) request_.selection = nullptr;
+    return S_OK;
+  }
+  HRESULT putref_QueryFilter(IQueryFilter* filter) noexcept override {
+    request_.filter = filter;
+    return S_OK;
+  }
+  HRESULT putref_Comparer(ITableSortComparer* comparer) noexcept override {
+    request_.comparer = comparer;
+    return S_OK;
+  }
+  HRESULT get_QueryFilter(IQueryFilter** filter) noexcept override { return answer(filter, request_.filter); }
+  HRESULT get_Table(ITable** table) noexcept override {
+    RETURN_IF_FAILED(answer(table, request_.table));
+    return *table ? S_OK : E_FAIL;
+  }
+  HRESULT get_SelectionSet(ISelectionSet** selection) noexcept override {
+    RETURN_IF_FAILED(answer(selection, request_.selection));
+    return *selection ? S_OK : E_FAIL;
+  }
+
+  HRESULT put_Fields(BSTR fields) noexcept override { return keep(request_.fieldList, fields); }
+  HRESULT put_Ascending(BSTR field, VARIANT_BOOL ascending) noexcept override {
+    return setFor(field, request_.ascending, ascending != VARIANT_FALSE);
+  }
+  HRESULT put_SortCharacters(BSTR field, int32_t count) noexcept override {
+    return setFor(field, request_.sortCharacters, count);
+  }
+  HRESULT put_CaseSensitive(BSTR field, VARIANT_BOOL caseSensitive) noexcept override {
+    return setFor(field, request_.caseSensitive, caseSensitive != VARIANT_FALSE);
+  }
+  HRESULT put_SortByDescription(BSTR field, VARIANT_BOOL byDescription) noexcept override {
+    return setFor(field, request_.byDescription, byDescription != VARIANT_FALSE);
+  }
+
+  HRESULT get_AllowDatabaseSort(VARIANT_BOOL* allow) noexcept override { return answer(allow, allowsDatabase_); }
+  HRESULT put_AllowDatabaseSort(VARIANT_BOOL allow) noexcept override {
+    allowsDatabase_ = allow != VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT put_Recycling(VARIANT_BOOL recycling) noexcept override {
+    recycling_ = recycling;
+    return S_OK;
+  }
+  HRESULT get_CanSortInDatabase(VARIANT_BOOL* can) noexcept override {
+    return produce(can, [&] { return allowsDatabase_ && sorting::testDatabaseSort(request_).has_value(); });
+  }
+  HRESULT get_SortedInDatabase(VARIANT_BOOL* sorted) noexcept override {
+    return answer(sorted, last_.orderedFilter != nullptr);
+  }
+
+  HRESULT Sort(ITrackCancel* tracker) noexcept override {
+    if (!hasSortableTable()) return E_FAIL;
+    last_ = {};
+    last_.outcome = guard([&] {
+      const sorting::SortRequest request = request_;  // the tracker or the comparer may change the settings
+      const std::vector<std::u16string> names = fieldNames();
+      if (!allowsDatabase_ || !sortInDatabase(names)) keepIds(sorting::sortInMemory(request, names, tracker));
+    });
+    return last_.outcome;
+  }
+
+  HRESULT get_Rows(ICursor** rows) noexcept override {
+    return produce(rows, [&] {
+      check(last_.outcome);
+      return last_.orderedFilter ? takeOrderedCursor() : sorting::openSortedCursor(*this, count(), request_);
+    });
+  }
+  HRESULT get_IDs(IEnumIDs** oids) noexcept override {
+    return produce(oids, [&] {
+      if (last_.orderedFilter && !last_.hasIds) readOrderedIds();
+      const auto step = [sort = Ref<ITableSort>(this), end = count()](int32_t& position, int64_t* oid) {
+        return position < end ? sort->get_IDByIndex(position++, oid) : S_FALSE;
+      };
+      return makeIdEnumerator<IEnumIDs>([] { return int32_t{0}; }, step);
+    });
+  }
+  HRESULT get_IDByIndex(int32_t index, int64_t* oid) noexcept override {
+    const bool exists = index >= 0 && index < count();
+    RETURN_IF_FAILED(answer(oid, exists ? last_.ids[index] : -1));
+    return exists ? S_OK : E_FAIL;
+  }
+
+ private:
+  struct Result {
+    HRESULT outcome = S_OK;
+    std::vector<int64_t> ids;
+    bool hasIds = false;              // a sort in the database reads them only for get_IDs
+    Ref<IQueryFilter> orderedFilter;  // set if the database sorted
+    Ref<ICursor> orderedCursor;       // the search with that filter, until its first use
+  };
+
+  template <class T>
+  static HRESULT setFor(BSTR field, sorting::ByField<T>& settings, T value) noexcept {
+    return guard([&] { settings.insert_or_assign(std::u16string(view(field)), value); });
+  }
+
+  bool hasSortableTable() const noexcept {
+    VARIANT_BOOL hasOid = VARIANT_FALSE;
+    return request_.table && succeeded(request_.table->get_HasOID(&hasOid)) && hasOid;
+  }
+  int32_t count() const noexcept { return static_cast<int32_t>(last_.ids.size()); }
+
+  std::vector<std::u16string> fieldNames() const {
+    const auto fields = request_.fields();
+    std::vector<std::u16string> names;
+    for (const std::u16string_view name : DelimitedList(request_.fieldList)) {
+      names.emplace_back(name);
+      if (sorting::indexOfField(*fields, name) < 0) throw Failure(E_FAIL, u"Unknown sort field: " + names.back());
+    }
+    if (names.empty()) throw Failure(E_FAIL, u"No sort field is set.");
+    return names;
+  }
+
+  // Returns false if the database cannot sort, or rejects the search.
+  bool sortInDatabase(std::span<const std::u16string> names) {
+    const auto order = sorting::testDatabaseSort(request_);
+    if (!order) return false;
+    const std::u16string clause = order->clause(request_, names);
+    const auto filter = request_.copyFilter();
+    try {
+      sorting::setPostfixClause(*filter, clause);
+      sorting::addObjectIdField(*filter, *request_.table);
+      last_.orderedCursor = request_.search(*filter, recycling_);
+    } catch (const Failure&) {
+      EventLog::Write(1, clause, u"Duzizidudod.TableSort.Sort", u"OrderByFailed");
+      return false;
+    }
+    last_.orderedFilter = filter;
+    return true;
+  }
+
+  Ref<ICursor> takeOrderedCursor() {
+    if (last_.orderedCursor) return std::exchange(last_.orderedCursor, nullptr);
+    return request_.search(*last_.orderedFilter, recycling_);
+  }
+  void readOrderedIds() {
+    const auto rows = takeOrderedCursor();
+    std::vector<int64_t> ids;
+    for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) ids.push_back(ask(*row, &IRow::get_OID));
+    keepIds(std::move(ids));
+  }
+  void keepIds(std::vector<int64_t> ids) {
+    if (ids.size() > INT32_MAX) throw Failure(error::ValueTooWide);
+    last_.ids = std::move(ids);
+    last_.hasIds = true;
+  }
+
+  sorting::SortRequest request_;
+  bool allowsDatabase_ = true;
+  VARIANT_BOOL recycling_ = VARIANT_FALSE;
+  Result last_;
+};
+
+}  // namespace vorn
