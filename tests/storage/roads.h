@@ -8,6 +8,7 @@
 #include <vorn/topologies.h>
 
 #include "geometry/shapes.h"
+#include "platform/answer.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {

@@ -172,6 +172,17 @@ TEST_F(Enumerators, AFailureAtAnyStepIsReturned) {
   }
 }
 
+TEST_F(Enumerators, AnUnreadableColumnOrCatalogFlagIsAFailure) {
+  for (const Kind kind : kKinds) {
+    const auto workspace = wrap();
+    Ref<IEnumDatasetName> names;
+    workspace->log.lacksColumns = true;
+    EXPECT_EQ(enumerate(kind, workspace->featureDatasetName(u"Roads"), names), E_FAIL);
+    workspace->usesCatalogResult = error::DatabaseError;
+    EXPECT_EQ(enumerate(kind, workspace->featureDatasetName(u"Roads"), names), error::DatabaseError);
+  }
+}
+
 TEST_F(Enumerators, AMissingSystemTableIsEmptyOnlyAtTheStart) {
   const auto workspace = wrap();
   workspace->log = {.failingStep = 0, .failure = error::TableNotFound};

@@ -324,6 +324,11 @@ TEST_F(TopologyBranches, PostIsRefusedWhileChangesAreTracked) {
   EXPECT_EQ(reconcile_->OnPost(), E_NOINTERFACE);
 }
 
+TEST_F(TopologyBranches, PostFailsIfTheSourceOfTheTopologiesIsUnknown) {
+  versioned_->usesCatalogResult = error::DatabaseError;
+  EXPECT_EQ(reconcile_->OnPost(), error::DatabaseError);
+}
+
 TEST_F(TopologyBranches, AWorkspaceWithoutVersionsCannotReconcile) {
   const auto plain = extension<Reconcile>();
   EXPECT_EQ(plain->OnReconcile(), E_NOINTERFACE);

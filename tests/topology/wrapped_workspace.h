@@ -40,6 +40,7 @@ struct QueryLog {
   int steps = 0;
   int failingStep = -1;
   HRESULT failure = error::DatabaseError;
+  bool lacksColumns = false;
 };
 
 class Cursor final : public Implements<Cursor, ICursor, Extends<Wrapper>> {
@@ -52,7 +53,9 @@ class Cursor final : public Implements<Cursor, ICursor, Extends<Wrapper>> {
     RETURN_IF_FAILED(log_.step());
     return real<ICursor>()->NextRow(row);
   }
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return real<ICursor>()->FindField(name, index); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return log_.lacksColumns ? answer(index, -1) : real<ICursor>()->FindField(name, index);
+  }
   HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
   HRESULT UpdateRow(IRow*) noexcept override { return E_NOTIMPL; }
   HRESULT DeleteRow() noexcept override { return E_NOTIMPL; }
@@ -87,11 +90,13 @@ class Definition final : public Implements<Definition, IQueryDefinition> {
 };
 
 // It is also its own workspace name, so that dataset names can lead to it.
-class Workspace : public Implements<Workspace, IWorkspaceOpen, IWorkspaceName, IName, Extends<Wrapper>> {
+class Workspace
+    : public Implements<Workspace, IWorkspaceOpen, IWorkspaceCatalogSchema, IWorkspaceName, IName, Extends<Wrapper>> {
  public:
   static constexpr ClassInfo about{};
   explicit Workspace(IWorkspace* workspace) : Implements(workspace) {}
   QueryLog log;
+  HRESULT usesCatalogResult = S_OK;
 
   Ref<IDatasetName> featureDatasetName(std::u16string_view dataset) {
     auto name = create<IDatasetName>(CLSID_FeatureDatasetName);
@@ -120,6 +125,11 @@ class Workspace : public Implements<Workspace, IWorkspaceOpen, IWorkspaceName, I
   }
   HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
   HRESULT OpenQuery(BSTR, IQueryDefinition*, IUnknown**) noexcept override { return E_NOTIMPL; }
+
+  HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept override {
+    RETURN_IF_FAILED(usesCatalogResult);
+    return real<IWorkspaceCatalogSchema>()->get_UsesCatalog(uses);
+  }
 
   HRESULT Open(IUnknown** workspace) noexcept override { return answer(workspace, controlling()); }
   HRESULT put_NameString(BSTR) noexcept override { return E_NOTIMPL; }

@@ -7,7 +7,6 @@
 #include <vorn/workspace_extensions.h>
 
 #include "core/sql/sql.h"
-#include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
 #include "framework/text/text.h"
 #include "framework/text/upper_case.h"
@@ -154,10 +153,10 @@ std::vector<Entry> entriesFromCatalog(const Kind& kind, IUnknown* workspace, con
 // --- Choosing the source -------------------------------------------------------------------------
 
 std::vector<Entry> allEntries(const Kind& kind, IUnknown* workspace, const Scope& scope) {
-  const bool usesCatalog = GdbCatalogUtil::IsCatalogSchema(query<IWorkspace>(workspace).get());
-  if (usesCatalog && kind.isRelationshipClass) return entriesFromCatalog(kind, workspace, scope);
+  const bool hasCatalog = usesCatalog(workspace);
+  if (hasCatalog && kind.isRelationshipClass) return entriesFromCatalog(kind, workspace, scope);
   if (auto cached = entriesFromCache(kind, workspace, scope)) return *std::move(cached);
-  return usesCatalog ? entriesFromCatalog(kind, workspace, scope) : entriesFromSql(kind, workspace, scope);
+  return hasCatalog ? entriesFromCatalog(kind, workspace, scope) : entriesFromSql(kind, workspace, scope);
 }
 
 using PrivateNames = std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual>;

@@ -81,6 +81,11 @@ std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<cons
   return readRows(cursor, columns);
 }
 
+bool usesCatalog(IUnknown* workspace) {
+  const auto schema = query<IWorkspaceCatalogSchema>(workspace);
+  return schema && ask(*schema, &IWorkspaceCatalogSchema::get_UsesCatalog);
+}
+
 Ref<ICatalogSearch> openCatalog(IUnknown* workspace) {
   return queryOrThrow<ICatalogSearch>(
       ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));

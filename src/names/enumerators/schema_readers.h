@@ -54,6 +54,10 @@ std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view 
                                  std::span<const BString> columns, std::u16string_view where);
 std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<const BString> columns);
 
+// Unlike GdbCatalogUtil::IsCatalogSchema, this throws on a failure. A workspace with a catalog has no system tables,
+// so falling back to them would give an empty list.
+bool usesCatalog(IUnknown* workspace);
+
 using CatalogItemList = std::vector<Ref<ICatalogItem>>;
 Ref<ICatalogSearch> openCatalog(IUnknown* workspace);
 CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type);

@@ -5,7 +5,6 @@
 #include <vorn/data_elements.h>
 
 #include "core/errors.h"
-#include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
 
 namespace vorn::topologies {
@@ -43,8 +42,7 @@ std::vector<Topology> topologiesInCatalog(IUnknown* workspace, Read what) {
 std::vector<Topology> readTopologies(IUnknown* workspace, Read what) {
   const auto naming = queryOrThrow<IWorkspaceTableNaming>(workspace);
   const auto open = queryOrThrow<IWorkspaceOpen>(workspace);
-  return GdbCatalogUtil::IsCatalogSchema(query<IWorkspace>(workspace).get()) ? topologiesInCatalog(workspace, what)
-                                                                             : topologiesInTable(*open, *naming, what);
+  return usesCatalog(workspace) ? topologiesInCatalog(workspace, what) : topologiesInTable(*open, *naming, what);
 }
 
 std::vector<std::u16string> privateTableNames(int32_t topologyId) {
