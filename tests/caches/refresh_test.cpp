@@ -1,4 +1,7 @@
 #include <vorn/collection_classes.h>
+#include <vorn/names.h>
+#include <vorn/workspace_connections.h>
+#include <vorn/workspace_name.h>
 
 #include "caches/cache_fixture.h"
 #include "platform/component.h"
@@ -73,6 +76,17 @@ TEST_F(CacheRefreshTest, SeesARollbackFollowedByAnotherChange) {
   }
 }
 
+TEST_F(CacheRefreshTest, DropsRolledBackRowsThatAnExplicitRefreshRead) {
+  const auto cache = cacheOf(vornSCFeatureDatasets);
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  // With this id the rollback has no sequence to restore, so it commits nothing.
+  run("INSERT INTO vorn_FeatureDatasets (ID, Name) VALUES (0, 'Undone')");
+  ASSERT_EQ(query<Stamped>(cache)->Refresh(), S_OK);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(column(cache, u"Name"), "");
+}
+
 TEST(CacheSharingTest, SeesTheCommitsOfAnotherProcess) {
   const Folder folder;
   const OtherProcess other([&](int step) {
@@ -96,6 +110,20 @@ TEST(CacheSharingTest, SeesTheCommitsOfAnotherProcess) {
   names();
   reading = nullptr;
   EXPECT_EQ(names(), "A B");
+  // The other process would have removed the log on closing, if this one had lost its locks.
+  EXPECT_TRUE(std::filesystem::exists(folder.file("test.db-wal")));
+}
+
+TEST_F(CacheRefreshTest, SeesChangesAfterCompactingHasEmptiedTheLog) {
+  const auto cache = cacheOf(vornSCFeatureDatasets);
+  const auto name = query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName));
+  const auto compactor = create<IWorkspaceFactoryCompact>(CLSID_LocalWorkspaceFactory);
+  run(addDataset("Roads"));
+  for (const char* next : {"A", "B", "C"}) {
+    run(fmt::format("UPDATE vorn_FeatureDatasets SET Name = '{}'", next));
+    ASSERT_EQ(compactor->Compact(name.get()), S_OK);
+    EXPECT_EQ(column(cache, u"Name"), next);
+  }
 }
 
 TEST_F(CacheRefreshTest, AFailingRowLeavesTheCacheEmptyAndStale) {
@@ -184,6 +212,17 @@ TEST_F(ServerCacheTest, IsEmptyUntilItIsRefreshed) {
   EXPECT_EQ(query<IFeatureDatasetSchemaCacheImpl>(cache)->GetNameByID(1, name.out()), E_FAIL);
   EXPECT_EQ(query<Stamped>(cache)->Refresh(), S_OK);
   EXPECT_EQ(column(cache, u"Name"), "Roads");
+}
+
+TEST_F(ServerCacheTest, AFailedRefreshIsNotTakenForAnEmptyTable) {
+  run("INSERT INTO vorn_FieldInfo (ClassID, FieldName) VALUES (1, 'A')");
+  const auto cache = cacheOf(vornSCFieldInfo);
+  run("UPDATE vorn_FieldInfo SET Length = 5000000000");  // cannot be read
+  EXPECT_EQ(caches->NotifyChanged(vornSCFieldInfo), error::ValueTypeMismatch);
+  Ref<ISchemaCacheCursorImpl> cursor;
+  EXPECT_EQ(cache->GetCursor(cursor.out()), error::ValueTypeMismatch);
+  run("UPDATE vorn_FieldInfo SET Length = 0");
+  EXPECT_EQ(column(cache, u"FieldName"), "A");
 }
 
 TEST_F(ServerCacheTest, SeesARuleThatIsAddedThroughCursorsAndDeletedWithSql) {

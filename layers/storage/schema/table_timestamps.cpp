@@ -25,7 +25,7 @@ TableTimestamps::Entry& TableTimestamps::entry(std::u16string_view name) {
 int32_t TableTimestamps::timestamp(Entry& entry) {
   // The mark is read first, so that a commit between the two reads is noticed by the next call.
   const std::optional<CommitMark> mark = readCommitMark();
-  if (mark && mark == entry.checkedAt_) return entry.timestamp_;
+  if (mark && mark == entry.checkedAt_ && entry.state_->rollbacks == connection_.rollbacks()) return entry.timestamp_;
   if (const State state = readState(entry); state != entry.state_) {
     entry.state_ = state;
     ++entry.timestamp_;
@@ -37,6 +37,9 @@ int32_t TableTimestamps::timestamp(Entry& entry) {
 // Caches check their timestamp on every lookup, and even the simplest query takes file locks that cost many times
 // more than the lookup. Reading the header takes none; its layout is part of SQLite's file format. There is no mark
 // inside a transaction, where the connection does not see the latest commit, or sees more.
+//
+// xShmMap returns the mapping that the connection already has. The file must not be opened here, because closing a
+// descriptor would release all of this process's locks on it.
 std::optional<TableTimestamps::CommitMark> TableTimestamps::readCommitMark() const noexcept {
   constexpr int kIndexPageSize = 32768;
   volatile void* page = nullptr;
@@ -49,7 +52,7 @@ std::optional<TableTimestamps::CommitMark> TableTimestamps::readCommitMark() con
 }
 
 TableTimestamps::State TableTimestamps::readState(const Entry& entry) {
-  State state;
+  State state{.rollbacks = connection_.rollbacks()};
   Statement tracked = connection_.prepare("SELECT Token FROM vorn_Changes WHERE TableName = ?", entry.trackedName_);
   if (tracked.step()) {
     state.token = tracked.integer(0);
@@ -57,7 +60,7 @@ TableTimestamps::State TableTimestamps::readState(const Entry& entry) {
     state.token = connection_.prepare("PRAGMA data_version").number();
     state.ownWrites = sqlite3_total_changes64(connection_.get());
   }
-  if (!entry.isEngineTable_) state.schema = connection_.schemaMark();  // it can be dropped or altered
+  if (!entry.isEngineTable_) state.schemaVersion = connection_.schemaMark().version;  // it can be dropped or altered
   return state;
 }
 

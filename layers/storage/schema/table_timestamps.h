@@ -14,7 +14,8 @@
 namespace vorn::storage {
 
 // A table's timestamp starts at 1. It is incremented whenever the table is found to differ from the last time it
-// was checked, whether through a write in any process or through a rollback. Timestamps exist only in memory.
+// was checked, through a write in any process. It is also incremented after every rollback, because a copy may have
+// been made of the rolled-back rows without a check. Timestamps exist only in memory.
 class TableTimestamps {
  public:
   class Entry;
@@ -32,7 +33,8 @@ class TableTimestamps {
   struct State {
     int64_t token = 0;
     int64_t ownWrites = 0;
-    Connection::SchemaMark schema;
+    uint64_t rollbacks = 0;
+    int64_t schemaVersion = 0;
     friend bool operator==(const State&, const State&) = default;
   };
 
@@ -50,7 +52,7 @@ class TableTimestamps::Entry {
   std::string trackedName_;  // the row of kChangesTable
   bool isEngineTable_ = false;
   std::optional<State> state_;
-  std::optional<CommitMark> checkedAt_;  // while the mark stays the same, state_ is current
+  std::optional<CommitMark> checkedAt_;  // state_ is current until the mark changes or there is a rollback
   int32_t timestamp_ = 0;
 };
 

@@ -6,26 +6,13 @@
 #include <vorn/query.h>
 #include <vorn/workspace_name.h>
 
+#include "core/names/dataset_name.h"
 #include "core/workspace/schema_caching.h"
 #include "core/workspace/topology_properties.h"
 #include "core/workspace/workspaces.h"
 
 namespace vorn::caches {
 namespace {
-
-template <class I>
-I* borrow(IWorkspace& workspace) {
-  const auto found = query<I>(&workspace);
-  if (!found) throw Failure(E_POINTER);
-  return found.get();
-}
-
-template <class I, class J>
-Ref<I> required(const J& object) {
-  auto found = query<I>(object);
-  if (!found) throw Failure(E_NOINTERFACE);
-  return found;
-}
 
 // Returns null if the value is not a byte stream.
 Ref<IByteBufferStream> rewoundStream(const VARIANT& value) {
@@ -49,9 +36,9 @@ bool listsNetworkDatasetsAsExtensions(IWorkspaceOpen* workspace) {
 
 void SchemaCache::init(const CacheDescriptor& descriptor, IWorkspace& workspace) {
   descriptor_ = &descriptor;
-  workspace_ = borrow<IWorkspaceOpen>(workspace);
-  naming_ = borrow<IWorkspaceTableNaming>(workspace);
-  owner_ = borrow<IWorkspaceSchemaCacheImpl>(workspace);
+  workspace_ = queryOrThrow<IWorkspaceOpen>(&workspace, E_POINTER).get();
+  naming_ = queryOrThrow<IWorkspaceTableNaming>(&workspace, E_POINTER).get();
+  owner_ = queryOrThrow<IWorkspaceSchemaCacheImpl>(&workspace, E_POINTER).get();
   checksTimestamp_ = MerivalUtil::factoryClassOf(&workspace) == CLSID_LocalWorkspaceFactory;
 
   const auto& [constant, columns] = *cachedTableOf(descriptor.type);
@@ -66,7 +53,7 @@ void SchemaCache::init(const CacheDescriptor& descriptor, IWorkspace& workspace)
   check(naming_->GetSystemTableName(BString(tableName_), sqlName_.out()));
   if (isFiltered) {
     BString type;
-    check(required<ISQLSyntax>(workspace_)
+    check(queryOrThrow<ISQLSyntax>(workspace_)
               ->QualifyColumnName(sqlName_, BString(c_fnExtensionDatasetsDatasetType), type.out()));
     whereClause_ = type.str() + u" = 19";  // the dataset type of network datasets
   }
@@ -99,7 +86,7 @@ HRESULT SchemaCache::Refresh() noexcept {
     rows_ = std::move(loaded);
     return S_OK;
   });
-  hasRefreshFailed_ = failed(result);
+  hasRefreshFailed_ = result != S_OK;  // the query of an optional table may have failed only temporarily
   return result;
 }
 
@@ -109,9 +96,8 @@ HRESULT SchemaCache::put_Timestamp(int32_t timestamp) noexcept {
 }
 
 CachedRows& SchemaCache::currentRows() {
-  if (!checksTimestamp_) return rows_;
-  int32_t current = 0;
-  check(owner_->GetTimestamp(descriptor_->type, &current));
+  int32_t current = timestamp_;
+  if (checksTimestamp_) check(owner_->GetTimestamp(descriptor_->type, &current));
   if (current > timestamp_ || hasRefreshFailed_) {
     check(Refresh());
     timestamp_ = std::max(current, timestamp_);
@@ -230,11 +216,11 @@ void SchemaCache::fill(uint32_t row, size_t column, out::LoadedInto out) {
 }
 
 void SchemaCache::loadDefinition(IUnknown* definition, IStream& stream) {
-  check(required<IPersistStream>(definition)->Load(&stream));
+  check(queryOrThrow<IPersistStream>(definition)->Load(&stream));
   const auto link = query<IDefinitionWorkspace>(definition);
   if (!link) return;
-  const auto name = ask(*required<IDataset>(workspace_), &IDataset::get_FullName);
-  check(link->putref_WorkspaceName(required<IWorkspaceName>(name).get()));
+  const auto name = ask(*queryOrThrow<IDataset>(workspace_), &IDataset::get_FullName);
+  check(link->putref_WorkspaceName(queryOrThrow<IWorkspaceName>(name).get()));
 }
 
 }  // namespace vorn::caches

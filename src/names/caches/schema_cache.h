@@ -62,7 +62,8 @@ class SchemaCache : public Implements<SchemaCache, ISchemaCacheImpl, ISchemaCach
  protected:
   using Selection = CachedRows::Selection;
 
-  // Returns the rows, after refreshing them if timestamp checks are on and the table has changed.
+  // Returns the rows. Refreshes them first if the last refresh failed, or if timestamp checks are on and the table
+  // has changed.
   CachedRows& currentRows();
 
   // Returns a cursor over the rows that `select` picks from a CachedRows.
