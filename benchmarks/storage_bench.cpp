@@ -1,4 +1,5 @@
-// Compares cursors with direct use of SQLite on the same file.
+// Compares cursors, sorting and selections with direct use of SQLite on the same file.
+#include <fmt/format.h>
 #include <geos_c.h>
 #include <sqlite3.h>
 #include <unicode/coll.h>
@@ -9,11 +10,13 @@
 #include <cstring>
 #include <filesystem>
 #include <random>
+#include <span>
 #include <string>
 #include <vector>
 
 #include <vorn/geometry.h>
 #include <vorn/ref.h>
+#include <vorn/selections.h>
 #include <vorn/table_sort.h>
 #include <vorn/workspace.h>
 
@@ -400,6 +403,156 @@ void sortBare(benchmark::State& state) {
   sqlite3_close(database);
 }
 const Pair sorting("sort", sortOurs, sortBare);
+
+// --- Selections --------------------------------------------------------------------------------------
+
+constexpr int64_t kSelected = 100'000;
+constexpr char kSelectIds[] = "SELECT OBJECTID FROM ManyParcels WHERE Kind < 10";
+
+Ref<ISelectionSet> selectParcels(const Guid& kind, const char16_t* clause) {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  must(filter->put_WhereClause(BString(clause)));
+  const auto selection = create<ISelectionSetImpl>(kind);
+  must(selection->Init(manyParcels().get(), filter.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr));
+  return query<ISelectionSet>(selection);
+}
+
+template <const Guid& kKind>
+void selectAndRead(benchmark::State& state) {
+  manyParcels();
+  for (auto _ : state) {
+    Ref<ICursor> cursor;
+    must(selectParcels(kKind, u"Kind < 10")->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    int64_t count = 0;
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
+      for (int32_t field = 0; field < 5; ++field) {
+        Variant value;
+        must(row->get_Value(field, &value));
+        benchmark::DoNotOptimize(value);
+      }
+    if (count != kSelected) std::abort();
+  }
+}
+
+using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
+using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
+
+Statement prepared(const Database& database, const char* sql) {
+  sqlite3_stmt* statement = nullptr;
+  mustBe(sqlite3_prepare_v2(database.get(), sql, -1, &statement, nullptr));
+  return {statement, sqlite3_finalize};
+}
+void run(const Database& database, const std::string& sql) {
+  mustBe(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr));
+}
+// Opens the file after a stored selection has created the selection tables. The bare side uses the SelectionID 99999,
+// so that its rows go to the end of the index, like those of a new selection.
+Database openWithSelectionTables() {
+  selectParcels(CLSID_Selection, u"OBJECTID = 1");
+  return {openDatabase(), sqlite3_close};
+}
+std::vector<int64_t> idsFrom(const Statement& select) {
+  std::vector<int64_t> ids;
+  while (stepped(select.get())) ids.push_back(sqlite3_column_int64(select.get(), 0));
+  sqlite3_reset(select.get());
+  if (std::ssize(ids) != kSelected) std::abort();
+  return ids;
+}
+void readParcel(sqlite3_stmt* row) {
+  benchmark::DoNotOptimize(std::tuple(sqlite3_column_int64(row, 0), sqlite3_column_int(row, 1), text(row, 2),
+                                      sqlite3_column_double(row, 3), text(row, 4)));
+}
+
+void bareSelect(benchmark::State& state) {
+  const Database database = openWithSelectionTables();
+  const Statement select = prepared(database, kSelectIds);
+  const Statement read =
+      prepared(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM ManyParcels WHERE rowid = ?");
+  for (auto _ : state) {
+    run(database, "BEGIN");
+    for (const int64_t id : idsFrom(select)) {
+      sqlite3_bind_int64(read.get(), 1, id);
+      if (!stepped(read.get())) std::abort();
+      readParcel(read.get());
+      sqlite3_reset(read.get());
+    }
+    run(database, "COMMIT");
+  }
+}
+
+void bareSelectStored(benchmark::State& state) {
+  const Database database = openWithSelectionTables();
+  const Statement select = prepared(database, kSelectIds);
+  const Statement insert = prepared(database, "INSERT INTO SelectedObjects VALUES (99999, ?)");
+  const Statement join = prepared(database,
+                                  "SELECT p.OBJECTID, Kind, Name, Area, Owner FROM SelectedObjects s "
+                                  "JOIN ManyParcels p ON p.OBJECTID = s.ObjectID WHERE SelectionID = 99999");
+  for (auto _ : state) {
+    run(database, "BEGIN");
+    for (const int64_t id : idsFrom(select)) {
+      sqlite3_bind_int64(insert.get(), 1, id);
+      mustBe(sqlite3_step(insert.get()), SQLITE_DONE);
+      sqlite3_reset(insert.get());
+    }
+    run(database, "COMMIT");
+    while (stepped(join.get())) readParcel(join.get());
+    sqlite3_reset(join.get());
+    run(database, "DELETE FROM SelectedObjects WHERE SelectionID = 99999");
+  }
+}
+
+const Pair selecting("select", selectAndRead<CLSID_FIDSetSelection>, bareSelect);
+const Pair selectingStored("select-stored", selectAndRead<CLSID_Selection>, bareSelectStored);
+
+// Two stored selections that share half of their ids, and half of the shared ids.
+struct Operands {
+  Ref<ISelectionSet> first = selectParcels(CLSID_Selection, u"Kind < 10");
+  Ref<ISelectionSet> second = selectParcels(CLSID_Selection, u"Kind BETWEEN 5 AND 14");
+  std::vector<int64_t> toRemove;
+
+  Operands() {
+    for (int64_t hundred = 0; hundred < 5'000; ++hundred)
+      for (int64_t kind = 5; kind < 10; ++kind) toRemove.push_back(hundred * 100 + kind + 1);
+  }
+};
+constexpr int64_t kLeftAfterRemoval = 25'000;
+
+void combineAndRemove(benchmark::State& state) {
+  const Operands operands;
+  for (auto _ : state) {
+    Ref<ISelectionSet> both;
+    must(operands.first->Combine(operands.second.get(), vornSetIntersection, both.out()));
+    must(both->RemoveList(std::ssize(operands.toRemove), operands.toRemove.data()));
+    int64_t count = 0;
+    must(both->get_Count(&count));
+    if (count != kLeftAfterRemoval) std::abort();
+  }
+}
+
+void bareCombineAndRemove(benchmark::State& state) {
+  const Operands operands;
+  const auto rowsOf = [](const Ref<ISelectionSet>& selection) {
+    int32_t id = 0;
+    must(query<ISelectionSetImpl>(selection)->get_SelectionID(&id));
+    return " FROM SelectedObjects WHERE SelectionID = " + std::to_string(id);
+  };
+  const Database database = openWithSelectionTables();
+  const Statement count = prepared(database, "SELECT count(*) FROM SelectedObjects WHERE SelectionID = 99999");
+  for (auto _ : state) {
+    run(database, "INSERT INTO SelectedObjects SELECT 99999, ObjectID" + rowsOf(operands.first) +
+                      " AND ObjectID IN (SELECT ObjectID" + rowsOf(operands.second) + ")");
+    run(database, "BEGIN");
+    for (std::span rest(operands.toRemove); !rest.empty(); rest = rest.subspan(1000))
+      run(database, fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = 99999 AND ObjectID IN ({})",
+                                fmt::join(rest.first(1000), ",")));
+    run(database, "COMMIT");
+    if (!stepped(count.get()) || sqlite3_column_int64(count.get(), 0) != kLeftAfterRemoval) std::abort();
+    sqlite3_reset(count.get());
+    run(database, "DELETE FROM SelectedObjects WHERE SelectionID = 99999");
+  }
+}
+
+const Pair combining("combine", combineAndRemove, bareCombineAndRemove);
 
 }  // namespace
 }  // namespace vorn
