@@ -59,6 +59,7 @@ void work(const std::string& path, const Forest& forest) {
     EXPECT_EQ(countOf(many), 3000);
     if (forest.selectionClass == CLSID_Selection) {
       EXPECT_TRUE(holdsRows(few));
+      EXPECT_EQ(count(openTable(workspace, u"SelectedObjects")), 3000);
     }
     EXPECT_FALSE(holdsRows(many));
 
@@ -96,6 +97,7 @@ void work(const std::string& path, const Forest& forest) {
       ASSERT_EQ(sort->put_SortByDescription(BString(u"Species"), VARIANT_TRUE), S_OK);
       ASSERT_EQ(sort->put_Ascending(BString(u"Height"), VARIANT_FALSE), S_OK);
       EXPECT_EQ(run(sort, forest.kind == CLSID_FolderWorkspaceFactory ? Place::Memory : place), expected);
+      EXPECT_EQ(oidsOf(rowsOf(sort)), expected);
       EXPECT_EQ(valueOf(next(rowsOf(sort)), kSpecies).lVal, 1);
 
       const auto heights = create<IDataStatistics>(CLSID_DataStatistics);
@@ -111,8 +113,10 @@ void work(const std::string& path, const Forest& forest) {
     if (forest.selectionClass != CLSID_Selection) return;
     selectionId = selectionIdOf(stand);
   }
+  const auto workspace = openWorkspace(path);
+  EXPECT_EQ(count(openTable(workspace, u"Selections")), 1);  // the temporary ones were released
   const auto reopened = create<ISelectionSetImpl>(CLSID_Selection);
-  ASSERT_EQ(reopened->AttachStorage(openWorkspace(path).get(), selectionId), S_OK) << lastError();
+  ASSERT_EQ(reopened->AttachStorage(workspace.get(), selectionId), S_OK) << lastError();
   EXPECT_EQ(sorted(idsOf(query<ISelectionSet>(reopened))), kept);
 }
 

@@ -372,6 +372,11 @@ TEST_F(TableSortTest, ASelectionIsSortedAsAWholeEvenIfItsSearchesAreBatched) {
   } cases[] = {{CLSID_Selection, vornSelectionTypeIDs, trees, 20, Database},
                {CLSID_Selection, vornSelectionTypeRows, trees, 1090, Memory},
                {CLSID_Selection, vornSelectionTypeIDs, joined, 20, Database},
+               {CLSID_FileSelection, vornSelectionTypeIDs, trees, 20, Database},
+               {CLSID_FileSelection, vornSelectionTypeRows, trees, 1090, Database},
+               {CLSID_FIDSetSelection, vornSelectionTypeIDs, trees, 20, Database},
+               {CLSID_FIDSetSelection, vornSelectionTypeRows, trees, 1090, Memory},
+               {CLSID_FIDSetSelection, vornSelectionTypeIDs, wrap(trees)->table(), 20, Database},
                {CLSID_FIDSetSelection, vornSelectionTypeIDs, limited, 20, Database},
                {CLSID_FIDSetSelection, vornSelectionTypeGlobalIDs, trees, 20, Database}};
   for (const auto& each : cases) {
@@ -382,6 +387,37 @@ TEST_F(TableSortTest, ASelectionIsSortedAsAWholeEvenIfItsSearchesAreBatched) {
     ASSERT_EQ(sort->putref_SelectionSet(selection.get()), S_OK);
     EXPECT_EQ(run(sort, each.place), countdown(1100, each.lowest));
     EXPECT_EQ(oidsOf(rowsOf(sort)), countdown(1100, each.lowest));
+  }
+}
+
+TEST_F(TableSortTest, ASelectionWithTooManyIdListsForOneStatementIsSortedInMemory) {
+  plant(1100);
+  const auto limited = wrap(trees, {.idListLimit = 1})->table();
+  const auto sort = highestFirst(trees, Database);
+  ASSERT_EQ(sort->putref_SelectionSet(select(CLSID_FIDSetSelection, {}, vornSelectionTypeIDs, limited).get()), S_OK);
+  EXPECT_EQ(run(sort, Memory), countdown(1100));
+}
+
+TEST_F(TableSortTest, ADirectionBelongsToTheNameAsItIsListed) {
+  plant(3);
+  for (const Place place : {Database, Memory}) {
+    const auto sort = newSort(trees, u"\"Height\"", place);
+    ASSERT_EQ(sort->put_Ascending(BString(u"\"Height\""), VARIANT_FALSE), S_OK);
+    EXPECT_EQ(run(sort, place), countdown(3));
+  }
+}
+
+TEST_F(TableSortTest, AFiltersShapeAndIdSetChooseTheRows) {
+  plant(400);
+  const auto filter = lying(vornSpatialRelIntersects, envelope(0.505, 49, 10, 51));
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t oid : range(1, 300)) ASSERT_EQ(ids->Add(oid), S_OK);
+  ASSERT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()), S_OK);
+  for (const Place place : {Memory, Database}) {
+    const auto sort = highestFirst(trees, place);
+    ASSERT_EQ(sort->putref_QueryFilter(filter.get()), S_OK);
+    EXPECT_EQ(run(sort, place), countdown(300, 51));
+    EXPECT_EQ(oidsOf(rowsOf(sort)), countdown(300, 51));
   }
 }
 

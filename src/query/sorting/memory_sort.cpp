@@ -62,11 +62,14 @@ class KeyRecords final : public SortFunction {
   KeyRecords(const SortRequest& request, std::span<const std::u16string> names) : comparer_(request.comparer) {
     const auto fields = request.fields();
     const SortRules rules = rulesOf(request.workspace());
-    for (const std::u16string& name : names) keys_.emplace_back(request, *fields, indexOfField(*fields, name), rules);
+    for (const std::u16string& name : names) {
+      const bool isAscending = settingOf(request.ascending, name).value_or(true);
+      keys_.emplace_back(request, *fields, indexOfField(*fields, name), isAscending, rules);
+    }
     oidField_ = indexOfField(*fields, ask(*request.table, &ITable::get_OIDFieldName).view());
     if (std::ranges::count(keys_, oidField_, &SortKey::fieldIndex) == 0) {
       // The key that breaks ties is ascending, whatever an earlier sort has set for its field.
-      keys_.emplace_back(SortRequest(), *fields, oidField_, rules);
+      keys_.emplace_back(request, *fields, oidField_, /*isAscending=*/true, rules);
     }
   }
 

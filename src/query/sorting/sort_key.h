@@ -21,7 +21,7 @@ class SortKey {
  public:
   static constexpr int32_t kLongestString = 256'000;
 
-  SortKey(const SortRequest& request, IFields& fields, int32_t index, const SortRules& rules);
+  SortKey(const SortRequest& request, IFields& fields, int32_t index, bool isAscending, const SortRules& rules);
 
   int32_t fieldIndex() const noexcept { return index_; }
   bool isAscending() const noexcept { return isAscending_; }
@@ -41,7 +41,8 @@ class SortKey {
   SortRules rules_;
   int32_t index_;
   VARTYPE type_ = VT_EMPTY;  // of the key; VT_EMPTY if the field's type has no order
-  bool isAscending_ = true, comparesCase_ = false, isTimestamp_ = false, isByDescription_ = false;
+  bool isAscending_;
+  bool comparesCase_ = false, isTimestamp_ = false, isByDescription_ = false;
   size_t maxLength_ = kLongestString;
   std::unordered_map<std::u16string, std::u16string> descriptions_;  // by the code's text
 };

@@ -26,6 +26,9 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     // These act on the result as a whole, and must not be applied to each batch.
     setPostfixClause(*filter_, u"");
     if (const auto paging = query<IQueryFilterDefinition3>(filter_)) check(paging->SetOffsetAndLimit(-1, -1));
+    // A batch is found by its ids. Reading the whole FID set or the spatial index for each one would be quadratic.
+    if (const auto ids = query<IQueryFilterFIDSet>(filter_)) check(ids->putref_FIDSet(nullptr));
+    if (const auto spatial = query<ISpatialFilter>(filter_)) check(spatial->put_SearchOrder(vornSearchOrderAttribute));
   }
 
   // Both of these also implement IFeatureCursor's methods of the same name.
