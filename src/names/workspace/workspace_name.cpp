@@ -277,6 +277,30 @@ class WorkspaceName final
     return properties ? guard([&] { decryptPassword(*properties); }) : S_OK;
   }
 
+  static HRESULT saveProperties(const WorkspaceName& self, IStream* stream) {
+    return guard([&] { return write(stream, self.propertiesToStore(), true); });
+  }
+  static HRESULT loadProperties(WorkspaceName& self, IStream* stream) {
+    Ref<IPropertySet> properties;
+    RETURN_IF_FAILED(read(stream, properties));
+    return self.setLoadedProperties(properties);
+  }
+  static HRESULT saveFactory(const WorkspaceName& self, IStream* stream) {
+    const bool hasFactory = self.factoryId_ != Guid{};
+    RETURN_IF_FAILED(write(stream, hasFactory));
+    return hasFactory ? write(stream, self.factoryId_) : S_OK;
+  }
+  static HRESULT loadFactory(WorkspaceName& self, IStream* stream) {
+    uint8_t hasFactory = 0;
+    RETURN_IF_FAILED(read(stream, hasFactory));
+    self.factory_ = nullptr;
+    self.factoryId_ = {};
+    if (hasFactory != 1) return S_OK;
+    RETURN_IF_FAILED(read(stream, self.factoryId_));
+    self.factory_ = create<IWorkspaceFactory>(self.factoryId_);
+    return S_OK;
+  }
+
   std::u16string path_, nameString_, browseName_;
   Ref<IPropertySet> properties_;
   Guid factoryId_;
@@ -286,39 +310,12 @@ class WorkspaceName final
 };
 
 const StreamForm<WorkspaceName> WorkspaceName::streamForm(1,
-                                                          {
-                                                              &WorkspaceName::path_,
-                                                              &WorkspaceName::nameString_,
-                                                              &WorkspaceName::browseName_,
-                                                              {[](const WorkspaceName& self, IStream* stream) {
-                                                                 return guard([&] {
-                                                                   return write(stream, self.propertiesToStore(), true);
-                                                                 });
-                                                               },
-                                                               [](WorkspaceName& self, IStream* stream) {
-                                                                 Ref<IPropertySet> properties;
-                                                                 RETURN_IF_FAILED(read(stream, properties));
-                                                                 return self.setLoadedProperties(properties);
-                                                               }},
-                                                              {[](const WorkspaceName& self, IStream* stream) {
-                                                                 const bool hasFactory = self.factoryId_ != Guid{};
-                                                                 RETURN_IF_FAILED(write(stream, hasFactory));
-                                                                 return hasFactory ? write(stream, self.factoryId_)
-                                                                                   : S_OK;
-                                                               },
-                                                               [](WorkspaceName& self, IStream* stream) {
-                                                                 uint8_t hasFactory = 0;
-                                                                 RETURN_IF_FAILED(read(stream, hasFactory));
-                                                                 self.factory_ = nullptr;
-                                                                 self.factoryId_ = {};
-                                                                 if (hasFactory != 1) return S_OK;
-                                                                 RETURN_IF_FAILED(read(stream, self.factoryId_));
-                                                                 self.factory_ =
-                                                                     create<IWorkspaceFactory>(self.factoryId_);
-                                                                 return S_OK;
-                                                               }},
-                                                              &WorkspaceName::type_,
-                                                          },
+                                                          {&WorkspaceName::path_,
+                                                           &WorkspaceName::nameString_,
+                                                           &WorkspaceName::browseName_,
+                                                           {saveProperties, loadProperties},
+                                                           {saveFactory, loadFactory},
+                                                           &WorkspaceName::type_},
                                                           INT16_MIN);
 
 namespace {
