@@ -71,12 +71,6 @@ TEST(ConnectionStringTest, AcceptsLooseSpellingAndRejectsMalformedStrings) {
     EXPECT_EQ(name->put_ConnectionString(wide(malformed)), E_INVALIDARG) << malformed;
 }
 
-TEST(ConnectionStringTest, OldDocumentsGetTheDatabaseClient) {
-  const auto properties = connection({{u"DATABASE", u"/a.db"}});
-  EXPECT_EQ(toConnectionString(*MerivalUtil::ToSqlConnectionProperty(*properties)), u"DATABASE=/a.db;DBCLIENT=sqlite");
-  EXPECT_EQ(toConnectionString(*properties), u"DATABASE=/a.db");
-}
-
 TEST(PasswordTest, IsNeverWrittenInTheClearAndReadsBack) {
   const auto name = nameWithPassword();
   for (const int32_t version : kDocumentVersions) {

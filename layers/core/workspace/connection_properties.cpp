@@ -125,10 +125,4 @@ Ref<IPropertySet> fromConnectionString(std::u16string_view text) {
   return properties;
 }
 
-Ref<IPropertySet> MerivalUtil::ToSqlConnectionProperty(IPropertySet& properties) {
-  const auto copy = copyOfProperties(properties);
-  if (!findConnectionProperty(*copy, u"DBCLIENT")) setConnectionProperty(*copy, u"DBCLIENT", u"sqlite");
-  return copy;
-}
-
 }  // namespace vorn

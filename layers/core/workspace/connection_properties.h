@@ -29,9 +29,4 @@ void decryptPassword(IPropertySet& properties);
 std::u16string toConnectionString(IPropertySet& properties);
 Ref<IPropertySet> fromConnectionString(std::u16string_view text);
 
-namespace MerivalUtil {
-// Returns a copy for documents of version 4, whose readers choose the database client by the property "DBCLIENT".
-Ref<IPropertySet> ToSqlConnectionProperty(IPropertySet& properties);
-}  // namespace MerivalUtil
-
 }  // namespace vorn
