@@ -68,6 +68,9 @@ TEST_F(QueryNames, TheQueryThatWasSetLastIsOpenedAndSaved) {
   check(definition->put_SubFields(BString(u"Name")));  // the name holds a clone
   EXPECT_EQ(loaded->putref_QueryDef(make<Uncopyable, IQueryDefinition>().get()), E_NOINTERFACE);
   EXPECT_EQ(rowsNamed(loaded), "1;2");
+
+  ASSERT_EQ(loaded->putref_QueryDef(nullptr), S_OK);
+  EXPECT_EQ(ask(*ask(*loaded, &IQueryName::get_QueryDef), &IQueryDefinition::get_Tables).view(), u"");
 }
 
 TEST_F(QueryNames, NeedAWorkspaceThatOpens) {

@@ -12,7 +12,8 @@
 namespace vorn {
 
 // What both kinds of query name share. The query is the definition if there is one, and otherwise the texts, which
-// Load reads and from which the definition is built on demand.
+// Load reads and from which the definition is built on demand. The definition keeps its workspace open. Only its
+// three texts are saved; its prefix and postfix are not.
 class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryName2>, IQueryName2,
                                         INameChangeVersionImpl, Extends<FdbDatasetName>> {
  public:
@@ -23,7 +24,10 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     return produce(definition, [&] { return currentDefinition(); });
   }
   HRESULT putref_QueryDef(IQueryDefinition* definition) noexcept override {
-    return guard([&] { definition_ = definition ? cloneOfDefinition(definition) : nullptr; });
+    return guard([&] {
+      definition_ = definition ? cloneOfDefinition(definition) : nullptr;
+      if (definition_) texts_ = {};  // otherwise the loaded query would return when this one is removed
+    });
   }
   HRESULT put_CopyLocally(VARIANT_BOOL copy) noexcept override { return store(copyLocally_, copy); }
   HRESULT get_CopyLocally(VARIANT_BOOL* copy) noexcept override { return answer(copy, copyLocally_); }
