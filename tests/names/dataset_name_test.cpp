@@ -310,6 +310,18 @@ TEST_F(DatasetNameTest, ATopologyNameNamesItsTablesByTheDatasetId) {
   EXPECT_EQ(name->get_MetadataTableName(table.out()), E_UNEXPECTED);
 }
 
+TEST_F(DatasetNameTest, ALoadedTopologyNameFindsItsTablesWithoutAnId) {
+  const auto listed = ask(*query<IDataset>(opened(town_.nameInRoads<ITopologyName>(CLSID_TopologyName, u"Rules"))),
+                          &IDataset::get_FullName);
+  const auto loaded = query<ITopologyName>(throughStream(listed.get()));
+  EXPECT_EQ(nameOf(opened(ask(*loaded, &ITopologyName::get_MetadataTableName))),
+            nameOf(ask(*query<ITopologyName>(listed), &ITopologyName::get_MetadataTableName)));
+  EXPECT_EQ(ask(*query<ITopologyNameImpl>(loaded), &ITopologyNameImpl::get_DatasetID), -1);
+
+  check(query<IDatasetName>(loaded)->put_Name(BString(u"Missing")));
+  EXPECT_EQ(loaded->get_MetadataTableName(Ref<IName>().out()), error::DatasetNotFound);
+}
+
 TEST(UnknownDatasetNameTest, HasNoTypeAndAFixedCategory) {
   const auto name = newName(CLSID_UnknownDatasetName, u"Future");
   vornDatasetType type{};

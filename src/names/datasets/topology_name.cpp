@@ -3,6 +3,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/containers.h>
+#include <vorn/topologies.h>
 
 #include "core/names/topology_tables.h"
 #include "names/datasets/name_services.h"
@@ -63,15 +64,20 @@ class TopologyName final : public Implements<TopologyName, ITopologyName, ITopol
     return topology;
   }
 
+  // The ids are not saved, so a loaded name has to ask the topology. A topology's id is also its dataset id.
+  int32_t idInTableNames() {
+    return datasetId_ != -1 ? datasetId_ : ask(*queryOrThrow<ITopologyIdentity>(open()), &ITopologyIdentity::get_ID);
+  }
+
   // Makes the name of one of the topology's tables. A null table gives E_INVALIDARG.
-  HRESULT nameTable(const TopologyTable* table, IName** name) const noexcept {
+  HRESULT nameTable(const TopologyTable* table, IName** name) noexcept {
     return produce(name, [&] {
       if (!featureDatasetName_) throw Failure(E_UNEXPECTED);
       if (!table) throw Failure(E_INVALIDARG);
       Ref<IDatasetName> made;
       check(create(CLSID_FeatureClassName, made));
       check(made->putref_WorkspaceName(ask(*featureDatasetName_, &IDatasetName::get_WorkspaceName).get()));
-      check(made->put_Name(BString(table->nameFor(datasetId_))));
+      check(made->put_Name(BString(table->nameFor(idInTableNames()))));
       return queryOrThrow<IName>(made);
     });
   }
