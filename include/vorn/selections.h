@@ -26,7 +26,8 @@ struct IStringSet;
 // E_FAIL; the error information describes the cause.
 //
 // Ids that are stored in a workspace take part in its transaction: a rollback also undoes the changes made to the
-// selection, and empties a selection that was first stored in that transaction.
+// selection, and empties a selection that was first stored in that transaction. Inside the caller's transaction, an
+// AddList or RemoveList that the database refuses may be partly done.
 struct ISelectionSet : IUnknown {
   static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
   virtual HRESULT get_Descriptor(IUnknown** descriptor) noexcept = 0;  // always fails

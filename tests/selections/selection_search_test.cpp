@@ -93,6 +93,24 @@ TEST_F(SelectionSearchTest, EqualsTheTableSearchCutByTheSelectedIds) {
   }
 }
 
+TEST_F(SelectionSearchTest, NarrowingAppliesEveryMemberOfTheFilter) {
+  plant(60);
+  const auto filters = filtersOfEveryKind();
+  for (const auto& filter : filters) {
+    const auto cut = cloneOf(filter);
+    check(cut->put_SubFields(BString(u"OBJECTID")));
+    check(cut->put_WhereClause(BString(bothClauses(ask(*cut, &IQueryFilter::get_WhereClause).view(), u"Height > 1"))));
+    const Oids expected = sorted(oidsOf(search(trees, cut)));
+    for (const Guid& kind : {CLSID_FIDSetSelection, CLSID_FileSelection, CLSID_Selection}) {
+      Ref<ISelectionSet> narrowed;
+      ASSERT_EQ(select(kind, where(u"Height > 1"))
+                    ->Select(filter.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, narrowed.out()),
+                S_OK);
+      EXPECT_EQ(sorted(idsOf(narrowed)), expected) << "filter " << &filter - filters.data();
+    }
+  }
+}
+
 TEST_F(SelectionSearchTest, TheTableDecidesHowRowsAreFetched) {
   plant(3);
   const struct {

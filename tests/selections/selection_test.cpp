@@ -193,6 +193,18 @@ TEST_P(EverySelectionTest, InvalidCallsAreRefused) {
   EXPECT_EQ(query<ISelectionSet3>(ids) != nullptr, isFidSet);
 }
 
+TEST_P(EverySelectionTest, AnIdBeyond32BitsIsHeldAsARowButNeverTruncated) {
+  constexpr int64_t kWide = (int64_t{1} << 32) + 1;
+  plant(2);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Trees SET OBJECTID = 4294967297 WHERE OBJECTID = 2")), S_OK);
+  const auto selection = select(GetParam(), nullptr, vornSelectionTypeRows);
+  ASSERT_EQ(selection->Refresh(), S_OK);
+  EXPECT_EQ(query<ISelectionSetImpl>(selection)->ConvertToIDs(),
+            GetParam() == CLSID_FIDSetSelection ? S_OK : error::ValueTooWide);
+  EXPECT_EQ(idsOf(selection), (Oids{1, kWide}));
+  EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+}
+
 TEST_P(EverySelectionTest, HeldRowsAreReadAgainWhenAnEditSessionEnds) {
   plant(3);
   const auto selection = rowsOf({1, 2, 3});

@@ -113,6 +113,21 @@ TEST_F(StoredSelectionTest, ARolledBackSelectionIsEmptyAndHarmsNoOther) {
   }
 }
 
+TEST_F(StoredSelectionTest, RollingBackALaterOperationDoesNotRestoreADeletedId) {
+  const auto selection = store({1, 2, 3});
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  ASSERT_EQ(edit->StartEditing(), S_OK);
+  ASSERT_EQ(edit->StartEditOperation(), S_OK);
+  ASSERT_EQ(getRow(trees, 2)->Delete(), S_OK);
+  ASSERT_EQ(edit->StopEditOperation(), S_OK);
+  ASSERT_EQ(edit->StartEditOperation(), S_OK);
+  EXPECT_EQ(countOf(selection), 2);
+  ASSERT_EQ(edit->AbortEditOperation(), S_OK);
+  EXPECT_EQ(idsOf(selection), (Oids{1, 3}));
+  ASSERT_EQ(edit->UndoEditOperation(), S_OK);
+  EXPECT_EQ(idsOf(selection), (Oids{1, 2, 3}));
+}
+
 TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
   const auto own =
       newTable(workspace, u"SelectedObjects",

@@ -64,6 +64,13 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
     });
   }
 
+  // Stores the operation's deletions now. If they were stored during a later operation, rolling that one back would
+  // restore the ids but not their rows. After a failure they stay pending, and the next method reports it.
+  HRESULT OnStopEditOperation() noexcept override {
+    if (storeAs<TableStore>()) static_cast<void>(guard([&] { dropDeleted(); }));
+    return S_OK;
+  }
+
  private:
   static constexpr selections::SelectionRules kRules{.rowFailuresAreEFail = true,
                                                      .storeFailuresAreEFail = true,

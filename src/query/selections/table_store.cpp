@@ -54,8 +54,7 @@ TableStore::TableStore(SelectionTables tables, Ref<ITable> target)
 TableStore::TableStore(SelectionTables tables, Ref<ITable> target, int32_t id) noexcept
     : tables_(std::move(tables)), target_(std::move(target)), id_(id) {}
 
-// A failure cannot be reported here; the rows then stay in the workspace. This may run while a method is failing, so it
-// leaves the error information alone where it can.
+// A failure cannot be reported here; the rows then stay in the workspace.
 TableStore::~TableStore() {
   try {
     if (isPersistent_ || !exists()) return;

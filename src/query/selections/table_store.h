@@ -3,6 +3,8 @@
 // The rows take part in the user's transaction, and a rollback can change or remove them without any event. So nothing
 // is cached, and every method first checks that the selection's row still exists. If it is gone, the store is empty,
 // and takes a new SelectionID when it needs one. This relies on the workspace never issuing a SelectionID twice.
+//
+// A write is atomic only outside the user's transaction. Inside it, a failed add or remove may be partly done.
 #pragma once
 
 #include "query/selections/id_store.h"
