@@ -44,6 +44,7 @@ enum vornGeometryType : int32_t {
   vornGeometryPolygon = 4,
   vornGeometryEnvelope = 5,
   vornGeometryPath = 6,
+  vornGeometryAny = 7,  // the shape type of a class that does not know the type of its shapes
   vornGeometryMultiPatch = 9,
   vornGeometryRing = 11,
   vornGeometryLine = 13,

@@ -9,9 +9,6 @@
 
 namespace vorn {
 
-// The shape type of a class whose shapes may be of any type.
-inline constexpr vornGeometryType vornGeometryAny{7};
-
 struct IShapeTypeEdit : Unused<IUnknown, 3, 6> {
   static constexpr Guid iid{"3BBB5833-CBDA-4F8D-9570-3CD12FEE3DA3"};
   // Returns E_INVALIDARG for a type that no feature class can have.

@@ -6,7 +6,7 @@
 
 #include "core/errors.h"
 #include "core/tables/cursors.h"
-#include "storage/table/row_writer.h"
+#include "storage/rows/row_writer.h"
 #include "storage/table/table.h"
 #include "storage/table/table_watch.h"
 

@@ -4,7 +4,7 @@
 #include "core/errors.h"
 #include "core/tables/cursors.h"
 #include "storage/cursors/row_walk.h"
-#include "storage/table/row_maker.h"
+#include "storage/rows/row_maker.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {

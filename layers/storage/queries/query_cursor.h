@@ -7,8 +7,8 @@
 #include "core/tables/cursors.h"
 #include "storage/cursors/table_query.h"
 #include "storage/queries/query_result.h"
+#include "storage/rows/row_maker.h"
 #include "storage/sqlite/row_spool.h"
-#include "storage/table/row_maker.h"
 
 namespace vorn::storage {
 

@@ -6,8 +6,8 @@
 
 #include <vorn/tables.h>
 
-#include "storage/table/row_ids.h"
-#include "storage/table/row_writer.h"
+#include "storage/rows/row_ids.h"
+#include "storage/rows/row_writer.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {

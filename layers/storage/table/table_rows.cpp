@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "storage/cursors/row_walk.h"
+#include "storage/rows/row_maker.h"
 #include "storage/sqlite/row_spool.h"
-#include "storage/table/row_maker.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {

@@ -1,4 +1,4 @@
-#include "storage/workspace/workspace_extension_list.h"
+#include "storage/services/workspace_extension_list.h"
 
 #include <vorn/class_ids.h>
 

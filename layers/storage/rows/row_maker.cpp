@@ -1,4 +1,4 @@
-#include "storage/table/row_maker.h"
+#include "storage/rows/row_maker.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,4 +1,4 @@
-#include "storage/table/row_values.h"
+#include "storage/rows/row_values.h"
 
 #include "platform/failure.h"
 

@@ -1,4 +1,4 @@
-#include "storage/workspace/workspace_schema_caches.h"
+#include "storage/services/workspace_schema_caches.h"
 
 #include <vorn/class_ids.h>
 

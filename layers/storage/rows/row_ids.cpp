@@ -1,4 +1,4 @@
-#include "storage/table/row_ids.h"
+#include "storage/rows/row_ids.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "storage/workspace/workspace_applocks.h"
+#include "storage/services/workspace_applocks.h"
 
 #include <fcntl.h>
 #include <unistd.h>

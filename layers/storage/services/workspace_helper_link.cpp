@@ -1,4 +1,4 @@
-#include "storage/workspace/workspace_helper_link.h"
+#include "storage/services/workspace_helper_link.h"
 
 #include <vorn/class_ids.h>
 

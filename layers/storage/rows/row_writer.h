@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "storage/cursors/table_query.h"
-#include "storage/table/row_values.h"
+#include "storage/rows/row_values.h"
 
 namespace vorn::storage {
 

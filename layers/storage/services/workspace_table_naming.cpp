@@ -1,4 +1,4 @@
-#include "storage/workspace/workspace_table_naming.h"
+#include "storage/services/workspace_table_naming.h"
 
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"

@@ -1,4 +1,4 @@
-#include "storage/table/row_writer.h"
+#include "storage/rows/row_writer.h"
 
 #include <fmt/format.h>
 
