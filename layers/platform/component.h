@@ -96,12 +96,16 @@ class Unknown : public IVORNInternalUnknown {
   HRESULT RaiseComError(HRESULT result, uint32_t messageId, const char16_t* text, const Guid& iid) noexcept;
 
  protected:
-  VORN_OF_THIS_LIBRARY Unknown() noexcept { ModuleLockCount.fetch_add(1, std::memory_order_relaxed); }
-  VORN_OF_THIS_LIBRARY virtual ~Unknown() { ModuleLockCount.fetch_sub(1, std::memory_order_release); }
+  VORN_OF_THIS_LIBRARY Unknown() noexcept : libraryCount_(ModuleLockCount) {
+    libraryCount_.fetch_add(1, std::memory_order_relaxed);
+  }
+  virtual ~Unknown() { libraryCount_.fetch_sub(1, std::memory_order_release); }
 
  private:
   static constexpr uint32_t kPinnedCount = 1u << 30;
 
+  // The count of the library that constructed the object. The destructor may be another library's copy.
+  std::atomic<int32_t>& libraryCount_;
   IUnknown* outer_ = nullptr;
   std::atomic<uint32_t> count_{1};
 };
