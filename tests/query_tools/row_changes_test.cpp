@@ -134,6 +134,17 @@ TEST_F(RowChangesTest, AListenerThatAcceptsIdsReceivesNoRowObjects) {
   EXPECT_EQ(count(things), 2);
 }
 
+TEST_F(RowChangesTest, ABulkDeletionReportsExactlyTheRowsThatItDeleted) {
+  sql(u"INSERT INTO Things (Name) WITH RECURSIVE n(i) AS (SELECT 1 UNION SELECT i + 1 FROM n WHERE i < 96) "
+      u"SELECT 'x' FROM n");
+  Ids expected = oidsOf(search(things));
+  const auto listener = make<DeletionListener, DeletionListener>(things, true);
+  ASSERT_EQ(things->DeleteSearchedRows(where(u"random() > ID").get()), S_OK) << lastError();
+  ASSERT_EQ(listener->batches.size(), 1);
+  for (const int64_t id : listener->batches[0]) std::erase(expected, id);
+  EXPECT_EQ(oidsOf(search(things)), expected);
+}
+
 TEST_F(RowChangesTest, ABulkDeletionBuildsItsRowObjectsOneAtATime) {
   // These rows are too large for the spool's cache, so they pass through its file.
   sql(u"INSERT INTO Things (Name) WITH RECURSIVE n(i) AS (SELECT 1 UNION SELECT i + 1 FROM n WHERE i < 500) "

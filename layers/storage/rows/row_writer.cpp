@@ -105,4 +105,11 @@ void RowWriter::removeAll(const TableQuery& query) {
   deletion.run();
 }
 
+void RowWriter::removeAll(const IdList& ids) {
+  Statement deletion = connection_.prepare(
+      fmt::format("DELETE FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
+  bindIds(deletion, 1, ids);
+  deletion.run();
+}
+
 }  // namespace vorn::storage

@@ -31,6 +31,7 @@ class RowWriter {
   // Returns false if the row does not exist.
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
+  void removeAll(const IdList& ids);
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);

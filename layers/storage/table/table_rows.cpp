@@ -114,7 +114,11 @@ void TableRows::deleteAndNotify(const TableQuery& rows) {
       maker->refill(walk.values());  // a row that cannot be read fails the call before anything is deleted
     }
   }
-  writer.removeAll(rows);
+  // A condition may match other rows when it is evaluated again, for example if it depends on the time.
+  if (rows.isWholeTable())
+    writer.removeAll(rows);
+  else
+    writer.removeAll(ids);
   change.commit();
 
   table().notifyDeleted(ids);
