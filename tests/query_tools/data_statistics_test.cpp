@@ -2,6 +2,7 @@
 #include <vorn/data_statistics.h>
 
 #include "platform/answer.h"
+#include "platform/component.h"
 #include "platform/system/escape_key.h"
 #include "storage/rows.h"
 
@@ -73,10 +74,30 @@ TEST_F(DataStatisticsTest, EachDistinctValueIsReturnedOncePerCursor) {
   EXPECT_EQ(uniqueValues(), u"A");
 }
 
+// Finds every field at an index that its rows do not have, so that reading the value fails.
+class MisleadingCursor final : public Implements<MisleadingCursor, ICursor> {
+ public:
+  static constexpr ClassInfo about{.name = u"MisleadingCursor"};
+  explicit MisleadingCursor(Ref<ICursor> rows) : rows_(std::move(rows)) {}
+  HRESULT FindField(BSTR, int32_t* index) noexcept override { return answer(index, 99); }
+  HRESULT NextRow(IRow** row) noexcept override { return rows_->NextRow(row); }
+  HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
+  HRESULT UpdateRow(IRow*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRow() noexcept override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT Flush() noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<ICursor> rows_;
+};
+
 TEST_F(DataStatisticsTest, AFailureIsNotTakenForTheEndOfTheRows) {
   expectBothPassesReturn(E_FAIL, [] {});
   expectBothPassesReturn(E_INVALIDARG, [&] { read(u"Missing"); });
   expectBothPassesReturn(error::InvalidSql, [&] { read(u"Height", where(u"abs(-9223372036854775804 - ID) > 0")); });
+  expectBothPassesReturn(error::FieldNotFound, [&] {
+    ASSERT_EQ(statistics->putref_Cursor(make<MisleadingCursor, ICursor>(search(trees)).get()), S_OK);
+  });
   read(u"Species");
   EXPECT_EQ(statistics->ComputeStatistics(Ref<IComputedStatistics>().out()), DISP_E_TYPEMISMATCH);
 }

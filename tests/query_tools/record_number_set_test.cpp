@@ -140,7 +140,11 @@ TEST(RecordNumberSetTest, BitwiseOperationsNeedEqualLowBoundsAndRaiseBothRanges)
 TEST(RecordNumberSetTest, ClonesAreIndependentAndEnumeratorsAreLive) {
   const auto set = newSet(5, 9, {6}), clone = cloneOf(set);
   EXPECT_TRUE(equalObjects(set.get(), clone.get()));
-  EXPECT_FALSE(equalObjects(set.get(), newSet(5, 10, {6}).get()));
+  for (const auto& [other, result] : {std::pair{newSet(5, 10, {6}), S_FALSE}, {newSet(5, 9, {7}), S_OK}}) {
+    VARIANT_BOOL equal = VARIANT_TRUE;
+    EXPECT_EQ(query<IClone>(set)->IsEqual(query<IClone>(other).get(), &equal), result);
+    EXPECT_FALSE(equal);
+  }
   const auto ids = ask(*set, &IRecordNumberSet::get_IDs);
   EXPECT_EQ(ask(*ids, &IEnumIDs::Next), 6);
   ASSERT_EQ(set->Add(8), S_OK);

@@ -2,6 +2,7 @@
 #include <vorn/sql_check.h>
 #include <vorn/sql_dictionary.h>
 
+#include "core/tables/feature_class_of_table.h"
 #include "platform/answer.h"
 #include "storage/rows.h"
 
@@ -81,6 +82,69 @@ TEST_F(SqlTranslationTest, TranslatesEveryKindAndListsItsFields) {
   EXPECT_EQ(translate(u"ID;", vornSqlExpression), error::SqlWithComments);
   EXPECT_EQ(translate(u"", 64), S_OK);
   EXPECT_FALSE(translated || fields);
+}
+
+// A host's feature class, whose area and length fields have names that look qualified.
+class MeasuredClass final : public Implements<MeasuredClass, ITable, FeatureClassOfTable> {
+ public:
+  static constexpr ClassInfo about{.name = u"MeasuredClass"};
+  HRESULT get_AreaField(IField** field) noexcept override {
+    return answer(field, newField(u"Shape.area", vornFieldTypeDouble));
+  }
+  HRESULT get_LengthField(IField** field) noexcept override {
+    return answer(field, newField(u"Shape.len", vornFieldTypeDouble));
+  }
+
+  HRESULT FindField(BSTR, int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Indexes(IIndexes**) noexcept override { return E_NOTIMPL; }
+  HRESULT AddField(IField*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteField(IField*) noexcept override { return E_NOTIMPL; }
+  HRESULT AddIndex(IIndex*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteIndex(IIndex*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OIDFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_CLSID(IUID**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_EXTCLSID(IUID**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Extension(IUnknown**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ExtensionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateRow(IRow**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRow(int64_t, IRow**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateRowBuffer(IRowBuffer**) noexcept override { return E_NOTIMPL; }
+  HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
+  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
+                 ISelectionSet**) noexcept override {
+    return E_NOTIMPL;
+  }
+  HRESULT get_ObjectClassID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ShapeType(vornGeometryType*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_FeatureType(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ShapeFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
+};
+
+TEST_F(SqlTranslationTest, TheAreaAndLengthFieldsKeepTheirNames) {
+  const auto parcels = make<MeasuredClass, ITable>();
+  Ref<IStringArray> fields;
+  BString translated;
+  ASSERT_EQ(checker->Translate(workspace.get(), parcels.get(),
+                               BString(u"SHAPE.AREA > Parcels.shape.LEN AND Note = 'SHAPE_AREA_FIELD'"),
+                               vornSqlWhereClause, fields.out(), translated.out()),
+            S_OK);
+  EXPECT_EQ(toUtf8(translated.view()), "Shape.area > Parcels.Shape.len AND Note = 'SHAPE_AREA_FIELD'");
+  std::vector<std::string> names;
+  for (int32_t i = 0; i < ask(*fields, &IStringArray::get_Count); ++i) {
+    BString name;
+    EXPECT_EQ(fields->get_Element(i, name.out()), S_OK);
+    names.push_back(toUtf8(name.view()));
+  }
+  EXPECT_EQ(names, (std::vector<std::string>{"Shape.area", "Parcels.Shape.len", "Note"}));
 }
 
 TEST_F(SqlTranslationTest, ChecksAFilterBeforeTranslatingIt) {

@@ -1,4 +1,6 @@
 // Time offsets, their effect on searches, and the conversion of times between zones.
+#include <optional>
+
 #include <vorn/time_values.h>
 #include <vorn/value_transformers.h>
 
@@ -133,6 +135,44 @@ TEST_F(TimeTransformerTest, ConvertsACopyOrTheRowItself) {
   EXPECT_EQ(transformer->TransformRowInPlace(nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->SetTimeFields(BString(u"Began"), nullptr, utc.get(), nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->TransformRowInPlace(row.get()), E_INVALIDARG);
+}
+
+// A host's row that keeps its values in a stored row, and accepts new ones only through IRowValueWriter.
+class HostRow final : public Implements<HostRow, Also<IRowBuffer, IRow>, IRow, IRowValueWriter, When<IWrappingRow>> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostRow"};
+  explicit HostRow(Ref<IRow> values) : values_(std::move(values)) {}
+  std::optional<Ref<IRow>> inner;  // if set, the row implements IWrappingRow
+  bool offers(const IWrappingRow*) const noexcept { return inner.has_value(); }
+
+  HRESULT get_InnerRow(IUnknown** row) noexcept override { return answer(row, *inner); }
+  HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept override { return values_->put_Value(index, value); }
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override { return values_->get_Value(index, value); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return values_->get_Fields(fields); }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OID(int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Table(ITable**) noexcept override { return E_NOTIMPL; }
+  HRESULT Store() noexcept override { return E_NOTIMPL; }
+  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<IRow> values_;
+};
+
+TEST_F(TimeTransformerTest, ConvertsAHostsRowOrTheRowThatItWraps) {
+  convert(u"Began", u"Ended");
+  const auto own = getRow(table, 1), wrapped = getRow(table, 1);
+  const auto row = make<HostRow, HostRow>(own);
+  for (const auto& inner : {Ref<IRow>(), wrapped}) {
+    row->inner = inner;
+    EXPECT_EQ(transformer->TransformRowInPlace(row.get()), S_OK);
+    EXPECT_EQ(convertedIn(own), "--");
+  }
+  EXPECT_EQ(convertedIn(wrapped), "++");
+  row->inner.reset();
+  EXPECT_EQ(transformer->TransformRowInPlace(row.get()), S_OK);
+  EXPECT_EQ(convertedIn(own), "++");
 }
 
 TEST_F(TimeTransformerTest, EverySetUpLooksTheFieldsUpAgain) {

@@ -48,6 +48,12 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
     return S_OK;
   }
   bool isEqual(const RecordNumberSet& other) const noexcept { return low_ == other.low_ && bits_ == other.bits_; }
+  // Returns S_FALSE only if the ranges differ. Sets with the same range and different numbers give false and S_OK.
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
+    const HRESULT result = Cloned::Body<RecordNumberSet>::IsEqual(other, equal);
+    const auto* set = result == S_FALSE && other ? implementationOf<RecordNumberSet>(other) : nullptr;
+    return set && bits_ && set->bits_ && low_ == set->low_ && high() == set->high() ? S_OK : result;
+  }
 
   // IFIDSet and IFIDSet64
   HRESULT Add(int64_t id) noexcept override {

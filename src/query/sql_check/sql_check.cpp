@@ -52,11 +52,8 @@ std::u16string translateFragment(ITable* table, std::u16string_view fragment, IS
   std::u16string translated;
   std::vector<std::u16string> columns;
   check(TranslateClause(ReplaceSpecialFields(fragment, special, true), translated, fields ? &columns : nullptr));
-  for (std::u16string& column : columns) {
-    if (column == SAFEAREAFIELD && !special.area.empty()) column = special.area;
-    if (column == SAFELENGTHFIELD && !special.length.empty()) column = special.length;
-    check(fields->Add(BString(column)));
-  }
+  for (const std::u16string& column : columns)
+    check(fields->Add(BString(ReplaceSpecialFields(column, special, false))));
   return ReplaceSpecialFields(translated, special, false);
 }
 

@@ -8,11 +8,11 @@
 
 #include "core/tables/row_copy.h"
 #include "core/time/time_formats.h"
-#include "framework/text/display_text.h"
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
@@ -206,7 +206,7 @@ Variant TimeValueTransformer::convert(const VARIANT& value) {
   check(shifted->Format(format_, text.out()));
   if (text.empty() && value.vt != VT_BSTR) return Variant(value);
   Variant result(text);
-  check(VariantToDisplayText(&result, &result, value.vt));
+  check(VariantChangeTypeEx(&result, &result, LOCALE_USER_DEFAULT, 0, value.vt));
   return result;
 }
 
