@@ -139,7 +139,7 @@ TEST_F(RowChangesTest, ABulkDeletionReportsExactlyTheRowsThatItDeleted) {
       u"SELECT 'x' FROM n");
   Ids expected = oidsOf(search(things));
   const auto listener = make<DeletionListener, DeletionListener>(things, true);
-  ASSERT_EQ(things->DeleteSearchedRows(where(u"random() > ID").get()), S_OK) << lastError();
+  ASSERT_EQ(things->DeleteSearchedRows(where(u"(random() & 1) = (ID & 1)").get()), S_OK) << lastError();
   ASSERT_EQ(listener->batches.size(), 1);
   for (const int64_t id : listener->batches[0]) std::erase(expected, id);
   EXPECT_EQ(oidsOf(search(things)), expected);
