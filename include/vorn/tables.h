@@ -156,7 +156,7 @@ struct ITable : IClass {
   // the next other write to the workspace. Until then, other connections cannot write.
   virtual HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   // Creates a selection set of the matching rows. `container` may be null. Fails with error::NoOidField if the
-  // table has no ObjectID, and with CLASS_E_CLASSNOTAVAILABLE if the library has no selection set class.
+  // table has no ObjectID. See selections.h.
   virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                          IWorkspace* container, ISelectionSet** selection) noexcept = 0;
 };

@@ -35,12 +35,17 @@ std::string canonical(const std::string& path) {
 Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& path) {
   struct stat file {};
   stat(path.c_str(), &file);  // if this fails, opening the file reports why
-  const Key key{kind.factory, std::this_thread::get_id(), canonical(path), file.st_ino};
+  Key key{kind.factory, std::this_thread::get_id(), path, file.st_ino};
   OpenWorkspaces& open = openWorkspaces();
-  {
+  const auto findOpen = [&] {
     const std::scoped_lock lock(open.mutex);
-    if (const auto known = open.byKey.find(key); known != open.byKey.end()) return Ref<Workspace>(known->second);
-  }
+    const auto known = open.byKey.find(key);
+    return known != open.byKey.end() ? Ref<Workspace>(known->second) : nullptr;
+  };
+  // Resolving a path costs one system call for each of its components, and names hold resolved paths already.
+  if (const auto known = findOpen()) return known;
+  std::get<std::string>(key) = canonical(path);
+  if (const auto known = findOpen()) return known;
   const auto workspace = Ref<Workspace>::adopt(new Workspace(kind, std::get<std::string>(key)));
   const std::scoped_lock lock(open.mutex);
   open.byKey.emplace(key, workspace.get());
