@@ -87,8 +87,8 @@ template <class Self, class Events, int Last = Events::last>
 class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
   // A host may declare the interface itself, with the same vtable layout but a different C++ type.
-  [[gnu::no_sanitize("vptr")]] HRESULT On(EventNumber<Last> event,
-                                          typename Events::template ArgumentOf<Last> argument) noexcept override {
+  __attribute__((no_sanitize("vptr"))) HRESULT On(
+      EventNumber<Last> event, typename Events::template ArgumentOf<Last> argument) noexcept override {
     return this->sink_ ? this->sink_->On(event, argument) : Self::resultWithoutSink;
   }
 };

@@ -10,7 +10,7 @@ class KeysetIDImpl final : public Implements<KeysetIDImpl, IKeysetIDImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_KeysetIDImpl, .name = u"KeysetIDImpl"};
   // The host may declare the owner's interface itself, with the same slot but a different C++ type.
-  [[gnu::no_sanitize("vptr")]] void FinalRelease() noexcept override {
+  __attribute__((no_sanitize("vptr"))) void FinalRelease() noexcept override {
     if (owner_) static_cast<void>(owner_->ReleaseKeyset(id_));
   }
 
