@@ -28,7 +28,6 @@ class CursorBase {
 
   // The filter's output spatial reference, or else the class's; null if neither has one.
   ISpatialReference* outputSpatialReference() const noexcept { return output_.get(); }
-  bool hasSpatialTest() const noexcept { return test_ != nullptr; }
 
   // Tests in the class's spatial reference, because a line that is straight in one projection is curved in
   // another. A shape in another spatial reference is copied first. A null shape fails any spatial condition.
