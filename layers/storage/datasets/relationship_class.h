@@ -49,6 +49,22 @@ class RelationshipClass final
   HRESULT get_Notification(int32_t* value) noexcept override { return answer(value, properties_.notification); }
   HRESULT get_IsAttributed(VARIANT_BOOL* is) noexcept override { return answer(is, properties_.isAttributed); }
   HRESULT get_IsComposite(VARIANT_BOOL* is) noexcept override { return answer(is, properties_.isComposite); }
+  HRESULT CreateRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationship(IObject*, IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetObjectsRelatedToObject(IObject*, ISet**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObject(IObject*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObject(IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetObjectsRelatedToObjectSet(ISet*, ISet**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObjectSet(ISet*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT EnumRelatedPairs(ISet*, IRelClassEnumRowPairs**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObjectSet(ISet*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_RelationshipRules(IEnumRule**) noexcept override { return E_NOTIMPL; }
+  HRESULT AddRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT EnumRelatedPairsEx(ISet*, IQueryFilter*, VARIANT_BOOL, IRelClassEnumRowPairs**) noexcept override {
+    return E_NOTIMPL;
+  }
 
  private:
   HRESULT openEnd(int32_t classId, IObjectClass** objectClass) noexcept;

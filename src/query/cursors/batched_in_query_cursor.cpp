@@ -6,13 +6,12 @@
 #include <vorn/collections.h>
 #include <vorn/cursors.h>
 
+#include "core/relationships/relation_key.h"
 #include "core/sql/sql.h"
-#include "core/sql/sql_values.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/display_text.h"
-#include "framework/text/value_text.h"
 
 namespace vorn {
 namespace {
@@ -22,9 +21,7 @@ constexpr size_t kBatchSize = 100;
 // Formats dates and numbers for SQL, because their display text depends on the user's locale.
 std::u16string textOf(const VARIANT& value, vornFieldType type) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
-  if (value.vt == VT_DATE) return toUtf16(sqlDate(value.date, type));
-  std::string number;
-  if (withNumber(value, [&](auto each) { appendValue(number, each); })) return toUtf16(number);
+  if (auto exact = exactSqlText(value, type)) return *std::move(exact);
   Variant text;
   check(VariantToDisplayText(&text, &value));
   return std::u16string(view(text.bstrVal));

@@ -1,0 +1,88 @@
+#include "core/relationships/key_search.h"
+
+#include <vorn/class_ids.h>
+#include <vorn/cursors.h>
+#include <vorn/query.h>
+
+#include "core/sql/sql.h"
+#include "core/tables/cursors.h"
+#include "core/tables/search_series.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn {
+namespace {
+
+constexpr size_t kKeysPerSearch = 200;
+
+class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, When<FeatureCursor>> {
+ public:
+  static constexpr ClassInfo about{.name = u"KeySearchCursor"};
+
+  // The cursor changes `filter`. There must be at least one key.
+  KeySearchCursor(KeyField target, std::vector<RelationKey> keys, Ref<IQueryFilter> filter, VARIANT_BOOL recycling)
+      : target_(std::move(target)),
+        keys_(std::move(keys)),
+        filter_(std::move(filter)),
+        whereClause_(ask(*filter_, &IQueryFilter::get_WhereClause)),
+        recycling_(recycling) {
+    offerFeaturesOf(&target_.table());
+    searches_.start();
+    fields_ = ask(*searches_.current(), &ICursor::get_Fields);
+  }
+
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() { return searches_.nextRow(); }
+
+ private:
+  Ref<ICursor> searchNextBatch() {
+    const auto batch = std::span(keys_).subspan(position_, std::min(kKeysPerSearch, keys_.size() - position_));
+    if (batch.empty()) return nullptr;
+    check(filter_->put_WhereClause(BString(bothClauses(whereClause_.view(), target_.condition(batch)))));
+    Ref<ICursor> found;
+    check(target_.table().Search(filter_.get(), recycling_, found.out()));
+    if (!found) throw Failure(E_FAIL, u"The search returned no cursor.");
+    position_ += batch.size();
+    return found;
+  }
+
+  const KeyField target_;
+  const std::vector<RelationKey> keys_;
+  const Ref<IQueryFilter> filter_;
+  const BString whereClause_;  // the caller's own
+  const VARIANT_BOOL recycling_;
+  size_t position_ = 0;  // the index of the first key of the next batch
+  SearchSeries searches_{[this] { return searchNextBatch(); }};
+  Ref<IFields> fields_;
+};
+
+}  // namespace
+
+void KeySearch::add(std::optional<RelationKey> key) {
+  if (key && known_.insert(*key).second) keys_.push_back(*std::move(key));
+}
+
+Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const {
+  Ref<IQueryFilter> own;
+  if (filter)
+    own = cloneOf(Ref<IQueryFilter>(filter));
+  else
+    check(create(CLSID_QueryFilter, own));
+  if (!own) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
+  if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, std::move(own), recycling);
+
+  Ref<IEmptyCursorImpl> empty;
+  check(create(CLSID_EmptyCursorImpl, empty));
+  check(empty->Setup(&target_.table(), ask(*own, &IQueryFilter::get_SubFields)));
+  return query<ICursor>(empty);
+}
+
+Ref<ISet> KeySearch::rows() const {
+  Ref<ISet> found;
+  check(create(CLSID_Set, found));
+  const Ref<ICursor> cursor = open();
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) check(found->Add(row.get()));
+  check(found->Reset());
+  return found;
+}
+
+}  // namespace vorn

@@ -1,0 +1,41 @@
+// Follows keys to the rows that hold them. Stored and in-memory relationship classes both navigate with this:
+//
+//   KeySearch trees(KeyField(*treeTable, u"ParkID"));
+//   for (IRow* park : parks) trees.add(*park, parkKeyIndex);
+//   const Ref<ISet> related = trees.rows();
+//
+// All functions throw Failure.
+#pragma once
+
+#include <unordered_set>
+#include <vector>
+
+#include <vorn/collections.h>
+
+#include "core/relationships/relation_key.h"
+
+namespace vorn {
+
+class KeySearch {
+ public:
+  explicit KeySearch(KeyField target) : target_(std::move(target)) {}
+
+  // Each adds a key to look for. Nulls and repeated keys are skipped, so no row is found twice.
+  void add(const VARIANT& value) { add(target_.keyOf(value)); }
+  void add(IRowBuffer& source, int32_t index) { add(target_.keyOf(source, index)); }
+
+  // Opens a cursor that searches for 200 keys at a time. Without keys it searches nothing. `filter` may be null and
+  // is not changed.
+  Ref<ICursor> open(IQueryFilter* filter = nullptr, VARIANT_BOOL recycling = VARIANT_FALSE) const;
+  // Returns all rows that are found, in a set that is reset.
+  Ref<ISet> rows() const;
+
+ private:
+  void add(std::optional<RelationKey> key);
+
+  KeyField target_;
+  std::vector<RelationKey> keys_;  // in the order of adding
+  std::unordered_set<RelationKey, RelationKey::Hash> known_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,66 @@
+// Key values that relate rows. They compare in memory exactly as the database compares them in a search.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+#include <vorn/ref.h>
+#include <vorn/tables.h>
+
+namespace vorn {
+
+// A key value that is not null. Keys are comparable only if the same KeyField made them.
+class RelationKey {
+ public:
+  // The value as an exact SQL literal, independent of the locale.
+  const std::u16string& literal() const noexcept { return literal_; }
+  bool operator==(const RelationKey& other) const noexcept;
+
+  struct Hash {
+    size_t operator()(const RelationKey& key) const noexcept;
+  };
+
+ private:
+  friend class KeyField;
+  RelationKey(std::u16string literal, bool ignoresCase) noexcept
+      : literal_(std::move(literal)), ignoresCase_(ignoresCase) {}
+
+  std::u16string literal_;
+  bool ignoresCase_;
+};
+
+// The field of a table in which keys are looked up. It is a snapshot of the schema: make a new one for each task.
+// All functions throw Failure.
+class KeyField {
+ public:
+  // Throws error::FieldNotFound.
+  KeyField(ITable& table, std::u16string_view name);
+  KeyField(ITable& table, int32_t index);
+
+  ITable& table() const noexcept { return *table_; }
+  int32_t index() const noexcept { return index_; }
+  const std::u16string& name() const noexcept { return name_; }
+
+  // Converts a value, of this field or of the other end's key, to a key of this field. Returns nullopt for null, and
+  // for a value that the field cannot hold, such as the string "abc" for a number field.
+  std::optional<RelationKey> keyOf(const VARIANT& value) const;
+  // The same for the value at `index` in a row.
+  std::optional<RelationKey> keyOf(IRowBuffer& row, int32_t index) const;
+
+  // Returns the where clause that selects the rows with one of these keys. There must be at least one.
+  std::u16string condition(std::span<const RelationKey> keys) const;
+
+ private:
+  Ref<ITable> table_;
+  int32_t index_;
+  std::u16string name_;
+  vornFieldType type_;
+  bool ignoresCase_;
+};
+
+// Formats a number, or a date for a field of the given type, as exact SQL text without quotes. Returns nullopt for a
+// value of any other type, and for NaN.
+std::optional<std::u16string> exactSqlText(const VARIANT& value, vornFieldType type);
+
+}  // namespace vorn
