@@ -7,9 +7,10 @@
 
 namespace vorn {
 
-struct IWorkspaceFieldInfo;
-
+struct IAttachmentData;
+struct IAttachmentInfo;
 struct ICatalogItem;
+struct IWorkspaceFieldInfo;
 
 template <class T>
 struct ICollection : IUnknown {
@@ -25,12 +26,6 @@ struct ICollection : IUnknown {
 // Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
 struct IRecord : IUnknown {
   static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
-};
-struct IAttachmentInfo : IUnknown {
-  static constexpr Guid iid{"74060067-8955-44DA-8653-C18F388893CE"};
-};
-struct IAttachmentData : IUnknown {
-  static constexpr Guid iid{"289E0BC8-26F4-4391-8A4B-87D6E133DFF4"};
 };
 struct IItemInfo : IUnknown {
   static constexpr Guid iid{"506A8D89-C3AF-4C4B-8F03-8F83B36B5329"};

@@ -4,7 +4,9 @@
 #include <vorn/collections.h>
 #include <vorn/contingent_values.h>
 #include <vorn/data_elements.h>
+#include <vorn/file_name_validator.h>
 #include <vorn/geoprocessing.h>
+#include <vorn/integer_map.h>
 #include <vorn/names.h>
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
@@ -16,7 +18,9 @@ namespace vorn {
 static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
+    {u"FileNameValidator", CLSID_FileNameValidator, classMaker<class FileNameValidator>},
     {u"GPMessage", CLSID_GPMessage, classMaker<class GPMessage>},
+    {u"IntegerMap", CLSID_IntegerMap, classMaker<class IntegerMap>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},

@@ -1,4 +1,5 @@
 // The collection classes, one for each row of the table below.
+#include <vorn/attachments.h>
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/workspace_records.h>

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <vorn/attachments.h>
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
@@ -67,11 +68,40 @@ struct BlankFieldInfo : IWorkspaceFieldInfo {
   HRESULT put_Value16(int16_t) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankAttachmentInfo : IAttachmentInfo {
+  HRESULT get_AttachmentID(int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Name(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ParentID(int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_ParentID(int64_t) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ContentType(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_ContentType(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Size(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_HasParentGlobalID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_GlobalID(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_GlobalID(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ParentGlobalID(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_ParentGlobalID(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT SetValue(AttachmentFieldRole, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetValue(AttachmentFieldRole, VARIANT*) noexcept override { return E_NOTIMPL; }
+};
+
+struct BlankAttachmentData : IAttachmentData {
+  HRESULT get_Data(SAFEARRAY**) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Data(SAFEARRAY*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_AttachmentInfo(IAttachmentInfo**) noexcept override { return E_NOTIMPL; }
+  HRESULT putref_AttachmentInfo(IAttachmentInfo*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_URL(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_URL(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_TransportType(vornTransportType*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_TransportType(vornTransportType) noexcept override { return E_NOTIMPL; }
+};
+
 // An element that fits every collection. It holds a string and supports every persisted form.
 class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef, BlankFieldInfo,
-                                      IAttachmentInfo, IAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
-                                      ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp,
-                                      INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+                                      BlankAttachmentInfo, BlankAttachmentData, IItemInfo, BlankCatalogItem,
+                                      ICatalogItemType, ICatalogRelationshipType, ICatalogRelationship, IDocMap,
+                                      IDocType, IDocProp, INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};
