@@ -8,7 +8,8 @@ namespace vorn {
 // Makes the pairs of a simple relationship class with one search, and holds the related rows in memory.
 //
 // `originKey` is the index of the key field in the origin class, and `destinationKey` that in the destination class.
-// The two spare indexes are ignored. The other arguments are those of EnumRelatedPairsEx. No sources give E_FAIL.
+// The two spare indexes are ignored, and so is the FID set of the filter. The other arguments are those of
+// EnumRelatedPairsEx. No sources give E_FAIL.
 struct ISimpleRelationshipClassEnumRowPairsFactoryImpl : IUnknown {
   static constexpr Guid iid{"22C1A1BA-10FA-4249-89D2-E7C0E0555D95"};
   virtual HRESULT CreateFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey,
@@ -21,10 +22,11 @@ struct ISimpleRelationshipClassEnumRowPairsFactoryImpl : IUnknown {
                                 IRelClassEnumRowPairs** pairs) noexcept = 0;
 };
 
-// Implemented by the enumerators of that factory. Neither method searches again.
+// Implemented by the enumerators of that factory. Neither method searches again. The enumerators also implement
+// IObjectClassEvents: if they are connected to the related class, they follow its created and deleted rows.
 struct ISimpleRelClassEnumRowPairsImpl : IUnknown {
   static constexpr Guid iid{"2B025725-460D-41B0-8F8D-75971029A22C"};
-  // Replaces the sources and resets. Returns S_FALSE and changes nothing unless the array starts with an object.
+  // Replaces the sources and resets. Returns S_FALSE and changes nothing unless the array starts with a row.
   virtual HRESULT SetSourceObjects(IArray* sources) noexcept = 0;
   // Returns S_FALSE and null if no row is related to this source.
   virtual HRESULT GetRelatedRows(IUnknown* source, ISet** related) noexcept = 0;

@@ -12,16 +12,16 @@
 namespace vorn {
 namespace {
 
-constexpr size_t kKeysPerSearch = 200;
-
 class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"KeySearchCursor"};
 
   // The cursor changes `filter`. There must be at least one key.
-  KeySearchCursor(KeyField target, std::vector<RelationKey> keys, Ref<IQueryFilter> filter, VARIANT_BOOL recycling)
+  KeySearchCursor(KeyField target, std::vector<RelationKey> keys, size_t keysPerSearch, Ref<IQueryFilter> filter,
+                  VARIANT_BOOL recycling)
       : target_(std::move(target)),
         keys_(std::move(keys)),
+        keysPerSearch_(keysPerSearch),
         filter_(std::move(filter)),
         whereClause_(ask(*filter_, &IQueryFilter::get_WhereClause)),
         recycling_(recycling) {
@@ -35,7 +35,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 
  private:
   Ref<ICursor> searchNextBatch() {
-    const auto batch = std::span(keys_).subspan(position_, std::min(kKeysPerSearch, keys_.size() - position_));
+    const auto batch = std::span(keys_).subspan(position_, std::min(keysPerSearch_, keys_.size() - position_));
     if (batch.empty()) return nullptr;
     check(filter_->put_WhereClause(BString(bothClauses(whereClause_.view(), target_.condition(batch)))));
     Ref<ICursor> found;
@@ -47,6 +47,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 
   const KeyField target_;
   const std::vector<RelationKey> keys_;
+  const size_t keysPerSearch_;
   const Ref<IQueryFilter> filter_;
   const BString whereClause_;  // the caller's own
   const VARIANT_BOOL recycling_;
@@ -68,7 +69,7 @@ Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const
   else
     check(create(CLSID_QueryFilter, own));
   if (!own) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
-  if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, std::move(own), recycling);
+  if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, keysPerSearch_, std::move(own), recycling);
 
   Ref<IEmptyCursorImpl> empty;
   check(create(CLSID_EmptyCursorImpl, empty));

@@ -18,13 +18,14 @@ namespace vorn {
 
 class KeySearch {
  public:
-  explicit KeySearch(KeyField target) : target_(std::move(target)) {}
+  explicit KeySearch(KeyField target, size_t keysPerSearch = 200)
+      : target_(std::move(target)), keysPerSearch_(keysPerSearch) {}
 
   // Each adds a key to look for. Nulls and repeated keys are skipped, so no row is found twice.
   void add(const VARIANT& value) { add(target_.keyOf(value)); }
   void add(IRowBuffer& source, int32_t index) { add(target_.keyOf(source, index)); }
 
-  // Opens a cursor that searches for 200 keys at a time. Without keys it searches nothing. `filter` may be null and
+  // Opens a cursor that searches for the keys in batches. Without keys it searches nothing. `filter` may be null and
   // is not changed.
   Ref<ICursor> open(IQueryFilter* filter = nullptr, VARIANT_BOOL recycling = VARIANT_FALSE) const;
   // Returns all rows that are found, in a set that is reset.
@@ -34,6 +35,7 @@ class KeySearch {
   void add(std::optional<RelationKey> key);
 
   KeyField target_;
+  size_t keysPerSearch_;
   std::vector<RelationKey> keys_;  // in the order of adding
   std::unordered_set<RelationKey, RelationKey::Hash> known_;
 };

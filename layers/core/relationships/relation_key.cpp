@@ -79,6 +79,11 @@ std::optional<std::u16string> exactSqlText(const VARIANT& value, vornFieldType t
   return text;
 }
 
+bool canBeKey(const VARIANT& value) noexcept {
+  if (value.vt == VT_UNKNOWN) return query<ITimestampOffset>(value.punkVal) != nullptr;
+  return value.vt == VT_BSTR || value.vt == VT_DATE || withNumber(value, [](auto) {});
+}
+
 bool RelationKey::operator==(const RelationKey& other) const noexcept {
   return ignoresCase_ ? FoldCaseEqual{}(literal_, other.literal_) : literal_ == other.literal_;
 }
@@ -96,6 +101,12 @@ KeyField::KeyField(ITable& table, int32_t index) : table_(&table), index_(index)
   name_ = ask(*field, &IField::get_Name).str();
   type_ = ask(*field, &IField::get_Type);
   ignoresCase_ = comparesWithoutCase(table, type_);
+}
+
+Variant KeyField::valueIn(IRowBuffer& row) const {
+  Variant value;
+  check(row.get_Value(index_, value.out()));
+  return value;
 }
 
 std::optional<RelationKey> KeyField::keyOf(const VARIANT& value) const {

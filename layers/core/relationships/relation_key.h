@@ -41,6 +41,8 @@ class KeyField {
   ITable& table() const noexcept { return *table_; }
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
+  // Reads this field in a row of its table.
+  Variant valueIn(IRowBuffer& row) const;
 
   // Converts a value, of this field or of the other end's key, to a key of this field. Returns nullopt for null, and
   // for a value that the field cannot hold, such as the string "abc" for a number field.
@@ -58,6 +60,9 @@ class KeyField {
   vornFieldType type_;
   bool ignoresCase_;
 };
+
+// False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.
+bool canBeKey(const VARIANT& value) noexcept;
 
 // Formats a number, or a date for a field of the given type, as exact SQL text without quotes. Returns nullopt for a
 // value of any other type, and for NaN.

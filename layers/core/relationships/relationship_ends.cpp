@@ -1,0 +1,152 @@
+#include "core/relationships/relationship_ends.h"
+
+#include <vorn/dataset_names.h>
+#include <vorn/errors.h>
+#include <vorn/id_sets.h>
+#include <vorn/joined_tables.h>
+#include <vorn/workspace.h>
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/key_search.h"
+#include "core/sql/sql.h"
+
+namespace vorn {
+namespace {
+
+Ref<IObjectClass> classAtEnd(IRelationshipClass& relationshipClass, vornRelRole role) {
+  return ask(relationshipClass, role == vornRelRoleOrigin ? &IRelationshipClass::get_OriginClass
+                                                          : &IRelationshipClass::get_DestinationClass);
+}
+
+// Identifies a registered class of a database.
+struct RegisteredClass {
+  Ref<IUnknown> workspace;
+  int32_t id;
+};
+
+std::optional<RegisteredClass> registrationOf(IDataset& dataset) {
+  const auto objectClass = query<IObjectClass>(&dataset);
+  if (!objectClass || query<IRelQueryTable>(&dataset)) return std::nullopt;
+  const Ref<IWorkspace> workspace = ask(dataset, &IDataset::get_Workspace);
+  if (!workspace || ask(*workspace, &IWorkspace::get_Type) == vornFileSystemWorkspace) return std::nullopt;
+  const int32_t id = ask(*objectClass, &IObjectClass::get_ObjectClassID);
+  if (id == -1) return std::nullopt;
+  return RegisteredClass{query<IUnknown>(workspace), id};
+}
+
+// Identifies any class by its name and its location.
+std::u16string ClassIdentityText(IDataset& dataset) {
+  if (query<IRelQueryTable>(&dataset)) return ask(dataset, &IDataset::get_Name).str();
+  const auto name = queryOrThrow<IDatasetName>(ask(dataset, &IDataset::get_FullName), E_FAIL);
+  std::u16string text = ask(*name, &IDatasetName::get_Name).str();
+  const auto append = [&](const BString& part) { (text += u'|') += part.view(); };
+  if (const auto featureClass = query<IFeatureClassName>(name))
+    if (const auto featureDataset = ask(*featureClass, &IFeatureClassName::get_FeatureDatasetName))
+      append(ask(*featureDataset, &IDatasetName::get_Name));
+  if (const auto workspace = ask(*name, &IDatasetName::get_WorkspaceName)) {
+    append(ask(*workspace, &IWorkspaceName::get_PathName));
+    append(ask(*workspace, &IWorkspaceName::get_WorkspaceFactoryProgID));
+  }
+  return text;
+}
+
+// Class ids are unique only within one workspace.
+bool isSameClass(IUnknown* first, IUnknown* second) {
+  const auto a = query<IDataset>(first), b = query<IDataset>(second);
+  if (!a || !b) return false;
+  const auto registeredA = registrationOf(*a), registeredB = registrationOf(*b);
+  if (registeredA && registeredB && registeredA->workspace == registeredB->workspace)
+    return registeredA->id == registeredB->id;
+  return ClassIdentityText(*a) == ClassIdentityText(*b);
+}
+
+Ref<IQueryFilter> filterOfSubFields(std::u16string_view subFields) {
+  Ref<IQueryFilter> filter;
+  check(create(CLSID_QueryFilter, filter));
+  if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
+  return filter;
+}
+
+}  // namespace
+
+std::vector<Ref<IUnknown>> elementsOf(ISet& set) {
+  std::vector<Ref<IUnknown>> elements;
+  check(set.Reset());
+  for (Ref<IUnknown> element; fetched(set.Next(element.out()));) elements.push_back(std::move(element));
+  check(set.Reset());
+  return elements;
+}
+
+std::vector<Ref<IUnknown>> elementsOf(IArray& array) {
+  std::vector<Ref<IUnknown>> elements;
+  const int32_t count = ask(array, &IArray::get_Count);
+  for (int32_t i = 0; i < count; ++i) check(array.get_Element(i, elements.emplace_back().out()));
+  return elements;
+}
+
+Ref<IUnknown> classOfRow(IUnknown* row) {
+  if (const auto object = query<IObject>(row)) return ask(*object, &IObject::get_Class);
+  if (const auto plain = query<IRow>(row)) return ask(*plain, &IRow::get_Table);
+  return nullptr;
+}
+
+vornRelRole roleOfRow(IRelationshipClass& relationshipClass, IUnknown* row) {
+  const Ref<IUnknown> rowClass = classOfRow(row);
+  if (!rowClass) throw Failure(E_FAIL);
+  const Ref<IObjectClass> origin = classAtEnd(relationshipClass, vornRelRoleOrigin);
+  if (sameObject(rowClass.get(), origin.get())) return vornRelRoleOrigin;
+  const Ref<IObjectClass> destination = classAtEnd(relationshipClass, vornRelRoleDestination);
+  if (sameObject(rowClass.get(), destination.get())) return vornRelRoleDestination;
+  if (isSameClass(rowClass.get(), origin.get())) return vornRelRoleOrigin;
+  if (isSameClass(rowClass.get(), destination.get())) return vornRelRoleDestination;
+  throw Failure(E_FAIL);
+}
+
+Ref<ITable> tableAt(IRelationshipClass& relationshipClass, vornRelRole role) {
+  return queryOrThrow<ITable>(classAtEnd(relationshipClass, role), E_FAIL);
+}
+
+KeyField keyFieldAt(IRelationshipClass& relationshipClass, vornRelRole role) {
+  const BString name = ask(relationshipClass, role == vornRelRoleOrigin ? &IRelationshipClass::get_OriginPrimaryKey
+                                                                        : &IRelationshipClass::get_OriginForeignKey);
+  return KeyField(*tableAt(relationshipClass, role), name.view());
+}
+
+Ref<ISet> rowsRelatedTo(IRelationshipClass& relationshipClass, std::span<const Ref<IUnknown>> objects) {
+  if (objects.empty()) {
+    Ref<ISet> none;
+    check(create(CLSID_Set, none));
+    return none;
+  }
+  const vornRelRole role = roleOfRow(relationshipClass, objects.front().get());
+  const KeyField source = keyFieldAt(relationshipClass, role);
+  KeySearch search(keyFieldAt(relationshipClass, oppositeOf(role)));
+  for (const Ref<IUnknown>& object : objects) {
+    if (roleOfRow(relationshipClass, object.get()) != role) throw Failure(E_FAIL);
+    const Variant value = source.valueIn(*queryOrThrow<IRow>(object, E_FAIL));
+    if (canBeKey(value)) search.add(value);
+  }
+  return search.rows();
+}
+
+HRESULT MerivalUtil::QueryRelatedUsingObjectIDs(IRelationshipClass* relationshipClass, IFIDSet* objectIds,
+                                                vornRelRole role, BSTR subFields, VARIANT_BOOL recycling,
+                                                ICursor** related) noexcept {
+  return produce(related, [&] {
+    if (!relationshipClass || !objectIds || (role != vornRelRoleOrigin && role != vornRelRoleDestination))
+      throw Failure(E_INVALIDARG);
+    const KeyField source = keyFieldAt(*relationshipClass, role);
+    if (!ask(source.table(), &ITable::get_HasOID)) throw Failure(error::NoOidField);
+
+    KeySearch objects(KeyField(source.table(), ask(source.table(), &ITable::get_OIDFieldName).view()));
+    const Ref<IEnumIDs> ids = ask(*objectIds, &IFIDSet::get_IDs);
+    for (int64_t id = -1; fetched(ids->Next(&id));) objects.add(Variant(id));
+
+    KeySearch search(keyFieldAt(*relationshipClass, oppositeOf(role)));
+    const Ref<ICursor> keys = objects.open(filterOfSubFields(sqlName(source.name())).get(), VARIANT_TRUE);
+    for (Ref<IRow> row; fetched(keys->NextRow(row.out()));) search.add(*row, source.index());
+    return search.open(filterOfSubFields(view(subFields)).get(), recycling);
+  });
+}
+
+}  // namespace vorn

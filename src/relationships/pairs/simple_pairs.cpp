@@ -1,0 +1,210 @@
+#include "relationships/pairs/simple_pairs.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include <vorn/events.h>
+#include <vorn/row_pairs.h>
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/key_search.h"
+#include "core/relationships/relationship_ends.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn {
+namespace {
+
+KeyField requestedKey(const PairRequest& request, vornRelRole role) {
+  const Ref<ITable> table = tableAt(*request.relationshipClass, role);
+  const int32_t index = role == vornRelRoleOrigin ? request.originKey : request.destinationKey;
+  if (index < 0 || index >= ask(*ask(*table, &ITable::get_Fields), &IFields::get_FieldCount)) throw Failure(E_FAIL);
+  return KeyField(*table, index);
+}
+
+// Returns -1 for a row that has no ObjectID, or was read without it.
+int64_t oidIfKnown(IRow& row) noexcept {
+  int64_t oid = -1;
+  return succeeded(row.get_OID(&oid)) ? oid : -1;
+}
+
+class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnumRowPairsImpl, IRelClassEnumRowPairs,
+                                                               ISimpleRelClassEnumRowPairsImpl, IObjectClassEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"SimpleRelClassEnumRowPairsImpl"};
+
+  SimpleRelClassEnumRowPairsImpl(const PairRequest& request, vornRelRole role, std::vector<Ref<IUnknown>> sources)
+      : relationshipClass_(request.relationshipClass),
+        sourceKey_(requestedKey(request, role)),
+        relatedKey_(requestedKey(request, oppositeOf(role))),
+        allRelated_(request.allRelated),
+        sources_(std::move(sources)) {
+    fetchRelatedRows(request.filter.get());
+  }
+
+  HRESULT Next(IRow** source, IRow** related) noexcept override {
+    RETURN_IF_FAILED(clearOut(source, related));
+    return guard([&] {
+      for (;;) {
+        if (const Rows* rows = rowsOf(currentKey_); rows && position_ < rows->size()) {
+          *source = Ref(current_).detach();
+          *related = Ref((*rows)[position_++]).detach();
+          return S_OK;
+        }
+        leaveSource();
+        if (nextSource_ == sources_.size()) return S_FALSE;
+        current_ = queryOrThrow<IRow>(sources_[nextSource_++], E_FAIL);
+        currentKey_ = keyOfSource(*current_);
+      }
+    });
+  }
+  HRESULT Reset() noexcept override {
+    nextSource_ = 0;
+    leaveSource();
+    return S_OK;
+  }
+
+  HRESULT SetSourceObjects(IArray* sources) noexcept override {
+    if (!sources) return E_INVALIDARG;
+    return guard([&] {
+      auto elements = elementsOf(*sources);
+      if (elements.empty() || !query<IRow>(elements.front())) return S_FALSE;
+      sources_ = std::move(elements);
+      return Reset();
+    });
+  }
+  HRESULT GetRelatedRows(IUnknown* source, ISet** related) noexcept override {
+    if (!source) return E_INVALIDARG;
+    return produce(related, [&]() -> std::optional<Ref<ISet>> {
+      const auto row = query<IRow>(source);
+      const Rows* rows = row ? rowsOf(keyOfSource(*row)) : nullptr;
+      if (!rows) return std::nullopt;
+      Ref<ISet> set;
+      check(create(CLSID_Set, set));
+      for (const Ref<IRow>& each : *rows) check(set->Add(each.get()));
+      check(set->Reset());
+      return set;
+    });
+  }
+
+  HRESULT OnCreate(IObject* object) noexcept override {
+    const auto row = query<IRow>(object);
+    return row ? guard([&] { addRelated(row); }) : S_OK;
+  }
+  HRESULT OnDelete(IObject* object) noexcept override {
+    const auto row = query<IRow>(object);
+    return row ? guard([&] { return removeRelated(*row) ? S_OK : S_FALSE; }) : S_OK;
+  }
+  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
+
+ private:
+  using Rows = std::vector<Ref<IRow>>;
+
+  void fetchRelatedRows(IQueryFilter* filter) {
+    Ref<IQueryFilter> own;
+    if (filter) {
+      check(filter->AddField(BString(relatedKey_.name())));
+      own = cloneOf(Ref(filter));
+      if (!own) throw Failure(E_INVALIDARG);
+      if (const auto ids = query<IQueryFilterFIDSet>(own)) check(ids->putref_FIDSet(nullptr));
+    }
+    KeySearch search(relatedKey_, sources_.size());
+    for (const Ref<IUnknown>& source : sources_) {
+      const Variant value = sourceKey_.valueIn(*queryOrThrow<IRow>(source, E_FAIL));
+      if (canBeKey(value)) search.add(value);
+    }
+    const Ref<ICursor> cursor = search.open(own.get());
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) addRelated(row);
+  }
+
+  std::optional<RelationKey> keyOfSource(IRow& source) const {
+    const Variant value = sourceKey_.valueIn(source);
+    if (!value.isNull() && !canBeKey(value)) throw Failure(E_FAIL);
+    return relatedKey_.keyOf(value);
+  }
+  std::optional<RelationKey> keyOfRelated(IRow& related) const {
+    const Variant value = relatedKey_.valueIn(related);
+    return canBeKey(value) ? relatedKey_.keyOf(value) : std::nullopt;
+  }
+  const Rows* rowsOf(const std::optional<RelationKey>& key) const {
+    const auto entry = key ? related_.find(*key) : related_.end();
+    return entry == related_.end() ? nullptr : &entry->second;
+  }
+
+  void addRelated(const Ref<IRow>& row) {
+    auto key = keyOfRelated(*row);
+    if (!key) return;
+    Rows& rows = related_[*std::move(key)];
+    if (allRelated_ || rows.empty()) rows.push_back(row);
+  }
+  // Without ObjectIDs to compare, a row can be recognized only if it is the sole row of its key.
+  bool removeRelated(IRow& row) {
+    const auto key = keyOfRelated(row);
+    const auto entry = key ? related_.find(*key) : related_.end();
+    if (entry == related_.end()) return false;
+    Rows& rows = entry->second;
+    const int64_t oid = oidIfKnown(row);
+    const auto found = std::ranges::find_if(rows, [&](const Ref<IRow>& held) {
+      const int64_t heldOid = oidIfKnown(*held);
+      return oid == -1 || heldOid == -1 ? rows.size() == 1 : heldOid == oid;
+    });
+    if (found == rows.end()) return false;
+    if (key == currentKey_ && static_cast<size_t>(found - rows.begin()) < position_) --position_;
+    rows.erase(found);
+    if (rows.empty()) related_.erase(entry);
+    return true;
+  }
+
+  void leaveSource() noexcept {
+    current_ = nullptr;
+    currentKey_.reset();
+    position_ = 0;
+  }
+
+  const Ref<IRelationshipClass> relationshipClass_;
+  const KeyField sourceKey_, relatedKey_;
+  const bool allRelated_;
+  std::vector<Ref<IUnknown>> sources_;
+  std::unordered_map<RelationKey, Rows, RelationKey::Hash> related_;  // each list is in the order of the search
+
+  size_t nextSource_ = 0;
+  Ref<IRow> current_;  // the source whose pairs are being returned
+  std::optional<RelationKey> currentKey_;
+  size_t position_ = 0;  // the index of its next related row
+};
+
+}  // namespace
+
+Ref<IRelClassEnumRowPairs> searchPairs(const PairRequest& request, std::vector<Ref<IUnknown>> sources) {
+  if (sources.empty()) throw Failure(E_FAIL);
+  const vornRelRole role = roleOfRow(*request.relationshipClass, sources.front().get());
+  return make<SimpleRelClassEnumRowPairsImpl, IRelClassEnumRowPairs>(request, role, std::move(sources));
+}
+
+class SimpleRelationshipClassEnumRowPairsFactoryImpl final
+    : public Implements<SimpleRelationshipClassEnumRowPairsFactoryImpl,
+                        ISimpleRelationshipClassEnumRowPairsFactoryImpl> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SimpleRelationshipClassEnumRowPairsFactoryImpl,
+                                   .name = u"SimpleRelationshipClassEnumRowPairsFactoryImpl"};
+
+  HRESULT CreateFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey, int32_t,
+                          int32_t destinationKey, int32_t, VARIANT_BOOL allRelated, IQueryFilter* filter,
+                          IRelClassEnumRowPairs** pairs) noexcept override {
+    return createFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter}, pairs);
+  }
+  HRESULT CreateFromSet(IRelationshipClass* relationshipClass, ISet* sources, int32_t originKey, int32_t,
+                        int32_t destinationKey, int32_t, VARIANT_BOOL allRelated, IQueryFilter* filter,
+                        IRelClassEnumRowPairs** pairs) noexcept override {
+    return createFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter}, pairs);
+  }
+
+ private:
+  static HRESULT createFrom(auto* sources, const PairRequest& request, IRelClassEnumRowPairs** pairs) noexcept {
+    return produce(pairs, [&] {
+      if (!sources || !request.relationshipClass) throw Failure(E_INVALIDARG);
+      return searchPairs(request, elementsOf(*sources));
+    });
+  }
+};
+
+}  // namespace vorn
