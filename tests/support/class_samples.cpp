@@ -9,6 +9,7 @@
 #include <vorn/id_sets.h>
 #include <vorn/names.h>
 #include <vorn/query_definitions.h>
+#include <vorn/relationship_rule.h>
 #include <vorn/serialize.h>
 #include <vorn/time_values.h>
 #include <vorn/workspace_name.h>
@@ -136,6 +137,21 @@ Ref<IDBTableNameImpl> dbTableName(const Guid& clsid) {
   return name;
 }
 
+Ref<IRelationshipRule> relationshipRule(const Guid& clsid) {
+  using I = IRelationshipRule;
+  const auto rule = made<I>(clsid);
+  check(rule->put_HelpString(BString(u"Größe <&>")));
+  check(rule->put_ID(1));
+  check(rule->put_Category(2));
+  int32_t value = 2;
+  for (const auto put :
+       {&I::put_DestinationClassID, &I::put_DestinationSubtypeCode, &I::put_OriginClassID, &I::put_OriginSubtypeCode,
+        &I::put_DestinationMinimumCardinality, &I::put_DestinationMaximumCardinality, &I::put_OriginMinimumCardinality,
+        &I::put_OriginMaximumCardinality})
+    check((*rule.*put)(++value));
+  return rule;
+}
+
 Ref<ITimeOffset> timeOffset(const Guid& clsid) {
   const auto offset = made<ITimeOffset>(clsid);
   check(offset->put_OffsetMinutes(-90));
@@ -198,6 +214,7 @@ constexpr struct {
     {CLSID_QueryFilter, filled<filter>},
     {CLSID_RangeDomain, filled<sample::range>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
+    {CLSID_RelationshipRule, filled<relationshipRule>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},

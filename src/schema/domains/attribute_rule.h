@@ -8,46 +8,33 @@
 #include <vorn/schema.h>
 #include <vorn/validation.h>
 
-#include "platform/answer.h"
-#include "platform/component.h"
+#include "schema/domains/rule_properties.h"
 
 namespace vorn {
 
-class AttributeRule final : public Implements<AttributeRule, Also<IRule, IAttributeRuleImpl>,
-                                              Also<IAttributeRule, IAttributeRuleImpl>, IAttributeRuleImpl> {
+class AttributeRule final
+    : public Implements<AttributeRule, Also<IRule, IAttributeRuleImpl>, Also<IAttributeRule, IAttributeRuleImpl>,
+                        RuleProperties<IAttributeRuleImpl, 1>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_AttributeRule, .name = u"AttributeRule"};
-
-  HRESULT get_Category(int32_t* category) noexcept override { return answer(category, category_); }
-  HRESULT put_Category(int32_t category) noexcept override { return set(category_, category); }
-  HRESULT get_HelpString(BSTR* text) noexcept override { return answer(text, helpString_); }
-  HRESULT put_HelpString(BSTR text) noexcept override { return keep(helpString_, text); }
-  HRESULT get_ID(int32_t* id) noexcept override { return answer(id, id_); }
-  HRESULT put_ID(int32_t id) noexcept override { return set(id_, id); }
-  HRESULT get_Type(int32_t* type) noexcept override { return answer(type, 1); }
 
   HRESULT get_DomainName(BSTR* name) noexcept override { return answer(name, domainName_); }
   HRESULT put_DomainName(BSTR name) noexcept override { return keep(domainName_, name); }
   HRESULT get_FieldName(BSTR* name) noexcept override { return answer(name, fieldName_); }
   HRESULT put_FieldName(BSTR name) noexcept override { return keep(fieldName_, name); }
   HRESULT get_SubtypeCode(int32_t* code) noexcept override { return answer(code, subtypeCode_); }
-  HRESULT put_SubtypeCode(int32_t code) noexcept override { return set(subtypeCode_, code); }
+  HRESULT put_SubtypeCode(int32_t code) noexcept override { return store(subtypeCode_, code); }
 
   HRESULT Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept override;
   HRESULT get_Flag(VARIANT_BOOL* flag) noexcept override { return answer(flag, flag_); }
-  HRESULT put_Flag(VARIANT_BOOL flag) noexcept override { return set(flag_, flag); }
+  HRESULT put_Flag(VARIANT_BOOL flag) noexcept override { return store(flag_, flag); }
 
  private:
-  template <class T>
-  static HRESULT set(T& member, T value) noexcept {
-    member = value;
-    return S_OK;
-  }
   std::u16string describeCode(const VARIANT& value, std::u16string_view domain) const;
   std::u16string describeRange(const VARIANT& value, IDomain* domain, std::u16string_view domainName) const;
 
-  std::u16string domainName_, fieldName_, helpString_;
-  int32_t category_ = -1, id_ = -1, subtypeCode_ = -1;
+  std::u16string domainName_, fieldName_;
+  int32_t subtypeCode_ = -1;
   VARIANT_BOOL flag_ = VARIANT_FALSE;
 };
 

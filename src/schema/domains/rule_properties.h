@@ -1,0 +1,41 @@
+// The part of IRule that every kind of rule has in common.
+#pragma once
+
+#include <string>
+
+#include <vorn/validation.h>
+
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+
+// A list entry for I, an interface that extends IRule. The class implements the methods that I adds.
+template <class I, int32_t RuleType>
+struct RuleProperties {
+  using Interface = I;
+  template <class Self>
+  class Body : public Face<Self, I> {
+   public:
+    HRESULT get_Category(int32_t* category) noexcept override { return answer(category, category_); }
+    HRESULT put_Category(int32_t category) noexcept override { return store(category_, category); }
+    HRESULT get_HelpString(BSTR* text) noexcept override { return answer(text, helpString_); }
+    HRESULT put_HelpString(BSTR text) noexcept override { return keep(helpString_, text); }
+    HRESULT get_ID(int32_t* id) noexcept override { return answer(id, id_); }
+    HRESULT put_ID(int32_t id) noexcept override { return store(id_, id); }
+    HRESULT get_Type(int32_t* type) noexcept override { return answer(type, RuleType); }
+
+   protected:
+    // For setters. A rule's setters check nothing and never mark it dirty.
+    template <class T>
+    static HRESULT store(T& member, T value) noexcept {
+      member = value;
+      return S_OK;
+    }
+
+    std::u16string helpString_;
+    int32_t category_ = -1, id_ = -1;
+  };
+};
+
+}  // namespace vorn
