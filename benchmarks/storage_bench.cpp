@@ -75,6 +75,15 @@ sqlite3* openDatabase() {
   return database;
 }
 
+using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
+using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
+
+Statement prepared(const Database& database, const char* sql) {
+  sqlite3_stmt* statement = nullptr;
+  mustBe(sqlite3_prepare_v2(database.get(), sql, -1, &statement, nullptr));
+  return {statement, sqlite3_finalize};
+}
+
 Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   auto field = create<IFieldEdit>(CLSID_Field);
   must(field->put_Name(BString(name)));
@@ -142,18 +151,21 @@ const Ref<ITable>& parcels() {
   return table;
 }
 
+void readParcel(IRow& row) {
+  for (int32_t field = 0; field < 5; ++field) {
+    Variant value;
+    must(row.get_Value(field, &value));
+    benchmark::DoNotOptimize(value);
+  }
+}
+
 void scan(benchmark::State& state) {
   const auto& table = parcels();
   for (auto _ : state) {
     Ref<ICursor> cursor;
     must(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
     int count = 0;
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
-      for (int32_t field = 0; field < 5; ++field) {
-        Variant value;
-        must(row->get_Value(field, &value));
-        benchmark::DoNotOptimize(value);
-      }
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count) readParcel(*row);
     if (count != kRows) std::abort();
   }
 }
@@ -161,6 +173,11 @@ void scan(benchmark::State& state) {
 std::string text(sqlite3_stmt* statement, int column) {
   const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
   return {characters, static_cast<size_t>(sqlite3_column_bytes(statement, column))};
+}
+
+void readParcel(sqlite3_stmt* row) {
+  benchmark::DoNotOptimize(std::tuple(sqlite3_column_int64(row, 0), sqlite3_column_int(row, 1), text(row, 2),
+                                      sqlite3_column_double(row, 3), text(row, 4)));
 }
 
 void bareScan(benchmark::State& state) {
@@ -191,6 +208,37 @@ void bareScan(benchmark::State& state) {
 }
 
 const Pair scans("scan", scan, bareScan);
+
+// Jumps around a part of the table that fits SQLite's page cache, so that reading the file does not hide our overhead.
+int64_t nextParcelId(int64_t id) { return (id + 7918) % 10'000 + 1; }
+
+void getRow(benchmark::State& state) {
+  const auto& table = parcels();
+  int64_t id = 0;
+  for (auto _ : state) {
+    id = nextParcelId(id);
+    Ref<IRow> row;
+    must(table->GetRow(id, row.out()));
+    readParcel(*row);
+  }
+}
+
+void bareGetRow(benchmark::State& state) {
+  static_cast<void>(parcels());
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement select =
+      prepared(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM Parcels WHERE OBJECTID = ?");
+  int64_t id = 0;
+  for (auto _ : state) {
+    id = nextParcelId(id);
+    mustBe(sqlite3_bind_int64(select.get(), 1, id));
+    mustBe(sqlite3_step(select.get()), SQLITE_ROW);
+    readParcel(select.get());
+    sqlite3_reset(select.get());
+  }
+}
+
+const Pair gettingRows("get-row", getRow, bareGetRow);
 
 // --- Writing -----------------------------------------------------------------------------------------
 
@@ -424,24 +472,11 @@ void selectAndRead(benchmark::State& state) {
     Ref<ICursor> cursor;
     must(selectParcels(kKind, u"Kind < 10")->Search(nullptr, VARIANT_TRUE, cursor.out()));
     int64_t count = 0;
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
-      for (int32_t field = 0; field < 5; ++field) {
-        Variant value;
-        must(row->get_Value(field, &value));
-        benchmark::DoNotOptimize(value);
-      }
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count) readParcel(*row);
     if (count != kSelected) std::abort();
   }
 }
 
-using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
-using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
-
-Statement prepared(const Database& database, const char* sql) {
-  sqlite3_stmt* statement = nullptr;
-  mustBe(sqlite3_prepare_v2(database.get(), sql, -1, &statement, nullptr));
-  return {statement, sqlite3_finalize};
-}
 void run(const Database& database, const std::string& sql) {
   mustBe(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr));
 }
@@ -457,10 +492,6 @@ std::vector<int64_t> idsFrom(const Statement& select) {
   sqlite3_reset(select.get());
   if (std::ssize(ids) != kSelected) std::abort();
   return ids;
-}
-void readParcel(sqlite3_stmt* row) {
-  benchmark::DoNotOptimize(std::tuple(sqlite3_column_int64(row, 0), sqlite3_column_int(row, 1), text(row, 2),
-                                      sqlite3_column_double(row, 3), text(row, 4)));
 }
 
 void bareSelect(benchmark::State& state) {

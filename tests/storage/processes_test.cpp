@@ -93,6 +93,40 @@ TEST_F(SharedTest, ASearchSeesTheTableAsItWasAtItsFirstRow) {
   EXPECT_EQ(count(accounts, where(u"Sum = 110")), 10);
 }
 
+TEST_F(SharedTest, ReadsNoticeAnotherProcessChangingTheSchema) {
+  constexpr int kDrop = -1;
+  const OtherProcess other([&](int step) {
+    const auto own = openWorkspace(folder.file());
+    if (step == kDrop) return own->ExecuteSQL(BString(u"DROP TABLE Accounts"));
+    const std::u16string name = u"More" + std::u16string(1, u'0' + step);
+    return openTable(own, u"Accounts")->AddField(newField(name.c_str(), vornFieldTypeInteger).get());
+  });
+  const auto accounts = openTable(openWorkspace(folder.file()), u"Accounts");
+  const auto fieldCount = [](IRowBuffer& row) {
+    return ask(*ask(row, &IRowBuffer::get_Fields), &IFields::get_FieldCount);
+  };
+  const std::function<int32_t()> reads[] = {[&] { return fieldCount(*getRow(accounts, 1)); },
+                                            [&] { return fieldCount(*next(search(accounts))); },
+                                            [&] { return fieldCount(*newBuffer(accounts, {})); }};
+  int32_t fields = 2;
+  for (const auto& read : reads) {
+    EXPECT_EQ(read(), fields);
+    ASSERT_EQ(other.ask(fields), S_OK);
+    EXPECT_EQ(read(), ++fields);
+
+    auto running = search(accounts);
+    next(running);
+    ASSERT_EQ(other.ask(fields), S_OK);
+    EXPECT_EQ(read(), fields) << "a running search holds the old snapshot";
+    running = nullptr;
+    EXPECT_EQ(read(), ++fields);
+  }
+  const auto unstarted = search(accounts);
+  ASSERT_EQ(other.ask(kDrop), S_OK);
+  EXPECT_EQ(unstarted->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_EQ(accounts->GetRow(1, Ref<IRow>().out()), error::TableNotFound);
+}
+
 TEST_F(SharedTest, ACursorNeverDeletesARowThatReusedItsRowid) {
   const OtherProcess writer([&](int) {
     const auto own = openWorkspace(folder.file());

@@ -1,7 +1,6 @@
 // Timestamps that tell whether a copy of a table is out of date.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -20,15 +19,13 @@ class TableTimestamps {
  public:
   class Entry;
 
-  explicit TableTimestamps(Connection& connection);
+  explicit TableTimestamps(Connection& connection) noexcept : connection_(connection) {}
 
   // `name` is a system table's constant, or the name of any other table. The entry lives as long as this object.
   Entry& entry(std::u16string_view name);
   int32_t timestamp(Entry& entry);
 
  private:
-  // The header of the write-ahead log's index, which changes with every commit of any process.
-  using CommitMark = std::array<uint32_t, 12>;
   // Differs whenever the table's rows or columns may differ.
   struct State {
     int64_t token = 0;
@@ -38,11 +35,9 @@ class TableTimestamps {
     friend bool operator==(const State&, const State&) = default;
   };
 
-  std::optional<CommitMark> readCommitMark() const noexcept;
   State readState(const Entry& entry);
 
   Connection& connection_;
-  sqlite3_file* file_ = nullptr;  // null if the log's index is not in shared memory
   std::map<std::u16string, Entry, FoldCaseLess> entries_;
 };
 
@@ -52,7 +47,7 @@ class TableTimestamps::Entry {
   std::string trackedName_;  // the row of kChangesTable
   bool isEngineTable_ = false;
   std::optional<State> state_;
-  std::optional<CommitMark> checkedAt_;  // state_ is current until the mark changes or there is a rollback
+  std::optional<Connection::CommitMark> checkedAt_;  // state_ is current until the mark changes or there is a rollback
   int32_t timestamp_ = 0;
 };
 

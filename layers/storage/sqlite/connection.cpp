@@ -202,17 +202,16 @@ Connection::FileStamp Connection::readStamp() const noexcept {
 
 Connection::~Connection() {
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
-  clearStatementCache();
+  for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
   sqlite3_close_v2(database_);
 }
 
 Statement Connection::prepare(std::string_view sql) {
-  if (const auto known = idle_.find(sql); known != idle_.end()) {
-    sqlite3_stmt* statement = known->second;
-    idle_.erase(known);
-    return {*this, statement};
-  }
-  return prepareNew(sql);
+  const auto known = std::ranges::find(idle_.rbegin(), idle_.rend(), sql, &IdleStatement::sql);
+  if (known == idle_.rend()) return prepareNew(sql);
+  sqlite3_stmt* statement = known->statement;
+  idle_.erase(std::prev(known.base()));
+  return {*this, statement};
 }
 
 Statement Connection::prepareForeign(std::string_view sql) {
@@ -236,18 +235,52 @@ Statement Connection::prepareNew(std::string_view sql) {
 void Connection::returnToCache(sqlite3_stmt* statement) noexcept {
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
-  // Clients' one-off clauses would fill the cache. Clearing it is cheap: statements in use soon return to it.
-  if (idle_.size() >= kIdleStatements) clearStatementCache();
-  try {
-    if (idle_.emplace(sqlite3_sql(statement), statement).second) return;
-  } catch (const std::bad_alloc&) {
+  if (idle_.size() == kIdleStatements) {
+    sqlite3_finalize(idle_.front().statement);
+    idle_.erase(idle_.begin());
   }
-  sqlite3_finalize(statement);
+  try {
+    idle_.push_back({sqlite3_sql(statement), statement});
+  } catch (const std::bad_alloc&) {
+    sqlite3_finalize(statement);
+  }
 }
 
-void Connection::clearStatementCache() noexcept {
-  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
-  idle_.clear();
+Connection::SchemaMark Connection::schemaMark() {
+  // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
+  const std::optional<CommitMark> commit = readCommitMark();
+  if (!commit || commit != schemaVersionReadAt_) {
+    schemaVersion_ = prepare("PRAGMA schema_version").number();
+    schemaVersionReadAt_ = commit;
+  }
+  return {schemaVersion_, rollbacks_};
+}
+
+// The mark is the header of the log's index, whose layout is part of SQLite's file format. Reading it takes no file
+// locks, which cost more than fetching a row. Inside a transaction the header does not describe what the connection
+// sees, which may be less than the latest commit, or more.
+//
+// xShmMap returns the mapping that the connection already has. The file must not be opened here, because closing a
+// descriptor would release all of this process's locks on it.
+std::optional<Connection::CommitMark> Connection::readCommitMark() {
+  constexpr int kIndexPageSize = 32768;
+  if (sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_NONE) return std::nullopt;
+  if (!fileWithSharedIndex_) fileWithSharedIndex_ = findFileWithSharedIndex();
+  sqlite3_file* file = *fileWithSharedIndex_;
+  volatile void* page = nullptr;
+  if (!file || file->pMethods->xShmMap(file, 0, kIndexPageSize, 0, &page) != SQLITE_OK || !page) return std::nullopt;
+  CommitMark mark;
+  for (size_t i = 0; i < mark.size(); ++i) mark[i] = static_cast<const volatile uint32_t*>(page)[i];
+  return mark;
+}
+
+sqlite3_file* Connection::findFileWithSharedIndex() {
+  if (readOnly_) return nullptr;  // it may have a private copy of the index
+  constexpr char kSharesIndex[] =
+      "SELECT journal_mode = 'wal' AND locking_mode = 'normal' FROM pragma_journal_mode, pragma_locking_mode";
+  sqlite3_file* file = nullptr;
+  if (prepare(kSharesIndex).number()) sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  return file;
 }
 
 void Connection::throwError(int result) const {

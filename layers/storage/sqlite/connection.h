@@ -5,10 +5,11 @@
 
 #include <sqlite3.h>
 
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -197,7 +198,11 @@ class Connection {
     uint64_t rollbacks = 0;  // needed because a rollback restores an earlier version number
     friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
   };
-  SchemaMark schemaMark() { return {prepare("PRAGMA schema_version").number(), rollbacks_}; }
+  SchemaMark schemaMark();
+  // Changes with every commit of any process, and is much cheaper to read than any query. There is none inside a
+  // transaction, or if the connection does not share the write-ahead log's index with other processes.
+  using CommitMark = std::array<uint32_t, 12>;
+  std::optional<CommitMark> readCommitMark();
 
   // Starts the rowid sequence of a table, unless a table of that name whose creation was rolled back has left one.
   void addSequence(std::u16string_view table);
@@ -214,6 +219,7 @@ class Connection {
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
   Statement prepareNew(std::string_view sql);
+  sqlite3_file* findFileWithSharedIndex();
   void requireWritable();
   using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
   Sequences readSequences();
@@ -224,7 +230,6 @@ class Connection {
   void rollBack(const char* sql = "ROLLBACK") noexcept;
   void detectRollback() noexcept;
   void returnToCache(sqlite3_stmt* statement) noexcept;
-  void clearStatementCache() noexcept;
 
   std::string path_;
   // The file's modification time and size. SQLite does not detect changes to a file that it opened as immutable,
@@ -242,11 +247,19 @@ class Connection {
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
-  int openChanges_ = 0;  // the number of open Change objects
-  uint64_t batch_ = 0;   // the number of the latest batch of buffered rows
+  std::optional<sqlite3_file*> fileWithSharedIndex_;  // looked up on first use; null if the index is not shared
+  int64_t schemaVersion_ = 0;
+  std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
+  int openChanges_ = 0;                            // the number of open Change objects
+  uint64_t batch_ = 0;                             // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
-  std::unordered_map<std::string_view, sqlite3_stmt*> idle_;  // the statement cache; each statement owns its key
+  // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
+  struct IdleStatement {
+    std::string_view sql;  // owned by the statement
+    sqlite3_stmt* statement;
+  };
+  std::vector<IdleStatement> idle_;
   std::vector<Reader*> readers_;
   std::vector<ReusedRowids*> reusedNumbers_;
 };
