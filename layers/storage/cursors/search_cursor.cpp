@@ -39,7 +39,7 @@ Ref<IRow> SearchCursor::nextRow() {
   }
 }
 
-Ref<IRow> SearchCursor::readRow() {
+inline Ref<IRow> SearchCursor::readRow() {
   if (isRecycling_) {
     const Ref<IRow>& row = rows_.refill(walk_.values());
     if (current_ != row) current_ = row;

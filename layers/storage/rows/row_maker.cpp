@@ -58,7 +58,10 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
 }
 
 void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
-  for (size_t i = 0; i < readers_.size(); ++i) readers_[i].read(values, static_cast<int>(i), slots[i].value);
+  for (int column = 0; const ValueReader& reader : readers_) {
+    reader.read(values, column, slots[column].value);
+    ++column;
+  }
   if (shapeSlot_ < 0 || !output_) return;
   const VARIANT& shape = slots[shapeSlot_].value;
   if (shape.vt != VT_UNKNOWN) return;

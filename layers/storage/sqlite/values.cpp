@@ -54,13 +54,24 @@ T narrow(sqlite3_value* value) {
   return static_cast<T>(number);
 }
 
+bool isNull(sqlite3_value* value) noexcept { return sqlite3_value_type(value) == SQLITE_NULL; }
+
+// Stores the number that was read from `value`. SQLite reads null as 0, so only a 0 needs the check for null.
+template <class T>
+void putNumber(sqlite3_value* value, VARIANT& slot, VARTYPE type, T number) {
+  if (number == 0 && isNull(value)) return setType(slot, VT_NULL);
+  setType(slot, type);
+  std::memcpy(&slot.llVal, &number, sizeof number);
+}
+
 std::string_view textOf(sqlite3_value* value) {
   const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
   if (!characters) throw std::bad_alloc();
   return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
 }
 
-void readText(sqlite3_value* value, VARIANT& slot) {
+// Flattened because strings are short: calling copyAscii costs about as much as the copy.
+[[gnu::flatten]] void readText(sqlite3_value* value, VARIANT& slot) {
   const std::string_view text = textOf(value);
   setType(slot, VT_BSTR);
   check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
@@ -99,35 +110,31 @@ void readBytes(sqlite3_value* value, VARIANT& slot) {
 // here, because only one thread uses the connection.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
   sqlite3_value* value = sqlite3_column_value(statement, column);
-  if (sqlite3_value_type(value) == SQLITE_NULL) return setType(slot, VT_NULL);
   switch (type_) {
     case vornFieldTypeSmallInteger:
-      setType(slot, VT_I2);
-      slot.iVal = narrow<int16_t>(value);
-      return;
+      return putNumber(value, slot, VT_I2, narrow<int16_t>(value));
     case vornFieldTypeInteger:
-      setType(slot, VT_I4);
-      slot.lVal = narrow<int32_t>(value);
-      return;
+      return putNumber(value, slot, VT_I4, narrow<int32_t>(value));
     case vornFieldTypeBigInteger:
-      setType(slot, VT_I8);
-      slot.llVal = sqlite3_value_int64(value);
-      return;
+      return putNumber(value, slot, VT_I8, sqlite3_value_int64(value));
     case vornFieldTypeOID: {
       const int64_t id = sqlite3_value_int64(value);
-      const bool isShort = id == static_cast<int32_t>(id);
-      setType(slot, isShort ? VT_I4 : VT_I8);
-      slot.llVal = isShort ? static_cast<uint32_t>(id) : id;
-      return;
+      if (std::in_range<int32_t>(id)) return putNumber(value, slot, VT_I4, static_cast<int32_t>(id));
+      return putNumber(value, slot, VT_I8, id);
     }
     case vornFieldTypeSingle:
-      setType(slot, VT_R4);
-      slot.fltVal = static_cast<float>(sqlite3_value_double(value));
-      return;
+      return putNumber(value, slot, VT_R4, static_cast<float>(sqlite3_value_double(value)));
     case vornFieldTypeDouble:
-      setType(slot, VT_R8);
-      slot.dblVal = sqlite3_value_double(value);
-      return;
+      return putNumber(value, slot, VT_R8, sqlite3_value_double(value));
+    case vornFieldTypeString:
+      return isNull(value) ? setType(slot, VT_NULL) : readText(value, slot);
+    default:
+      return isNull(value) ? setType(slot, VT_NULL) : readOtherType(value, slot);
+  }
+}
+
+void ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
+  switch (type_) {
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
       return readObject(value, slot);

@@ -23,6 +23,7 @@ class ValueReader {
   void read(sqlite3_stmt* statement, int column, VARIANT& slot) const;
 
  private:
+  void readOtherType(sqlite3_value* value, VARIANT& slot) const;
   void readObject(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;

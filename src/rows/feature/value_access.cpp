@@ -21,19 +21,23 @@ HRESULT refuseField(HRESULT result, IField& field) noexcept {
   return refuse<I>(result, MerivalUtil::GetUnQualifiedNameForServer(name.view()));
 }
 
+// The rare cases of get_Value. They are kept out of line so that the common case saves no registers.
+[[gnu::noinline]] HRESULT readMissingValue(const RowRecord& record, int32_t index, VARIANT* value) noexcept {
+  if (record.isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  if (!value) return E_POINTER;
+  if (!record.hasField(index))
+    return refuse<IRowBuffer>(error::FieldNotFound,
+                              record.oidSlot() && query<IDataset>(record.owner()) ? record.rowText() : u"");
+  VariantInit(value);  // the field was not fetched
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT ValueAccess::get_Value(int32_t index, VARIANT* value) noexcept {
-  if (record().isDeleted()) [[unlikely]]
-    return refuse<IRowBuffer>(error::FeatureDeleted);
-  if (!value) [[unlikely]]
-    return E_POINTER;
-  if (const RowValueSlot* slot = record().slotOf(index)) return copyToNew(value, slot->value);
-  if (!record().hasField(index))
-    return refuse<IRowBuffer>(error::FieldNotFound,
-                              record().oidSlot() && query<IDataset>(record().owner()) ? record().rowText() : u"");
-  VariantInit(value);
-  return S_OK;
+  const RowValueSlot* slot = record().slotOf(index);
+  if (!slot || !value || record().isDeleted()) return readMissingValue(record(), index, value);
+  return copyToNew(value, slot->value);
 }
 
 HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
