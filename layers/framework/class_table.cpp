@@ -11,6 +11,7 @@
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
 #include <vorn/streams.h>
+#include <vorn/text_converter.h>
 
 namespace vorn {
 
@@ -34,6 +35,7 @@ static constexpr ClassRow kRows[] = {
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
     {u"StringSet", CLSID_StringSet, classMaker<class StringSet>},
     {u"SubtypeFieldInfo", CLSID_SubtypeFieldInfo, classMaker<class SubtypeFieldInfo>},
+    {u"TextConverter", CLSID_TextConverter, classMaker<class TextConverter>},
     {u"UID", CLSID_UID, classMaker<class UID>},
     {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},
 };

@@ -1,6 +1,7 @@
 #include "support/class_samples.h"
 
 #include <vorn/access_control.h>
+#include <vorn/attachments.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
@@ -16,6 +17,7 @@
 
 #include "framework/text/utf8.h"
 #include "platform/class_table.h"
+#include "platform/values/variant.h"
 #include "schema/samples.h"
 
 namespace vorn {
@@ -108,6 +110,31 @@ Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
   return control;
 }
 
+Ref<IAttachmentInfo> attachmentInfo() {
+  const auto info = made<IAttachmentInfo>(CLSID_AttachmentInfo);
+  const Variant text(u"a<&>");
+  for (const auto role : {vornAttachmentName, vornAttachmentContentType, vornAttachmentGlobalID,
+                          vornAttachmentParentGlobalID, vornAttachmentKeywords, vornAttachmentExifInfo})
+    check(info->SetValue(role, &text));
+  check(info->put_ParentID(5'000'000'000));
+  return info;
+}
+
+Ref<IAttachmentData> attachmentData() {
+  const auto data = made<IAttachmentData>(CLSID_AttachmentData);
+  check(data->put_Data(makeArray(VT_UI1, 5).parray));
+  check(data->putref_AttachmentInfo(attachmentInfo().get()));
+  check(data->put_URL(BString(u"files/oak.jpg")));
+  return data;
+}
+
+template <class I, auto element>
+Ref<I> arrayOfTwo(const Guid& clsid) {
+  const auto array = made<I>(clsid);
+  for (int i = 0; i < 2; ++i) check(array->Add(element().get()));
+  return array;
+}
+
 Ref<IDatasetName> datasetName(const Guid& clsid) {
   const auto name = made<IDatasetName>(clsid);
   check(name->put_Name(BString(u"Straße")));
@@ -188,6 +215,10 @@ constexpr struct {
 } kFilled[] = {
     {CLSID_Array, filled<objects>},
     {CLSID_ArrayOfFieldType, filled<fieldTypes>},
+    {CLSID_AttachmentData, filled<attachmentData>},
+    {CLSID_AttachmentDataArray, filled<arrayOfTwo<IAttachmentDataArray, attachmentData>>},
+    {CLSID_AttachmentInfo, filled<attachmentInfo>},
+    {CLSID_AttachmentInfoArray, filled<arrayOfTwo<IAttachmentInfoArray, attachmentInfo>>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
     {CLSID_FIDSet, filled<ids>},

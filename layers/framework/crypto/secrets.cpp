@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "framework/files/file_writer.h"
 #include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
 #include "framework/text/utf8.h"

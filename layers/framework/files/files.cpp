@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "framework/text/utf8.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
@@ -12,6 +13,10 @@ std::filesystem::path nativePath(std::u16string_view name) {
   const auto doubled = [](char a, char b) { return a == '/' && b == '/'; };
   path.erase(std::unique(path.begin(), path.end(), doubled), path.end());
   return path;
+}
+
+void throwPathError(HRESULT result, const std::string& reason, const std::filesystem::path& path) {
+  throw Failure(result, toUtf16(reason + ": " + path.native()));
 }
 
 std::u16string VornOSDir::GetTempPathW() { return toUtf16((std::filesystem::temp_directory_path() / "").native()); }

@@ -5,10 +5,15 @@
 #include <string>
 #include <string_view>
 
+#include <vorn/results.h>
+
 namespace vorn {
 
 // Converts a path to the native form. Both "\" and "/" are separators; repeated separators are collapsed.
 std::filesystem::path nativePath(std::u16string_view name);
+
+// Throws a Failure whose message gives the reason and the path.
+[[noreturn]] void throwPathError(HRESULT result, const std::string& reason, const std::filesystem::path& path);
 
 namespace VornOSDir {
 // Returns the directory for temporary files, with a trailing separator.

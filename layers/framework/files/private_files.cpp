@@ -1,23 +1,16 @@
 #include "framework/files/private_files.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
 #include <fstream>
-#include <memory>
 
-#include "framework/text/utf8.h"
+#include "framework/files/files.h"
 #include "platform/failure.h"
 
 namespace vorn {
 namespace {
-
-[[noreturn]] void throwPathError(HRESULT result, const std::string& reason, const std::filesystem::path& path) {
-  throw Failure(result, toUtf16(reason + ": " + path.native()));
-}
 
 bool isPrivate(const std::filesystem::path& path, mode_t type) noexcept {
   struct stat status {};
@@ -45,32 +38,6 @@ TemporaryDirectory::~TemporaryDirectory() {
 }
 
 bool isPrivateFile(const std::filesystem::path& path) noexcept { return isPrivate(path, S_IFREG); }
-
-bool writePrivateFile(const std::filesystem::path& path, std::string_view content, IfFileExists ifExists) {
-  const auto fail = [&] { throwPathError(STG_E_WRITEFAULT, std::generic_category().message(errno), path); };
-  std::string draft = path.native() + ".XXXXXX";
-  const int file = mkostemp(draft.data(), O_CLOEXEC);  // creates it with mode 0600
-  if (file < 0) fail();
-  const auto discard = [file](const std::string* name) {
-    close(file);
-    unlink(name->c_str());
-  };
-  const std::unique_ptr<const std::string, decltype(discard)> cleanup(&draft, discard);
-
-  while (!content.empty()) {
-    const ssize_t written = ::write(file, content.data(), content.size());
-    if (written >= 0)
-      content.remove_prefix(written);
-    else if (errno != EINTR)
-      fail();
-  }
-  if (fsync(file) != 0) fail();
-  // Unlike rename, link never replaces a file.
-  const auto publish = ifExists == IfFileExists::Replace ? ::rename : ::link;
-  if (publish(draft.c_str(), path.c_str()) == 0) return true;
-  if (errno != EEXIST) fail();
-  return false;
-}
 
 std::string readSmallFile(const std::filesystem::path& path, size_t maxSize) {
   std::error_code error;

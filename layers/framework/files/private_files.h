@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <string>
-#include <string_view>
 
 namespace vorn {
 
@@ -28,12 +27,6 @@ class TemporaryDirectory {
 
 // Whether the path is a regular file, not a link, that belongs to the user and is closed to all others.
 bool isPrivateFile(const std::filesystem::path& path) noexcept;
-
-enum class IfFileExists { Keep, Replace };
-
-// Writes a file with mode 0600. The file appears complete or not at all, and a link at the path is never followed.
-// Returns false if an existing file was kept.
-[[nodiscard]] bool writePrivateFile(const std::filesystem::path& path, std::string_view content, IfFileExists ifExists);
 
 // Returns the content of a regular file. Throws if it is larger than `maxSize`.
 std::string readSmallFile(const std::filesystem::path& path, size_t maxSize);

@@ -7,6 +7,7 @@
 #include <vorn/streams.h>
 
 #include "framework/documents/document.h"
+#include "framework/files/file_writer.h"
 #include "framework/files/files.h"
 #include "framework/streams/stream.h"
 #include "platform/answer.h"
@@ -83,12 +84,8 @@ class MemoryStream final
   HRESULT get_Size(uint32_t* size) noexcept override { return answer(size, size_); }
   HRESULT Reserved15() noexcept override { return E_NOTIMPL; }
   HRESULT SaveToFile(BSTR path) noexcept override {
-    return attempt<IFileByteStream>([&] {
-      std::ofstream file(nativePath(view(path)), std::ios::binary);
-      file.write(reinterpret_cast<const char*>(data_), size_);
-      file.close();
-      if (!file) throw Failure(STG_E_WRITEFAULT, u"Cannot write the file " + std::u16string(view(path)));
-    });
+    const std::string_view content(reinterpret_cast<const char*>(data_), size_);
+    return attempt<IFileByteStream>([&] { writeFile(nativePath(view(path)), content); });
   }
   HRESULT LoadFromFile(BSTR path) noexcept override {
     return attempt<IFileByteStream>([&] {

@@ -8,6 +8,7 @@
 
 #include "core/errors.h"
 #include "core/workspace/connection_properties.h"
+#include "framework/files/file_writer.h"
 #include "framework/files/private_files.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"

@@ -1,0 +1,17 @@
+// Web clients send GUIDs with or without braces. Fields hold them with braces.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vorn::GDBReplicationUtil {
+
+// Adds the braces that are missing. It does not check that the string is a GUID.
+inline std::u16string EnsureGuidBraces(std::u16string_view text) {
+  std::u16string braced = text.starts_with(u'{') ? u"" : u"{";
+  braced += text;
+  if (!text.ends_with(u'}')) braced += u'}';
+  return braced;
+}
+
+}  // namespace vorn::GDBReplicationUtil
