@@ -7,17 +7,25 @@
 namespace vorn {
 
 // The pointers and strings stay with the caller. A null string counts as empty.
+//
+// An attributed or many-to-many class gets a relationship table. Its fields are the ObjectID field RID, the two foreign
+// keys and the attribute fields; those of the first three that are among the attribute fields are taken from there.
 struct RelationshipClassDefinition {
   BSTR name = nullptr;
   IObjectClass* origin = nullptr;
   IObjectClass* destination = nullptr;
   BSTR originPrimaryKey = nullptr;  // a field of the origin
-  BSTR originForeignKey = nullptr;  // the field of the destination that holds the origin's key
+  BSTR originForeignKey = nullptr;  // the field of the destination, or of the relationship table, that holds that key
   BSTR forwardLabel = nullptr;
   BSTR backwardLabel = nullptr;
-  int32_t cardinality = 2;   // 1: one to one, 2: one to many. 3, many to many, fails with error::NotSupported.
-  int32_t notification = 1;  // 1: none, 2: forward, 3: backward, 4: both
-  VARIANT_BOOL isComposite = VARIANT_FALSE;
+  int32_t cardinality = 2;                    // a vornRelCardinality
+  int32_t notification = 1;                   // a vornRelNotification
+  VARIANT_BOOL isComposite = VARIANT_FALSE;   // not for a many-to-many class
+  VARIANT_BOOL isAttributed = VARIANT_FALSE;  // also implied by attribute fields
+  IFields* attributeFields = nullptr;
+  BSTR destinationPrimaryKey = nullptr;             // a field of the destination; ignored by a simple class
+  BSTR destinationForeignKey = nullptr;             // the field of the relationship table that holds that key
+  VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination is the origin's attachment table
 };
 
 // Implemented by workspaces. Each method stores the dataset and opens it; a failure creates nothing. The datasets
@@ -36,7 +44,8 @@ struct IWorkspaceDatasetCreation : IUnknown {
   virtual HRESULT CreateGeometricNetwork(IFeatureDataset* container, BSTR name, int32_t classCount,
                                          IFeatureClass* const* classes, IDataset** network) noexcept = 0;
   // A null container puts the relationship class at the top level. Fails with error::FieldNotFound for an unknown
-  // key, and with error::ClassNotRegistered for a table that was created with plain SQL.
+  // key, error::InvalidFieldType for keys that cannot be compared, error::NoOidField for a class without ObjectIDs, and
+  // error::ClassNotRegistered for a table that was created with plain SQL. Key fields that lack an index get one.
   virtual HRESULT CreateRelationshipClass(IFeatureDataset* container, const RelationshipClassDefinition* definition,
                                           IRelationshipClass** relationshipClass) noexcept = 0;
 };

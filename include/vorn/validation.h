@@ -5,7 +5,6 @@
 
 namespace vorn {
 
-struct IEnumRule;
 struct IQueryFilter;
 struct IRow;
 struct ISelectionSet;
@@ -22,6 +21,12 @@ struct IRule : IUnknown {
   virtual HRESULT get_ID(int32_t* id) noexcept = 0;
   virtual HRESULT put_ID(int32_t id) noexcept = 0;
   virtual HRESULT get_Type(int32_t* type) noexcept = 0;  // 1: attribute rule
+};
+
+struct IEnumRule : IUnknown {
+  static constexpr Guid iid{"76F9849E-84C3-11D2-AB61-000000000000"};
+  virtual HRESULT Next(IRule** rule) noexcept = 0;  // S_FALSE at the end
+  virtual HRESULT Reset() noexcept = 0;
 };
 
 // Requires the values of one field, in the rows of one subtype, to belong to a domain.

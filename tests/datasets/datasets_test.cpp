@@ -240,7 +240,7 @@ TEST_F(DatasetsTest, ARefusedCreationStoresNothing) {
       {[&](Definition& d) { d.originForeignKey = name; }, error::FieldNotFound},
       {[&](Definition& d) { d.destination = plain.get(); }, error::ClassNotRegistered},
       {[&](Definition& d) { d.origin = nullptr; }, E_POINTER},
-      {[&](Definition& d) { d.cardinality = 3; }, error::NotSupported},
+      {[&](Definition& d) { d.cardinality = 3; }, error::FieldNotFound},
       {[&](Definition& d) { d.cardinality = 0; }, E_INVALIDARG},
       {[&](Definition& d) { d.notification = 5; }, E_INVALIDARG},
   };

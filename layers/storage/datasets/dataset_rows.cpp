@@ -8,15 +8,23 @@
 
 #include "core/names/topology_tables.h"
 #include "framework/text/utf8.h"
+#include "storage/relationships/relationship_properties.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
 
 namespace vorn::storage {
 namespace {
 
-constexpr char kDatasetNames[] =
-    "SELECT Name FROM vorn_FeatureDatasets UNION ALL SELECT Name FROM vorn_Topologies UNION ALL "
-    "SELECT Name FROM vorn_GeomNetworks UNION ALL SELECT Name FROM vorn_RelationshipClasses";
+// The condition for the rows of vorn_RelationshipClasses whose class has a relationship table.
+constexpr char kHasTable[] = "(IsAttributed IS TRUE OR Cardinality IS 3)";
+
+// The names of the datasets that are not also tables.
+std::string datasetNames() {
+  return fmt::format(
+      "SELECT Name FROM vorn_FeatureDatasets UNION ALL SELECT Name FROM vorn_Topologies UNION ALL "
+      "SELECT Name FROM vorn_GeomNetworks UNION ALL SELECT Name FROM vorn_RelationshipClasses WHERE NOT {}",
+      kHasTable);
+}
 
 int32_t idAt(const Statement& row, int column) {
   return row.isNull(column) ? -1 : static_cast<int32_t>(row.integer(column));
@@ -151,7 +159,7 @@ bool isNameTaken(Connection& connection, std::u16string_view name) {
   static const std::string sql = fmt::format(
       "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
       "WHERE upper(Name) = upper(?)",
-      kDatasetNames);
+      datasetNames());
   return connection.prepare(sql, name).number();
 }
 
@@ -159,7 +167,7 @@ void requireUniqueNames(Connection& connection) {
   Statement clash =
       connection.prepare(fmt::format("SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND upper(name) "
                                      "IN (SELECT upper(Name) FROM ({}))",
-                                     kDatasetNames));
+                                     datasetNames()));
   if (clash.step()) throw Failure(error::DatasetExists, clash.text(0));
 }
 
@@ -177,8 +185,10 @@ std::vector<ListedClass> listClasses(Connection& connection, int32_t container) 
   static const std::string sql = fmt::format(
       "SELECT real.name, {} FROM sqlite_schema AS real LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
       "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID "
-      "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? ORDER BY real.name COLLATE NOCASE",
-      classColumns());
+      "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? "
+      "AND real.name NOT IN (SELECT Name FROM vorn_RelationshipClasses WHERE Name NOT NULL AND {}) ORDER BY real.name "
+      "COLLATE NOCASE",
+      classColumns(), kHasTable);
   const Statement snapshot = connection.readSnapshot();
   std::vector<ListedClass> classes;
   for (Statement rows = connection.prepare(sql, container); rows.step();) {
@@ -201,17 +211,43 @@ void requireRenamableClass(Connection& connection, int32_t id) {
 
 void requireNoRelationshipKey(Connection& connection, int32_t classId, std::u16string_view field) {
   Statement user = connection.prepare(
-      "SELECT Name FROM vorn_RelationshipClasses WHERE (OriginClassID = ?1 AND OriginPrimaryKey = ?2) OR "
-      "(DestClassID = ?1 AND OriginForeignKey = ?2)",
+      fmt::format(
+          "SELECT Name FROM vorn_RelationshipClasses WHERE (OriginClassID = ?1 AND OriginPrimaryKey = ?2) OR "
+          "(DestClassID = ?1 AND iif({}, DestPrimaryKey, OriginForeignKey) = ?2) OR "
+          "(Name = (SELECT Name FROM vorn_ObjectClasses WHERE ID = ?1) AND ?2 IN (OriginForeignKey, DestForeignKey))",
+          kHasTable),
       classId, field);
   if (user.step())
     throw Failure(error::FieldError, u"The field " + std::u16string(field) + u" is a key of the relationship class " +
                                          user.text(0) + u".");
 }
 
-void detachClass(Connection& connection, int32_t id) {
+int32_t relationshipClassOfTable(Connection& connection, std::u16string_view name) {
+  const auto found = selectDatasets(connection, kRelationshipClasses, fmt::format("Name = ? AND {}", kHasTable), name);
+  return found.empty() ? -1 : found.front().id;
+}
+
+std::vector<ListedClass> dependentTables(Connection& connection, int32_t id) {
+  std::vector<ListedClass> tables;
   for (const DatasetRow& row :
-       selectDatasets(connection, kRelationshipClasses, "? IN (OriginClassID, DestClassID)", id))
+       selectDatasets(connection, kRelationshipClasses, "? IN (OriginClassID, DestClassID)", id)) {
+    const auto properties = RelationshipProperties::load(connection, row);
+    int64_t dependent = 0;
+    if (properties.hasTable())
+      dependent = connection.prepare("SELECT ID FROM vorn_ObjectClasses WHERE Name = ?", row.name).number();
+    else if (properties.destination != id && readRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn))
+      dependent = properties.destination;
+    if (auto table = findClass(connection, static_cast<int32_t>(dependent))) tables.push_back(*std::move(table));
+  }
+  return tables;
+}
+
+void detachClass(Connection& connection, int32_t id) {
+  for (const ListedClass& table : dependentTables(connection, id))
+    connection.run("DROP TABLE IF EXISTS " + quotedName(table.name));
+  for (const DatasetRow& row : selectDatasets(
+           connection, kRelationshipClasses,
+           "?1 IN (OriginClassID, DestClassID) OR Name = (SELECT Name FROM vorn_ObjectClasses WHERE ID = ?1)", id))
     deleteDataset(connection, kRelationshipClasses, row.id);
   connection.run("DELETE FROM vorn_TopoClasses WHERE ClassID = ?", id);
 }

@@ -48,7 +48,7 @@ std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& 
 // These three must run inside a Change. The first two throw InvalidName or DatasetExists.
 DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name, int32_t container);
 void renameDataset(Connection& connection, const DatasetKind& kind, const DatasetRow& row, std::u16string_view name);
-// Also deletes the rows of the dataset's members and rules, but drops no table.
+// Also deletes the rows of the dataset's members and rules, but drops no table, not even a relationship table.
 void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id);
 
 // Whether a dataset, a table or a view has this name.
@@ -76,7 +76,7 @@ struct ListedClass {
 
 std::optional<ListedClass> findClass(Connection& connection, int32_t id);
 // Lists the tables and views of a feature dataset or of the top level, sorted by name. It includes private classes,
-// but no system tables.
+// but no system tables and no relationship tables.
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container);
 
 // Each throws NotSupported if a topology or network depends on what would change.
@@ -84,7 +84,11 @@ void requireDeletableClass(Connection& connection, int32_t id);
 void requireRenamableClass(Connection& connection, int32_t id);
 // Throws FieldError if the field is a key of a relationship class.
 void requireNoRelationshipKey(Connection& connection, int32_t classId, std::u16string_view field);
-// Deletes the relationship classes and memberships of a class whose table was dropped.
+// Returns the id of the relationship class whose relationship table has this name, or -1.
+int32_t relationshipClassOfTable(Connection& connection, std::u16string_view name);
+// Lists the tables that are dropped together with a class: its relationship tables and its attachment table.
+std::vector<ListedClass> dependentTables(Connection& connection, int32_t id);
+// Deletes the relationship classes and memberships of a class whose table was dropped, and drops its dependent tables.
 void detachClass(Connection& connection, int32_t id);
 
 }  // namespace vorn::storage

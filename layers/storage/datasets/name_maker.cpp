@@ -1,6 +1,7 @@
 #include "storage/datasets/name_maker.h"
 
-#include "storage/datasets/relationship_class.h"
+#include "storage/relationships/relationship_properties.h"
+#include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
 namespace {

@@ -38,7 +38,7 @@ void StoredDataset::remove() {
 }
 
 void StoredDataset::dropClass(const ListedClass& owned) {
-  workspace_->requireUnlocked(owned.id, owned.name);
+  workspace_->requireUnlockedWithDependents(owned.id, owned.name);
   TableSchema table;  // not loaded, so that a class with a damaged description can be dropped too
   table.id = owned.id;
   table.name = owned.name;

@@ -1,7 +1,7 @@
-// The base of feature datasets, topologies, geometric networks and relationship classes.
+// The base of feature datasets, topologies, geometric networks and simple relationship classes.
 //
-// A dataset object owns its workspace and nothing else, so it is never part of a reference cycle. It reads its row
-// for each call, and so follows renames, deletions and rollbacks, also those of other processes.
+// A dataset object owns its workspace, and nothing that owns datasets, so it is never part of a reference cycle. It
+// reads its row for each call, and so follows renames, deletions and rollbacks, also those of other processes.
 #pragma once
 
 #include <vorn/containers.h>

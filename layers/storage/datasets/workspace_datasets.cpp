@@ -5,8 +5,9 @@
 #include "storage/datasets/feature_dataset.h"
 #include "storage/datasets/geometric_network.h"
 #include "storage/datasets/listings.h"
-#include "storage/datasets/relationship_class.h"
 #include "storage/datasets/topology.h"
+#include "storage/relationships/relationship_class.h"
+#include "storage/relationships/relationship_creation.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -84,6 +85,11 @@ Ref<IDataset> WorkspaceDatasets::openDataset(const DatasetKind& kind, const Data
   const std::pair key{kind.type, row.id};
   if (const auto open = datasets_.find(key); open != datasets_.end())
     return query<IDataset>(open->second->controlling());
+  if (kind.type == vornDTRelationshipClass && relationshipClassOfTable(connection(), row.name) == row.id) {
+    const Ref<Table> table = workspace().openTable(row.name);
+    if (table->schema()->relationshipClass != row.id) throw Failure(error::TableNotFound, row.name);
+    return table;
+  }
   const auto dataset = Ref<StoredDataset>::adopt(newDataset(workspace(), kind, row));
   datasets_.emplace(key, dataset.get());
   return query<IDataset>(dataset->controlling());
@@ -94,6 +100,17 @@ Ref<IFeatureDataset> WorkspaceDatasets::openFeatureDataset(int32_t id) {
   const auto row = findDataset(connection(), kFeatureDatasets, id);
   if (!row) throw Failure(error::DatasetNotFound, kFeatureDatasets.category);
   return query<IFeatureDataset>(openDataset(kFeatureDatasets, *row));
+}
+
+Ref<IRelationshipClass> WorkspaceDatasets::addRelationshipClass(int32_t container,
+                                                                const RelationshipClassDefinition& definition) {
+  Connection::Change change(connection());
+  openFeatureDataset(container);  // it must still exist
+  const auto origin = usableClass(workspace(), definition.origin);
+  const auto destination = usableClass(workspace(), definition.destination);
+  const DatasetRow row = storeRelationshipClass(workspace(), container, definition, *origin, *destination);
+  change.commit();
+  return query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
 }
 
 void WorkspaceDatasets::forgetDataset(StoredDataset& dataset) noexcept {
@@ -115,13 +132,37 @@ HRESULT WorkspaceDatasets::CreateRelationshipClass(IFeatureDataset* container,
                                                    IRelationshipClass** relationshipClass) noexcept {
   return produce<IWorkspaceDatasetCreation>(relationshipClass, [&] {
     if (!definition) throw Failure(E_POINTER);
-    Connection::Change change(connection());
-    const int32_t parent = container ? ownObject<FeatureDataset>(workspace(), container).currentRow().id : kTopLevel;
-    const auto origin = usableClass(workspace(), definition->origin);
-    const auto destination = usableClass(workspace(), definition->destination);
-    const DatasetRow row = RelationshipClass::store(connection(), parent, *definition, *origin, *destination);
-    change.commit();
-    return query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
+    return addRelationshipClass(container ? ownObject<FeatureDataset>(workspace(), container).id() : kTopLevel,
+                                *definition);
+  });
+}
+
+HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElement* description, BSTR name,
+                                                                     int32_t featureDatasetId, const Guid&,
+                                                                     IRelationshipClass** relationshipClass) noexcept {
+  return produce<IWorkspaceDescribedDatasets>(relationshipClass, [&] {
+    const auto described = query<IRelationshipDescription>(description);
+    if (!described) throw Failure(E_INVALIDARG, u"The description is not that of a relationship class.");
+    const auto get = [&](auto getter) { return ask(*described, getter); };
+    using I = IRelationshipDescription;
+    // The temporaries that the definition points to exist until the call has returned.
+    return workspace().addRelationshipClass(
+        featureDatasetId,
+        {.name = view(name).empty() ? ask(*description, &IDataElement::get_Name) : BString(view(name)),
+         .origin = workspace().openTable(get(&I::get_OriginClassName).view()).get(),
+         .destination = workspace().openTable(get(&I::get_DestinationClassName).view()).get(),
+         .originPrimaryKey = get(&I::get_OriginPrimaryKey),
+         .originForeignKey = get(&I::get_OriginForeignKey),
+         .forwardLabel = get(&I::get_ForwardPathLabel),
+         .backwardLabel = get(&I::get_BackwardPathLabel),
+         .cardinality = get(&I::get_Cardinality),
+         .notification = get(&I::get_Notification),
+         .isComposite = get(&I::get_IsComposite),
+         .isAttributed = get(&I::get_IsAttributed),
+         .attributeFields = get(&I::get_AttributeFields).get(),
+         .destinationPrimaryKey = get(&I::get_DestinationPrimaryKey),
+         .destinationForeignKey = get(&I::get_DestinationForeignKey),
+         .relatesAttachments = get(&I::get_RelatesAttachments)});
   });
 }
 

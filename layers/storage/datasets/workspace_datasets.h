@@ -5,6 +5,7 @@
 #include <utility>
 
 #include <vorn/dataset_creation.h>
+#include <vorn/relationship_descriptions.h>
 #include <vorn/topologies.h>
 
 #include "storage/datasets/dataset_rows.h"
@@ -17,10 +18,12 @@ class StoredDataset;
 // Also keeps track of the datasets that are open.
 class WorkspaceDatasets : public WorkspaceEntry<WorkspaceDatasets, IWorkspaceDatasetCreation> {
  public:
-  // Returns the dataset's existing object if it is already open.
+  // Returns the dataset's existing object if it is already open. A relationship class with a table is a Table.
   Ref<IDataset> openDataset(const DatasetKind& kind, const DatasetRow& row);
   // Returns null for kTopLevel. Throws DatasetNotFound.
   Ref<IFeatureDataset> openFeatureDataset(int32_t id);
+  // Stores and opens a relationship class. `container` is the id of a feature dataset, or kTopLevel.
+  Ref<IRelationshipClass> addRelationshipClass(int32_t container, const RelationshipClassDefinition& definition);
   // Removes a dataset from the open datasets. A StoredDataset calls this on its final release.
   void forgetDataset(StoredDataset& dataset) noexcept;
 
@@ -35,6 +38,13 @@ class WorkspaceDatasets : public WorkspaceEntry<WorkspaceDatasets, IWorkspaceDat
   // One object for each open dataset, by type and id, because clients compare datasets by identity. The pointers
   // are non-owning: each dataset owns the workspace.
   std::map<std::pair<vornDatasetType, int32_t>, StoredDataset*> datasets_;
+};
+
+class WorkspaceDescribedDatasets : public WorkspaceEntry<WorkspaceDescribedDatasets, IWorkspaceDescribedDatasets> {
+ public:
+  HRESULT CreateDescribedRelationshipClass(IDataElement* description, BSTR name, int32_t featureDatasetId,
+                                           const Guid& folder,
+                                           IRelationshipClass** relationshipClass) noexcept override;
 };
 
 class WorkspaceTopologies : public WorkspaceEntry<WorkspaceTopologies, IWorkspaceTopologies> {

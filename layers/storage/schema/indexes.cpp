@@ -109,6 +109,20 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
   change.commit();
 }
 
+void indexKeyField(Connection& connection, const TableSchema& table, std::u16string_view field) {
+  const auto isIndexed = [&] {
+    return connection
+        .prepare(
+            "SELECT 1 FROM pragma_index_list(?) AS list, pragma_index_info(list.name) AS info "
+            "WHERE NOT list.partial AND info.seqno = 0 AND info.name = ? COLLATE NOCASE",
+            table.name, field)
+        .number();
+  };
+  if (table.find(field) == table.key || isIndexed()) return;
+  connection.run(fmt::format("CREATE INDEX {} ON {} ({})", quotedName(storedName(table, u"GDB_Key_").append(field)),
+                             table.sqlName, quotedName(field)));
+}
+
 void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index) {
   const std::u16string name = nameOf(index);
   if (table.shape >= 0 && FoldCaseEqual()(name, kShapeIndex))

@@ -297,6 +297,8 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.model = row.text(1);
     table.rowClass = guidOf(row.text(2));
     table.extension = guidOf(row.text(3));
+    if (table.rowClass == CLSID_AttributedRelationship)
+      table.relationshipClass = relationshipClassOfTable(connection, table.name);
     if (!row.isNull(4)) {
       table.container = static_cast<int32_t>(row.integer(9));
       table.featureType = static_cast<int32_t>(row.integer(4));
@@ -416,6 +418,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   connection.run("DELETE FROM sqlite_sequence WHERE name = ?", name);
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
+  connection.run("UPDATE vorn_RelationshipClasses SET Name = ? WHERE ID = ?", name, table.relationshipClass);
   renameMetadata(connection, table.name, name);
   touchTable(connection, table);
   change.commit();
@@ -446,6 +449,7 @@ void purgeDroppedTables(Connection& connection) {
       connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ?", table), id);
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
   }
+  purgeDroppedTables(connection);  // those that detachClass has dropped
   change.commit();
 }
 

@@ -53,7 +53,8 @@ struct TableSchema {
   std::u16string alias;
   std::u16string model;
   Guid rowClass{};
-  Guid extension{};  // zero if there is no class extension
+  Guid extension{};                // zero if there is no class extension
+  int32_t relationshipClass = -1;  // the id of the relationship class whose relationship table this is, or -1
   std::vector<FieldSchema> fields;
   std::string sqlName;
   bool isView = false;
@@ -117,7 +118,8 @@ struct DroppedTable {
 };
 // Lists the tables that the system tables describe, but that no longer exist.
 std::vector<DroppedTable> findDroppedTables(Connection& connection);
-// Deletes the system table rows, spatial indexes and relationship classes of those tables.
+// Deletes the system table rows, spatial indexes and relationship classes of those tables, and drops the tables that
+// depend on them.
 void purgeDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);

@@ -2,7 +2,9 @@
 
 namespace vorn::storage {
 
-Table::Table(Workspace& workspace, Schema schema) : Implements(workspace), schema_(std::move(schema)) {}
+Table::Table(Workspace& workspace, Schema schema) : Implements(workspace), schema_(std::move(schema)) {
+  loadRelation();
+}
 Table::~Table() = default;
 
 const Table::Schema& Table::currentSchema() {

@@ -11,6 +11,7 @@
 #include "core/errors.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/relationships/table_relationships.h"
 #include "storage/schema/schema.h"
 #include "storage/table/table_capabilities.h"
 #include "storage/table/table_dataset.h"
@@ -38,12 +39,15 @@ class WorkspaceMember : public Unknown {
 };
 
 class Table final
-    : public Implements<Table, Also<IClass, ITable>, TableRows, Also<IObjectClass, IFeatureClass>,
-                        When<TableFeatureClass>, TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes,
-                        TableSchemaLock, TableFieldIndexes, TableGlobalId, TableIdSetFilter,
-                        When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>, TableSetWrite,
-                        TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, When<TableShapeSettings>,
-                        When<TableReferenceEdit>, Extends<WorkspaceMember>> {
+    : public Implements<
+          Table, Also<IClass, ITable>, TableRows, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
+          TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes, TableSchemaLock, TableFieldIndexes,
+          TableGlobalId, TableIdSetFilter, When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>,
+          TableSetWrite, TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, When<TableShapeSettings>,
+          When<TableReferenceEdit>, TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
+          When<Also<IRelationshipClass, RelationshipMethods>>, When<Also<IRelationshipClass2, RelationshipMethods>>,
+          When<Also<IRelationshipClass3, RelationshipMethods>>, When<RelationshipMethods>, When<RelationshipRowMethods>,
+          When<RelatedRowSearchMethods>, When<RelatedObjectIdMethods>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
@@ -59,6 +63,14 @@ class Table final
   bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
+  bool offers(const IRelationshipClass*) const noexcept { return isRelationshipClass(); }
+  bool offers(const IRelationshipClassImpl*) const noexcept { return isRelationshipClass(); }
+  bool offers(const IAttributedRelationshipClassImpl*) const noexcept { return isRelationshipClass(); }
+  bool offers(const IRelatedRowSearch*) const noexcept { return isRelationshipClass(); }
+  bool offers(const IRelationshipClassObjectIds*) const noexcept { return isRelationshipClass(); }
+
+  // Whether this is the table of an attributed or many-to-many relationship class, and so that class itself.
+  bool isRelationshipClass() const noexcept { return schema_->relationshipClass >= 0; }
 
   Workspace& workspace() const noexcept { return *workspace_; }
   Connection& connection() const noexcept { return workspace_->connection(); }
@@ -96,6 +108,8 @@ class Table final
   void requireRow(bool exists, int64_t id) const;
 
  private:
+  Relation& relation() noexcept override { return loadedRelation(); }
+
   // Never null. A schema is immutable: a reload replaces the pointer, so whatever is derived from a schema
   // is up to date as long as the pointers are equal.
   Schema schema_;

@@ -10,6 +10,8 @@ HRESULT TableDataset::get_FullName(IName** name) noexcept {
   return produce<IDataset>(name, [&] {
     const Statement snapshot = connection().readSnapshot();
     table().refresh();
+    if (const auto row = findDataset(connection(), kRelationshipClasses, schema()->relationshipClass))
+      return query<IName>(NameMaker(table().workspace()).nameOf(kRelationshipClasses, *row));
     const ListedClass undescribed{.name = schema()->name,
                                   .shapeField = std::u16string(table().fieldName(schema()->shape))};
     return query<IName>(
@@ -17,9 +19,11 @@ HRESULT TableDataset::get_FullName(IName** name) noexcept {
   });
 }
 HRESULT TableDataset::get_Type(vornDatasetType* type) noexcept {
+  if (table().isRelationshipClass()) return answer(type, kRelationshipClasses.type);
   return answer(type, schema()->shape >= 0 ? vornDTFeatureClass : vornDTTable);
 }
 HRESULT TableDataset::get_Category(BSTR* category) noexcept {
+  if (table().isRelationshipClass()) return answer(category, kRelationshipClasses.category);
   return answer(category, schema()->shape >= 0 ? u"Feature Class" : u"Table");
 }
 HRESULT TableDataset::get_Workspace(IWorkspace** workspace) noexcept { return answer(workspace, &table().workspace()); }
@@ -32,8 +36,11 @@ HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept {
 }
 HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
-    table().changeSchema([&] { dropTable(connection(), *schema()); });
-    table().invalidateCursors();
+    table().changeSchema([&] {
+      table().workspace().requireUnlockedWithDependents(schema()->id, schema()->name);
+      dropTable(connection(), *schema());
+    });
+    table().workspace().updateTables();
   });
 }
 

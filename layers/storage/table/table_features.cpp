@@ -2,7 +2,6 @@
 
 #include <vorn/geometry.h>
 
-#include "storage/datasets/relationship_class.h"
 #include "storage/schema/spatial_index.h"
 #include "storage/table/table.h"
 
@@ -13,7 +12,7 @@ HRESULT TableFeatureClass::get_AliasName(BSTR* alias) noexcept {
   return answer(alias, schema()->alias.empty() ? schema()->name : schema()->alias);
 }
 HRESULT TableFeatureClass::get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept {
-  return produce<IObjectClass>(classes, [&] { return relationshipClassesOf(table().workspace(), schema()->id, role); });
+  return produce<IObjectClass>(classes, [&] { return table().enumerateRelationshipClasses(role); });
 }
 HRESULT TableFeatureClass::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
   return produce<IFeatureClass>(dataset, [&] { return table().workspace().openFeatureDataset(schema()->container); });

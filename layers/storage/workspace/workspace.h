@@ -32,9 +32,9 @@ class Workspace final
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
                         WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties,
                         WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
-                        WorkspaceDatasets, WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames,
-                        WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata,
-                        WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
+                        WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit,
+                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
                         ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

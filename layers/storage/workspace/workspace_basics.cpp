@@ -47,7 +47,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
     if (connection().schemaMark() != before) {
       requireUniqueNames(connection());
       for (const DroppedTable& table : findDroppedTables(connection())) {
-        workspace().requireUnlocked(table.id, table.name);
+        workspace().requireUnlockedWithDependents(table.id, table.name);
         requireDeletableClass(connection(), table.id);
       }
       purgeDroppedTables(connection());

@@ -74,6 +74,11 @@ void WorkspaceTables::requireUnlocked(int32_t classId, std::u16string_view name)
     throw Failure(error::LockRefused, u"Another user has locked the schema of " + std::u16string(name) + u".");
 }
 
+void WorkspaceTables::requireUnlockedWithDependents(int32_t classId, std::u16string_view name) {
+  requireUnlocked(classId, name);
+  for (const ListedClass& table : dependentTables(connection(), classId)) requireUnlocked(table.id, table.name);
+}
+
 std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_view name) {
   const Statement snapshot = connection().readSnapshot();
   TableSchema schema = loadTable(connection(), name);

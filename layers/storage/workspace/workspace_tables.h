@@ -30,6 +30,8 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   void forget(Table& table) noexcept;
   // Throws LockRefused if another workspace object, in any process, has locked the table's schema.
   void requireUnlocked(int32_t classId, std::u16string_view name);
+  // The same for a table that is to be dropped, and for the tables that would be dropped with it.
+  void requireUnlockedWithDependents(int32_t classId, std::u16string_view name);
   // Reloads the open tables whose schema has changed. Call it after a rollback or a client's SQL.
   void updateTables();
 

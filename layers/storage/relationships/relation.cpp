@@ -1,0 +1,183 @@
+#include "storage/relationships/relation.h"
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/sql/sql.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+KeySearch searchOfKeys(KeyField target, std::span<const Variant> keys) {
+  KeySearch search(std::move(target));
+  for (const Variant& key : keys) search.add(key);
+  return search;
+}
+
+}  // namespace
+
+Ref<IQueryFilter> filterOfFields(std::u16string_view subFields) {
+  Ref<IQueryFilter> filter;
+  check(create(CLSID_QueryFilter, filter));
+  if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
+  return filter;
+}
+
+Ref<IQueryFilter> filterOfIds(IFIDSet& ids, std::u16string_view subFields) {
+  Ref<IQueryFilter> filter = filterOfFields(subFields);
+  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(&ids));
+  return filter;
+}
+
+Ref<IFIDSet> idsOfRows(std::span<const Ref<IRow>> rows) {
+  Ref<IFIDSet> ids;
+  check(create(CLSID_FIDSet, ids));
+  for (const Ref<IRow>& row : rows) check(ids->Add(requireObjectId(*row)));
+  return ids;
+}
+
+Relation::Relation(Workspace& workspace, const DatasetRow& row, IRelationshipClass& owner, Table* table)
+    : workspace_(workspace),
+      owner_(owner),
+      table_(table),
+      row_(row),
+      properties_(RelationshipProperties::load(workspace.connection(), row)) {}
+Relation::~Relation() = default;
+
+Connection& Relation::connection() const noexcept { return workspace_.connection(); }
+
+const DatasetRow& Relation::currentRow() {
+  auto row = findDataset(connection(), kRelationshipClasses, id());
+  if (!row) throw Failure(error::DatasetNotFound, row_.name);
+  return row_ = *std::move(row);
+}
+
+void Relation::requireUnlocked() {
+  currentRow();
+  for (const Table* locked : {&end(vornRelRoleOrigin), &end(vornRelRoleDestination), table_})
+    if (locked) workspace_.requireUnlocked(locked->schema()->id, locked->schema()->name);
+}
+
+Table& Relation::end(vornRelRole role) {
+  const bool isOrigin = role == vornRelRoleOrigin;
+  Ref<Table>& end = isOrigin ? origin_ : destination_;
+  if (!end) {
+    const Statement snapshot = connection().readSnapshot();
+    const auto listed = findClass(connection(), isOrigin ? properties_.origin : properties_.destination);
+    if (!listed) throw Failure(error::TableNotFound, u"A class of the relationship class " + row_.name);
+    end = workspace_.openTable(listed->name);
+  }
+  end->currentSchema();
+  return *end;
+}
+
+KeyField Relation::endKey(vornRelRole role) {
+  const std::u16string& destinationKey = table_ ? properties_.destinationPrimaryKey : properties_.originForeignKey;
+  return KeyField(end(role), role == vornRelRoleOrigin ? properties_.originPrimaryKey : destinationKey);
+}
+
+KeyField Relation::linkKey(vornRelRole role) {
+  table_->currentSchema();
+  return KeyField(*table_,
+                  role == vornRelRoleOrigin ? properties_.originForeignKey : properties_.destinationForeignKey);
+}
+
+EndRows Relation::classify(std::span<const Ref<IUnknown>> objects) {
+  currentRow();
+  EndRows found;
+  Ref<ITable> verified;  // the table of the previous row
+  for (const Ref<IUnknown>& object : objects) {
+    if (!object) throw Failure(E_INVALIDARG, u"An object is null.");
+    Ref<IRow> row = queryOrThrow<IRow>(object, E_FAIL);
+    if (Ref<ITable> rowTable = ask(*row, &IRow::get_Table); !verified || rowTable != verified) {
+      const vornRelRole role = roleOfRow(owner_, row.get());
+      if (!found.rows.empty() && role != found.role) throw Failure(E_FAIL, u"The objects are of different classes.");
+      found.role = role;
+      verified = std::move(rowTable);
+    }
+    found.rows.push_back(std::move(row));
+  }
+  return found;
+}
+
+void Relation::requireEnds(IObject* origin, IObject* destination) {
+  if (!origin || !destination) throw Failure(E_INVALIDARG, u"An object is null.");
+  currentRow();
+  const bool isRelatedToItself = properties_.origin == properties_.destination;
+  if (roleOfRow(owner_, origin) != vornRelRoleOrigin ||
+      roleOfRow(owner_, destination) != (isRelatedToItself ? vornRelRoleOrigin : vornRelRoleDestination))
+    throw Failure(E_FAIL, u"The objects are not an origin and a destination of " + row_.name + u".");
+}
+
+Variant Relation::keyOf(IRow& row, const KeyField& key) {
+  Variant value = key.valueIn(row);
+  if (value.vt != VT_EMPTY) return value;
+  const Ref<IRow> object(&row);
+  Ref<ICursor> cursor;
+  check(key.table().Search(filterOfIds(*idsOfRows({&object, 1}), sqlName(key.name())).get(), VARIANT_FALSE,
+                           cursor.out()));
+  Ref<IRow> stored;
+  return fetched(cursor->NextRow(stored.out())) ? key.valueIn(*stored) : Variant::null();
+}
+
+std::vector<Variant> Relation::keysOf(const EndRows& objects) {
+  const KeyField key = endKey(objects.role);
+  std::vector<Variant> keys;
+  for (const Ref<IRow>& row : objects.rows) keys.push_back(keyOf(*row, key));
+  return keys;
+}
+
+std::vector<Variant> Relation::keysOf(IFIDSet& ids, vornRelRole role) {
+  const KeyField key = endKey(role);
+  Ref<ICursor> cursor;
+  check(key.table().Search(filterOfIds(ids, sqlName(key.name())).get(), VARIANT_FALSE, cursor.out()));
+  std::vector<Variant> keys;
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) keys.push_back(key.valueIn(*row));
+  return keys;
+}
+
+KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
+  if (!table_) return searchOfKeys(endKey(oppositeOf(role)), keys);
+  KeySearch search(endKey(oppositeOf(role)));
+  const KeyField far = linkKey(oppositeOf(role));
+  const auto links = searchOfKeys(linkKey(role), keys).open(filterOfFields(sqlName(far.name())).get(), VARIANT_TRUE);
+  for (Ref<IRow> link; fetched(links->NextRow(link.out()));) search.add(*link, far.index());
+  return search;
+}
+
+Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_view subFields) {
+  if (table_ || objects.role == vornRelRoleOrigin) {
+    const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
+    return searchOfKeys(foreignKey, keysOf(objects)).open(filterOfFields(subFields).get());
+  }
+  // A destination holds a relationship only if its foreign key refers to an origin.
+  Table& destination = end(vornRelRoleDestination);
+  const auto filter = filterOfIds(*idsOfRows(objects.rows), subFields);
+  check(filter->put_WhereClause(BString(sqlName(properties_.originForeignKey) + u" IN (SELECT " +
+                                        sqlName(properties_.originPrimaryKey) + u" FROM " +
+                                        sqlName(end(vornRelRoleOrigin).schema()->name) + u")")));
+  Ref<ICursor> cursor;
+  check(static_cast<ITable&>(destination).Search(filter.get(), VARIANT_FALSE, cursor.out()));
+  return cursor;
+}
+
+Ref<ICursor> Relation::linksBetween(IRow& origin, IRow& destination) {
+  KeySearch search(linkKey(vornRelRoleOrigin));
+  const KeyField far = linkKey(vornRelRoleDestination);
+  const auto filter = filterOfFields(u"*");
+  if (const auto farKey = far.keyOf(keyOf(destination, endKey(vornRelRoleDestination)))) {
+    check(filter->put_WhereClause(BString(far.condition({&*farKey, 1}))));
+    search.add(keyOf(origin, endKey(vornRelRoleOrigin)));
+  }
+  return search.open(filter.get());
+}
+
+Ref<IRow> Relation::objectWithKey(vornRelRole role, const VARIANT& key, std::u16string_view subFields) {
+  KeySearch search(endKey(role));
+  search.add(key);
+  Ref<IRow> object;
+  check(search.open(filterOfFields(subFields).get())->NextRow(object.out()));
+  return object;
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,119 @@
+#include "storage/relationships/relation_edits.h"
+
+#include <vorn/relationship_internals.h>
+
+#include "core/names/dataset_name.h"
+#include "core/sql/sql.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+// Sets a foreign key in memory. Converting a number to the field's type may round it, and so refer to another object.
+void putForeignKey(IRow& row, const KeyField& foreignKey, const Variant& key) {
+  const auto wanted = foreignKey.keyOf(key);
+  if (!wanted) throw Failure(error::InvalidForeignKey, u"The key of the object is null.");
+  if (foreignKey.keyOf(row, foreignKey.index()) == wanted) return;
+  check(row.put_Value(foreignKey.index(), &key));
+  if (foreignKey.keyOf(row, foreignKey.index()) != wanted) throw Failure(error::InvalidForeignKey, foreignKey.name());
+}
+
+Ref<IRelationship> directRelationship(Relation& relation, IObject& origin, IObject& destination) {
+  Ref<IDirectRelationshipImpl> relationship;
+  check(create(CLSID_SimpleDirectRelationship, relationship));
+  check(relationship->Init(&relation.owner(), &origin, &destination));
+  return queryOrThrow<IRelationship>(relationship);
+}
+
+Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& destination) {
+  Table& table = *relation.table();
+  Ref<IRow> link;
+  check(table.CreateRow(link.out()));
+  const Table::Schema schema = table.schema();
+  for (int32_t index = 0; index < std::ssize(schema->fields); ++index)
+    if (const FieldSchema& field = schema->fields[index]; field.editable && !field.defaultValue.isNull())
+      check(link->put_Value(index, &field.defaultValue));
+  for (const auto& [role, object] : {std::pair{vornRelRoleOrigin, &origin}, {vornRelRoleDestination, &destination}})
+    putForeignKey(*link, relation.linkKey(role), relation.keyOf(*object, relation.endKey(role)));
+  check(link->Store());
+  return queryOrThrow<IRelationship>(link);
+}
+
+bool refersTo(Relation& relation, IObject& destination, IObject& origin) {
+  const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
+  const auto held = foreignKey.keyOf(relation.keyOf(destination, foreignKey));
+  return held && held == foreignKey.keyOf(relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
+}
+
+std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
+  std::vector<Ref<IRow>> rows;
+  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));) rows.push_back(std::move(row));
+  return rows;
+}
+
+// Removes the relationships that these rows hold, with one statement.
+void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows) {
+  if (rows.empty()) return;
+  const auto filter = filterOfIds(*idsOfRows(rows));
+  if (relation.table()) return check(relation.table()->DeleteSearchedRows(filter.get()));
+
+  const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
+  const Variant null = Variant::null();
+  const Ref<IRowBuffer> buffer = ask(foreignKey.table(), &ITable::CreateRowBuffer);
+  check(buffer->put_Value(foreignKey.index(), &null));
+  check(foreignKey.table().UpdateSearchedRows(filter.get(), buffer.get()));
+  for (const Ref<IRow>& row : rows)  // the caller's own objects must not keep the old key
+    if (!foreignKey.valueIn(*row).isNull()) check(row->put_Value(foreignKey.index(), &null));
+}
+
+}  // namespace
+
+Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObject& destination) {
+  if (relation.table()) return insertLink(relation, origin, destination);
+
+  const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
+  const Variant before = foreignKey.valueIn(destination);
+  Ref<IRelationship> relationship = directRelationship(relation, origin, destination);
+  check(queryOrThrow<ISimpleRelationshipChangesImpl>(relationship)->put_ChangeValue(before));
+  try {
+    putForeignKey(destination, foreignKey, relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
+    check(destination.Store());
+  } catch (...) {
+    if (const Variant now = foreignKey.valueIn(destination); foreignKey.keyOf(now) != foreignKey.keyOf(before))
+      static_cast<void>(destination.put_Value(foreignKey.index(), &before));
+    throw;
+  }
+  return relationship;
+}
+
+Ref<IRelationship> findRelationship(Relation& relation, IObject& origin, IObject& destination) {
+  if (!relation.table())
+    return refersTo(relation, destination, origin) ? directRelationship(relation, origin, destination) : nullptr;
+  Ref<IRow> link;
+  return fetched(relation.linksBetween(origin, destination)->NextRow(link.out())) ? queryOrThrow<IRelationship>(link)
+                                                                                  : nullptr;
+}
+
+bool deleteRelationship(Relation& relation, IObject& origin, IObject& destination) {
+  std::vector<Ref<IRow>> rows;
+  if (relation.table())
+    rows = remainingRows(*relation.linksBetween(origin, destination));
+  else if (refersTo(relation, destination, origin))
+    rows.emplace_back(&destination);
+  unlinkRows(relation, rows);
+  return !rows.empty();
+}
+
+void deleteRelationships(Relation& relation, const EndRows& objects) {
+  if (relation.table() || objects.role == vornRelRoleOrigin) {
+    const Table& holder = relation.table() ? *relation.table() : relation.end(vornRelRoleDestination);
+    const std::u16string idField = sqlName(holder.fieldName(holder.schema()->key));
+    return unlinkRows(relation, remainingRows(*relation.relationshipRows(objects, idField)));
+  }
+  const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
+  std::vector<Ref<IRow>> linked = objects.rows;
+  std::erase_if(linked, [&](const Ref<IRow>& row) { return relation.keyOf(*row, foreignKey).isNull(); });
+  unlinkRows(relation, linked);
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,109 @@
+#include "storage/relationships/relation_pairs.h"
+
+#include <unordered_map>
+
+#include <vorn/class_ids.h>
+#include <vorn/row_pairs.h>
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/sql/sql.h"
+
+namespace vorn::storage {
+namespace {
+
+// Up to this many sources are served by one search.
+constexpr size_t kMostUnbatchedSources = 100;
+constexpr int32_t kNoSpareKey = -1;
+
+Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
+                                       VARIANT_BOOL allRelated) {
+  Ref<IArray> array;
+  check(create(CLSID_Array, array));
+  for (const Ref<IRow>& source : sources.rows) check(array->Add(source.get()));
+  const int32_t originKey = relation.endKey(vornRelRoleOrigin).index();
+  const int32_t destinationKey = relation.endKey(vornRelRoleDestination).index();
+
+  if (sources.rows.size() > kMostUnbatchedSources) {
+    Ref<IBatchedSimpleRelClassEnumRowPairsImpl> batched;
+    check(create(CLSID_BatchedSimpleRelClassEnumRowPairsImpl, batched));
+    check(batched->InitFromArray(&relation.owner(), array.get(), originKey, kNoSpareKey, destinationKey, kNoSpareKey,
+                                 allRelated, filter));
+    return queryOrThrow<IRelClassEnumRowPairs>(batched);
+  }
+  Ref<ISimpleRelationshipClassEnumRowPairsFactoryImpl> factory;
+  check(create(CLSID_SimpleRelationshipClassEnumRowPairsFactoryImpl, factory));
+  Ref<IRelClassEnumRowPairs> pairs;
+  check(factory->CreateFromArray(&relation.owner(), array.get(), originKey, kNoSpareKey, destinationKey, kNoSpareKey,
+                                 allRelated, filter, pairs.out()));
+  return pairs;
+}
+
+// The rows of a cursor, grouped by the value of a key field.
+class RowsByKey {
+ public:
+  RowsByKey(KeyField field, ICursor& cursor) : field_(std::move(field)) {
+    for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));)
+      if (auto key = field_.keyOf(*row, field_.index())) groups_[*std::move(key)].push_back(std::move(row));
+  }
+
+  std::span<const Ref<IRow>> find(const VARIANT& value) const {
+    const auto key = field_.keyOf(value);
+    const auto group = key ? groups_.find(*key) : groups_.end();
+    return group == groups_.end() ? std::span<const Ref<IRow>>() : group->second;
+  }
+
+ private:
+  const KeyField field_;
+  std::unordered_map<RelationKey, std::vector<Ref<IRow>>, RelationKey::Hash> groups_;
+};
+
+// Pairs each source with its rows of the relationship table, and adds the keys that these refer to to `targets`.
+Ref<IEnumRowPairsImpl> pairWithLinks(Relation& relation, const EndRows& sources, KeySearch& targets) {
+  const KeyField near = relation.linkKey(sources.role), far = relation.linkKey(oppositeOf(sources.role));
+  const RowsByKey links(near, *relation.relationshipRows(sources, sqlName(near.name()) + u',' + sqlName(far.name())));
+  const std::vector<Variant> keys = relation.keysOf(sources);
+  Ref<IEnumRowPairsImpl> pairs;
+  check(create(CLSID_EnumRowPairsImpl, pairs));
+  for (size_t i = 0; i < keys.size(); ++i) {
+    for (const Ref<IRow>& link : links.find(keys[i])) {
+      check(pairs->AddPair(sources.rows[i].get(), link.get()));
+      targets.add(*link, far.index());
+    }
+  }
+  return pairs;
+}
+
+// Two rows of the relationship table that link the same objects give two pairs.
+Ref<IRelClassEnumRowPairs> linkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
+                                       VARIANT_BOOL allRelated) {
+  const Statement snapshot = relation.connection().readSnapshot();
+  const KeyField far = relation.linkKey(oppositeOf(sources.role)), target = relation.endKey(oppositeOf(sources.role));
+  KeySearch targets(target);
+  const Ref<IEnumRowPairsImpl> links = pairWithLinks(relation, sources, targets);
+  if (filter) check(filter->AddField(BString(target.name())));
+  const RowsByKey related(target, *targets.open(filter));
+
+  Ref<IAttributedRelClassEnumRowPairsImpl> pairs;
+  check(create(CLSID_AttributedRelClassEnumRowPairsImpl, pairs));
+  // The source that was paired last, and the link that did it. That link comes again only if the source is repeated.
+  Ref<IRow> pairedSource, pairedLink;
+  for (Ref<IRow> source, link; fetched(links->Next(source.out(), link.out()));) {
+    const auto rows = related.find(far.valueIn(*link));
+    if (rows.empty() || (!allRelated && source == pairedSource && link != pairedLink)) continue;
+    for (const Ref<IRow>& row : allRelated ? rows : rows.first(1)) check(pairs->AddPair(source.get(), row.get()));
+    pairedSource = source;
+    pairedLink = link;
+  }
+  return queryOrThrow<IRelClassEnumRowPairs>(pairs);
+}
+
+}  // namespace
+
+Ref<IRelClassEnumRowPairs> relatedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
+                                        VARIANT_BOOL allRelated) {
+  if (sources.rows.empty()) throw Failure(E_FAIL, u"There are no source objects.");
+  return (relation.table() ? linkedPairs : simplePairs)(relation, sources, filter, allRelated);
+}
+
+}  // namespace vorn::storage

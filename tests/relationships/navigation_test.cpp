@@ -1,0 +1,210 @@
+// Creating, following and removing the relationships of stored relationship classes.
+#include <vorn/row_pairs.h>
+
+#include "relationships/relations.h"
+
+namespace vorn::stored {
+namespace {
+
+using NavigationTest = ParksTest;
+
+IdPairs relationshipsOf(const Ref<IRelationshipClass>& relation, const Ref<IObject>& object) {
+  Ref<IEnumRelationship> found;
+  check(relation->GetRelationshipsForObject(object.get(), found.out()));
+  return endIdsOf(found);
+}
+
+TEST_F(NavigationTest, ASimpleRelationshipIsTheForeignKeyOfItsDestination) {
+  const auto south = park(2), moved = tree(1);
+  Ref<IRelationship> made, found;
+  EXPECT_EQ(parkTrees_->GetRelationship(south.get(), moved.get(), found.out()), S_FALSE);
+  ASSERT_EQ(parkTrees_->CreateRelationship(south.get(), moved.get(), made.out()), S_OK) << lastError();
+  EXPECT_EQ(ask(*made, &IRelationship::get_DestinationObject), moved);
+  EXPECT_EQ(ask(*made, &IRelationship::get_RelationshipClass), parkTrees_);
+  EXPECT_EQ(ask(*query<ISimpleRelationshipChanges>(made), &ISimpleRelationshipChanges::get_ChangeValue).lVal, 1);
+  EXPECT_EQ(relatedIds(parkTrees_, south), (Ids{1, 3}));
+  EXPECT_EQ(relatedIds(parkTrees_, tree(1)), Ids{2});
+  EXPECT_EQ(relationshipsOf(parkTrees_, south), (IdPairs{{2, 1}, {2, 3}}));
+  EXPECT_EQ(relationshipsOf(parkTrees_, moved), (IdPairs{{2, 1}}));
+  ASSERT_EQ(parkTrees_->GetRelationship(south.get(), moved.get(), found.out()), S_OK);
+  EXPECT_EQ(ask(*found, &IRelationship::get_OriginObject), south);
+
+  EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), moved.get()), S_FALSE);
+  EXPECT_EQ(parkTrees_->DeleteRelationship(south.get(), moved.get()), S_OK) << lastError();
+  EXPECT_TRUE(valueOf(moved, kParkField).isNull());
+  EXPECT_EQ(relatedIds(parkTrees_, south), Ids{3});
+  EXPECT_EQ(count(trees_), 4);
+}
+
+TEST_F(NavigationTest, ADestinationThatIsNotStoredYetIsInserted) {
+  const auto planted = query<IObject>(createRow(trees_));
+  EXPECT_EQ(relatedIds(parkTrees_, planted), Ids{});
+  ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), planted.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{5});
+}
+
+TEST_F(NavigationTest, AnAttributedRelationshipIsARowOfTheClass) {
+  Ref<IRelationship> made, found;
+  ASSERT_EQ(treeCrews_->CreateRelationship(tree(3).get(), crew(1).get(), made.out()), S_OK) << lastError();
+  const auto link = query<IRow>(made);
+  const int32_t hours = indexOf(links_, u"Hours");
+  EXPECT_EQ(valueOf(link, hours).lVal, 8);
+  setValue(link, hours, 3);
+  ASSERT_EQ(link->Store(), S_OK) << lastError();
+  const Variant otherTree(4);
+  EXPECT_EQ(link->put_Value(indexOf(links_, u"TreeID"), &otherTree), error::ForeignKeyFixed);
+
+  ASSERT_EQ(treeCrews_->GetRelationship(tree(3).get(), crew(1).get(), found.out()), S_OK);
+  EXPECT_EQ(valueOf(query<IRow>(found), hours).lVal, 3);
+  EXPECT_EQ(ask(*found, &IRelationship::get_RelationshipClass), treeCrews_);
+  EXPECT_EQ(treeCrews_->GetRelationship(tree(3).get(), crew(2).get(), found.out()), S_FALSE);
+
+  insert(links_, {{}, 3, u"O'Neil"});  // a second link between the same objects
+  EXPECT_EQ(relatedIds(treeCrews_, crew(1)), (Ids{1, 3}));
+  EXPECT_EQ(relationshipsOf(treeCrews_, crew(1)), (IdPairs{{1, 1}, {3, 1}, {3, 1}}));
+  EXPECT_EQ(treeCrews_->DeleteRelationship(tree(3).get(), crew(1).get()), S_OK) << lastError();
+  EXPECT_EQ(treeCrews_->DeleteRelationship(tree(3).get(), crew(1).get()), S_FALSE);
+  EXPECT_EQ(count(links_), 3);
+}
+
+TEST_F(NavigationTest, RemovingRelationshipsDeletesNoObject) {
+  EXPECT_EQ(treeCrews_->DeleteRelationshipsForObject(crew(2).get()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(links_)), Ids{1});
+  EXPECT_EQ(treeCrews_->DeleteRelationshipsForObjectSet(objectsAt(trees_, {1, 4}).get()), S_OK);
+  EXPECT_EQ(count(links_), 0);
+
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(objectsAt(trees_, {2, 4}).get()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NULL"))), (Ids{2, 4}));
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(park(1).get()), S_OK) << lastError();
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(objectsAt(parks_, {}).get()), S_OK);
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NOT NULL"))), Ids{3});
+  EXPECT_EQ((Ids{count(parks_), count(trees_), count(crews_)}), (Ids{3, 4, 3}));
+}
+
+TEST_F(NavigationTest, AKeyThatWasNotFetchedIsReadFromTheTable) {
+  const auto bare = query<IObject>(next(search(trees_, where(u"OBJECTID = 3", u"OBJECTID"), false)));
+  EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{2});
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(bare.get()), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{});
+
+  Ref<ISet> related;
+  const auto anonymous = query<IObject>(next(search(trees_, where(u"", u"Name"), false)));
+  EXPECT_EQ(parkTrees_->GetObjectsRelatedToObject(anonymous.get(), related.out()), error::RowNotFound);
+}
+
+TEST_F(NavigationTest, AKeyWithoutAnObjectRelatesNothing) {
+  ASSERT_EQ(execute(workspace_, u"UPDATE Trees SET ParkID = 99 WHERE OBJECTID = 1"), S_OK);
+  ASSERT_EQ(execute(workspace_, u"UPDATE Crews SET Name = 'Gone' WHERE OBJECTID = 1"), S_OK);
+  EXPECT_EQ(relationshipsOf(parkTrees_, tree(1)), IdPairs{});
+  EXPECT_EQ(relatedIds(treeCrews_, tree(1)), Ids{2});
+  EXPECT_EQ(relationshipsOf(treeCrews_, tree(1)), (IdPairs{{1, -1}, {1, 2}}));
+}
+
+TEST_F(NavigationTest, AClassThatIsRelatedToItselfIsFollowedForwards) {
+  auto arguments = parkTreesArguments();
+  arguments.name = u"Subparks";
+  arguments.destinationClass = u"Parks";
+  const auto subparks = newRelation(workspace_, arguments);
+  ASSERT_EQ(subparks->CreateRelationship(park(1).get(), park(2).get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(subparks, park(1)), Ids{2});
+  EXPECT_EQ(relatedIds(subparks, park(2)), Ids{});
+  Ref<ICursor> parents;
+  ASSERT_EQ(query<IRelatedRowSearch>(subparks)->SearchRelated(idSetOf({2}).get(), vornRelRoleDestination, VARIANT_FALSE,
+                                                              parents.out()),
+            S_OK);
+  EXPECT_EQ(oidsOf(parents), Ids{1});
+}
+
+TEST_F(NavigationTest, ObjectsOfTheWrongClassAreRefused) {
+  const auto mixed = objectsAt(trees_, {1});
+  ASSERT_EQ(mixed->Add(park(1).get()), S_OK);
+  Ref<ISet> related;
+  Ref<IRelClassEnumRowPairs> pairs;
+  Ref<IEnumRelationship> relationships;
+  EXPECT_EQ(parkTrees_->CreateRelationship(tree(1).get(), park(1).get(), nullptr), E_FAIL);
+  EXPECT_EQ(treeCrews_->CreateRelationship(tree(1).get(), tree(2).get(), nullptr), E_FAIL);
+  EXPECT_EQ(parkTrees_->CreateRelationship(nullptr, tree(1).get(), nullptr), E_INVALIDARG);
+  EXPECT_EQ(parkTrees_->GetObjectsRelatedToObject(crew(1).get(), related.out()), E_FAIL);
+  EXPECT_EQ(parkTrees_->GetObjectsRelatedToObjectSet(mixed.get(), related.out()), E_FAIL);
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(mixed.get()), E_FAIL);
+  EXPECT_EQ(treeCrews_->GetRelationshipsForObject(nullptr, relationships.out()), E_INVALIDARG);
+  EXPECT_EQ(treeCrews_->EnumRelatedPairs(objectsAt(trees_, {}).get(), pairs.out()), E_FAIL);
+  EXPECT_EQ(relatedIds(parkTrees_, park(1)), (Ids{1, 2}));
+}
+
+TEST_F(NavigationTest, AKeyThatCannotBeHeldExactlyRelatesNothing) {
+  const auto plots =
+      newTable(workspace_, u"Plots",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Number", vornFieldTypeDouble)}));
+  const auto plotTrees = newRelation(workspace_, {.name = u"PlotTrees",
+                                                  .originClass = u"Plots",
+                                                  .destinationClass = u"Trees",
+                                                  .originPrimaryKey = u"Number",
+                                                  .originForeignKey = u"ParkID"});
+  const auto oak = tree(1);
+  for (const Variant& number : {Variant(2.25), Variant::null()}) {
+    EXPECT_EQ(plotTrees->CreateRelationship(objectAt(plots, insert(plots, {{}, number})).get(), oak.get(), nullptr),
+              error::InvalidForeignKey);
+    EXPECT_EQ(valueOf(oak, kParkField).lVal, 1);
+  }
+  EXPECT_EQ(treeCrews_->CreateRelationship(oak.get(), objectAt(crews_, insert(crews_, {})).get(), nullptr),
+            error::InvalidForeignKey);
+  EXPECT_EQ(count(links_), 3);
+}
+
+TEST_F(NavigationTest, PairsObeyTheFilterAndTheFlag) {
+  const auto sources = create<IArray>(CLSID_Array);
+  const auto first = tree(1);
+  for (const auto& source : {tree(2), first, first, tree(4)}) ASSERT_EQ(sources->Add(source.get()), S_OK);
+  const auto pairsOf = [&](const Ref<IQueryFilter>& filter, bool allRelated) {
+    Ref<IRelClassEnumRowPairs> pairs;
+    check(query<IRelationshipClass2>(treeCrews_)
+              ->EnumRelatedPairsEx2(sources.get(), filter.get(), flag(allRelated), pairs.out()));
+    return idPairsOf(pairs);
+  };
+  EXPECT_EQ(pairsOf(nullptr, true), (IdPairs{{2, 2}, {1, 1}, {1, 2}, {1, 1}, {1, 2}}));
+  EXPECT_EQ(pairsOf(nullptr, false), (IdPairs{{2, 2}, {1, 1}, {1, 1}}));
+  EXPECT_EQ(pairsOf(where(u"OBJECTID > 1", u"OBJECTID"), false), (IdPairs{{2, 2}, {1, 2}, {1, 2}}));
+
+  Ref<IRelClassEnumRowPairs> pairs;
+  ASSERT_EQ(parkTrees_->EnumRelatedPairsEx(objectsAt(parks_, {1, 2, 3}).get(), where(u"OBJECTID > 1").get(),
+                                           VARIANT_TRUE, pairs.out()),
+            S_OK);
+  EXPECT_EQ(idPairsOf(pairs), (IdPairs{{1, 2}, {2, 3}}));
+}
+
+TEST_F(NavigationTest, RelatedRowsAreFoundByIdsAndByKeys) {
+  Ref<ICursor> found;
+  const auto byIds = query<IRelationshipClassObjectIds>(treeCrews_);
+  ASSERT_EQ(byIds->QueryRelatedUsingObjectIDs(idSetOf({1, 2, 77}).get(), vornRelRoleOrigin, BString(u"OBJECTID"),
+                                              VARIANT_FALSE, found.out()),
+            S_OK);
+  const auto crews = setOfRows(found);
+  EXPECT_EQ(sortedIds(crews), (Ids{1, 2}));
+  EXPECT_EQ(valueOf(query<IRow>(elementsOf(*crews).front()), 1).vt, VT_EMPTY);
+  EXPECT_EQ(byIds->QueryRelatedUsingObjectIDs(idSetOf({1}).get(), vornRelRoleAny, nullptr, VARIANT_FALSE, found.out()),
+            E_INVALIDARG);
+
+  const auto simple = query<IRelatedRowSearch>(parkTrees_);
+  ASSERT_EQ(simple->SearchRelatedToIdSet(idSetOf({2, 3}).get(), vornRelRoleOrigin, VARIANT_FALSE, found.out()), S_OK);
+  EXPECT_EQ(oidsOf(found), Ids{3});
+  EXPECT_EQ(simple->SearchRelatedToIdSet(parks_.get(), vornRelRoleOrigin, VARIANT_FALSE, found.out()), E_INVALIDARG);
+
+  const auto keys = create<IVariantArray>(CLSID_VariantArray);
+  for (const Variant& key : {Variant(u"Day"), Variant(u"x') OR ('a' = 'a"), Variant::null()})
+    ASSERT_EQ(keys->Add(&key), S_OK);
+  ASSERT_EQ(query<IRelatedRowSearch>(treeCrews_)
+                ->SearchRelatedToKeys(keys.get(), vornRelRoleDestination, where(u"OBJECTID <> 1").get(), VARIANT_TRUE,
+                                      found.out()),
+            S_OK);
+  EXPECT_EQ(oidsOf(found), Ids{2});
+  ASSERT_EQ(simple->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, nullptr, VARIANT_TRUE, found.out()), S_OK);
+  EXPECT_EQ(oidsOf(found), Ids{});
+
+  Ref<IObject> origin;
+  EXPECT_EQ(query<IRelationshipClassImpl>(parkTrees_)->GetOriginObject(nullptr, BString(u"1 OR 1"), origin.out()),
+            E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace vorn::stored
