@@ -125,6 +125,22 @@ class Relationship final : public Implements<Relationship, IRelationshipClass> {
   HRESULT get_Cardinality(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Notification(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_IsAttributed(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationship(IObject*, IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetObjectsRelatedToObject(IObject*, ISet**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObject(IObject*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObject(IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetObjectsRelatedToObjectSet(ISet*, ISet**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObjectSet(ISet*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT EnumRelatedPairs(ISet*, IRelClassEnumRowPairs**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObjectSet(ISet*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_RelationshipRules(IEnumRule**) noexcept override { return E_NOTIMPL; }
+  HRESULT AddRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT EnumRelatedPairsEx(ISet*, IQueryFilter*, VARIANT_BOOL, IRelClassEnumRowPairs**) noexcept override {
+    return E_NOTIMPL;
+  }
 
  private:
   const Ref<IObjectClass> destination_;
