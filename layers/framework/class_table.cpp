@@ -10,6 +10,7 @@
 #include <vorn/names.h>
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
+#include <vorn/streaming_connection.h>
 #include <vorn/streams.h>
 #include <vorn/text_converter.h>
 
@@ -31,6 +32,8 @@ static constexpr ClassRow kRows[] = {
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
     {u"Set", CLSID_Set, classMaker<class Set>},
     {u"StatisticsCalculator", CLSID_StatisticsCalculator, classMaker<class StatisticsCalculator>},
+    {u"StreamingConnectionFactory", CLSID_StreamingConnectionFactory, classMaker<class StreamingConnectionFactory>},
+    {u"StreamingConnectionSettings", CLSID_StreamingConnectionSettings, classMaker<class StreamingConnectionSettings>},
     {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
     {u"StringSet", CLSID_StringSet, classMaker<class StringSet>},

@@ -1,6 +1,7 @@
 #include "fuzz/readers.h"
 
 #include <cstdlib>
+#include <sstream>
 
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
@@ -9,6 +10,7 @@
 #include "core/sql/sql_query.h"
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
+#include "location/lines.h"
 #include "platform/component.h"
 #include "support/class_samples.h"
 #include "support/geometry_documents.h"
@@ -168,6 +170,45 @@ void readShapeXml(std::string_view input) {
       useShape(query<IGeometry>(shape));
 }
 
+// --- Locations ------------------------------------------------------------------------------------
+
+// Whatever lines came first, valid ones must give the right position and time.
+void readSentences(std::string_view input) {
+  const auto processor = made<IStreamingConnectionClient>(CLSID_NMEAProcessor);
+  while (!input.empty()) {
+    const std::string_view line = input.substr(0, std::min(input.find('\n'), input.size() - 1) + 1);
+    static_cast<void>(gps::feed(*processor, line));
+    input.remove_prefix(line.size());
+  }
+  if (!gps::recoversFix(*processor)) std::abort();
+}
+
+std::vector<std::string> sentenceSeeds() {
+  std::vector<std::string> seeds;
+  for (const std::string_view body : gps::kSampleBodies) {
+    seeds.push_back(gps::sentence(body));
+    seeds.push_back('$' + std::string(body) + "\r\n");  // without a checksum, mutations reach the fields
+  }
+  return seeds;
+}
+
+// An accepted form must be written back byte for byte.
+void readSnapshot(std::string_view input) {
+  const auto snapshot = made<INMEASnapshotNative>(CLSID_NMEASnapshot);
+  std::istringstream stream{std::string(input)};
+  if (succeeded(snapshot->Read(&stream)) && !input.starts_with(gps::formOf(snapshot.get()))) std::abort();
+}
+
+std::vector<std::string> snapshotSeeds() {
+  const auto processor = made<IStreamingConnectionClient>(CLSID_NMEAProcessor);
+  std::vector<std::string> seeds;
+  for (const std::string_view body : gps::kSampleBodies) {
+    check(gps::feed(*processor, gps::sentence(body)));
+    seeds.push_back(gps::formOf(gps::currentSnapshot(*processor).get()));
+  }
+  return seeds;
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
@@ -176,6 +217,8 @@ constexpr Reader kReaders[] = {
     {"shape", readShape, [] { return savedSamples(saveShape); }},
     {"shape-json", readShapeJson, shapeJsonSeeds},
     {"shape-xml", readShapeXml, [] { return savedSamples(saveShape); }},
+    {"nmea", readSentences, sentenceSeeds},
+    {"snapshot", readSnapshot, snapshotSeeds},
 };
 
 }  // namespace

@@ -1,0 +1,40 @@
+#include "location/fix.h"
+
+#include <algorithm>
+
+namespace vorn::nmea {
+
+void Fix::updateDateTime() noexcept {
+  dateTime.reset();
+  SystemTime fields = lastValidDateTime;
+  if (time) {
+    if (*time < 0 || *time > INT32_MAX) return;
+    const auto digits = static_cast<int32_t>(*time);
+    fields.hour = digits / 10000 % 100;
+    fields.minute = digits / 100 % 100;
+    fields.second = digits % 100;
+  }
+  if (date) {
+    fields.day = static_cast<int32_t>(*date / 10000 % 100);
+    fields.month = static_cast<int32_t>(*date / 100 % 100);
+    fields.year = static_cast<int32_t>(2000 + *date % 100);
+  }
+  double converted = 0;
+  if (!SystemTimeToVariantTime(fields, converted)) return;
+  dateTime = converted;
+  lastValidDateTime = fields;
+}
+
+void Fix::putSatellite(const Satellite& satellite) {
+  constexpr size_t kMostSatellites = 256;
+  const auto place = std::ranges::lower_bound(satellites, satellite.prn, {}, &Satellite::prn);
+  if (place != satellites.end() && place->prn == satellite.prn) {
+    *place = satellite;
+    return;
+  }
+  satellites.insert(place, satellite);
+  if (satellites.size() > kMostSatellites)
+    satellites.erase(std::ranges::min_element(satellites, {}, &Satellite::updatedAt));
+}
+
+}  // namespace vorn::nmea

@@ -1,0 +1,21 @@
+// Applies a receiver's sentences to a fix.
+#pragma once
+
+#include <string_view>
+
+#include "location/fix.h"
+
+namespace vorn::nmea {
+
+// What the sentences so far have established.
+struct ReceiverState {
+  Fix fix;
+  bool reportsErrors = false;  // the last GST sentence had both position errors, so dilutions set no accuracy
+  SteadyTime satellitesPurgedAt = steadyNow();
+};
+
+// Applies one line of at least three bytes. Returns false if more sentences of its group must follow before the fix
+// is worth reporting. Throws E_FAIL for an invalid number; the fields before it have then been stored.
+bool applySentence(std::string_view line, SteadyTime now, ReceiverState& state);
+
+}  // namespace vorn::nmea
