@@ -1,14 +1,20 @@
 #include "fuzz/readers.h"
 
 #include <cstdlib>
+#include <regex>
 #include <sstream>
 
+#include <vorn/attachments.h>
+#include <vorn/class_ids.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
+#include <vorn/integer_map.h>
+#include <vorn/rows.h>
 #include <vorn/streams.h>
 
 #include "core/sql/sql_query.h"
 #include "framework/documents/document.h"
+#include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
 #include "location/lines.h"
 #include "platform/component.h"
@@ -209,11 +215,63 @@ std::vector<std::string> snapshotSeeds() {
   return seeds;
 }
 
+// --- Attachments ----------------------------------------------------------------------------------
+
+// A row whose field indexes are the attachment roles. It stores its values in an attachment.
+class AttachmentRow final : public Implements<AttachmentRow, IRowBuffer, IRowBufferImpl> {
+ public:
+  static constexpr ClassInfo about{.name = u"AttachmentRow"};
+  explicit AttachmentRow(Ref<IAttachmentImpl> attachment) : attachment_(std::move(attachment)) {}
+
+  HRESULT put_Value(int32_t index, const VARIANT* value) noexcept override {
+    return attachment_->SetValue(AttachmentFieldRole{index}, value);
+  }
+  HRESULT PutGuidValue(int32_t, BSTR text) noexcept override { return attachment_->put_GlobalID(text); }
+  HRESULT get_Value(int32_t, VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
+  HRESULT WriteValue(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT PutOID(int64_t) noexcept override { return E_NOTIMPL; }
+  HRESULT PutDesignatedGuid(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT PutOID64(int64_t) noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<IAttachmentImpl> attachment_;
+};
+
+// Reads an attachment from JSON and saves it to a file. The input may choose the file's extension and nothing more.
+void readAttachment(std::string_view input) {
+  const auto json = made<IJSONObject>(CLSID_JSONObject);
+  check(json->Parse(BString(toUtf16(input))));
+  const auto roles = made<IIntegerMap>(CLSID_IntegerMap);
+  for (int32_t role = 0; role <= vornAttachmentExifInfo; ++role) check(roles->Put(role, role));
+  const auto attachment = made<IAttachmentImpl>(CLSID_Attachment);
+  check(attachment->FromJSON(json.get(), VARIANT_TRUE, nullptr, 1, roles.get(), VARIANT_FALSE,
+                             make<AttachmentRow, IRowBuffer>(attachment).get()));
+
+  const TemporaryDirectory directory;
+  const auto data = made<IAttachmentDataImpl>(CLSID_AttachmentData);
+  std::filesystem::create_directory(directory.path() / "out.d");  // lets an extension such as "d/x" be written
+  check(data->InitFromAttachmentToFile(query<IAttachment>(attachment).get(), vornTransportTypeUrl,
+                                       BString((directory.path() / "out").u16string()), nullptr));
+  const std::string path = toUtf8(ask(*query<IAttachmentData>(data), &IAttachmentData::get_URL).view());
+  static const std::regex allowed(R"(/out(\.[A-Za-z0-9]+)?)");
+  if (!std::regex_match(path.substr(directory.path().native().size()), allowed)) std::abort();
+}
+
+std::vector<std::string> attachmentSeeds() {
+  return {
+      R"({"globalId":"1","contentType":"image/png","name":"a","data":"YWJj","keywords":"k","exifInfo":"e"})",
+      R"({"globalId":"{1}","contentType":"a/b","name":"a.d/x","data":"","size":0,"uploadId":""})",
+      R"({"globalId":"1","contentType":"a/b","name":"a.b.c","data":"YQ=="})",
+  };
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
     {"json", readJson, jsonSeeds},
     {"sql", readSql, sqlSeeds},
+    {"attachment", readAttachment, attachmentSeeds},
     {"shape", readShape, [] { return savedSamples(saveShape); }},
     {"shape-json", readShapeJson, shapeJsonSeeds},
     {"shape-xml", readShapeXml, [] { return savedSamples(saveShape); }},
