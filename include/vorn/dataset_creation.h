@@ -25,7 +25,7 @@ struct RelationshipClassDefinition {
   IFields* attributeFields = nullptr;
   BSTR destinationPrimaryKey = nullptr;             // a field of the destination; ignored by a simple class
   BSTR destinationForeignKey = nullptr;             // the field of the relationship table that holds that key
-  VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination is the origin's attachment table
+  VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination holds attachments, and is deleted with the origin
 };
 
 // Implemented by workspaces. Each method stores the dataset and opens it; a failure creates nothing. The datasets

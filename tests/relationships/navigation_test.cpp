@@ -81,6 +81,13 @@ TEST_F(NavigationTest, RemovingRelationshipsDeletesNoObject) {
   EXPECT_EQ((Ids{count(parks_), count(trees_), count(crews_)}), (Ids{3, 4, 3}));
 }
 
+TEST_F(NavigationTest, AnObjectThatStillHoldsARemovedKeyCanBeRelatedAgain) {
+  const auto oak = tree(1);
+  ASSERT_EQ(parkTrees_->DeleteRelationshipsForObject(park(1).get()), S_OK);
+  ASSERT_EQ(parkTrees_->CreateRelationship(park(1).get(), oak.get(), nullptr), S_OK);
+  EXPECT_EQ(relatedIds(parkTrees_, park(1)), Ids{1});
+}
+
 TEST_F(NavigationTest, AKeyThatWasNotFetchedIsReadFromTheTable) {
   const auto bare = query<IObject>(next(search(trees_, where(u"OBJECTID = 3", u"OBJECTID"), false)));
   EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{2});
@@ -93,8 +100,8 @@ TEST_F(NavigationTest, AKeyThatWasNotFetchedIsReadFromTheTable) {
 }
 
 TEST_F(NavigationTest, AKeyWithoutAnObjectRelatesNothing) {
-  ASSERT_EQ(execute(workspace_, u"UPDATE Trees SET ParkID = 99 WHERE OBJECTID = 1"), S_OK);
-  ASSERT_EQ(execute(workspace_, u"UPDATE Crews SET Name = 'Gone' WHERE OBJECTID = 1"), S_OK);
+  ASSERT_EQ(runSql(workspace_, u"UPDATE Trees SET ParkID = 99 WHERE OBJECTID = 1"), S_OK);
+  ASSERT_EQ(runSql(workspace_, u"UPDATE Crews SET Name = 'Gone' WHERE OBJECTID = 1"), S_OK);
   EXPECT_EQ(relationshipsOf(parkTrees_, tree(1)), IdPairs{});
   EXPECT_EQ(relatedIds(treeCrews_, tree(1)), Ids{2});
   EXPECT_EQ(relationshipsOf(treeCrews_, tree(1)), (IdPairs{{1, -1}, {1, 2}}));

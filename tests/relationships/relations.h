@@ -8,7 +8,7 @@
 
 #include "core/relationships/relationship_description.h"
 #include "core/relationships/relationship_ends.h"
-#include "storage/roads.h"
+#include "datasets/listed.h"
 
 namespace vorn::stored {
 
@@ -79,9 +79,6 @@ inline IdPairs endIdsOf(const Ref<IEnumRelationship>& relationships) {
     ids.emplace_back(idOf(ask(*each, &IRelationship::get_OriginObject)),
                      idOf(ask(*each, &IRelationship::get_DestinationObject)));
   return sorted(ids);
-}
-inline HRESULT execute(const Ref<IWorkspace>& workspace, const std::u16string& sql) {
-  return workspace->ExecuteSQL(BString(sql));
 }
 
 // ParkTrees   simple and composite: park 1 has the trees 1 and 2, park 2 has tree 3, and tree 4 has no park

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 
 #include "core/names/topology_tables.h"
+#include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/metadata.h"
@@ -235,16 +236,25 @@ std::vector<ListedClass> dependentTables(Connection& connection, int32_t id) {
     int64_t dependent = 0;
     if (properties.hasTable())
       dependent = connection.prepare("SELECT ID FROM vorn_ObjectClasses WHERE Name = ?", row.name).number();
-    else if (properties.destination != id && readRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn))
+    else if (properties.origin == id && readRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn))
       dependent = properties.destination;
     if (auto table = findClass(connection, static_cast<int32_t>(dependent))) tables.push_back(*std::move(table));
   }
   return tables;
 }
 
+void dropDependentTables(Connection& connection, int32_t id) {
+  for (const ListedClass& table : dependentTables(connection, id)) {
+    if (!isNameTaken(connection, table.name)) continue;
+    connection.run("DROP TABLE " + quotedName(table.name));
+    dropDependentTables(connection, table.id);
+  }
+}
+
 void detachClass(Connection& connection, int32_t id) {
   for (const ListedClass& table : dependentTables(connection, id))
-    connection.run("DROP TABLE IF EXISTS " + quotedName(table.name));
+    connection.run("UPDATE vorn_ObjectClasses SET CLSID = ?, Version = random() WHERE ID = ? AND CLSID = ?",
+                   FormatGuidString(CLSID_Object), table.id, FormatGuidString(CLSID_AttributedRelationship));
   for (const DatasetRow& row : selectDatasets(
            connection, kRelationshipClasses,
            "?1 IN (OriginClassID, DestClassID) OR Name = (SELECT Name FROM vorn_ObjectClasses WHERE ID = ?1)", id))

@@ -88,7 +88,11 @@ void requireNoRelationshipKey(Connection& connection, int32_t classId, std::u16s
 int32_t relationshipClassOfTable(Connection& connection, std::u16string_view name);
 // Lists the tables that are dropped together with a class: its relationship tables and its attachment table.
 std::vector<ListedClass> dependentTables(Connection& connection, int32_t id);
-// Deletes the relationship classes and memberships of a class whose table was dropped, and drops its dependent tables.
+// Drops those tables. It must run inside a Change, before purgeDroppedTables.
+void dropDependentTables(Connection& connection, int32_t id);
+// Deletes the relationship classes and memberships of a class whose table was dropped. If another tool did that,
+// perhaps only to rename the table, its dependent tables still exist; they become ordinary tables, so that no rows are
+// lost.
 void detachClass(Connection& connection, int32_t id);
 
 }  // namespace vorn::storage

@@ -10,10 +10,10 @@ namespace vorn::storage {
 namespace {
 
 // Sets a foreign key in memory. Converting a number to the field's type may round it, and so refer to another object.
+// An equal value is set too, because the table may no longer hold what the row object does.
 void putForeignKey(IRow& row, const KeyField& foreignKey, const Variant& key) {
   const auto wanted = foreignKey.keyOf(key);
   if (!wanted) throw Failure(error::InvalidForeignKey, u"The key of the object is null.");
-  if (foreignKey.keyOf(row, foreignKey.index()) == wanted) return;
   check(row.put_Value(foreignKey.index(), &key));
   if (foreignKey.keyOf(row, foreignKey.index()) != wanted) throw Failure(error::InvalidForeignKey, foreignKey.name());
 }

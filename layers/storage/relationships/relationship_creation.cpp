@@ -142,6 +142,8 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   requireValidDefinition(definition, properties.hasTable());
   requireEndClass(origin);
   requireEndClass(destination);
+  if (definition.relatesAttachments && (destination.shape >= 0 || destination.id == origin.id))
+    throw Failure(E_INVALIDARG, destination.name + u" cannot be an attachment table.");
 
   purgeDroppedTables(connection);  // frees the name of a class whose table another tool has dropped
   DatasetRow row = insertDataset(connection, kRelationshipClasses, view(definition.name), container);

@@ -397,6 +397,7 @@ void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
   requireDeletableClass(connection, table.id);
   connection.run(fmt::format("DROP {} {}", table.isView ? "VIEW" : "TABLE", table.sqlName));
+  dropDependentTables(connection, table.id);
   purgeDroppedTables(connection);
   change.commit();
 }
@@ -449,7 +450,6 @@ void purgeDroppedTables(Connection& connection) {
       connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ?", table), id);
     connection.run("DELETE FROM vorn_ObjectClasses WHERE ID = ?", id);
   }
-  purgeDroppedTables(connection);  // those that detachClass has dropped
   change.commit();
 }
 

@@ -110,6 +110,7 @@ void requireTableName(std::u16string_view name);
 
 // Rejects table and field names that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table);
+// Also drops the table's dependent tables; see dataset_rows.h.
 void dropTable(Connection& connection, const TableSchema& table);
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name);
 struct DroppedTable {
@@ -118,8 +119,7 @@ struct DroppedTable {
 };
 // Lists the tables that the system tables describe, but that no longer exist.
 std::vector<DroppedTable> findDroppedTables(Connection& connection);
-// Deletes the system table rows, spatial indexes and relationship classes of those tables, and drops the tables that
-// depend on them.
+// Deletes the system table rows, spatial indexes and relationship classes of those tables.
 void purgeDroppedTables(Connection& connection);
 void addField(Connection& connection, const TableSchema& table, FieldSchema field);
 void deleteField(Connection& connection, const TableSchema& table, int field);

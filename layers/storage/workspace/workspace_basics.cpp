@@ -49,6 +49,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
       for (const DroppedTable& table : findDroppedTables(connection())) {
         workspace().requireUnlockedWithDependents(table.id, table.name);
         requireDeletableClass(connection(), table.id);
+        dropDependentTables(connection(), table.id);
       }
       purgeDroppedTables(connection());
     }
