@@ -63,6 +63,30 @@ struct IRelClassEnumRowPairs : IUnknown {
 //
 // Methods that take objects accept those of either end, and follow the relationship to the other end. All objects of
 // one call must be of one class. A class that is related to itself is followed from origin to destination.
+//
+// DELETING A ROW has these effects through stored relationship classes:
+//
+//   the origin of a composite class   its destinations are deleted, with the same effects in turn
+//   the origin of another simple one  the foreign key of its destinations becomes null
+//   either end, with a table          its rows in the relationship table are deleted
+//
+// - The deletion and its effects are one atomic change, which an abort or an undo takes back as a whole.
+// - A key that a remaining row of the same class has too keeps its destinations and its relationship rows.
+// - If a remaining row's foreign key must become null but is not nullable, the deletion fails with
+//   error::FieldNotNullable. Delete that row first, or relate it to another origin.
+// - The affected tables fire their events afterwards. Row objects that were read earlier are not updated.
+// - Every method that deletes rows does this, including the cursors of IStoredClassImpl, which are silent only about
+//   their own row. IWorkspace::ExecuteSQL does not. Nor does changing a key affect the rows that held the old value.
+//
+// UPDATING A ROW notifies the related objects through IRelatedObjectEvents, in the direction that get_Notification
+// gives. ITableWrite::MoveSet and RotateSet call OnRelatedSetMoved and OnRelatedSetRotated, on one related object for
+// all of them. IRow::Store, the other methods of ITableWrite and UpdateSearchedRows call OnRelatedChanged on each.
+//
+// - What the objects store in response is part of the same atomic change, and a failure cancels all of it. The
+//   exception is a feature that cannot follow its origin because it lacks IFeatureEdit: it stays where it is.
+// - A row that has been written in the course of one change is not notified, and notifies its related objects only
+//   once. More than 200 nested responses fail.
+// - Inserts, the keys that a deletion clears, and the cursors of IStoredClassImpl notify no related object.
 struct IRelationshipClass : IUnknown {
   static constexpr Guid iid{"22B00693-8895-11D2-8A0D-006097AFF44E"};
   // The key field of the origin class.

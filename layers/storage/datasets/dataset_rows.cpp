@@ -9,6 +9,7 @@
 #include "core/names/topology_tables.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
+#include "storage/relationships/cascade_rules.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
@@ -124,6 +125,7 @@ std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& 
 DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name, int32_t container) {
   requireTableName(name);
   requireFreeName(connection, name);
+  if (kind.type == vornDTRelationshipClass) announceRelationshipChange(connection);
   if (container == kTopLevel)
     connection.run(fmt::format("INSERT INTO {} (Name) VALUES (?)", kind.table), name);
   else
@@ -151,6 +153,7 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
         "(SELECT ID FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?)",
         kRelationshipRule, id);
     connection.run("DELETE FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?", kRelationshipRule, id);
+    announceRelationshipChange(connection);
   }
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
 }

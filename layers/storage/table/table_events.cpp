@@ -4,10 +4,13 @@
 
 namespace vorn::storage {
 
-void TableEvents::notifyInserted(int64_t id) noexcept {
+void TableEvents::notifyInserted(int64_t id) noexcept { fireFor(&IObjectClassEvents::OnCreate, id); }
+void TableEvents::notifyUpdated(int64_t id) noexcept { fireFor(&IObjectClassEvents::OnChange, id); }
+
+void TableEvents::fireFor(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, int64_t id) noexcept {
   Ref<IRow> row;
   if (hasSinks<IObjectClassEvents>() && succeeded(table().GetRow(id, row.out())))
-    if (const auto object = query<IObject>(row)) fire(&IObjectClassEvents::OnCreate, object.get());
+    if (const auto object = query<IObject>(row)) fire(event, object.get());
 }
 
 void TableEvents::notifyStored(IRow& row, Stored stored) {

@@ -24,6 +24,8 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
 
   // Fires OnCreate for a row that was inserted without a row object.
   void notifyInserted(int64_t id) noexcept;
+  // Fires OnChange for a row that was updated without a row object.
+  void notifyUpdated(int64_t id) noexcept;
   // Fires OnCreate or OnChange.
   void notifyStored(IRow& row, Stored stored);
   // Fires OnRowsDeleted, unless the list is empty.
@@ -31,6 +33,9 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks
   // may keep the object, so a recycled row is replaced by a fresh copy from the table.
   Ref<IObject> objectForEvent(IRow& row);
+
+ private:
+  void fireFor(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, int64_t id) noexcept;
 };
 
 }  // namespace vorn::storage

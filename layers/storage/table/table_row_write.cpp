@@ -2,6 +2,8 @@
 
 #include <vorn/collections.h>
 
+#include "storage/relationships/cascade.h"
+#include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -20,8 +22,7 @@ TableRowWrite::WriteTools& TableRowWrite::writeTools() {
   return *writeTools_;
 }
 
-void TableRowWrite::insertRow(IRow& row, int64_t id) {
-  WriteTools& tools = writeTools();
+void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
   std::u16string globalId;
   if (schema()->globalId >= 0) {
@@ -32,8 +33,7 @@ void TableRowWrite::insertRow(IRow& row, int64_t id) {
   tools.writer.insert(tools.values, id, globalId);
 }
 
-void TableRowWrite::updateRow(IRow& row, int64_t id) {
-  WriteTools& tools = writeTools();
+void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
   VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also true if the shape was modified in place
   if (const auto feature = query<IFeatureChanges>(&row); feature && schema()->shape >= 0)
@@ -44,25 +44,31 @@ void TableRowWrite::updateRow(IRow& row, int64_t id) {
 
 void TableRowWrite::deleteRow(IRow& row, int64_t id) {
   WriteTools& tools = writeTools();
+  std::optional<Connection::Change> change;
+  if (Cascade::isNeeded(table())) change.emplace(connection());
   connection().beforeWrite();
+  Cascade cascade(table(), {&id, 1});
   table().requireRow(tools.writer.remove(id), id);
+  cascade.run();
+  if (change) change->commit();
   if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
+  cascade.fireEvents();
 }
 
-Stored TableRowWrite::writeRow(IRow& row) {
+Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
   if (schema()->key < 0) {
     const auto own = query<IRowImpl>(&row);
     if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))
       throw Failure(error::NoOidField, u"A row without an ObjectID can be changed only through an update cursor.");
-    insertRow(row, 0);
+    insertRow(row, 0, tools);
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);
   if (ids().isCreated(id)) {
-    insertRow(row, id);
+    insertRow(row, id, tools);
     return Stored::Inserted;
   }
-  updateRow(row, id);
+  updateRow(row, id, tools);
   return Stored::Updated;
 }
 
@@ -77,7 +83,13 @@ void TableRowWrite::markStored(IRow& row) {
 HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    const Stored stored = writeRow(*row);
+    WriteTools& tools = writeTools();
+    RelatedNotifier related(table());
+    std::optional<Connection::Change> change;
+    if (related.hasTargets()) change.emplace(connection());
+    const Stored stored = writeRow(*row, tools);
+    if (stored == Stored::Updated) related.changed(*row);
+    if (change) change->commit();
     markStored(*row);
     table().notifyStored(*row, stored);
   });
@@ -86,7 +98,7 @@ HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
 HRESULT TableRowWrite::WriteRowUnnoticed(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    writeRow(*row);
+    writeRow(*row, writeTools());
     markStored(*row);
   });
 }

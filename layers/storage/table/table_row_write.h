@@ -26,16 +26,17 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   HRESULT Reserved7() noexcept override;
   HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
 
-  // The methods below throw on failure and fire no events.
+  // The methods below throw on failure and fire no events for the row.
+  struct WriteTools;
 
   // Inserts a row that this table created and that has not been stored yet. For any other row, which may
   // carry only some of the fields, updates the values that were set.
-  Stored writeRow(IRow& row);
+  Stored writeRow(IRow& row, WriteTools& tools);
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
   void markStored(IRow& row);
   // These take the rowid, since a cursor knows it even in a table without ObjectIDs.
-  void updateRow(IRow& row, int64_t id);
+  void updateRow(IRow& row, int64_t id) { updateRow(row, id, writeTools()); }
   void deleteRow(IRow& row, int64_t id);
 
   RowIds& ids() noexcept {
@@ -56,7 +57,8 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
 
  private:
   void createIds() noexcept;
-  void insertRow(IRow& row, int64_t id);
+  void insertRow(IRow& row, int64_t id, WriteTools& tools);
+  void updateRow(IRow& row, int64_t id, WriteTools& tools);
 
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
   std::optional<RowIds> ids_;

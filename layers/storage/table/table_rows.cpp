@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "storage/cursors/row_walk.h"
+#include "storage/relationships/cascade.h"
+#include "storage/relationships/related_notifier.h"
 #include "storage/rows/row_maker.h"
-#include "storage/sqlite/row_spool.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -78,56 +78,51 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
   return attempt<ITable>([&] {
     auto& tools = table().writeTools();
     const TableQuery rows(*schema(), filter);
-    const bool notifies = schema()->key >= 0 && table().hasSinks<IObjectClassEvents>();
+    RelatedNotifier related(table());
+    std::optional<Connection::Change> change;
+    if (related.hasTargets()) change.emplace(connection());
+    const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
     const auto ids = notifies ? idsOf(rows) : std::vector<int64_t>();
     tools.values.read(*buffer);
     connection().beforeWrite();
     tools.writer.updateAll(tools.values, rows);
-    for (const int64_t id : ids)
-      if (Ref<IRow> changed; succeeded(GetRow(id, changed.out()))) table().notifyStored(*changed, Stored::Updated);
+    if (related.hasTargets()) {
+      for (const int64_t id : ids) {
+        Ref<IRow> changed;
+        if (const HRESULT read = GetRow(id, changed.out()); read != error::RowNotFound) check(read);
+        if (changed) related.changed(*changed);
+      }
+      change->commit();
+    }
+    for (const int64_t id : ids) table().notifyUpdated(id);
   });
 }
 
 HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
     const TableQuery rows(*table().currentSchema(), filter);
-    if (schema()->key >= 0 && (table().hasSinks<IObjectClassEvents>() || table().hasSinks<IRowDeletionEvents>()))
-      return deleteAndNotify(rows);
+    if (DeletionEvents::areWanted(table()) || Cascade::isNeeded(table())) return deleteByIds(rows);
     connection().beforeWrite();
     table().writeTools().writer.removeAll(rows);
   });
 }
 
-// Sinks are notified only after the whole deletion has succeeded. Until then the values for their row objects wait
-// in a spool, so that only one object exists at a time.
-void TableRows::deleteAndNotify(const TableQuery& rows) {
+void TableRows::deleteByIds(const TableQuery& rows) {
   RowWriter& writer = table().writeTools().writer;
   Connection::Change change(connection());  // keeps other connections from changing which rows match
   const std::vector<int64_t> ids = idsOf(rows);
-  std::optional<RowMaker> maker;
-  std::optional<RowSpool> spool;
-  if (table().hasSinks<IObjectClassEvents>() && !ids.empty()) {
-    maker.emplace(table(), schema());
-    spool.emplace(static_cast<int>(schema()->fields.size()));
-    for (RowWalk walk(table(), ids); walk.next();) {
-      spool->add(walk.values());
-      maker->refill(walk.values());  // a row that cannot be read fails the call before anything is deleted
-    }
-  }
+  DeletionEvents events(table());
+  events.add(ids);
+  Cascade cascade(table(), ids);
   // A condition may match other rows when it is evaluated again, for example if it depends on the time.
   if (rows.isWholeTable())
     writer.removeAll(rows);
   else
     writer.removeAll(ids);
+  cascade.run();
   change.commit();
-
-  table().notifyDeleted(ids);
-  while (sqlite3_stmt* values = spool ? spool->next() : nullptr) {
-    const auto object = query<IObject>(maker->make(values));
-    if (!object) continue;
-    table().fire(&IObjectClassEvents::OnDelete, object.get());
-    check(query<IRowImpl>(object)->MarkDeleted());
-  }
+  events.fire();
+  cascade.fireEvents();
 }
 
 }  // namespace vorn::storage

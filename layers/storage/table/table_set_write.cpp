@@ -4,6 +4,8 @@
 
 #include <vorn/collections.h>
 
+#include "storage/relationships/cascade.h"
+#include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -21,17 +23,31 @@ std::vector<Ref<IRow>> rowsOf(ISet& set) {
 
 }  // namespace
 
-HRESULT TableSetWrite::WriteSet(ISet* set) noexcept {
+template <class Notify>
+HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
   if (!set) return E_POINTER;
   return attempt<ITableWrite>([&] {
     const auto rows = rowsOf(*set);
     std::vector<Stored> stored;
+    std::vector<IRow*> updated;
     Connection::Change change(connection());
-    for (const auto& row : rows) stored.push_back(table().writeRow(*row));
+    auto& tools = table().writeTools();
+    for (const auto& row : rows) {
+      stored.push_back(table().writeRow(*row, tools));
+      if (stored.back() == Stored::Updated) updated.push_back(row.get());
+    }
+    notify(RelatedNotifier(table()), updated);
     change.commit();
     for (const auto& row : rows) table().markStored(*row);
     for (size_t i = 0; i < rows.size(); ++i) table().notifyStored(*rows[i], stored[i]);
+    // Without this, the next Store would report the same move to the related objects again.
+    for (const auto& row : rows)
+      if (const auto own = query<IRowImpl>(row)) check(own->OnStored());
   });
+}
+
+HRESULT TableSetWrite::WriteSet(ISet* set) noexcept {
+  return write(set, [](RelatedNotifier related, RelatedNotifier::Rows rows) { related.changed(rows); });
 }
 
 HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
@@ -44,7 +60,9 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
     std::vector<int64_t> ids;
     for (const auto& row : rows) ids.push_back(requireObjectId(*row));
     Connection::Change change(connection());
+    Cascade cascade(table(), ids);
     for (const int64_t id : ids) table().requireRow(writer.remove(id), id);
+    cascade.run();
     change.commit();
     table().notifyDeleted(ids);
     // Each event comes before MarkDeleted, because sinks cannot read a row that is marked as deleted.
@@ -53,12 +71,17 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
       for (IRow* row : {rows[i].get(), static_cast<IRow*>(objects[i].get())})
         if (const auto deleted = query<IRowImpl>(row)) check(deleted->MarkDeleted());
     }
+    cascade.fireEvents();
   });
 }
 
 // The caller has already moved or rotated the shapes, so the rows only need to be written.
-HRESULT TableSetWrite::MoveSet(ISet* set, IUnknown*) noexcept { return WriteSet(set); }
-HRESULT TableSetWrite::RotateSet(ISet* set, IUnknown*, double) noexcept { return WriteSet(set); }
+HRESULT TableSetWrite::MoveSet(ISet* set, IUnknown* vector) noexcept {
+  return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.moved(rows, vector); });
+}
+HRESULT TableSetWrite::RotateSet(ISet* set, IUnknown* origin, double angle) noexcept {
+  return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.rotated(rows, origin, angle); });
+}
 HRESULT TableSetWrite::HandOverSet(ISet* set) noexcept { return WriteSet(set); }
 
 HRESULT TableSetWrite::DeleteAllRows() noexcept { return table().DeleteSearchedRows(nullptr); }

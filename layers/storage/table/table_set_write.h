@@ -11,10 +11,15 @@ class TableSetWrite : public TableEntry<TableSetWrite, ITableWrite2> {
  public:
   HRESULT WriteSet(ISet* set) noexcept override;
   HRESULT DeleteSet(ISet* set) noexcept override;
-  HRESULT MoveSet(ISet* set, IUnknown*) noexcept override;
-  HRESULT RotateSet(ISet* set, IUnknown*, double) noexcept override;
+  HRESULT MoveSet(ISet* set, IUnknown* vector) noexcept override;
+  HRESULT RotateSet(ISet* set, IUnknown* origin, double angle) noexcept override;
   HRESULT HandOverSet(ISet* set) noexcept override;
   HRESULT DeleteAllRows() noexcept override;
+
+ private:
+  // `notify` takes a RelatedNotifier and the rows that were updated.
+  template <class Notify>
+  HRESULT write(ISet* set, Notify&& notify) noexcept;
 };
 
 }  // namespace vorn::storage

@@ -67,6 +67,10 @@ Table* WorkspaceTables::findOpen(int32_t classId) const noexcept {
   return classId < 0 || found == tables_.end() ? nullptr : *found;
 }
 
+std::shared_ptr<const CascadeRules> WorkspaceTables::cascadeRules(Connection::SchemaMark mark, int32_t classId) {
+  return cascadeRules_.rulesOf(connection(), mark, classId);
+}
+
 void WorkspaceTables::requireUnlocked(int32_t classId, std::u16string_view name) {
   const Table* table = findOpen(classId);
   const SchemaLock unheld;

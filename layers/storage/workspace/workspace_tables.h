@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "storage/relationships/cascade_rules.h"
 #include "storage/schema/schema.h"
 #include "storage/workspace/workspace_entry.h"
 
@@ -22,6 +23,10 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
  public:
   // Returns the table's existing object if it is already open. Throws TableNotFound.
   Ref<Table> openTable(std::u16string_view name);
+  // Returns null unless the table is open.
+  Table* findOpen(int32_t classId) const noexcept;
+  // Returns what relationship classes demand of writes to the table, or null. `mark` is the current schema mark.
+  std::shared_ptr<const CascadeRules> cascadeRules(Connection::SchemaMark mark, int32_t classId);
   // Reads a table's schema, including its field objects. Throws TableNotFound.
   std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   // Stores a new table, and the domains of its fields.
@@ -50,12 +55,12 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
  private:
   // Returns owning references, so that a loop over them is safe while tables are opened and released.
   std::vector<Ref<Table>> heldTables() const;
-  Table* findOpen(int32_t classId) const noexcept;
 
   // One object for each open table, because clients compare tables by identity. The pointers are
   // non-owning: each table owns the workspace, so the list is empty when the workspace is destroyed.
   // The object of a dropped table stays here until it is released, because a rollback may restore the table.
   std::vector<Table*> tables_;
+  CascadeRuleCache cascadeRules_;
 };
 
 }  // namespace vorn::storage

@@ -5,7 +5,7 @@
 #include "framework/cloning/cloning.h"
 #include "platform/component.h"
 #include "platform/system/locale.h"
-#include "relationships/objects/relationship_ends.h"
+#include "relationships/objects/end_lookup.h"
 
 namespace vorn {
 

@@ -1,6 +1,6 @@
 // The relationships of a class that has no relationship table.
 #include "platform/component.h"
-#include "relationships/objects/relationship_ends.h"
+#include "relationships/objects/end_lookup.h"
 
 namespace vorn {
 

@@ -1,0 +1,99 @@
+#include "storage/relationships/cascade.h"
+
+#include <fmt/format.h>
+
+namespace vorn::storage {
+namespace {
+
+constexpr char kGivenIds[] = "(SELECT vorn$id FROM vorn_ids(?1))";
+
+}  // namespace
+
+bool Cascade::isNeeded(Table& table) {
+  const auto rules = table.workspace().cascadeRules(table.schemaMark(), table.schema()->id);
+  return rules && !rules->onDelete.empty();
+}
+
+Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaMark()) {
+  findDependents(table.schema()->id, ids);
+}
+
+// Keys are cleared last, because the rows that hold them may yet be deleted through another relationship class.
+void Cascade::run() {
+  for (; !toDelete_.empty(); toDelete_.pop_front()) remove(toDelete_.front());
+  for (const auto& [holder, ids] : toClear_) clear(holder, ids);
+}
+
+void Cascade::fireEvents() {
+  for (auto& [classId, events] : deleted_) events.fire();
+  for (const auto& [classId, ids] : changed_)
+    if (const Ref<Table> table = workspace_.findOpen(classId))
+      for (const int64_t id : ids) table->notifyUpdated(id);
+}
+
+void Cascade::findDependents(int32_t classId, IdList ids) {
+  const auto rules = workspace_.cascadeRules(mark_, classId);
+  if (!rules) return;
+  for (const DeleteRule& rule : rules->onDelete) {
+    std::vector<int64_t> holders = holdersLeftBehind(rule.reference, ids);
+    if (holders.empty()) continue;
+    if (rule.action == DeleteRule::Action::ClearKey)
+      toClear_.emplace_back(rule.reference.holder, std::move(holders));
+    else
+      toDelete_.push_back({rule.reference.holder.table, std::move(holders), rule.parts});
+  }
+}
+
+// Returns the rows that hold a key of these rows, unless another row has that key too. The unary plus makes the
+// holder's column decide how values compare, as in a search for the key; so that column's index is used.
+std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
+  return selectIds(
+      fmt::format("SELECT holder.{rowid} FROM {holders} AS holder "
+                  "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}) "
+                  "AND holder.{held} NOT IN (SELECT +kept.{key} FROM {table} AS kept WHERE kept.{rowid} NOT IN {ids} "
+                  "AND kept.{key} IN (SELECT gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}))",
+                  fmt::arg("rowid", kRowId), fmt::arg("ids", kGivenIds),
+                  fmt::arg("table", reference.key.table->sqlName), fmt::arg("key", reference.key.field().sqlName),
+                  fmt::arg("holders", reference.holder.table->sqlName),
+                  fmt::arg("held", reference.holder.field().sqlName)),
+      ids);
+}
+
+void Cascade::remove(const Batch& batch) {
+  const int32_t classId = batch.table->id;
+  const std::vector<int64_t> ids = existing(*batch.table, batch.ids);
+  if (ids.empty()) return;
+  findDependents(classId, ids);
+  if (batch.parts) toDelete_.push_back({batch.parts->holder.table, holdersLeftBehind(*batch.parts, ids)});
+  if (Table* open = workspace_.findOpen(classId)) deleted_.try_emplace(classId, *open).first->second.add(ids);
+  RowWriter(workspace_.connection(), batch.table).removeAll(ids);
+}
+
+void Cascade::clear(const KeyColumn& holder, IdList ids) {
+  const TableSchema& table = *holder.table;
+  const std::vector<int64_t> left = existing(table, ids);
+  if (left.empty()) return;
+  if (!holder.field().nullable)
+    throw Failure(error::FieldNotNullable,
+                  table.name + u"." + holder.field().name + u" refers to a row to be deleted.");
+  Statement update = workspace_.connection().prepare(
+      fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
+  bindIds(update, 1, ids);
+  update.run();
+  if (Table* open = workspace_.findOpen(table.id); open && open->hasSinks<IObjectClassEvents>())
+    changed_[table.id].insert(left.begin(), left.end());
+}
+
+std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {
+  return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2}", kRowId, table.sqlName, kGivenIds), ids);
+}
+
+std::vector<int64_t> Cascade::selectIds(const std::string& sql, IdList ids) {
+  std::vector<int64_t> found;
+  Statement rows = workspace_.connection().prepare(sql);
+  bindIds(rows, 1, ids);
+  while (rows.step()) found.push_back(rows.integer(0));
+  return found;
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,60 @@
+// Carries the deletion of rows over to the rows that depend on them. include/vorn/relationships.h gives the rules.
+//
+//   Connection::Change change(connection);
+//   Cascade cascade(table, ids);  // the rows must still exist, since it reads their keys
+//   ... delete the rows ...
+//   cascade.run();
+//   change.commit();
+//   cascade.fireEvents();
+//
+// It works on batches of rowids in a queue, so a chain of any depth needs no stack. A batch is deleted before the
+// next one is looked at, so a cycle ends when it reaches rows that are gone. It opens no table, and reads only keys
+// unless a sink needs the rows. All functions throw Failure.
+#pragma once
+
+#include <list>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "storage/relationships/cascade_rules.h"
+#include "storage/rows/deletion_events.h"
+
+namespace vorn::storage {
+
+// The table's schema must be current.
+class Cascade {
+ public:
+  // Whether other rows can depend on the table's rows. If not, a Cascade does nothing.
+  static bool isNeeded(Table& table);
+
+  Cascade(Table& table, IdList ids);
+  void run();
+  // Notifies the sinks of the dependent rows' tables.
+  void fireEvents();
+
+ private:
+  struct Batch {
+    std::shared_ptr<const TableSchema> table;
+    std::vector<int64_t> ids;
+    std::optional<KeyReference> parts;  // as in DeleteRule
+  };
+
+  void findDependents(int32_t classId, IdList ids);
+  std::vector<int64_t> holdersLeftBehind(const KeyReference& reference, IdList ids);
+  void remove(const Batch& batch);
+  void clear(const KeyColumn& holder, IdList ids);
+  std::vector<int64_t> existing(const TableSchema& table, IdList ids);
+  std::vector<int64_t> selectIds(const std::string& sql, IdList ids);
+
+  Workspace& workspace_;
+  const Connection::SchemaMark mark_;
+  std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
+  std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
+
+  // The events to fire, by class id. Only a table that is open can have sinks.
+  std::map<int32_t, DeletionEvents> deleted_;
+  std::map<int32_t, std::set<int64_t>> changed_;
+};
+
+}  // namespace vorn::storage
