@@ -3,12 +3,10 @@
 #include <geos_c.h>
 #include <sqlite3.h>
 #include <unicode/coll.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <random>
 #include <span>
 #include <string>
@@ -22,82 +20,15 @@
 
 #include "pairs.h"
 #include "platform/failure.h"
+#include "workspace_file.h"
 
 namespace vorn {
 namespace {
 
+using namespace bench;
+
 constexpr int kRows = 100'000;
 
-// Every call must succeed, or the timings are meaningless.
-void must(HRESULT result) {
-  if (failed(result)) std::abort();
-}
-void mustBe(int result, int expected = SQLITE_OK) {
-  if (result != expected) std::abort();
-}
-
-// Returns true for a row and false at the end. An error must not end a loop early and shorten the timing.
-bool stepped(sqlite3_stmt* statement) {
-  const int result = sqlite3_step(statement);
-  if (result == SQLITE_ROW) return true;
-  mustBe(result, SQLITE_DONE);
-  return false;
-}
-
-class Folder {
- public:
-  Folder() { std::filesystem::create_directories(path_); }
-  ~Folder() { std::filesystem::remove_all(path_); }
-  std::string file() const { return path_ / "bench.db"; }
-
- private:
-  std::filesystem::path path_ = std::filesystem::temp_directory_path() / ("bench" + std::to_string(getpid()));
-};
-
-Ref<IWorkspace> openWorkspace() {
-  static const Folder folder;
-  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
-  const std::filesystem::path path(folder.file());
-  if (!exists(path))
-    must(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
-                         nullptr));
-  Ref<IWorkspace> workspace;
-  must(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
-  return workspace;
-}
-sqlite3* openDatabase() {
-  sqlite3* database = nullptr;
-  BString path;
-  must(openWorkspace()->get_PathName(path.out()));
-  // Open without mutexes, as the workspace does.
-  mustBe(sqlite3_open_v2(std::filesystem::path(path.str()).c_str(), &database,
-                         SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr));
-  return database;
-}
-
-using Statement = std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)>;
-using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
-
-Statement prepared(const Database& database, const char* sql) {
-  sqlite3_stmt* statement = nullptr;
-  mustBe(sqlite3_prepare_v2(database.get(), sql, -1, &statement, nullptr));
-  return {statement, sqlite3_finalize};
-}
-
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
-  auto field = create<IFieldEdit>(CLSID_Field);
-  must(field->put_Name(BString(name)));
-  must(field->put_Type(type));
-  return field;
-}
-Ref<ITable> newTable(const char16_t* name, std::initializer_list<Ref<IFieldEdit>> members) {
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
-  for (const auto& field : members) must(fields->AddField(field.get()));
-  Ref<ITable> table;
-  must(query<IWorkspaceOpen>(openWorkspace())
-           ->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr, table.out()));
-  return table;
-}
 Ref<ITable> newParcelTable(const char16_t* name) {
   return newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
                          newField(u"Name", vornFieldTypeString), newField(u"Area", vornFieldTypeDouble),
@@ -168,11 +99,6 @@ void scan(benchmark::State& state) {
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count) readParcel(*row);
     if (count != kRows) std::abort();
   }
-}
-
-std::string text(sqlite3_stmt* statement, int column) {
-  const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
-  return {characters, static_cast<size_t>(sqlite3_column_bytes(statement, column))};
 }
 
 void readParcel(sqlite3_stmt* row) {
