@@ -1,7 +1,9 @@
 #include "core/tables/cursor_base.h"
 
-#include "core/errors.h"
+#include <vorn/spatial_search.h>
+
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -14,19 +16,6 @@ Ref<ISpatialReference> outputReferenceOf(IQueryFilter* filter) {
   return system;
 }
 
-// Returns a copy of the geometry projected to `system`, or null if it needs no projection. `assumed` is
-// used for a geometry that has no spatial reference.
-Ref<IGeometry> projectedCopy(ISpatialReference* system, IGeometry& geometry, ISpatialReference* assumed = nullptr) {
-  Ref<ISpatialReference> own = ask(geometry, &IGeometry::get_SpatialReference);
-  if (!own) own = assumed;
-  if (!own || !system || own.get() == system) return nullptr;
-  Ref<IGeometry> copy;
-  check(copyObject(&geometry, copy));
-  check(copy->putref_SpatialReference(own.get()));
-  check(copy->Project(system));
-  return copy;
-}
-
 }  // namespace
 
 Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system) {
@@ -35,12 +24,20 @@ Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system)
   const vornSpatialRelEnum relation = ask(*spatial, &ISpatialFilter::get_SpatialRel);
   const Ref<IGeometry> geometry = ask(*spatial, &ISpatialFilter::get_Geometry);
   if (relation == vornSpatialRelUndefined || !geometry) return nullptr;
-  const Ref<IGeometry> projected = projectedCopy(system, *geometry, outputReferenceOf(filter).get());
-  Ref<ISpatialTest> test;
+  Ref<IClassSpatialTest> test;
   check(create(CLSID_SpatialTest, test));
-  check(test->Init((projected ? projected : geometry).get(), relation,
-                   ask(*spatial, &ISpatialFilter::get_SpatialRelDescription)));
+  check(test->InitForClass(geometry.get(), relation, ask(*spatial, &ISpatialFilter::get_SpatialRelDescription), system,
+                           outputReferenceOf(filter).get()));
   return test;
+}
+
+void throwProjectionFailure(HRESULT result, IGeometry& shape, ISpatialReference& target, std::optional<int64_t> oid) {
+  const Ref<ISpatialReference> source = ask(shape, &IGeometry::get_SpatialReference);
+  if (result != E_FAIL || !source) throwCalleeFailure(result);
+  const std::u16string row = oid ? u"row " + toUtf16(std::to_string(*oid)) : u"a row";
+  throw Failure(result, u"The shape of " + row + u" cannot be projected from " +
+                            ask(*source, &ISpatialReference::get_Name).str() + u" to " +
+                            ask(target, &ISpatialReference::get_Name).str() + u".");
 }
 
 HRESULT CursorBase::SetupSpatialReference(IQueryFilter* filter, IFeatureClass* featureClass) noexcept {
@@ -49,7 +46,7 @@ HRESULT CursorBase::SetupSpatialReference(IQueryFilter* filter, IFeatureClass* f
     stored_ = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
     output_ = outputReferenceOf(filter);
     if (!output_) output_ = stored_;
-    if (!stored_) stored_ = output_;
+    if (!dataset) stored_ = output_;
   });
 }
 
@@ -60,21 +57,28 @@ HRESULT CursorBase::SetupSpatialFilter(IQueryFilter* filter) noexcept {
 HRESULT CursorBase::ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept {
   passes = !test_;
   if (!test_ || !shape) return S_OK;
-  return guard([&] {
-    const Ref<IGeometry> projected = projectedCopy(stored_.get(), *shape);
-    // Snapping removes the projection's rounding error, which would separate shapes that touch.
-    if (projected) check(projected->SnapToSpatialReference());
-    VARIANT_BOOL result = VARIANT_FALSE;
-    check(test_->Passes(projected ? projected.get() : shape, &result));
-    passes = result;
-  });
+  VARIANT_BOOL result = VARIANT_FALSE;
+  RETURN_IF_FAILED(test_->Passes(shape, &result));
+  passes = result;
+  return S_OK;
 }
 
 HRESULT CursorBase::RowPassesFilter(IFeature* feature, bool& passes) const noexcept {
   passes = false;
   Ref<IGeometry> shape;
   if (test_ && feature) RETURN_IF_FAILED(feature->get_Shape(shape.out()));
-  return ShapePassesFilter(shape.get(), passes);
+  const HRESULT result = ShapePassesFilter(shape.get(), passes);
+  if (result != E_FAIL || !stored_) return result;
+  // If the projection is what failed, repeat it here, where the row is known.
+  return guard([&] {
+    Ref<IGeometry> copy;
+    check(copyObject(shape.get(), copy));
+    const HRESULT projected = copy->Project(stored_.get());
+    if (succeeded(projected)) return result;
+    int64_t oid = 0;
+    throwProjectionFailure(projected, *shape, *stored_,
+                           succeeded(feature->get_OID(&oid)) ? std::optional(oid) : std::nullopt);
+  });
 }
 
 }  // namespace vorn

@@ -1,6 +1,8 @@
 // Evaluates the spatial condition of a query filter.
 #pragma once
 
+#include <optional>
+
 #include <vorn/geometry.h>
 #include <vorn/query.h>
 #include <vorn/ref.h>
@@ -10,8 +12,12 @@ namespace vorn {
 
 // Returns the filter's spatial condition, prepared for shapes in `system`, or null if it has none. A filter
 // geometry without a spatial reference is assumed to be in the filter's output spatial reference. Does not
-// change the filter. Throws on a failure.
+// change the filter. Throws on a failure. IClassSpatialTest describes how the geometry is projected and snapped.
 Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system);
+
+// Throws for the failed `result` of projecting a row's shape. The message names the row and the two systems.
+[[noreturn]] void throwProjectionFailure(HRESULT result, IGeometry& shape, ISpatialReference& target,
+                                         std::optional<int64_t> oid);
 
 // A filter's spatial test and output spatial reference, for a cursor whose rows are already in memory.
 // Despite its name it implements no cursor methods; those are in cursors.h. It accepts the same rows as
@@ -30,7 +36,7 @@ class CursorBase {
   ISpatialReference* outputSpatialReference() const noexcept { return output_.get(); }
 
   // Tests in the class's spatial reference, because a line that is straight in one projection is curved in
-  // another. A shape in another spatial reference is copied first. A null shape fails any spatial condition.
+  // another. A copy of the shape is projected and snapped first. A null shape fails any spatial condition.
   HRESULT ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept;
   HRESULT RowPassesFilter(IFeature* feature, bool& passes) const noexcept;
 

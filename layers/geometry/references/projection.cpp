@@ -12,6 +12,7 @@
 
 #include <vorn/errors.h>
 
+#include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
@@ -47,9 +48,9 @@ class Projector {
     return Object(proj_create_from_wkt(context(), definition.c_str(), nullptr, nullptr, nullptr));
   }
 
-  PJ* transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
+  const std::shared_ptr<PJ>& transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
     const std::pair key(from.number, to.number);
-    if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second.get();
+    if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second;
     const Object source = create(from.definition), target = create(to.definition);
     if (!source || !target) throw Failure(error::InvalidSpatialReference);
     const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
@@ -57,7 +58,7 @@ class Projector {
     Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
     if (!result) throw Failure(error::SpatialReferencesDiffer);
     if (transformations_.size() >= kCapacity) transformations_.clear();
-    return transformations_.emplace(key, std::move(result)).first->second.get();
+    return transformations_.emplace(key, std::move(result)).first->second;
   }
 
  private:
@@ -70,7 +71,7 @@ class Projector {
   }
 
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
-  std::map<std::pair<uint64_t, uint64_t>, Object> transformations_;
+  std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<PJ>> transformations_;
 };
 
 // A process-wide cache of coordinate systems, keyed by the code or string that they were requested with.
@@ -225,6 +226,38 @@ System geographicSystemOf(const CoordinateSystem& projected) {
   return systemOfText(text);
 }
 
+WKSPoint originOf(const CoordinateSystem& projected) {
+  const Projector& projector = Projector::ofThread();
+  const Object crs = horizontal(projector.create(projected.definition));
+  const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
+  if (!conversion) throw Failure(error::InvalidSpatialReference);
+  WKSPoint origin{0, 0};
+  // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
+  for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
+    const char* name = nullptr;
+    double value = 0, factor = 0;
+    proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
+                                  &factor, nullptr, nullptr, nullptr, nullptr);
+    if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
+    if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
+  }
+  return origin;
+}
+
+WKSEnvelope areaOfUse(const CoordinateSystem& system) {
+  PJ_CONTEXT* context = Projector::ofThread().context();
+  const Object crs = horizontal(Projector::ofThread().create(system.definition));
+  const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
+  WKSEnvelope area;
+  double longitude = 0, factor = 0;
+  if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
+      !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
+      area.XMin < -180)  // PROJ reports unknown bounds as -1000
+    return {};
+  const double shift = proj_todeg(longitude * factor);
+  return {area.XMin - shift, area.YMin, area.XMax - shift + (area.XMax < area.XMin ? 360 : 0), area.YMax};
+}
+
 std::string versionOfAuthority(const std::string& authority) {
   return stringOrEmpty(
       proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
@@ -264,8 +297,8 @@ WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const Coo
 }  // namespace
 
 bool project(Shape& shape, const System& from, const System& to) {
-  if (sameSystem(from, to) || from->definition.empty() || to->definition.empty() || shape.isEmpty()) return false;
-  PJ* transformation = Projector::ofThread().transformation(*from, *to);
+  if (!needsProjection(from, to) || shape.isEmpty()) return false;
+  PJ* transformation = Projector::ofThread().transformation(*from, *to).get();
   std::vector<WKSPoint> points = shape.points;
   if (shape.type == vornGeometryEnvelope) {
     points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
@@ -275,10 +308,23 @@ bool project(Shape& shape, const System& from, const System& to) {
                        sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
   }
   for (const WKSPoint& point : points)
-    if (!isFinite(point)) throw Failure(E_FAIL, u"A vertex cannot be projected to the target coordinate system.");
+    if (!isFinite(point))
+      throw Failure(E_FAIL, toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
   const bool changed = points != shape.points;
   shape.points = std::move(points);
   return changed;
+}
+
+PointProjection::PointProjection(const System& from, const System& to) {
+  if (needsProjection(from, to)) transformation_ = Projector::ofThread().transformation(*from, *to);
+}
+
+WKSPoint PointProjection::transform(WKSPoint point, bool isForward) const noexcept {
+  if (!transformation_) return point;
+  proj_errno_reset(transformation_.get());
+  proj_trans_generic(transformation_.get(), isForward ? PJ_FWD : PJ_INV, &point.X, 0, 1, &point.Y, 0, 1, nullptr, 0, 0,
+                     nullptr, 0, 0);
+  return point;
 }
 
 }  // namespace vorn::geometry

@@ -7,6 +7,8 @@
 
 #include "geometry/shapes/shape.h"
 
+struct PJconsts;
+
 namespace vorn::geometry {
 
 // An immutable coordinate system, shared by its spatial references. Two are the same if their definitions are
@@ -25,6 +27,10 @@ struct CoordinateSystem {
 using System = std::shared_ptr<const CoordinateSystem>;
 
 inline bool sameSystem(const System& a, const System& b) noexcept { return a == b || a->definition == b->definition; }
+// Returns false if the systems are the same, or if either is undefined.
+inline bool needsProjection(const System& from, const System& to) noexcept {
+  return !sameSystem(from, to) && !from->definition.empty() && !to->definition.empty();
+}
 
 const System& undefinedSystem();
 // Both throw error::InvalidSpatialReference for a system that PROJ does not know.
@@ -32,6 +38,11 @@ System systemOfCode(int32_t code);
 System systemOfText(std::string_view text);          // a definition or WKT; empty gives the undefined system
 std::string textOf(const CoordinateSystem& system);  // WKT
 System geographicSystemOf(const CoordinateSystem& projected);
+// Returns the longitude and latitude of the projection's origin, in radians. One that it does not define is 0.
+WKSPoint originOf(const CoordinateSystem& projected);
+// Returns where the system is meant to be used, in degrees from its own prime meridian, or empty bounds if that is
+// unknown. XMax may exceed 180.
+WKSEnvelope areaOfUse(const CoordinateSystem& system);
 // Returns the version of the authority's dataset in the PROJ database.
 std::string versionOfAuthority(const std::string& authority);
 
@@ -41,5 +52,18 @@ double defaultTolerance(const CoordinateSystem& system) noexcept;
 // Projects X and Y in place, and returns true if any of them changed. Does nothing if either system is undefined.
 // If a vertex cannot be projected, throws E_FAIL and leaves the shape unchanged.
 bool project(Shape& shape, const System& from, const System& to);
+
+// Projects single points, on the thread that created it. A point that cannot be projected gives one that is not
+// finite.
+class PointProjection {
+ public:
+  PointProjection(const System& from, const System& to);
+  WKSPoint operator()(WKSPoint point) const noexcept { return transform(point, true); }
+  WKSPoint inverse(WKSPoint point) const noexcept { return transform(point, false); }
+
+ private:
+  WKSPoint transform(WKSPoint point, bool isForward) const noexcept;
+  std::shared_ptr<PJconsts> transformation_;  // null if no projection is needed
+};
 
 }  // namespace vorn::geometry

@@ -130,12 +130,32 @@ const GEOSCoordSequence* sequenceOf(const GEOSGeometry* line, unsigned& count) {
   return sequence;
 }
 
+Shape partOf(const GEOSGeometry* line, vornGeometryType type) {
+  unsigned count = 0;
+  const GEOSCoordSequence* sequence = sequenceOf(line, count);
+  Shape part(type);
+  part.points.resize(count);
+  if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throwGeosFailure();
+  return part;
+}
+
+bool isEmpty(const GEOSGeometry* geometry) { return checked(GEOSisEmpty_r(geos(), geometry)); }
+
+// Visits the points, lines or polygons of a geometry, and ignores its members of other dimensions.
+void forEachMember(const GEOSGeometry* geometry, int dimension, const std::function<void(const GEOSGeometry*)>& visit) {
+  if (GEOSGeomTypeId_r(geos(), geometry) >= GEOS_MULTIPOINT) {
+    for (int i = 0; i < GEOSGetNumGeometries_r(geos(), geometry); ++i)
+      forEachMember(GEOSGetGeometryN_r(geos(), geometry, i), dimension, visit);
+  } else if (dimensionOf(geometry) == dimension && !isEmpty(geometry)) {
+    visit(geometry);
+  }
+}
+
 template <class Predicate>
 bool evaluateOrRepair(const GeosGeometry& a, const GeosGeometry& b, Predicate&& predicate) {
   char result = predicate(a.get(), b.get());
-  if (result == 2) result = predicate(repaired(a.get()).get(), repaired(b.get()).get());
-  if (result == 2) throwGeosFailure();
-  return result;
+  if (result == kGeosFailed) result = predicate(repaired(a.get()).get(), repaired(b.get()).get());
+  return checked(result);
 }
 
 }  // namespace
@@ -145,6 +165,12 @@ void throwGeosFailure() { throw Failure(E_FAIL, u"The topological operation fail
 GeosGeometry own(GEOSGeometry* geometry) {
   if (!geometry) throwGeosFailure();
   return GeosGeometry(geometry);
+}
+
+GeosPrepared prepare(const GEOSGeometry* geometry) {
+  GeosPrepared prepared(GEOSPrepare_r(geos(), geometry));
+  if (!prepared) throwGeosFailure();
+  return prepared;
 }
 
 GEOSContextHandle_t geos() noexcept {
@@ -176,6 +202,9 @@ GeosGeometry toGeos(const PlanarShape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(shape.bounds);
   return build(shape.type, {shape.points, shape.breaks}, shape.owners);
 }
+GeosGeometry ringsToGeos(const PlanarShape& polygon) {
+  return build(vornGeometryPolyline, {polygon.points, polygon.breaks}, {});
+}
 
 Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
   Shape result(vornGeometryPolygon);
@@ -186,37 +215,27 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
     for (size_t i = 0; i < source.points.size(); ++i) known.emplace(source.points[i], i);
 
   const auto addRing = [&](const GEOSGeometry* ring) {
-    unsigned count = 0;
-    const GEOSCoordSequence* sequence = sequenceOf(ring, count);
-    Shape part(vornGeometryRing);
-    part.points.resize(count);
-    if (count && !GEOSCoordSeq_copyToBuffer_r(geos(), sequence, &part.points[0].X, 0, 0)) throwGeosFailure();
+    Shape part = partOf(ring, vornGeometryRing);
     part.setZAware(source.hasZ);
     part.setMAware(source.hasM);
-    for (size_t i = 0; i < count && !known.empty(); ++i)
+    for (size_t i = 0; i < part.points.size() && !known.empty(); ++i)
       if (const auto vertex = known.find(part.points[i]); vertex != known.end()) {
         if (source.hasZ) part.z[i] = source.z[vertex->second];
         if (source.hasM) part.m[i] = source.m[vertex->second];
       }
     result.addParts(part);
   };
-  const std::function<void(const GEOSGeometry*)> add = [&](const GEOSGeometry* member) {
-    switch (GEOSGeomTypeId_r(geos(), member)) {
-      case GEOS_POLYGON:
-        if (GEOSisEmpty_r(geos(), member)) return;
-        addRing(GEOSGetExteriorRing_r(geos(), member));
-        for (int i = 0; i < GEOSGetNumInteriorRings_r(geos(), member); ++i)
-          addRing(GEOSGetInteriorRingN_r(geos(), member, i));
-        break;
-      case GEOS_MULTIPOLYGON:
-      case GEOS_GEOMETRYCOLLECTION:
-        for (int i = 0; i < GEOSGetNumGeometries_r(geos(), member); ++i) add(GEOSGetGeometryN_r(geos(), member, i));
-        break;
-      default:  // ignore leftover points and lines
-        break;
-    }
-  };
-  add(geometry);
+  forEachMember(geometry, 2, [&](const GEOSGeometry* member) {
+    addRing(GEOSGetExteriorRing_r(geos(), member));
+    for (int i = 0; i < GEOSGetNumInteriorRings_r(geos(), member); ++i)
+      addRing(GEOSGetInteriorRingN_r(geos(), member, i));
+  });
+  return result;
+}
+
+Shape linesOf(const GEOSGeometry* geometry) {
+  Shape result(vornGeometryPolyline);
+  forEachMember(geometry, 1, [&](const GEOSGeometry* member) { result.addParts(partOf(member, vornGeometryPath)); });
   return result;
 }
 
@@ -226,6 +245,37 @@ GeosGeometry repaired(const GEOSGeometry* geometry) {
   GEOSMakeValidParams_setMethod_r(geos(), parameters.get(), GEOS_MAKE_VALID_STRUCTURE);
   GEOSMakeValidParams_setKeepCollapsed_r(geos(), parameters.get(), 0);
   return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
+}
+
+GeosGeometry madeValid(GeosGeometry geometry) {
+  if (GEOSisValid_r(geos(), geometry.get()) == 1) return geometry;
+  GeosGeometry result = repaired(geometry.get());
+  if (isEmpty(result.get()) && dimensionOf(geometry.get()) == 2) {
+    // A collapsed ring runs along its line twice; the union keeps each piece once.
+    const GeosGeometry rings = repaired(own(GEOSBoundary_r(geos(), geometry.get())).get());
+    result = own(GEOSUnaryUnion_r(geos(), rings.get()));
+  }
+  return isEmpty(result.get()) ? own(GEOSGeom_extractUniquePoints_r(geos(), geometry.get())) : std::move(result);
+}
+
+GeosGeometry unionOf(std::vector<GeosGeometry> members) {
+  if (members.size() == 1) return std::move(members[0]);
+  return own(GEOSUnaryUnion_r(geos(), collection(GEOS_GEOMETRYCOLLECTION, std::move(members)).get()));
+}
+
+// Overlays on a grid always succeed. The geometry is put together from what it shares with the other and the rest.
+GeosGeometry nodedOnGrid(const GEOSGeometry* geometry, const GEOSGeometry* other, double step) {
+  GeosGeometry shared = own(GEOSIntersectionPrec_r(geos(), geometry, other, step));
+  const GeosGeometry rest = own(GEOSDifferencePrec_r(geos(), geometry, other, step));
+  for (int dimension = dimensionOf(geometry); dimension >= 0; --dimension) {  // a sliver may collapse
+    std::vector<GeosGeometry> members;
+    for (const GEOSGeometry* piece : {shared.get(), rest.get()})
+      forEachMember(piece, dimension,
+                    [&](const GEOSGeometry* member) { members.push_back(own(GEOSGeom_clone_r(geos(), member))); });
+    if (!members.empty())
+      return own(GEOSUnaryUnionPrec_r(geos(), collection(GEOS_GEOMETRYCOLLECTION, std::move(members)).get(), step));
+  }
+  return shared;
 }
 
 // The GEOS simplifier needs quadratic time and linear stack depth on a zigzag, so a long part is passed as several

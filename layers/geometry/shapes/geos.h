@@ -23,18 +23,36 @@ using GeosPrepared = std::unique_ptr<const GEOSPreparedGeometry, GeosDeleter>;
 [[noreturn]] void throwGeosFailure();
 // Takes ownership of the result of a GEOS function. Throws E_FAIL if it is null.
 GeosGeometry own(GEOSGeometry* geometry);
+// A GEOS predicate returns 0, 1 or kGeosFailed. `checked` throws E_FAIL for the last.
+inline constexpr char kGeosFailed = 2;
+inline bool checked(char result) {
+  if (result == kGeosFailed) throwGeosFailure();
+  return result;
+}
+// The geometry must outlive the result.
+GeosPrepared prepare(const GEOSGeometry* geometry);
+inline int dimensionOf(const GEOSGeometry* geometry) noexcept { return GEOSGeom_getDimensions_r(geos(), geometry); }
 
 // The conversions drop Z and M, which GEOS would otherwise interpolate into its results.
 GeosGeometry toGeos(const Shape& shape);
 GeosGeometry toGeos(const PlanarShape& shape);
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds);
+GeosGeometry ringsToGeos(const PlanarShape& polygon);  // as lines
 
 // Collects the polygons of a GEOS result. Vertices that occur in `source` get their Z and M back; new ones get
 // NaN.
 Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source);
+// Collects the lines of a GEOS result as a polyline.
+Shape linesOf(const GEOSGeometry* geometry);
 
 // Returns a valid geometry that covers the same area or line.
 GeosGeometry repaired(const GEOSGeometry* geometry);
+// Returns the geometry itself if it is valid, and otherwise repairs it. A polygon without any area becomes its lines,
+// and a line without any length becomes its points.
+GeosGeometry madeValid(GeosGeometry geometry);
+GeosGeometry unionOf(std::vector<GeosGeometry> members);
+// Returns a valid geometry rounded to a grid, with a vertex wherever it meets the other valid geometry.
+GeosGeometry nodedOnGrid(const GEOSGeometry* geometry, const GEOSGeometry* other, double step);
 
 // Returns, for each vertex, whether it must be kept so that the shape stays within the offset and does not cross
 // itself.

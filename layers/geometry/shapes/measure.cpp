@@ -18,16 +18,6 @@ void forEachSegment(const Shape& shape, Visit&& visit) {
   }
 }
 
-// Returns twice the signed area, positive for a counterclockwise ring. Coordinates are taken relative to the first
-// vertex, so that a small ring at large coordinates keeps its precision.
-double doubleArea(std::span<const WKSPoint> ring) {
-  double sum = 0;
-  for (size_t i = 2; i < ring.size(); ++i)
-    sum +=
-        (ring[i - 1].X - ring[0].X) * (ring[i].Y - ring[0].Y) - (ring[i].X - ring[0].X) * (ring[i - 1].Y - ring[0].Y);
-  return sum;
-}
-
 enum class Side { Inside, Outside, Border };
 Side sideOf(std::span<const WKSPoint> ring, WKSPoint point) {
   bool inside = false;
@@ -54,6 +44,15 @@ bool encloses(std::span<const WKSPoint> outer, std::span<const WKSPoint> inner) 
 }
 
 }  // namespace
+
+// Coordinates are taken relative to the first vertex, so that a small ring at large coordinates keeps its precision.
+double doubleArea(std::span<const WKSPoint> ring) {
+  double sum = 0;
+  for (size_t i = 2; i < ring.size(); ++i)
+    sum +=
+        (ring[i - 1].X - ring[0].X) * (ring[i].Y - ring[0].Y) - (ring[i].X - ring[0].X) * (ring[i - 1].Y - ring[0].Y);
+  return sum;
+}
 
 double lengthOf(const Shape& shape) noexcept {
   double length = 0;

@@ -12,6 +12,8 @@ double lengthOf(const Shape& shape) noexcept;
 double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // between two vertex indexes
 double length3DOf(const Shape& shape) noexcept;                                // a missing Z counts as no rise
 double areaOf(const Shape& shape);
+// Returns twice the signed area, positive for a counterclockwise ring.
+double doubleArea(std::span<const WKSPoint> ring);
 // Throws E_FAIL for an empty shape.
 WKSPoint centroidOf(const Shape& shape);
 // Returns the point at a distance along the shape's parts, clamped to the two ends. Z and M are interpolated.

@@ -27,9 +27,15 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
   auto* test = static_cast<ISpatialTest*>(sqlite3_value_pointer(values[0], kTestPointer));
   VARIANT_BOOL result = VARIANT_FALSE;
   const void* shape = test ? sqlite3_value_blob(values[1]) : nullptr;
-  if (shape && failed(test->PassesBytes(shape, static_cast<uint32_t>(sqlite3_value_bytes(values[1])), &result)))
-    return sqlite3_result_error(context, "A stored shape is damaged.", -1);
-  sqlite3_result_int(context, result != VARIANT_FALSE);
+  const auto size = static_cast<uint32_t>(sqlite3_value_bytes(values[1]));
+  const HRESULT tested = shape ? test->PassesBytes(shape, size, &result) : S_OK;
+  if (succeeded(tested)) return sqlite3_result_int(context, result != VARIANT_FALSE);
+  if (tested == E_OUTOFMEMORY) return sqlite3_result_error_nomem(context);
+  sqlite3_result_error(context,
+                       tested == E_INVALIDARG ? "A stored shape is damaged."
+                                              : "The spatial relation cannot be evaluated for a stored shape.",
+                       -1);
+  sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
 }
 
 bool is(const SqlToken& token, std::u16string_view word) {

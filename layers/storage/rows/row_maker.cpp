@@ -1,11 +1,14 @@
 #include "storage/rows/row_maker.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
 #include <vorn/geometry.h>
 
+#include "core/tables/cursor_base.h"
 #include "platform/failure.h"
 
 namespace vorn::storage {
@@ -49,6 +52,7 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
 RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& table, const std::vector<int>& fields,
                    Ref<ISpatialReference> output, std::optional<int16_t> timeOffset)
     : factory_(owner, layoutOfRows(*table, fields)), output_(std::move(output)) {
+  idColumn_ = static_cast<int>(std::ranges::find(fields, table->key) - fields.begin());
   readers_.reserve(fields.size());
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
@@ -65,7 +69,12 @@ void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
   if (shapeSlot_ < 0 || !output_) return;
   const VARIANT& shape = slots[shapeSlot_].value;
   if (shape.vt != VT_UNKNOWN) return;
-  check(static_cast<IGeometry*>(shape.punkVal)->Project(output_.get()));
+  IGeometry& geometry = *static_cast<IGeometry*>(shape.punkVal);
+  if (const HRESULT result = geometry.Project(output_.get()); failed(result)) {
+    const bool hasId = idColumn_ < sqlite3_column_count(values);
+    throwProjectionFailure(result, geometry, *output_,
+                           hasId ? std::optional<int64_t>(sqlite3_column_int64(values, idColumn_)) : std::nullopt);
+  }
   check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
 }
 

@@ -36,6 +36,7 @@ class RowMaker {
   RowFactory factory_;
   std::vector<ValueReader> readers_;  // one for each slot
   int shapeSlot_ = -1;
+  int idColumn_;  // the ObjectID, or else the column after the fields, in which a statement may select the rowid
   const Ref<ISpatialReference> output_;
 
   // Set by the first refill. The slots are owned by the recycled row.

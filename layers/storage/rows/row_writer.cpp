@@ -26,6 +26,8 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const VARIA
       projected = Variant(shape);
       stored = &projected;
     }
+    // Searches rely on the grid, and a shape may have been changed in place since it was set and snapped.
+    if (reference) check(shape->SnapToSpatialReference());
   }
   bindValue(statement, parameter, type, *stored, memory_[field]);
 }

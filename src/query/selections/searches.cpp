@@ -142,7 +142,9 @@ class SelectFromMemoryCursor final : public SelectCursor<SelectFromMemoryCursor>
     check(result);
     const auto feature = query<IFeature>(row);
     if (const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr) {
-      check(shape->Project(spatial_.outputSpatialReference()));
+      ISpatialReference& output = *spatial_.outputSpatialReference();
+      if (const HRESULT projected = shape->Project(&output); failed(projected))
+        throwProjectionFailure(projected, *shape, output, id);
       if (const auto mark = query<IChangeMark>(shape)) check(mark->put_IsModified(VARIANT_FALSE));  // not an edit
     }
     return row;

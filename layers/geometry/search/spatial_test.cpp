@@ -1,0 +1,371 @@
+// The spatial condition of a search. A full evaluation of a relation is slow on large shapes and needs valid ones,
+// so the cheaper questions come first: the bounds, the dimensions, the location of points, whether the shapes meet
+// at all, and whether one lies well inside the other.
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+
+#include <vorn/errors.h>
+#include <vorn/spatial_search.h>
+
+#include "geometry/classes/native.h"
+#include "geometry/search/filter_projection.h"
+#include "geometry/search/point_locator.h"
+#include "geometry/shapes/geos.h"
+#include "geometry/shapes/measure.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn::geometry {
+namespace {
+
+// Returns false if either envelope is empty, so that the caller examines that case further.
+bool areDisjoint(const WKSEnvelope& a, const WKSEnvelope& b) noexcept {
+  return a.XMin > b.XMax || b.XMin > a.XMax || a.YMin > b.YMax || b.YMin > a.YMax;
+}
+bool isOnePoint(const WKSEnvelope& bounds) noexcept { return bounds.XMin == bounds.XMax && bounds.YMin == bounds.YMax; }
+bool hasRings(const PlanarShape& shape) noexcept {
+  return shape.type == vornGeometryPolygon || shape.type == vornGeometryRing;
+}
+bool isPoints(const PlanarShape& shape) noexcept {
+  return shape.type == vornGeometryPoint || shape.type == vornGeometryMultipoint;
+}
+
+// Returns true if the shape covers exactly its bounds.
+bool fillsBounds(const Shape& shape) {
+  const WKSEnvelope bounds = boundsOf(shape);
+  if (shape.type == vornGeometryEnvelope || isOnePoint(bounds)) return true;
+  if (!shape.hasRings() || shape.partCount() != 1) return false;
+  const auto leavesBorder = [&](WKSPoint a, WKSPoint b) {
+    return !(a.X == b.X && (a.X == bounds.XMin || a.X == bounds.XMax)) &&
+           !(a.Y == b.Y && (a.Y == bounds.YMin || a.Y == bounds.YMax));
+  };
+  return std::ranges::adjacent_find(shape.points, leavesBorder) == shape.points.end() &&
+         areaOf(shape) >= bounds.Area() / 2;
+}
+
+// Returns the shape's dimension, or nothing if it may have collapsed to a lower one.
+std::optional<int> evidentDimension(const PlanarShape& shape) {
+  if (isPoints(shape) || isOnePoint(shape.bounds)) return 0;
+  const auto first = std::span(shape.points).first(shape.breaks.empty() ? shape.points.size() : shape.breaks[0]);
+  if (hasRings(shape)) return doubleArea(first) != 0 ? std::optional(2) : std::nullopt;
+  if (shape.type == vornGeometryEnvelope) return shape.bounds.Area() > 0 ? 2 : 1;
+  return isOnePoint(boundsOf(first)) ? std::nullopt : std::optional(1);
+}
+
+bool dimensionsAllow(vornSpatialRelEnum relation, int filter, int row) noexcept {
+  switch (relation) {
+    case vornSpatialRelTouches:
+      return filter > 0 || row > 0;
+    case vornSpatialRelOverlaps:
+      return filter == row;
+    case vornSpatialRelCrosses:
+      return filter != row || filter == 1;
+    case vornSpatialRelWithin:
+      return row <= filter;
+    case vornSpatialRelContains:
+      return row >= filter;
+    default:
+      return true;
+  }
+}
+
+void snapPoints(std::vector<WKSPoint>& points, double step) noexcept {
+  if (step > 0 && !points.empty()) snap({&points[0].X, 2 * points.size()}, step);
+}
+
+PlanarShape planarOf(Shape shape) {
+  PlanarShape planar{.type = shape.type, .bounds = boundsOf(shape)};
+  if (shape.isEmpty()) return planar;
+  if (shape.hasRings() && !shape.breaks.empty()) planar.owners = ringOwners(shape.points, shape.breaks);
+  planar.points = std::move(shape.points);
+  planar.breaks = std::move(shape.breaks);
+  return planar;
+}
+
+// The filter geometry. Its other forms are built on first use, since most searches need only one of them.
+class FilterShape {
+ public:
+  explicit FilterShape(Shape shape)
+      : isRectangle(fillsBounds(shape)),
+        planar(planarOf(isRectangle ? makeEnvelope(boundsOf(shape)) : std::move(shape))),
+        dimension(planar.points.empty() ? std::nullopt : evidentDimension(planar)) {}
+
+  // The filter must be an area.
+  Location locate(WKSPoint point) {
+    if (isRectangle) {
+      const WKSEnvelope& box = planar.bounds;
+      if (box.XMin < point.X && point.X < box.XMax && box.YMin < point.Y && point.Y < box.YMax) return Location::Inside;
+      return box.Contains({point.X, point.Y, point.X, point.Y}) ? Location::Border : Location::Outside;
+    }
+    if (!locator_) locator_.emplace(planar);
+    return locator_->locate(point);
+  }
+  const GEOSGeometry* valid() {
+    if (!valid_) valid_ = madeValid(toGeos(planar));
+    return valid_.get();
+  }
+  const GEOSPreparedGeometry* prepared() {
+    if (!prepared_) prepared_ = prepare(valid());
+    return prepared_.get();
+  }
+
+  const bool isRectangle;  // it may have no width or no height
+  const PlanarShape planar;
+  const std::optional<int> dimension;
+
+ private:
+  std::optional<PointLocator> locator_;
+  GeosGeometry valid_;
+  GeosPrepared prepared_;  // declared after valid_, which it refers to, so that it is destroyed first
+};
+
+}  // namespace
+
+class SpatialTest final : public Implements<SpatialTest, IClassSpatialTest, Also<ISpatialTest, IClassSpatialTest>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SpatialTest, .name = u"SpatialTest"};
+
+  HRESULT Init(IGeometry* filter, vornSpatialRelEnum relation, BSTR pattern) noexcept override {
+    return InitForClass(filter, relation, pattern, nullptr, nullptr);
+  }
+  HRESULT InitForClass(IGeometry* filter, vornSpatialRelEnum relation, BSTR pattern, ISpatialReference* stored,
+                       ISpatialReference* assumed) noexcept override;
+  HRESULT QuerySearchBounds(WKSEnvelope* bounds) noexcept override;
+  HRESULT PassesBytes(const void* data, uint32_t size, VARIANT_BOOL* passes) noexcept override;
+  HRESULT Passes(IGeometry* shape, VARIANT_BOOL* passes) noexcept override;
+
+ private:
+  using Verdict = std::optional<bool>;  // empty if the question is still open
+
+  HRESULT testBlob(const void* data, uint32_t size, const WKSEnvelope& bounds, VARIANT_BOOL* passes) noexcept;
+  Verdict testBounds(const WKSEnvelope& bounds);
+  bool testRow();
+  Verdict testPointsInFilter(std::span<const WKSPoint> points);
+  Verdict testFilterPointInRow() const;
+  bool isFilterDeepInRow();
+  bool testValidRow(const GEOSGeometry* row);
+  char evaluate(const GEOSGeometry* filter, const GEOSPreparedGeometry* prepared, const GEOSGeometry* row) const;
+  double retryStep() const noexcept;
+
+  vornSpatialRelEnum relation_ = vornSpatialRelUndefined;
+  std::string pattern_;
+  bool mustMeet_ = false;  // only a shape that shares a point with the filter can pass
+  System system_ = undefinedSystem();
+  double gridStep_ = 0;  // 0 if shapes are not snapped
+  WKSEnvelope bounds_;
+  std::unique_ptr<FilterShape> filter_;
+  PlanarShape row_;  // the shape that is being tested
+};
+
+HRESULT SpatialTest::InitForClass(IGeometry* filter, vornSpatialRelEnum relation, BSTR pattern,
+                                  ISpatialReference* stored, ISpatialReference* assumed) noexcept {
+  return attempt<ISpatialTest>([&] {
+    std::string rule;
+    if (relation == vornSpatialRelRelation) rule = readPattern(view(pattern));
+    const Reference* const target = stored ? &referenceOf(stored) : nullptr;
+    const double step = target ? gridStep(*target) : 0;
+    Shape shape;
+    if (relation != vornSpatialRelUndefined) {
+      const GeometryCore& given = coreOf(filter);
+      shape = given.shape;
+      if (shape.type == vornGeometryMultiPatch) throw Failure(error::GeometryTypeUnsupported);
+      ISpatialReference* const source = given.reference ? given.reference.get() : assumed;
+      if (source && target) shape = projectedFilter(std::move(shape), referenceOf(source).system, *target);
+      snapPoints(shape.points, step);
+    }
+    filter_ = std::make_unique<FilterShape>(std::move(shape));
+    bounds_ = filter_->planar.bounds;
+    relation_ = relation;
+    pattern_ = std::move(rule);
+    system_ = target ? target->system : undefinedSystem();
+    gridStep_ = step;
+    // A pattern that requires no common point may match shapes far from the filter.
+    const auto requiresCommonPoint = [&](size_t place) { return pattern_[place] != '*' && pattern_[place] != 'F'; };
+    mustMeet_ = relation != vornSpatialRelUndefined &&
+                (relation != vornSpatialRelRelation || requiresCommonPoint(0) || requiresCommonPoint(1) ||
+                 requiresCommonPoint(3) || requiresCommonPoint(4));
+  });
+}
+
+HRESULT SpatialTest::QuerySearchBounds(WKSEnvelope* bounds) noexcept {
+  if (!bounds) return E_POINTER;
+  *bounds = bounds_;
+  return mustMeet_ ? S_OK : S_FALSE;
+}
+
+HRESULT SpatialTest::PassesBytes(const void* data, uint32_t size, VARIANT_BOOL* passes) noexcept {
+  if (!passes || (!data && size)) return E_POINTER;
+  const WKSEnvelope bounds = blobBounds(data, size);
+  // Most rows of a search are rejected here.
+  if (mustMeet_ && areDisjoint(bounds, bounds_)) return answer(passes, false);
+  return testBlob(data, size, bounds, passes);
+}
+
+HRESULT SpatialTest::testBlob(const void* data, uint32_t size, const WKSEnvelope& bounds,
+                              VARIANT_BOOL* passes) noexcept {
+  const auto readRow = [&] {
+    try {
+      readBlob(data, size, row_);
+    } catch (const Failure& damage) {
+      throw Failure(E_INVALIDARG, damage.message);
+    }
+  };
+  return guard([&] {
+    // Empty bounds mean an empty shape or a damaged blob; reading the blob tells them apart.
+    if (bounds.IsEmpty() && size) readRow();
+    if (const Verdict verdict = testBounds(bounds)) return answer(passes, *verdict);
+    readRow();
+    return answer(passes, testRow());
+  });
+}
+
+HRESULT SpatialTest::Passes(IGeometry* shape, VARIANT_BOOL* passes) noexcept {
+  if (!passes) return E_POINTER;
+  return guard([&] {
+    const GeometryCore& given = coreOf(shape);
+    const System& system = given.reference ? referenceOf(given.reference.get()).system : system_;
+    if (!needsProjection(system, system_)) {  // the bounds may decide without a copy of the shape
+      const WKSEnvelope bounds = boundsOf(given.shape);
+      double sides[] = {bounds.XMin, bounds.YMin, bounds.XMax, bounds.YMax};
+      if (gridStep_ > 0) snap(sides, gridStep_);
+      if (const Verdict verdict = testBounds({sides[0], sides[1], sides[2], sides[3]})) return answer(passes, *verdict);
+    }
+    Shape copy = given.shape;
+    project(copy, system, system_);
+    snapPoints(copy.points, gridStep_);
+    row_ = planarOf(std::move(copy));
+    const Verdict verdict = testBounds(row_.bounds);
+    return answer(passes, verdict ? *verdict : testRow());
+  });
+}
+
+SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) {
+  if (relation_ == vornSpatialRelUndefined) return true;
+  if (bounds.IsEmpty() || (mustMeet_ && !bounds_.Intersects(bounds))) return false;
+  // The bounds of a point are the point itself.
+  if (isOnePoint(bounds))
+    if (const Verdict verdict = testPointsInFilter(std::array{WKSPoint{bounds.XMin, bounds.YMin}})) return verdict;
+  switch (relation_) {
+    case vornSpatialRelIntersects:
+      return filter_->isRectangle && bounds_.Contains(bounds) ? Verdict(true) : Verdict();
+    case vornSpatialRelEnvelopeIntersects:
+    case vornSpatialRelIndexIntersects:
+      return filter_->isRectangle ||
+             checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), rectangleToGeos(bounds).get()));
+    case vornSpatialRelWithin:
+      return bounds_.Contains(bounds) ? Verdict() : Verdict(false);
+    case vornSpatialRelContains:
+      return bounds.Contains(bounds_) ? Verdict() : Verdict(false);
+    case vornSpatialRelTouches:
+    case vornSpatialRelOverlaps:
+    case vornSpatialRelCrosses:
+    case vornSpatialRelRelation:
+      return {};
+    default:
+      return false;
+  }
+}
+
+SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> points) {
+  if (filter_->dimension != 2 || relation_ == vornSpatialRelRelation) return {};
+  const bool asksToMeet = relation_ == vornSpatialRelIntersects || relation_ == vornSpatialRelEnvelopeIntersects ||
+                          relation_ == vornSpatialRelIndexIntersects;
+  bool inside = false, border = false, outside = false;
+  for (const WKSPoint point : points) {
+    Location location = filter_->locate(point);
+    if (asksToMeet && location != Location::Outside) return true;
+    // Where two parts of an invalid filter adjoin, their rings are not its border.
+    if (location == Location::Border && !filter_->isRectangle &&
+        checked(GEOSPreparedContains_r(geos(), filter_->prepared(),
+                                       rectangleToGeos({point.X, point.Y, point.X, point.Y}).get())))
+      location = Location::Inside;
+    inside |= location == Location::Inside;
+    border |= location == Location::Border;
+    outside |= location == Location::Outside;
+  }
+  return (relation_ == vornSpatialRelWithin && inside && !outside) ||
+         (relation_ == vornSpatialRelTouches && border && !inside) ||
+         (relation_ == vornSpatialRelCrosses && inside && outside);
+}
+
+SpatialTest::Verdict SpatialTest::testFilterPointInRow() const {
+  if (!isOnePoint(bounds_) || !hasRings(row_) || !mustMeet_) return {};
+  const Location location = locate(row_, {bounds_.XMin, bounds_.YMin});
+  if (location == Location::Outside) return false;
+  if (relation_ == vornSpatialRelIntersects) return true;
+  if (location == Location::Border || relation_ == vornSpatialRelRelation) return {};
+  return relation_ == vornSpatialRelContains;
+}
+
+// Returns true if the filter lies inside the row and meets none of its rings. The row need not be valid.
+bool SpatialTest::isFilterDeepInRow() {
+  constexpr size_t kMostParts = 16;  // each takes a pass over the row
+  const PlanarShape& filter = filter_->planar;
+  if (!hasRings(row_) || !row_.bounds.Contains(bounds_)) return false;
+  if ((isPoints(filter) ? filter.points.size() : filter.breaks.size() + 1) > kMostParts) return false;
+  const auto isInside = [&](WKSPoint point) { return locate(row_, point) == Location::Inside; };
+  const bool partsStartInside =
+      isPoints(filter) ? std::ranges::all_of(filter.points, isInside)
+                       : isInside(filter.points[0]) &&
+                             std::ranges::all_of(filter.breaks, [&](uint32_t i) { return isInside(filter.points[i]); });
+  return partsStartInside && !checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), ringsToGeos(row_).get()));
+}
+
+bool SpatialTest::testRow() {
+  if (relation_ != vornSpatialRelIntersects && filter_->dimension)
+    if (const auto dimension = evidentDimension(row_))
+      if (!dimensionsAllow(relation_, *filter_->dimension, *dimension)) return false;
+  if (isPoints(row_))
+    if (const Verdict verdict = testPointsInFilter(row_.points)) return *verdict;
+  if (const Verdict verdict = testFilterPointInRow()) return *verdict;
+
+  const bool isNamed = relation_ != vornSpatialRelRelation;
+  if (isNamed && relation_ != vornSpatialRelIntersects && isFilterDeepInRow())
+    return relation_ == vornSpatialRelContains;
+  // GEOS evaluates these two predicates on invalid rows as well.
+  GeosGeometry row = toGeos(row_);
+  if (isNamed && relation_ != vornSpatialRelIntersects && filter_->dimension == 2 && bounds_.Contains(row_.bounds) &&
+      checked(GEOSPreparedContainsProperly_r(geos(), filter_->prepared(), row.get())))
+    return relation_ == vornSpatialRelWithin;
+  if (mustMeet_ && !checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), row.get()))) return false;
+  return relation_ == vornSpatialRelIntersects || testValidRow(madeValid(std::move(row)).get());
+}
+
+// GEOS may fail where two borders nearly coincide. Once both shapes have a grid vertex wherever they meet, it
+// computes no new intersections and cannot fail in that way.
+bool SpatialTest::testValidRow(const GEOSGeometry* row) {
+  const char result = evaluate(filter_->valid(), filter_->prepared(), row);
+  if (result != kGeosFailed) return result;
+  const GeosGeometry nodedFilter = nodedOnGrid(filter_->valid(), row, retryStep());
+  const GeosGeometry nodedRow = nodedOnGrid(row, filter_->valid(), retryStep());
+  return checked(evaluate(nodedFilter.get(), prepare(nodedFilter.get()).get(), nodedRow.get()));
+}
+
+// Without a spatial reference, the grid keeps twelve digits.
+double SpatialTest::retryStep() const noexcept {
+  if (gridStep_ > 0) return gridStep_;
+  const WKSEnvelope& row = row_.bounds;
+  return gridStepFor(1e-11 * std::max({-row.XMin, -row.YMin, row.XMax, row.YMax, 1e-100}));
+}
+
+char SpatialTest::evaluate(const GEOSGeometry* filter, const GEOSPreparedGeometry* prepared,
+                           const GEOSGeometry* row) const {
+  switch (relation_) {
+    case vornSpatialRelTouches:
+      return GEOSTouches_r(geos(), filter, row);
+    case vornSpatialRelOverlaps:
+      return GEOSOverlaps_r(geos(), filter, row);
+    case vornSpatialRelCrosses:
+      return GEOSCrosses_r(geos(), filter, row);
+    case vornSpatialRelWithin:
+      return GEOSPreparedContains_r(geos(), prepared, row);
+    case vornSpatialRelContains:
+      return GEOSPreparedContains_r(geos(), prepare(row).get(), filter);
+    default:
+      return GEOSRelatePattern_r(geos(), filter, row, pattern_.c_str());
+  }
+}
+
+}  // namespace vorn::geometry
