@@ -8,6 +8,7 @@
 #include <vorn/dataset_names.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/id_sets.h>
+#include <vorn/memory_relationships.h>
 #include <vorn/names.h>
 #include <vorn/query_definitions.h>
 #include <vorn/relationship_rule.h>
@@ -149,6 +150,17 @@ Ref<IDatasetName> nameInFeatureDataset(const Guid& clsid) {
   return name;
 }
 
+Ref<IDatasetName> memoryRelationshipName(const Guid& clsid) {
+  const auto name = datasetName(clsid);
+  const auto ends = query<IMemoryRelationshipClassName>(name);
+  check(ends->putref_OriginClassName(query<IName>(datasetName(CLSID_TableName)).get()));
+  check(ends->putref_DestinationClassName(query<IName>(datasetName(CLSID_FeatureClassName)).get()));
+  check(ends->put_ForwardPathLabel(BString(u"has")));
+  check(ends->put_OriginPrimaryKey(BString(u"Code")));
+  check(ends->put_OriginForeignKey(BString(u"ParkCode")));
+  return name;
+}
+
 Ref<IDatasetName> queryName(const Guid& clsid) {
   const auto name = datasetName(clsid);
   check(query<IQueryName2>(name)->put_PrimaryKey(BString(u"Town, Year")));
@@ -236,6 +248,7 @@ constexpr struct {
        return sample::index(u"Names", {u"LAST", u"FIRST"});
      }>},
     {CLSID_Indexes, filled<indexes>},
+    {CLSID_MemoryRelationshipClassName, filled<memoryRelationshipName>},
     {CLSID_Multipoint, filled<corners>},
     {CLSID_OwnershipBasedAccessControl, filled<accessControl>},
     {CLSID_Point, filled<point>},

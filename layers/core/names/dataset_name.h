@@ -108,6 +108,7 @@ class FdbDatasetName
 enum class NameSize : uint8_t {
   NotImplemented,  // returns E_NOTIMPL
   Unwritten,       // returns S_OK and leaves the out value alone
+  Zero,            // returns S_OK and 0
   Measured,        // saves the object into a memory stream
 };
 
@@ -124,6 +125,8 @@ struct NameStreamed {
     HRESULT GetSizeMax([[maybe_unused]] uint64_t* size) noexcept override {
       if constexpr (kSize == NameSize::Measured)
         return produce(size, [&] { return savedSize(this); });
+      else if constexpr (kSize == NameSize::Zero)
+        return clearOut(size);
       else
         return kSize == NameSize::Unwritten ? S_OK : E_NOTIMPL;
     }

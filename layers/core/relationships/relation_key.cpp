@@ -63,9 +63,9 @@ bool comparesWithoutCase(ITable& table, vornFieldType type) {
   return syntax && !ask(*syntax, &ISQLSyntax::GetStringComparisonCase);
 }
 
-int32_t indexOfKey(ITable& table, std::u16string_view name) {
+int32_t indexOfKey(auto& tableOrFields, std::u16string_view name) {
   int32_t index = -1;
-  check(table.FindField(BString(name), &index));
+  check(tableOrFields.FindField(BString(name), &index));
   if (index < 0) throw Failure(error::FieldNotFound, std::u16string(name));
   return index;
 }
@@ -94,10 +94,10 @@ size_t RelationKey::Hash::operator()(const RelationKey& key) const noexcept {
 
 KeyField::KeyField(ITable& table, std::u16string_view name) : KeyField(table, indexOfKey(table, name)) {}
 
-KeyField::KeyField(ITable& table, int32_t index) : table_(&table), index_(index) {
+KeyField::KeyField(ITable& table, int32_t index)
+    : table_(&table), fields_(ask(table, &ITable::get_Fields)), index_(index) {
   Ref<IField> field;
-  if (failed(ask(table, &ITable::get_Fields)->get_Field(index, field.out())) || !field)
-    throw Failure(error::FieldNotFound, u"The key field");
+  if (failed(fields_->get_Field(index, field.out())) || !field) throw Failure(error::FieldNotFound, u"The key field");
   name_ = ask(*field, &IField::get_Name).str();
   type_ = ask(*field, &IField::get_Type);
   ignoresCase_ = comparesWithoutCase(table, type_);
@@ -105,7 +105,8 @@ KeyField::KeyField(ITable& table, int32_t index) : table_(&table), index_(index)
 
 Variant KeyField::valueIn(IRowBuffer& row) const {
   Variant value;
-  check(row.get_Value(index_, value.out()));
+  const Ref<IFields> fields = ask(row, &IRowBuffer::get_Fields);
+  check(row.get_Value(!fields || fields == fields_ ? index_ : indexOfKey(*fields, name_), value.out()));
   return value;
 }
 

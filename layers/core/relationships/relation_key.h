@@ -41,7 +41,7 @@ class KeyField {
   ITable& table() const noexcept { return *table_; }
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
-  // Reads this field in a row of its table.
+  // Reads this field in a row of its table. The row may have been read before the table gained or lost other fields.
   Variant valueIn(IRowBuffer& row) const;
 
   // Converts a value, of this field or of the other end's key, to a key of this field. Returns nullopt for null, and
@@ -55,6 +55,7 @@ class KeyField {
 
  private:
   Ref<ITable> table_;
+  Ref<IFields> fields_;
   int32_t index_;
   std::u16string name_;
   vornFieldType type_;

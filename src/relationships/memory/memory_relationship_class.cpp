@@ -1,0 +1,203 @@
+// A relationship class that is not stored. It keeps the names of its key fields, not their indexes, because the
+// classes may gain and lose fields.
+#include "relationships/memory/memory_relationship_class.h"
+
+#include <vorn/errors.h>
+#include <vorn/row_pairs.h>
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
+#include "resources/texts.h"
+
+namespace vorn {
+namespace {
+
+// Returns the field's name as the class spells it.
+std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
+  int32_t index = -1;
+  if (failed(objectClass.FindField(name, &index)) || index < 0) throw Failure(E_FAIL);
+  Ref<IField> field;
+  check(ask(objectClass, &IClass::get_Fields)->get_Field(index, field.out()));
+  return ask(*field, &IField::get_Name).str();
+}
+
+Ref<IName> fullNameOfEnd(const Ref<IObjectClass>& objectClass) {
+  return ask(*queryOrThrow<IDataset>(objectClass), &IDataset::get_FullName);
+}
+
+template <class T>
+HRESULT clearAndReturn(T* out, HRESULT result) noexcept {
+  RETURN_IF_FAILED(clearOut(out));
+  return result;
+}
+
+}  // namespace
+
+class MemoryRelationshipClass final
+    : public Implements<MemoryRelationshipClass, IDataset, Also<IRelationshipClass, IRelationshipClass4>,
+                        Also<IRelationshipClass2, IRelationshipClass4>, Also<IRelationshipClass3, IRelationshipClass4>,
+                        IRelationshipClass4, IRelationshipClassObjectIds, IMemoryRelationshipClass> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_MemoryRelationshipClass, .name = u"MemoryRelationshipClass"};
+
+  MemoryRelationshipClass() noexcept = default;
+  explicit MemoryRelationshipClass(IMemoryRelationshipClassFactoryImpl& factory) noexcept : factory_(&factory) {}
+  void FinalRelease() noexcept override {
+    if (factory_) static_cast<void>(factory_->Unregister(this));
+  }
+
+  HRESULT Init(BSTR name, IObjectClass* originClass, BSTR originKey, IObjectClass* destinationClass,
+               BSTR destinationKey, BSTR forwardPathLabel, BSTR backwardPathLabel,
+               vornRelCardinality cardinality) noexcept override {
+    if (!originClass || !destinationClass) return E_POINTER;
+    return guard([&] {
+      Settings settings{.name = std::u16string(view(name)),
+                        .category = formatText(text::MemoryRelationshipCategory, {}),
+                        .origin = originClass,
+                        .destination = destinationClass,
+                        .originKey = spellingOfField(*originClass, originKey),
+                        .destinationKey = spellingOfField(*destinationClass, destinationKey),
+                        .cardinality = cardinality};
+      check(keep(settings.forwardLabel, forwardPathLabel));
+      check(keep(settings.backwardLabel, backwardPathLabel));
+      settings_ = std::move(settings);
+      return cardinality == vornRelCardinalityManyToMany ? E_FAIL : S_OK;
+    });
+  }
+
+  // --- IDataset ------------------------------------------------------------------------------------
+
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, settings_.name); }
+  HRESULT get_FullName(IName** name) noexcept override {
+    RETURN_IF_FAILED(clearOut(name));
+    return failed(produce(name, [&] { return makeFullName(); })) ? E_FAIL : S_OK;
+  }
+  HRESULT get_BrowseName(BSTR* name) noexcept override { return get_Name(name); }
+  HRESULT put_BrowseName(BSTR) noexcept override { return E_FAIL; }
+  HRESULT get_Type(vornDatasetType* type) noexcept override { return answer(type, vornDTRelationshipClass); }
+  HRESULT get_Category(BSTR* category) noexcept override { return answer(category, settings_.category); }
+  HRESULT get_Subsets(IEnumDataset** subsets) noexcept override { return clearOut(subsets); }
+  HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return clearOut(workspace); }
+  HRESULT get_PropertySet(IPropertySet** properties) noexcept override { return clearAndReturn(properties, E_NOTIMPL); }
+  HRESULT CanCopy(VARIANT_BOOL* can) noexcept override { return answer(can, false); }
+  HRESULT Copy(BSTR, IWorkspace*, IDataset** copy) noexcept override { return clearAndReturn(copy, E_FAIL); }
+  HRESULT CanDelete(VARIANT_BOOL* can) noexcept override { return answer(can, false); }
+  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+  HRESULT CanRename(VARIANT_BOOL* can) noexcept override { return answer(can, true); }
+  HRESULT Rename(BSTR name) noexcept override { return keep(settings_.name, name); }
+
+  // --- Properties ----------------------------------------------------------------------------------
+
+  HRESULT get_OriginPrimaryKey(BSTR* name) noexcept override { return answer(name, settings_.originKey); }
+  HRESULT get_DestinationPrimaryKey(BSTR* name) noexcept override { return answer(name, u""); }
+  HRESULT get_OriginForeignKey(BSTR* name) noexcept override { return answer(name, settings_.destinationKey); }
+  HRESULT get_DestinationForeignKey(BSTR* name) noexcept override { return answer(name, u""); }
+  HRESULT get_RelationshipClassID(int32_t* id) noexcept override { return answer(id, -1); }
+  HRESULT get_OriginClass(IObjectClass** origin) noexcept override { return answer(origin, settings_.origin); }
+  HRESULT get_DestinationClass(IObjectClass** destination) noexcept override {
+    return answer(destination, settings_.destination);
+  }
+  HRESULT get_ForwardPathLabel(BSTR* label) noexcept override { return answer(label, settings_.forwardLabel); }
+  HRESULT get_BackwardPathLabel(BSTR* label) noexcept override { return answer(label, settings_.backwardLabel); }
+  HRESULT get_Cardinality(int32_t* cardinality) noexcept override { return answer(cardinality, settings_.cardinality); }
+  HRESULT get_Notification(int32_t* notification) noexcept override {
+    return answer(notification, vornRelNotificationNone);
+  }
+  HRESULT get_IsAttributed(VARIANT_BOOL* attributed) noexcept override { return answer(attributed, false); }
+  HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept override { return answer(composite, false); }
+  HRESULT get_RelatesAttachments(VARIANT_BOOL* relates) noexcept override { return answer(relates, false); }
+
+  // --- Navigation ----------------------------------------------------------------------------------
+
+  HRESULT GetObjectsRelatedToObject(IObject* object, ISet** related) noexcept override {
+    if (!object) return E_INVALIDARG;
+    return produce(related, [&] {
+      // An empty value, unlike null, means that the key was not fetched or has not been set.
+      const Variant key = keyFieldAt(*this, roleOfRow(*this, object)).valueIn(*object);
+      if (key.vt != VT_NULL && !canBeKey(key)) throw Failure(E_FAIL);
+      const Ref<IUnknown> objects[] = {object};
+      return rowsRelatedTo(*this, objects);
+    });
+  }
+  HRESULT GetObjectsRelatedToObjectSet(ISet* objects, ISet** related) noexcept override {
+    if (!objects) return E_INVALIDARG;
+    return produce(related, [&] { return rowsRelatedTo(*this, elementsOf(*objects)); });
+  }
+  HRESULT EnumRelatedPairs(ISet* sources, IRelClassEnumRowPairs** pairs) noexcept override {
+    return EnumRelatedPairsEx(sources, nullptr, VARIANT_TRUE, pairs);
+  }
+  HRESULT EnumRelatedPairsEx(ISet* sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
+                             IRelClassEnumRowPairs** pairs) noexcept override {
+    return enumeratePairs(&PairFactory::CreateFromSet, sources, filter, allRelated, pairs);
+  }
+  HRESULT EnumRelatedPairsEx2(IArray* sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
+                              IRelClassEnumRowPairs** pairs) noexcept override {
+    return enumeratePairs(&PairFactory::CreateFromArray, sources, filter, allRelated, pairs);
+  }
+  HRESULT QueryRelatedUsingObjectIDs(IFIDSet* objectIds, vornRelRole role, BSTR subFields, VARIANT_BOOL recycling,
+                                     ICursor** related) noexcept override {
+    return MerivalUtil::QueryRelatedUsingObjectIDs(this, objectIds, role, subFields, recycling, related);
+  }
+
+  // --- What only a stored class supports -----------------------------------------------------------
+
+  HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept override { return clearAndReturn(dataset, E_NOTIMPL); }
+  HRESULT CreateRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationship(IObject*, IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObject(IObject*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObject(IObject*) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipsForObjectSet(ISet*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRelationshipsForObjectSet(ISet*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_RelationshipRules(IEnumRule** rules) noexcept override { return clearAndReturn(rules, E_NOTIMPL); }
+  HRESULT AddRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteRule(IRule*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_SplitPolicy(int32_t* policy) noexcept override { return policy ? error::NotSupported : E_POINTER; }
+  HRESULT put_SplitPolicy(int32_t) noexcept override { return error::NotSupported; }
+
+ private:
+  using PairFactory = ISimpleRelationshipClassEnumRowPairsFactoryImpl;
+
+  HRESULT enumeratePairs(auto createFrom, auto* sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
+                         IRelClassEnumRowPairs** pairs) noexcept {
+    if (!sources) return E_INVALIDARG;
+    RETURN_IF_FAILED(clearOut(pairs));
+    return guard([&] {
+      Ref<PairFactory> factory;
+      check(create(CLSID_SimpleRelationshipClassEnumRowPairsFactoryImpl, factory));
+      return (*factory.*createFrom)(this, sources, keyFieldAt(*this, vornRelRoleOrigin).index(), -1,
+                                    keyFieldAt(*this, vornRelRoleDestination).index(), -1, allRelated, filter, pairs);
+    });
+  }
+
+  Ref<IName> makeFullName() const {
+    Ref<IDatasetName> name;
+    check(create(CLSID_MemoryRelationshipClassName, name));
+    check(name->put_Name(BString(settings_.name)));
+    check(name->put_Category(BString(settings_.category)));
+    check(queryOrThrow<IRelationshipClassName>(name)->put_Cardinality(settings_.cardinality));
+    const auto ends = queryOrThrow<IMemoryRelationshipClassName>(name);
+    check(ends->putref_OriginClassName(fullNameOfEnd(settings_.origin).get()));
+    check(ends->putref_DestinationClassName(fullNameOfEnd(settings_.destination).get()));
+    check(ends->put_ForwardPathLabel(settings_.forwardLabel));
+    check(ends->put_BackwardPathLabel(settings_.backwardLabel));
+    check(ends->put_OriginPrimaryKey(BString(settings_.originKey)));
+    check(ends->put_OriginForeignKey(BString(settings_.destinationKey)));
+    return queryOrThrow<IName>(name);
+  }
+
+  struct Settings {
+    std::u16string name, category;
+    Ref<IObjectClass> origin, destination;
+    std::u16string originKey, destinationKey;
+    BString forwardLabel, backwardLabel;  // null stays null, because the factory tells it from empty
+    int32_t cardinality = vornRelCardinalityOneToMany;
+  } settings_;
+  const Ref<IMemoryRelationshipClassFactoryImpl> factory_;  // null for a class that was created by its class id
+};
+
+Ref<IMemoryRelationshipClass> newMemoryRelationshipClass(IMemoryRelationshipClassFactoryImpl& factory) {
+  return make<MemoryRelationshipClass, IMemoryRelationshipClass>(factory);
+}
+
+}  // namespace vorn
