@@ -132,6 +132,10 @@ std::optional<RelationKey> KeyField::keyOf(IRowBuffer& row, int32_t index) const
   return keyOf(value);
 }
 
+std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
+  return canBeKey(value) ? keyOf(value) : std::nullopt;
+}
+
 std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   std::u16string clause = sqlName(name_);
   if (keys.size() == 1) return clause + u" = " + keys.front().literal();

@@ -32,6 +32,13 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const VARIA
   bindValue(statement, parameter, type, *stored, memory_[field]);
 }
 
+bool RowWriter::write(Statement& statement) {
+  statement.run();
+  const int64_t written = connection_.changedRows();
+  rowWrites_ += written;
+  return written > 0;
+}
+
 int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId) {
   const auto count = static_cast<int>(table_->fields.size());
   if (!insert_) {
@@ -50,7 +57,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
     else
       bind(insert_, i + 1, i, values.value(i));
   }
-  insert_.run();
+  write(insert_);
   return sqlite3_last_insert_rowid(connection_.get());
 }
 
@@ -78,23 +85,24 @@ Statement RowWriter::prepareUpdate(const RowValues& values, std::string_view row
 
 bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions options) {
   Statement update = prepareUpdate(values, "= ?1", options);
-  if (!update)
+  if (!update) {
+    ++rowWrites_;  // the caller fires an event for this row too
     return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
+  }
   update.bind(1, id);
-  update.run();
-  return connection_.changedRows() > 0;
+  return write(update);
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   Statement update = prepareUpdate(values, fmt::format("IN ({})", query.selectIds()), {.keepGlobalId = true});
   if (!update) return;
   query.bind(update);
-  update.run();
+  write(update);
 }
 
 bool RowWriter::remove(int64_t id) {
-  connection_.run(fmt::format("DELETE FROM {} WHERE {} = ?", table_->sqlName, kRowId), id);
-  return connection_.changedRows() > 0;
+  Statement deletion = connection_.prepare(fmt::format("DELETE FROM {} WHERE {} = ?", table_->sqlName, kRowId), id);
+  return write(deletion);
 }
 
 void RowWriter::removeAll(const TableQuery& query) {
@@ -104,14 +112,14 @@ void RowWriter::removeAll(const TableQuery& query) {
   if (query.isWholeTable() && connection_.inTransaction()) sql += " WHERE true";
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);
-  deletion.run();
+  write(deletion);
 }
 
 void RowWriter::removeAll(const IdList& ids) {
   Statement deletion = connection_.prepare(
       fmt::format("DELETE FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
   bindIds(deletion, 1, ids);
-  deletion.run();
+  write(deletion);
 }
 
 }  // namespace vorn::storage

@@ -20,7 +20,10 @@ class RowWriter {
   };
 
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table)
-      : connection_(connection), table_(std::move(table)), memory_(table_->fields.size()) {}
+      : connection_(connection),
+        table_(std::move(table)),
+        rowWrites_(connection.rowWrites(table_->name)),
+        memory_(table_->fields.size()) {}
 
   // Returns the new rowid: `id`, or one that the database assigns if `id` is 0.
   int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
@@ -36,9 +39,12 @@ class RowWriter {
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
   Statement prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options);
+  // Runs a statement and counts the rows that it writes. Returns false if there are none.
+  bool write(Statement& statement);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
+  uint64_t& rowWrites_;
   Statement insert_;
   std::vector<std::string> memory_;  // one buffer per field, for bound strings and blobs
 };

@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -192,6 +193,10 @@ class Connection {
 
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
+  // The number of rows that RowWriter has written to a table. The reference lives as long as the connection.
+  uint64_t& rowWrites(const std::u16string& table) { return rowWrites_[table]; }
+  // The number of statements that clients have run to write.
+  uint64_t& clientWrites() noexcept { return clientWrites_; }
   // Changes whenever any table's schema may have changed, in this process or another.
   struct SchemaMark {
     int64_t version = -1;
@@ -247,6 +252,8 @@ class Connection {
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
+  uint64_t clientWrites_ = 0;
+  std::unordered_map<std::u16string, uint64_t> rowWrites_;
   std::optional<sqlite3_file*> fileWithSharedIndex_;  // looked up on first use; null if the index is not shared
   int64_t schemaVersion_ = 0;
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this

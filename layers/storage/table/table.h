@@ -26,6 +26,7 @@
 #include "storage/table/table_stored_class.h"
 #include "storage/table/table_subtypes.h"
 #include "storage/table/table_undo_report.h"
+#include "storage/table/table_write_counter.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -43,11 +44,12 @@ class Table final
           Table, Also<IClass, ITable>, TableRows, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
           TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes, TableSchemaLock, TableFieldIndexes,
           TableGlobalId, TableIdSetFilter, When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>,
-          TableSetWrite, TableStoredClass, TableEvents, TableUndoReport, TableModelInfo, When<TableShapeSettings>,
-          When<TableReferenceEdit>, TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
-          When<Also<IRelationshipClass, RelationshipMethods>>, When<Also<IRelationshipClass2, RelationshipMethods>>,
-          When<Also<IRelationshipClass3, RelationshipMethods>>, When<RelationshipMethods>, When<RelationshipRowMethods>,
-          When<RelatedRowSearchMethods>, When<RelatedObjectIdMethods>, Extends<WorkspaceMember>> {
+          TableSetWrite, TableStoredClass, TableEvents, TableUndoReport, TableWriteCounter, TableModelInfo,
+          When<TableShapeSettings>, When<TableReferenceEdit>, TableRegistration, TableRelationshipClasses,
+          When<TableAsRelationshipClass>, When<Also<IRelationshipClass, RelationshipMethods>>,
+          When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
+          When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
+          When<RelatedObjectIdMethods>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

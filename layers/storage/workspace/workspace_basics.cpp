@@ -40,6 +40,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
   return attempt<IWorkspace>([&] {
     Statement foreign = connection().prepareForeign(translateClientSql(view(statement)));
     if (foreign.isReadOnly()) return foreign.run();
+    ++connection().clientWrites();
     Connection::Change change(connection());
     purgeDroppedTables(connection());  // the tables that another tool dropped are not this statement's doing
     const auto before = connection().schemaMark();

@@ -20,19 +20,6 @@ Ids undoneIdsOf(ITable* table) {
 
 }  // namespace
 
-void EventLink::connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) noexcept {
-  disconnect();
-  if (!query<IConnectionPointContainer>(source)) return;
-  helper_ = create<IConnectionHelper>(helperClass);
-  if (helper_ && succeeded(helper_->Connect(sink, events, source))) source_ = source;
-}
-
-void EventLink::disconnect() noexcept {
-  if (source_ && failed(helper_->Disconnect(source_.get()))) static_cast<void>(helper_->Clear());
-  helper_ = nullptr;
-  source_ = nullptr;
-}
-
 template <class Action>
 decltype(auto) SelectionBase::useStore(Action&& action) {
   return failingAsEFail(rules_.storeFailuresAreEFail, [&] { return action(*ids_); });

@@ -15,6 +15,7 @@
 #include <vorn/selections.h>
 #include <vorn/workspace.h>
 
+#include "framework/events/event_link.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "query/selections/held_rows.h"
@@ -36,18 +37,6 @@ struct SelectionRules {
 struct Target {
   Ref<ITable> table;
   Ref<IWorkspace> container;
-};
-
-// Connects a listener to the events of a source, and owns the source while it is connected.
-class EventLink {
- public:
-  // A source that does not send these events is ignored.
-  void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) noexcept;
-  void disconnect() noexcept;
-
- private:
-  Ref<IConnectionHelper> helper_;
-  Ref<IUnknown> source_;
 };
 
 class SelectionBase

@@ -122,8 +122,7 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
     return relatedKey_.keyOf(value);
   }
   std::optional<RelationKey> keyOfRelated(IRow& related) const {
-    const Variant value = relatedKey_.valueIn(related);
-    return canBeKey(value) ? relatedKey_.keyOf(value) : std::nullopt;
+    return relatedKey_.usableKeyOf(relatedKey_.valueIn(related));
   }
   const Rows* rowsOf(const std::optional<RelationKey>& key) const {
     const auto entry = key ? related_.find(*key) : related_.end();

@@ -1,0 +1,26 @@
+// Lets a copy of a table's rows find out whether it is current, since not every write sends an event.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+// While all three counts stay the same, so do the table's rows and fields. The counts never decrease.
+struct TableWriteCounts {
+  // The rows that were inserted, stored or deleted through this workspace object. Each event of IObjectClassEvents
+  // stands for one of them, but some are written without an event.
+  uint64_t rows = 0;
+  uint64_t rollbacks = 0;  // of the whole workspace; an undo is one
+  // Grows when anything else may have changed the table: ExecuteSQL, another connection, or a schema change.
+  uint64_t others = 0;
+  friend bool operator==(const TableWriteCounts&, const TableWriteCounts&) = default;
+};
+
+// Implemented by stored tables.
+struct ITableWriteCounts : IUnknown {
+  static constexpr Guid iid{"26FBA622-92FB-45BD-8692-B7A242CDFD68"};
+  // Is fast enough to be called for every row of a search. Fails with error::TableNotFound after a drop.
+  virtual HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept = 0;
+};
+
+}  // namespace vorn

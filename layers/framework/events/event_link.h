@@ -1,0 +1,30 @@
+// A listener's connection to the events of one source; see vorn/events.h.
+#pragma once
+
+#include <vorn/events.h>
+#include <vorn/ref.h>
+
+namespace vorn {
+
+// Owns the source while it is connected. The listener must call disconnect in its FinalRelease.
+class EventLink {
+ public:
+  // A source that does not send these events is ignored.
+  void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) noexcept {
+    disconnect();
+    if (!query<IConnectionPointContainer>(source)) return;
+    helper_ = create<IConnectionHelper>(helperClass);
+    if (helper_ && succeeded(helper_->Connect(sink, events, source))) source_ = source;
+  }
+  void disconnect() noexcept {
+    if (source_ && failed(helper_->Disconnect(source_.get()))) static_cast<void>(helper_->Clear());
+    helper_ = nullptr;
+    source_ = nullptr;
+  }
+
+ private:
+  Ref<IConnectionHelper> helper_;
+  Ref<IUnknown> source_;
+};
+
+}  // namespace vorn

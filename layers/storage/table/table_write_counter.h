@@ -1,0 +1,43 @@
+// Reports how often a table was written.
+#pragma once
+
+#include <optional>
+
+#include <vorn/write_counts.h>
+
+#include "storage/sqlite/connection.h"
+#include "storage/table/table_entry.h"
+
+namespace vorn::storage {
+
+class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts> {
+ public:
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
+
+ private:
+  // Can be read without a query or a file lock. While it stays the same, nobody has written to the file.
+  struct FileState {
+    std::optional<Connection::CommitMark> lastCommit;  // outside a transaction
+    std::optional<unsigned> snapshot;                  // inside one
+    int64_t ownChanges = 0;
+    uint64_t rollbacks = 0, clientWrites = 0;
+    friend bool operator==(const FileState&, const FileState&) = default;
+  };
+  // What TableWriteCounts::others follows.
+  struct OtherChanges {
+    int64_t dataVersion = 0;
+    uint64_t clientWrites = 0;
+    std::shared_ptr<const TableSchema> schema;
+    friend bool operator==(const OtherChanges&, const OtherChanges&) = default;
+  };
+
+  FileState readFileState();
+  void checkForOtherChanges();
+
+  FileState checkedAt_;
+  OtherChanges seen_;
+  uint64_t others_ = 0;
+  const uint64_t* rowWrites_ = nullptr;  // the connection's count for seen_.schema
+};
+
+}  // namespace vorn::storage
