@@ -106,6 +106,14 @@ TEST_F(RelationshipMaps, ReportedWritesAndUndoReadOnlyTheirRows) {
   check(edit->StopEditing(VARIANT_FALSE));
 }
 
+TEST_F(RelationshipMaps, FollowTheKeysThatADeletionClears) {
+  const auto map = filled(newCachedRelationshipMap, relateInWorkspace(parks, u"Code", trees));
+  check(trees->UpdateSearchedRows(where(u"OBJECTID = 4").get(), newBuffer(trees, {{}, {}, u"c"}).get()));
+  check(getRow(parks, 2)->Delete());
+  addRows(parks, {u"b"});
+  EXPECT_EQ(lookUpAll(map, 6), (Ids{1, -1, -1, 4, 1, -1}));
+}
+
 TEST_F(RelationshipMaps, CachedRowHasTheStoredValues) {
   const auto map = filled(newCachedRelationshipMap, relationship);
   const Ref<IRow> partial = rowsOf(trees, where(u"OBJECTID = 2", u"OBJECTID, Note")).at(0);

@@ -80,6 +80,7 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
       fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
   bindIds(update, 1, ids);
   update.run();
+  workspace_.connection().rowWrites(table.name) += left.size();
   if (Table* open = workspace_.findOpen(table.id); open && open->hasSinks<IObjectClassEvents>())
     changed_[table.id].insert(left.begin(), left.end());
 }

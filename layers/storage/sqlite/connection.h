@@ -193,7 +193,8 @@ class Connection {
 
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
-  // The number of rows that RowWriter has written to a table. The reference lives as long as the connection.
+  // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
+  // The reference lives as long as the connection.
   uint64_t& rowWrites(const std::u16string& table) { return rowWrites_[table]; }
   // The number of statements that clients have run to write.
   uint64_t& clientWrites() noexcept { return clientWrites_; }
