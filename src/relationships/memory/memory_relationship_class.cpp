@@ -21,6 +21,12 @@ std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
   return ask(*field, &IField::get_Name).str();
 }
 
+// An empty value, unlike null, means that the key was not fetched or has not been set.
+void requireKeyOrNull(const KeyField& field, IRow& row) {
+  Variant key;
+  if (failed(guard([&] { key = field.valueIn(row); })) || (key.vt != VT_NULL && !canBeKey(key))) throw Failure(E_FAIL);
+}
+
 Ref<IName> fullNameOfEnd(const Ref<IObjectClass>& objectClass) {
   return ask(*queryOrThrow<IDataset>(objectClass), &IDataset::get_FullName);
 }
@@ -112,9 +118,7 @@ class MemoryRelationshipClass final
   HRESULT GetObjectsRelatedToObject(IObject* object, ISet** related) noexcept override {
     if (!object) return E_INVALIDARG;
     return produce(related, [&] {
-      // An empty value, unlike null, means that the key was not fetched or has not been set.
-      const Variant key = keyFieldAt(*this, roleOfRow(*this, object)).valueIn(*object);
-      if (key.vt != VT_NULL && !canBeKey(key)) throw Failure(E_FAIL);
+      requireKeyOrNull(keyFieldAt(*this, roleOfRow(*this, object)), *object);
       const Ref<IUnknown> objects[] = {object};
       return rowsRelatedTo(*this, objects);
     });
