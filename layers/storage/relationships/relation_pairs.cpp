@@ -12,8 +12,7 @@
 namespace vorn::storage {
 namespace {
 
-// Up to this many sources are served by one search.
-constexpr size_t kMostUnbatchedSources = 100;
+constexpr size_t kSourcesPerBatch = 100;
 constexpr int32_t kNoSpareKey = -1;
 
 Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
@@ -24,7 +23,7 @@ Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& source
   const int32_t originKey = relation.endKey(vornRelRoleOrigin).index();
   const int32_t destinationKey = relation.endKey(vornRelRoleDestination).index();
 
-  if (sources.rows.size() > kMostUnbatchedSources) {
+  if (sources.rows.size() > kSourcesPerBatch) {
     Ref<IBatchedSimpleRelClassEnumRowPairsImpl> batched;
     check(create(CLSID_BatchedSimpleRelClassEnumRowPairsImpl, batched));
     check(batched->InitFromArray(&relation.owner(), array.get(), originKey, kNoSpareKey, destinationKey, kNoSpareKey,
@@ -75,25 +74,35 @@ Ref<IEnumRowPairsImpl> pairWithLinks(Relation& relation, const EndRows& sources,
 }
 
 // Two rows of the relationship table that link the same objects give two pairs.
-Ref<IRelClassEnumRowPairs> linkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
-                                       VARIANT_BOOL allRelated) {
-  const Statement snapshot = relation.connection().readSnapshot();
+void addLinkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
+                    IAttributedRelClassEnumRowPairsImpl& pairs) {
   const KeyField far = relation.linkKey(oppositeOf(sources.role)), target = relation.endKey(oppositeOf(sources.role));
   KeySearch targets(target);
   const Ref<IEnumRowPairsImpl> links = pairWithLinks(relation, sources, targets);
   if (filter) check(filter->AddField(BString(target.name())));
   const RowsByKey related(target, *targets.open(filter));
 
-  Ref<IAttributedRelClassEnumRowPairsImpl> pairs;
-  check(create(CLSID_AttributedRelClassEnumRowPairsImpl, pairs));
   // The source that was paired last, and the link that did it. That link comes again only if the source is repeated.
   Ref<IRow> pairedSource, pairedLink;
   for (Ref<IRow> source, link; fetched(links->Next(source.out(), link.out()));) {
     const auto rows = related.find(far.valueIn(*link));
     if (rows.empty() || (!allRelated && source == pairedSource && link != pairedLink)) continue;
-    for (const Ref<IRow>& row : allRelated ? rows : rows.first(1)) check(pairs->AddPair(source.get(), row.get()));
+    for (const Ref<IRow>& row : allRelated ? rows : rows.first(1)) check(pairs.AddPair(source.get(), row.get()));
     pairedSource = source;
     pairedLink = link;
+  }
+}
+
+// Works in batches, so that only a few rows of the relationship table exist as objects at a time.
+Ref<IRelClassEnumRowPairs> linkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
+                                       VARIANT_BOOL allRelated) {
+  const Statement snapshot = relation.connection().readSnapshot();
+  Ref<IAttributedRelClassEnumRowPairsImpl> pairs;
+  check(create(CLSID_AttributedRelClassEnumRowPairsImpl, pairs));
+  for (std::span rest(sources.rows); !rest.empty();) {
+    const auto batch = rest.first(std::min(rest.size(), kSourcesPerBatch));
+    addLinkedPairs(relation, {sources.role, {batch.begin(), batch.end()}}, filter, allRelated, *pairs);
+    rest = rest.subspan(batch.size());
   }
   return queryOrThrow<IRelClassEnumRowPairs>(pairs);
 }
