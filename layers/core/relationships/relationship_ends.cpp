@@ -60,14 +60,14 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
   return ClassIdentityText(*a) == ClassIdentityText(*b);
 }
 
+}  // namespace
+
 Ref<IQueryFilter> filterOfSubFields(std::u16string_view subFields) {
   Ref<IQueryFilter> filter;
   check(create(CLSID_QueryFilter, filter));
   if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
   return filter;
 }
-
-}  // namespace
 
 std::vector<Ref<IUnknown>> elementsOf(ISet& set) {
   std::vector<Ref<IUnknown>> elements;

@@ -17,6 +17,9 @@ namespace vorn {
 std::vector<Ref<IUnknown>> elementsOf(ISet& set);
 std::vector<Ref<IUnknown>> elementsOf(IArray& array);
 
+// Returns a new filter that fetches these fields of every row. An empty list means all fields.
+Ref<IQueryFilter> filterOfSubFields(std::u16string_view subFields);
+
 // Returns the class of an object, or the table of a row that is no object. Returns null for anything else.
 Ref<IUnknown> classOfRow(IUnknown* row);
 

@@ -16,15 +16,8 @@ KeySearch searchOfKeys(KeyField target, std::span<const Variant> keys) {
 
 }  // namespace
 
-Ref<IQueryFilter> filterOfFields(std::u16string_view subFields) {
-  Ref<IQueryFilter> filter;
-  check(create(CLSID_QueryFilter, filter));
-  if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
-  return filter;
-}
-
 Ref<IQueryFilter> filterOfIds(IFIDSet& ids, std::u16string_view subFields) {
-  Ref<IQueryFilter> filter = filterOfFields(subFields);
+  Ref<IQueryFilter> filter = filterOfSubFields(subFields);
   check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(&ids));
   return filter;
 }
@@ -140,7 +133,7 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
   if (!table_) return searchOfKeys(endKey(oppositeOf(role)), keys);
   KeySearch search(endKey(oppositeOf(role)));
   const KeyField far = linkKey(oppositeOf(role));
-  const auto links = searchOfKeys(linkKey(role), keys).open(filterOfFields(sqlName(far.name())).get(), VARIANT_TRUE);
+  const auto links = searchOfKeys(linkKey(role), keys).open(filterOfSubFields(sqlName(far.name())).get(), VARIANT_TRUE);
   for (Ref<IRow> link; fetched(links->NextRow(link.out()));) search.add(*link, far.index());
   return search;
 }
@@ -148,7 +141,7 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
 Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_view subFields) {
   if (table_ || objects.role == vornRelRoleOrigin) {
     const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
-    return searchOfKeys(foreignKey, keysOf(objects)).open(filterOfFields(subFields).get());
+    return searchOfKeys(foreignKey, keysOf(objects)).open(filterOfSubFields(subFields).get());
   }
   // A destination holds a relationship only if its foreign key refers to an origin.
   Table& destination = end(vornRelRoleDestination);
@@ -164,7 +157,7 @@ Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_v
 Ref<ICursor> Relation::linksBetween(IRow& origin, IRow& destination) {
   KeySearch search(linkKey(vornRelRoleOrigin));
   const KeyField far = linkKey(vornRelRoleDestination);
-  const auto filter = filterOfFields(u"*");
+  const auto filter = filterOfSubFields(u"*");
   if (const auto farKey = far.keyOf(keyOf(destination, endKey(vornRelRoleDestination)))) {
     check(filter->put_WhereClause(BString(far.condition({&*farKey, 1}))));
     search.add(keyOf(origin, endKey(vornRelRoleOrigin)));
@@ -176,7 +169,7 @@ Ref<IRow> Relation::objectWithKey(vornRelRole role, const VARIANT& key, std::u16
   KeySearch search(endKey(role));
   search.add(key);
   Ref<IRow> object;
-  check(search.open(filterOfFields(subFields).get())->NextRow(object.out()));
+  check(search.open(filterOfSubFields(subFields).get())->NextRow(object.out()));
   return object;
 }
 

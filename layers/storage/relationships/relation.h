@@ -88,6 +88,5 @@ class Relation {
 Ref<IQueryFilter> filterOfIds(IFIDSet& ids, std::u16string_view subFields = u"*");
 // Returns the ObjectIDs of the rows.
 Ref<IFIDSet> idsOfRows(std::span<const Ref<IRow>> rows);
-Ref<IQueryFilter> filterOfFields(std::u16string_view subFields);
 
 }  // namespace vorn::storage

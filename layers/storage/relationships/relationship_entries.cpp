@@ -264,7 +264,7 @@ HRESULT RelatedRowSearchMethods::SearchRelatedToKeys(IVariantArray* keys, vornRe
 HRESULT RelatedObjectIdMethods::QueryRelatedUsingObjectIDs(IFIDSet* objectIds, vornRelRole role, BSTR subFields,
                                                            VARIANT_BOOL recycling, ICursor** related) noexcept {
   return produce<IRelationshipClassObjectIds>(related, [&] {
-    return searchRelatedToIds(relation(), objectIds, role, filterOfFields(view(subFields)).get(), recycling);
+    return searchRelatedToIds(relation(), objectIds, role, filterOfSubFields(view(subFields)).get(), recycling);
   });
 }
 
