@@ -1,6 +1,7 @@
 // The checks of file names, and the writer of the files that attachments are saved to.
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -49,6 +50,20 @@ TEST(FileWriterTest, ANewFileFollowsTheUmaskAndAReplacedOneKeepsItsMode) {
   EXPECT_EQ(save("b", path), S_OK);
   EXPECT_EQ(fs::status(path).permissions(), fs::perms{0600});
   umask(old);
+}
+
+TEST(FileWriterTest, AReplacedFileKeepsItsOwnerAndGroup) {
+  const Folder folder;
+  const std::string path = folder.file("shared");
+  ASSERT_EQ(save("a", path), S_OK);
+  if (chown(path.c_str(), 1234, 5678) != 0) GTEST_SKIP() << "only root can give a file away";
+  fs::permissions(path, fs::perms{0640});
+  ASSERT_EQ(save("b", path), S_OK);
+  struct stat status {};
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, 1234u);
+  EXPECT_EQ(status.st_gid, 5678u);
+  EXPECT_EQ(status.st_mode & 0777, 0640u);
 }
 
 TEST(FileWriterTest, AFailedWriteLeavesEverythingAsItWas) {

@@ -33,11 +33,14 @@ class DraftFile {
   DraftFile(const DraftFile&) = delete;
   DraftFile& operator=(const DraftFile&) = delete;
 
-  void inheritPermissions() {
-    struct stat old {};
-    if (lstat(target_.c_str(), &old) != 0 || S_ISLNK(old.st_mode)) return;
+  // Takes over the owner, group and mode of the target. Throws unless that is a regular file that the user may write.
+  void inheritAccess(const struct stat& old) {
     if (!S_ISREG(old.st_mode)) fail(S_ISDIR(old.st_mode) ? EISDIR : EPERM);
-    if (access(target_.c_str(), W_OK) != 0 || fchmod(file_, old.st_mode & 0777) != 0) fail(errno);
+    if (access(target_.c_str(), W_OK) != 0) fail(errno);
+    // Only root can give a file away. If even the group cannot be kept, its rights must not pass to another group.
+    constexpr auto kSameOwner = static_cast<uid_t>(-1);
+    const bool keepsGroup = fchown(file_, old.st_uid, old.st_gid) == 0 || fchown(file_, kSameOwner, old.st_gid) == 0;
+    if (fchmod(file_, old.st_mode & (keepsGroup ? 0777 : 0707)) != 0) fail(errno);
   }
 
   // Returns false if an existing file was kept.
@@ -70,8 +73,11 @@ class DraftFile {
 }  // namespace
 
 void writeFile(const std::filesystem::path& path, std::string_view content) {
-  DraftFile draft(path, 0666);
-  draft.inheritPermissions();
+  struct stat old {};
+  const bool replacesFile = lstat(path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
+  // A replacement starts out private, because whoever opens it before its mode is set could read it later.
+  DraftFile draft(path, replacesFile ? 0600 : 0666);
+  if (replacesFile) draft.inheritAccess(old);
   draft.publish(content, IfFileExists::Replace);
 }
 

@@ -9,8 +9,9 @@
 
 namespace vorn {
 
-// Writes a file that the user asked for. A new file gets the usual permissions, and a replaced file keeps its own.
-// Throws on failure, also if the path is a directory, a device or a write-protected file.
+// Writes a file that the user asked for. A new file gets the usual permissions. A replaced file keeps its own, and
+// also its owner and group as far as the user may set them. Throws on failure, also if the path is a directory, a
+// device or a write-protected file.
 void writeFile(const std::filesystem::path& path, std::string_view content);
 
 // Like writeFile, for an array of bytes and a path as a client spells it. A null array gives an empty file.
