@@ -142,9 +142,15 @@ TEST(AttachmentFormsTest, LoadsStreamVersionsThatAreNoLongerWritten) {
 }
 
 TEST(AttachmentFormsTest, RefusesUnknownVersionsAndDamage) {
-  EXPECT_EQ(loadInto(infoOf(photo()), streamWith(uint16_t{4})), E_FAIL);
-  EXPECT_EQ(loadInto(dataOf(photo()), streamWith(uint16_t{3})), E_FAIL);
-  EXPECT_EQ(loadInto(dataOf(photo()), streamWith('x')), E_FAIL);
+  const auto info = infoOf(photo());
+  const auto data = dataOf(photo());
+  EXPECT_EQ(loadInto(info, streamWith(uint16_t{4})), E_FAIL);
+  EXPECT_EQ(loadInto(data, streamWith(uint16_t{3})), E_FAIL);
+  EXPECT_EQ(loadInto(data, streamWith('x')), E_FAIL);
+  EXPECT_EQ(valuesOf(info), photoInfo());
+  EXPECT_EQ(bytesIn(data), "abc");
+  EXPECT_EQ(loadInto(data, streamWith(uint16_t{2}, UINT32_MAX, 'x')), STG_E_READFAULT);
+  EXPECT_EQ(bytesIn(data), "");
   for (const Guid& clsid :
        {CLSID_AttachmentInfo, CLSID_AttachmentData, CLSID_AttachmentInfoArray, CLSID_AttachmentDataArray}) {
     expectEveryFormReadsBack(sampleOf(clsid).get());

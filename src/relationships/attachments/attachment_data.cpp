@@ -175,6 +175,7 @@ class AttachmentData final
 const StreamForm<AttachmentData> AttachmentData::streamForm(
     {{.fromDocument = kAttachmentsDocumentVersion, .version = 2}},
     {
+        resetOnLoad(),
         {saveBytes, loadBytes},
         &AttachmentData::info_,
         StreamForm<AttachmentData>::Item(saveUrl, loadUrl).since(2),

@@ -13,14 +13,29 @@ inline constexpr int32_t kAttachmentsDocumentVersion = 4;
 struct StreamedAfterReset {
   using Interface = IPersistStream;
   template <class Self>
-  struct Body : Streamed::Body<Self> {
+  class Body : public Streamed::Body<Self> {
+   public:
+    // If the version is unreadable or unknown, returns E_FAIL and leaves the object unchanged.
     HRESULT Load(IStream* stream) noexcept override {
       if (!stream) return E_POINTER;
-      if (bytesLeft(stream) < sizeof(int16_t)) return E_FAIL;  // not even a version number
-      static_cast<Self&>(*this).reset();
-      return Streamed::Body<Self>::Load(stream);
+      isVersionAccepted_ = false;
+      const HRESULT result = Streamed::Body<Self>::Load(stream);
+      return isVersionAccepted_ ? result : E_FAIL;
     }
     void markClean() noexcept { this->dirty_ = false; }
+
+    // Must be the first item of the class's stream form. It transfers no bytes.
+    static auto resetOnLoad() {
+      return typename StreamForm<Self>::Item([](const Self&, IStream*) { return S_OK; },
+                                             [](Self& self, IStream*) {
+                                               static_cast<Body&>(self).isVersionAccepted_ = true;
+                                               self.reset();
+                                               return S_OK;
+                                             });
+    }
+
+   private:
+    bool isVersionAccepted_ = false;  // by the running Load
   };
 };
 struct XmlDocumentedAfterReset {

@@ -100,6 +100,7 @@ InfoElement omittedIfEmpty(const char16_t* xml, std::u16string AttachmentRecord:
 const StreamForm<AttachmentInfo> AttachmentInfo::streamForm(
     {{.fromDocument = kAttachmentsDocumentVersion, .version = 1}, {.fromDocument = 5, .version = 3}},
     {
+        resetOnLoad(),
         &AttachmentInfo::id_,
         &AttachmentInfo::name_,
         &AttachmentInfo::contentType_,
