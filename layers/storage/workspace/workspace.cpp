@@ -53,6 +53,7 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
 }
 
 void Workspace::FinalRelease() noexcept {
+  endAtomicChanges();
   if (hasEditSession()) static_cast<void>(StopEditing(VARIANT_FALSE));
   static_cast<void>(guard([&] { connection().flush(); }));
   shutDownExtensions();

@@ -13,6 +13,7 @@
 #include "storage/services/workspace_helper_link.h"
 #include "storage/services/workspace_schema_caches.h"
 #include "storage/services/workspace_table_naming.h"
+#include "storage/workspace/workspace_atomic_changes.h"
 #include "storage/workspace/workspace_basics.h"
 #include "storage/workspace/workspace_dataset.h"
 #include "storage/workspace/workspace_domains.h"
@@ -30,12 +31,13 @@ namespace vorn::storage {
 class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
                         WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
-                        WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceProperties,
-                        WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
-                        WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
-                        WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit,
-                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
-                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+                        WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceAtomicChanges,
+                        WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink,
+                        WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies,
+                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata,
+                        WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
+                        When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
+                        Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

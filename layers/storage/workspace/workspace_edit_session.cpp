@@ -10,7 +10,8 @@ void WorkspaceEditSession::requireNoEditSession() const {
   if (hasEditSession()) throw Failure(E_UNEXPECTED, u"An edit session is open.");
 }
 
-void WorkspaceEditSession::require(State expected) const {
+void WorkspaceEditSession::require(State expected) {
+  workspace().requireNoAtomicChange();
   if (state_ == expected) return;
   if (state_ == State::Closed) throw Failure(E_UNEXPECTED, u"No edit session is open.");
   throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
@@ -27,6 +28,7 @@ HRESULT WorkspaceEditSession::StartEditing() noexcept {
 
 HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
+    workspace().requireNoAtomicChange();
     const bool discardsOpenOperation = !saveEdits && state_ == State::InOperation;
     if (!discardsOpenOperation) require(State::Editing);
     state_ = State::Closed;

@@ -31,8 +31,8 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   //   InOperation  StopEditOperation, AbortEditOperation -> Editing; StopEditing without saving -> Closed
   enum class State : uint8_t { Closed, Editing, InOperation };
 
-  // Throws E_UNEXPECTED unless the state is `expected`, which is Editing or InOperation.
-  void require(State expected) const;
+  // Throws E_UNEXPECTED unless the state is `expected`, which is Editing or InOperation, and no change is open.
+  void require(State expected);
   void rollBackLastOperation();
   void recordForLastOperation() noexcept;
 

@@ -15,6 +15,7 @@ HRESULT WorkspaceTransactions::StartTransaction() noexcept {
 HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
   return attempt<ITransactions>([&] {
     workspace().requireNoEditSession();
+    workspace().requireNoAtomicChange();
     try {
       connection().commitTransaction();
     } catch (...) {
@@ -27,6 +28,7 @@ HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
 HRESULT WorkspaceTransactions::AbortTransaction() noexcept {
   return attempt<ITransactions>([&] {
     workspace().requireNoEditSession();
+    workspace().requireNoAtomicChange();
     connection().abortTransaction();
     workspace().updateTables();
   });

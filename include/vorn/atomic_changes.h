@@ -1,0 +1,22 @@
+// All-or-nothing changes. The library uses them through AtomicChange in core/workspace/atomic_change.h.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn {
+
+// Groups writes, including schema changes, so that all of them take effect or none. Unlike a transaction, a change
+// may begin inside another change, a transaction or an edit operation; its writes then become part of that one.
+//
+// While a change is open, other connections cannot write, and no transaction, edit session or edit operation can be
+// started or ended.
+struct IWorkspaceAtomicChanges : IUnknown {
+  static constexpr Guid iid{"00B73B25-D306-4BD1-A6DD-507FFCDAA536"};
+  virtual HRESULT BeginChange() noexcept = 0;
+  // Both end the innermost change, or give E_UNEXPECTED if none is open. A failed commit rolls the change back.
+  virtual HRESULT CommitChange() noexcept = 0;
+  // Events that were fired during the change are not taken back.
+  virtual HRESULT RollBackChange() noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,41 @@
+// Makes the writes of a scope all-or-nothing, also inside a transaction or edit operation of the caller:
+//
+//   AtomicChange change(workspace);
+//   check(first->Store());
+//   check(second->Store());
+//   change.commit();  // leaving the scope without this rolls both back
+#pragma once
+
+#include <vorn/atomic_changes.h>
+#include <vorn/ref.h>
+
+#include "platform/failure.h"
+
+namespace vorn {
+
+class AtomicChange {
+ public:
+  // Throws Failure. Does nothing if the workspace is null or does not implement IWorkspaceAtomicChanges.
+  explicit AtomicChange(IUnknown* workspace) : workspace_(query<IWorkspaceAtomicChanges>(workspace)) {
+    if (workspace_) check(workspace_->BeginChange());
+  }
+  ~AtomicChange() {
+    if (workspace_ && isOpen_) static_cast<void>(workspace_->RollBackChange());
+  }
+  AtomicChange(const AtomicChange&) = delete;
+  AtomicChange& operator=(const AtomicChange&) = delete;
+
+  // False if the workspace cannot roll back, so that the caller has to clean up after a failure.
+  bool isAtomic() const noexcept { return workspace_ != nullptr; }
+  // Throws Failure, after rolling back.
+  void commit() {
+    isOpen_ = false;
+    if (workspace_) check(workspace_->CommitChange());
+  }
+
+ private:
+  const Ref<IWorkspaceAtomicChanges> workspace_;
+  bool isOpen_ = true;
+};
+
+}  // namespace vorn

@@ -1,0 +1,45 @@
+#include "storage/workspace/workspace_atomic_changes.h"
+
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+
+void WorkspaceAtomicChanges::requireNoAtomicChange() const {
+  if (!changes_.empty()) throw Failure(E_UNEXPECTED, u"A change of the workspace is in progress.");
+}
+
+void WorkspaceAtomicChanges::endAtomicChanges() noexcept {
+  while (!changes_.empty()) changes_.pop_back();
+}
+
+HRESULT WorkspaceAtomicChanges::BeginChange() noexcept {
+  return attempt<IWorkspaceAtomicChanges>(
+      [&] { changes_.push_back(std::make_unique<Connection::Change>(connection())); });
+}
+
+HRESULT WorkspaceAtomicChanges::CommitChange() noexcept {
+  return attempt<IWorkspaceAtomicChanges>([&] {
+    if (changes_.empty()) throw Failure(E_UNEXPECTED, u"No change is open.");
+    const auto innermost = std::move(changes_.back());
+    changes_.pop_back();
+    try {
+      innermost->commit();
+    } catch (...) {
+      workspace().updateTables();  // a failed commit rolls back
+      throw;
+    }
+  });
+}
+
+// Keeps the error information, which describes the failure that caused the rollback.
+HRESULT WorkspaceAtomicChanges::RollBackChange() noexcept {
+  if (changes_.empty()) return E_UNEXPECTED;
+  changes_.pop_back();
+  Ref<IErrorInfo> cause;
+  static_cast<void>(GetErrorInfo(0, cause.out()));
+  const HRESULT updated = guard([&] { workspace().updateTables(); });
+  static_cast<void>(SetErrorInfo(0, cause.get()));
+  return updated;
+}
+
+}  // namespace vorn::storage
