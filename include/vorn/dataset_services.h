@@ -69,6 +69,11 @@ struct IWorkspaceSQLPrivilege : IUnknown {
   virtual HRESULT Grant(IDatasetName* name, BSTR user, int32_t privileges, VARIANT_BOOL withGrantOption) noexcept = 0;
   virtual HRESULT Revoke(IDatasetName* name, BSTR user, int32_t privileges) noexcept = 0;
   virtual HRESULT GetPrivileges(IDatasetName* name, int32_t* privileges) noexcept = 0;
+  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  // Gives users the privileges on the second table that they have on the first. A workspace that records no
+  // privileges does not implement it.
+  virtual HRESULT CopyPrivileges(BSTR /*fromTable*/, BSTR /*toTable*/) noexcept { return E_NOTIMPL; }
 };
 
 // The workspace's side of INativeTypeInfo.

@@ -15,6 +15,7 @@ struct IVersionedObject : IUnknown {
   static constexpr Guid iid{"4A1FB361-B863-11D1-9CE7-0000F8780619"};
   // The version through which the dataset was opened.
   virtual HRESULT get_Version(IVersion** version) noexcept = 0;
+  virtual HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept = 0;
 };
 
 }  // namespace vorn

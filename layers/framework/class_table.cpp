@@ -7,6 +7,7 @@
 #include <vorn/file_name_validator.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/integer_map.h>
+#include <vorn/long_long_array.h>
 #include <vorn/names.h>
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
@@ -27,6 +28,7 @@ static constexpr ClassRow kRows[] = {
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
     {u"LongArray", CLSID_LongArray, classMaker<class LongArray>},
+    {u"LongLongArray", CLSID_LongLongArray, classMaker<class LongLongArray>},
     {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
     {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},

@@ -161,7 +161,7 @@ static constexpr ClassRow kRows[] = {
     {u"WorkspaceFieldInfo", CLSID_WorkspaceFieldInfo, classMaker<class WorkspaceFieldInfo>},
     {u"WorkspaceFieldInfos", CLSID_WorkspaceFieldInfos, classMaker<class WorkspaceFieldInfos>},
     {u"Attachment", CLSID_Attachment, classMaker<class Attachment>},
-    {u"AttachmentManager", CLSID_AttachmentManager, nullptr},
+    {u"AttachmentManager", CLSID_AttachmentManager, classMaker<class AttachmentManager>},
     {u"AttachmentInfo", CLSID_AttachmentInfo, classMaker<class AttachmentInfo>},
     {u"AttachmentData", CLSID_AttachmentData, classMaker<class AttachmentData>},
     {u"AttachmentInfoArray", CLSID_AttachmentInfoArray, classMaker<class AttachmentInfoArray>},

@@ -147,6 +147,7 @@ class ObservedClass final : public Implements<ObservedClass, IObjectClass, When<
 
   bool offers(const IVersionedObject*) const noexcept { return version.has_value(); }
   HRESULT get_Version(IVersion** out) noexcept override { return answer(out, this); }
+  HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* is) noexcept override { return answer(is, true); }
   HRESULT get_VersionName(BSTR* out) noexcept override { return answer(out, *version); }
   HRESULT BeginUse(int32_t use) noexcept override { return uses.push_back(use), S_OK; }
   HRESULT EndUse() noexcept override { return uses.push_back(-1), S_OK; }

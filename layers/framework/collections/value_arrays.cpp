@@ -2,6 +2,7 @@
 #include <vector>
 
 #include <vorn/collections.h>
+#include <vorn/long_long_array.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -47,22 +48,31 @@ class VariantArray final : public Implements<VariantArray, IVariantArray> {
   std::vector<Variant> elements_;
 };
 
-class LongArray final : public Implements<LongArray, ILongArray> {
+template <class Self, class I, class Number>
+class NumberArray : public Implements<Self, I> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_LongArray, .name = u"LongArray"};
-
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, elements_.size()); }
   HRESULT Reserved4() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved5() noexcept override { return E_NOTIMPL; }
-  HRESULT get_Element(int32_t index, int32_t* element) noexcept override {
+  HRESULT get_Element(int32_t index, Number* element) noexcept override {
     return index >= 0 && index < std::ssize(elements_) ? answer(element, elements_[index]) : E_INVALIDARG;
   }
-  HRESULT Add(int32_t element) noexcept override {
+  HRESULT Add(Number element) noexcept override {
     return guard([&] { elements_.push_back(element); });
   }
 
  private:
-  std::vector<int32_t> elements_;
+  std::vector<Number> elements_;
+};
+
+class LongArray final : public NumberArray<LongArray, ILongArray, int32_t> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_LongArray, .name = u"LongArray"};
+};
+
+class LongLongArray final : public NumberArray<LongLongArray, ILongLongArray, int64_t> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_LongLongArray, .name = u"LongLongArray"};
 };
 
 }  // namespace vorn

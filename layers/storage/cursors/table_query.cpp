@@ -152,6 +152,14 @@ void TableQuery::addKey(const TableSchema& table) {
   addField(table, table.key);
   locateId(table);
 }
+void TableQuery::narrow(const TableSchema& table, const std::vector<std::u16string>& names) {
+  if (names.empty()) return;
+  fieldColumns_.clear();
+  for (const int field : std::exchange(fields_, {}))
+    if (std::ranges::find(names, table.fields[field].name) != names.end()) addField(table, field);
+  if (fields_.empty()) throw Failure(error::ColumnNotFound, u"The table's query definition excludes these fields.");
+  locateId(table);
+}
 void TableQuery::locateId(const TableSchema& table) {
   const auto key = std::ranges::find(fields_, table.key);
   const bool areRows = table.hasRowNumbers && (!distinct_ || key != fields_.end());

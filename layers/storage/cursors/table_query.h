@@ -30,6 +30,8 @@ class TableQuery {
   const std::vector<int>& fields() const noexcept { return fields_; }
   // Adds the ObjectID field, which rows need in order to be stored. Does nothing for a DISTINCT query.
   void addKey(const TableSchema& table);
+  // Drops the fields that are not among `names`, unless that list is empty. Throws ColumnNotFound if none is left.
+  void narrow(const TableSchema& table, const std::vector<std::u16string>& names);
   // Whether the query has no condition, order or limit.
   bool isWholeTable() const noexcept { return rest_.empty(); }
   // Whether each result has a rowid. Those of a view, or of DISTINCT without the ObjectID, have none.

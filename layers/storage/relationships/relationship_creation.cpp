@@ -167,7 +167,10 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   }
   indexKeyField(connection, origin, originKey.name);
   indexKeyField(connection, destination, destinationKey.name);
-  if (definition.relatesAttachments) writeRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn, 1);
+  if (definition.relatesAttachments) {
+    writeRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn, 1);
+    indexAttachments(connection, destination, destinationKey.name);
+  }
   return row;
 }
 

@@ -11,6 +11,7 @@
 #include "core/errors.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/attachments/table_attachments.h"
 #include "storage/relationships/table_relationships.h"
 #include "storage/schema/schema.h"
 #include "storage/table/table_capabilities.h"
@@ -49,7 +50,8 @@ class Table final
           When<TableAsRelationshipClass>, When<Also<IRelationshipClass, RelationshipMethods>>,
           When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
           When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
-          When<RelatedObjectIdMethods>, Extends<WorkspaceMember>> {
+          When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
+          AttachmentTableRemoval, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

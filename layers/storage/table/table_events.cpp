@@ -9,7 +9,7 @@ void TableEvents::notifyUpdated(int64_t id) noexcept { fireFor(&IObjectClassEven
 
 void TableEvents::fireFor(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, int64_t id) noexcept {
   Ref<IRow> row;
-  if (hasSinks<IObjectClassEvents>() && succeeded(table().GetRow(id, row.out())))
+  if (hasSinks<IObjectClassEvents>() && succeeded(table().getWholeRow(id, row.out())))
     if (const auto object = query<IObject>(row)) fire(event, object.get());
 }
 
@@ -25,9 +25,12 @@ void TableEvents::notifyDeleted(std::span<const int64_t> ids) noexcept {
 Ref<IObject> TableEvents::objectForEvent(IRow& row) {
   if (!hasSinks<IObjectClassEvents>()) return {};
   const auto setup = query<IRowSetup>(&row);
-  if (!setup || !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
+  if (!setup) return query<IObject>(&row);
+  const bool isNarrowed = ask(row, &IRow::get_Fields) != schema()->fieldObjects &&
+                          (!table().definedFields().empty() || table().isAttachmentTable());
+  if (!isNarrowed && !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
   Ref<IRow> copy;
-  return succeeded(table().GetRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
+  return succeeded(table().getWholeRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
 }
 
 }  // namespace vorn::storage

@@ -31,7 +31,8 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   // Fires OnRowsDeleted, unless the list is empty.
   void notifyDeleted(std::span<const int64_t> ids) noexcept;
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks
-  // may keep the object, so a recycled row is replaced by a fresh copy from the table.
+  // may keep the object, so a recycled row is replaced by a fresh copy from the table. So is a row that a query
+  // definition narrowed, such as an attachment that was read without its data.
   Ref<IObject> objectForEvent(IRow& row);
 
  private:

@@ -64,6 +64,17 @@ HRESULT TableRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 }
 
 HRESULT TableRows::GetRow(int64_t oid, IRow** row) noexcept {
+  if (table().definedFields().empty() || schema()->key < 0) return getWholeRow(oid, row);
+  return produce<ITable>(row, [&] {
+    TableQuery some(*table().currentSchema(), nullptr);
+    some.narrow(*schema(), table().definedFields());
+    Statement found = connection().prepare(some.select() + " WHERE " + kRowId + " = ?", oid);
+    table().requireRow(found.step(), oid);
+    return RowMaker(table(), schema(), some.fields()).make(found.get());
+  });
+}
+
+HRESULT TableRows::getWholeRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
     ReadTools& tools = readTools();
@@ -89,7 +100,7 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
     if (related.hasTargets()) {
       for (const int64_t id : ids) {
         Ref<IRow> changed;
-        if (const HRESULT read = GetRow(id, changed.out()); read != error::RowNotFound) check(read);
+        if (const HRESULT read = getWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
         if (changed) related.changed(*changed);
       }
       change->commit();

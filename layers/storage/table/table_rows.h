@@ -18,6 +18,9 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept override;
   HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept override;
 
+  // Like GetRow, but ignores the table's query definition.
+  HRESULT getWholeRow(int64_t oid, IRow** row) noexcept;
+
  protected:
   TableRows();
   ~TableRows();

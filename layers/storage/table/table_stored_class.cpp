@@ -3,13 +3,33 @@
 #include <algorithm>
 
 #include "storage/cursors/search_cursor.h"
+#include "storage/queries/query_definition.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 
-HRESULT TableStoredClass::get_QueryDefinition(IQueryDefinition** definition) noexcept { return clearOut(definition); }
-HRESULT TableStoredClass::putref_QueryDefinition(IQueryDefinition*) noexcept {
-  return refuse<IStoredClassImpl>(error::NotSupported, u"A stored table cannot have a query definition.");
+HRESULT TableStoredClass::get_QueryDefinition(IQueryDefinition** definition) noexcept {
+  return produce<IStoredClassImpl>(definition, [&]() -> Ref<IQueryDefinition> {
+    if (definedFields_.empty() && !table().isAttachmentTable()) return nullptr;
+    std::u16string list;
+    for (const std::u16string& name : definedFields_) list += (list.empty() ? u"" : u",") + sqlName(name);
+    return makeQueryDefinition(table().workspace(),
+                               {.tables = schema()->name, .subFields = list.empty() ? u"*" : list});
+  });
+}
+
+HRESULT TableStoredClass::putref_QueryDefinition(IQueryDefinition* definition) noexcept {
+  return attempt<IStoredClassImpl>([&] {
+    if (!definition) return definedFields_.clear();
+    const QueryText text = queryTextOf(*definition);
+    if (!FoldCaseEqual()(text.tables, schema()->name) || text != QueryText{text.tables, text.subFields})
+      throw Failure(error::NotSupported, u"The query definition of a stored table can only select its fields.");
+    std::vector<std::u16string> names;
+    if (text.subFields != u"*")
+      for (const std::u16string& item : splitSqlList(text.subFields))
+        names.emplace_back(table().fieldName(table().requireField(withoutSqlQuotes(item))));
+    definedFields_ = std::move(names);
+  });
 }
 
 HRESULT TableStoredClass::CreateStoredRow(IRow** row) noexcept {

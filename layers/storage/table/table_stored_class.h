@@ -11,8 +11,11 @@ namespace vorn::storage {
 
 class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
  public:
+  // Returns a copy. It is null unless this is an attachment table or a definition narrows the fields.
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
-  HRESULT putref_QueryDefinition(IQueryDefinition*) noexcept override;
+  // From now on, GetRow and the searches with a filter fetch only the definition's sub-fields. Null restores all
+  // fields. A definition with any clause, or over another table, fails with error::NotSupported.
+  HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept override;
   HRESULT CreateStoredRow(IRow** row) noexcept override;
   HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override;
   HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
@@ -26,7 +29,11 @@ class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
   // Called when the schema is replaced or the table is dropped.
   void invalidateCursors() noexcept;
 
+  // The names of the fields that the query definition selects; empty if it selects all.
+  const std::vector<std::u16string>& definedFields() const noexcept { return definedFields_; }
+
  private:
+  std::vector<std::u16string> definedFields_;
   // Non-owning: a cursor calls RemoveOpenCursor before it is destroyed.
   std::vector<ICursorImpl*> openCursors_;
 };

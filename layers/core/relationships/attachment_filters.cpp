@@ -1,0 +1,117 @@
+#include "core/relationships/attachment_filters.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+#include <vorn/errors.h>
+#include <vorn/id_sets.h>
+
+#include "core/relationships/relationship_ends.h"
+#include "core/sql/sql.h"
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+// Splits at every comma, and returns the trimmed items that are not empty. Quotes have no special meaning.
+std::vector<std::u16string> commaSeparated(std::u16string_view list) {
+  std::vector<std::u16string> items;
+  for (size_t start = 0, end; (start = list.find_first_not_of(u", ", start)) != list.npos; start = end) {
+    end = std::min(list.find(u',', start), list.size());
+    items.emplace_back(list.substr(start, list.find_last_not_of(u' ', end - 1) + 1 - start));
+  }
+  return items;
+}
+
+std::u16string oneOfCondition(const KeyField& field, std::span<const std::u16string> values) {
+  std::vector<RelationKey> keys;
+  for (const std::u16string& value : values) keys.push_back(field.keyOf(Variant(value)).value());
+  return field.condition(keys);
+}
+
+int64_t parsedSize(std::u16string_view text) {
+  const std::vector<std::u16string> items = commaSeparated(text);
+  const std::string digits = items.size() == 1 ? toUtf8(items.front()) : "";
+  int64_t size = -1;
+  const auto [end, result] = std::from_chars(digits.data(), digits.data() + digits.size(), size);
+  if (result != std::errc() || end != digits.data() + digits.size() || size < 0)
+    throw Failure(E_INVALIDARG, u"A size range must be one number, or two separated by a comma.");
+  return size;
+}
+
+std::u16string sizeCondition(const KeyField& field, std::u16string_view range) {
+  const size_t comma = range.find(u',');
+  const int64_t least = parsedSize(range.substr(0, comma));
+  const int64_t most = comma == range.npos ? INT64_MAX : parsedSize(range.substr(comma + 1));
+  return sqlName(field.name()) + toUtf16(fmt::format(" BETWEEN {} AND {}", least, most));
+}
+
+// Uses INSTR, because LIKE would take "%" and "_" in a keyword as wildcards.
+std::u16string keywordCondition(const KeyField& field, std::span<const std::u16string> keywords) {
+  std::u16string condition;
+  for (const std::u16string& keyword : keywords) {
+    if (!condition.empty()) condition += u" OR ";
+    condition += u"INSTR(UPPER(" + sqlName(field.name()) + u"), UPPER(" + sqlText(keyword) + u")) > 0";
+  }
+  return condition;
+}
+
+}  // namespace
+
+std::vector<std::u16string> stringsOf(IStringArray& array) {
+  std::vector<std::u16string> strings;
+  for (int32_t i = 0, count = ask(array, &IStringArray::get_Count); i < count; ++i) {
+    BString element;
+    check(array.get_Element(i, element.out()));
+    strings.push_back(element.str());
+  }
+  return strings;
+}
+
+BString globalIdFieldOf(ITable& table) {
+  const auto globalIds = query<IGlobalIDClass>(&table);
+  BString name = globalIds ? ask(*globalIds, &IGlobalIDClass::get_GlobalIDFieldName) : BString();
+  if (name.empty()) throw Failure(error::NoGlobalIdField);
+  return name;
+}
+
+std::u16string globalIdCondition(ITable& table, std::span<const std::u16string> globalIds) {
+  return oneOfCondition(KeyField(table, globalIdFieldOf(table).view()), globalIds);
+}
+
+std::u16string parentKeyFields(IRelationshipClass& relationshipClass) {
+  const KeyField key = keyFieldAt(relationshipClass, vornRelRoleOrigin);
+  return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u"," + sqlName(key.name());
+}
+
+Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
+  Ref<IQueryFilter> filter = filterOfSubFields(subFields);
+  check(filter->put_WhereClause(BString(whereClause)));
+  if (ids) check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
+  return filter;
+}
+
+// bothClauses validates each side, so a client's clause cannot escape from its parentheses.
+MerivalUtil::AttachmentFilters MerivalUtil::BuildQueryAttachmentsFilters(IRelationshipClass& relationshipClass,
+                                                                         const AttachmentConditions& conditions) {
+  const Ref<ITable> table = tableAt(relationshipClass, vornRelRoleDestination);
+  std::u16string where(conditions.attachmentWhere);
+  if (const auto types = stringsOf(conditions.contentTypes); !types.empty())
+    where = bothClauses(where, oneOfCondition(KeyField(*table, conditions.contentTypeField), types));
+  if (!conditions.sizeRange.empty())
+    where = bothClauses(where, sizeCondition(KeyField(*table, conditions.sizeField), conditions.sizeRange));
+  if (const auto keywords = commaSeparated(conditions.keywords); !keywords.empty()) {
+    if (conditions.keywordsField < 0) throw Failure(error::FieldNotFound, u"The attachments have no keywords field.");
+    where = bothClauses(where, keywordCondition(KeyField(*table, conditions.keywordsField), keywords));
+  }
+  // The "+" keeps SQLite on the index by parent, which spares it reading the rows with their data.
+  if (const auto globalIds = commaSeparated(conditions.globalIds); !globalIds.empty())
+    where = bothClauses(where, u"+" + globalIdCondition(*table, globalIds));
+
+  IFIDSet* parentIds = ask(conditions.parentIds, &IFIDSet::Count) ? &conditions.parentIds : nullptr;
+  return {.parents = newFilter(parentKeyFields(relationshipClass), conditions.parentWhere, parentIds),
+          .attachments = newFilter(u"*", where)};
+}
+
+}  // namespace vorn

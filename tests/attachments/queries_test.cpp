@@ -1,0 +1,96 @@
+// The conditions and the paging of QueryAttachments.
+#include "attachments/trees.h"
+
+namespace vorn::stored::attached {
+namespace {
+
+// The ids of the attachments are not in the order of their parents.
+struct Album : Trees {
+  explicit Album(Keys keys) : Trees(keys) {
+    check(manager.maintenance->AddKeywordsAndExifInfoFields());
+    manager.add(3, with(newFile(u"e", "55555", u"text/plain"), vornAttachmentKeywords, u"100%"));
+    manager.add(1, with(newFile(u"a", "1"), vornAttachmentKeywords, u"Bark, root"));
+    manager.add(2, with(newFile(u"c", "333", u"image/jpeg"), vornAttachmentKeywords, u"gärtner's leaf"));
+    manager.add(1, newFile(u"b", "22", u"image/jpeg"));
+    manager.add(2, with(newFile(u"d", "4444"), vornAttachmentKeywords, u"bark"));
+  }
+
+  // Returns the names in a row, or the error code.
+  std::string outcomeOf(const Question& question) const {
+    std::vector<Ref<IAttachmentInfo>> found;
+    if (const HRESULT result = manager.query(question, found); failed(result)) return std::to_string(result);
+    std::string names;
+    for (const std::string& name : namesOf(found)) names += name;
+    return names;
+  }
+  void expect(std::initializer_list<std::pair<Question, std::string>> cases) const {
+    for (int i = 0; const auto& [question, outcome] : cases)
+      EXPECT_EQ(outcomeOf(question), outcome) << "case " << i, ++i;
+  }
+};
+
+TEST(QueryAttachmentsTest, PagesAreOrderedByParentAndBounded) {
+  for (const Keys keys : kAllKeys) {
+    const Album album(keys);
+    album.expect({{{}, "abcde"},
+                  {{.offset = 1, .count = 2}, "bc"},
+                  {{.offset = -5, .count = 0, .most = 3}, "abc"},
+                  {{.count = 50, .most = 2}, "ab"},
+                  {{.offset = 5}, ""},
+                  {{.most = -1}, ""},
+                  {{.offset = 2, .count = INT32_MAX, .most = INT32_MAX}, "cde"}});
+    const auto info = album.manager.query({.parents = {2}}).at(0);
+    EXPECT_EQ(ask(*info, &IAttachmentInfo::get_ParentID), 2);
+    EXPECT_EQ(ask(*info, &IAttachmentInfo::get_Size), 3);
+    EXPECT_EQ(textOf(info, vornAttachmentKeywords), "gärtner's leaf");
+  }
+}
+
+TEST(QueryAttachmentsTest, EveryConditionNarrowsTheResult) {
+  const Album album(Keys::GlobalIds);
+  const auto all = album.manager.query({});
+  const auto idOf = [&](int i) { return ask(*all.at(i), &IAttachmentInfo::get_GlobalID).str(); };
+  album.expect(
+      {{{.parents = {3, 1}}, "abe"},
+       {{.parentGlobalIds = {album.globalIdOf(3), album.globalIdOf(2)}}, "cde"},
+       {{.parents = {1, 2}, .parentGlobalIds = {album.globalIdOf(2), album.globalIdOf(3)}}, "cd"},
+       {{.parentWhere = u"Kind = 'elm' OR Kind = 'ash'"}, "cde"},
+       {{.where = u"Name > 'c'"}, "de"},
+       {{.contentTypes = {u"image/jpeg", u"text/plain"}}, "bce"},
+       {{.sizes = u"4"}, "de"},
+       {{.sizes = u" 2 , 3"}, "bc"},
+       {{.keywords = u"BARK"}, "ad"},
+       {{.keywords = u"root, GÄRTNER'S"}, "ac"},
+       {{.globalIds = idOf(4) + u", " + inLowerCase(idOf(0)).str()}, "ae"},
+       {{.parents = {1, 2}, .contentTypes = {u"image/png"}, .where = u"Size = 1 OR Size = 3", .keywords = u"bark,leaf"},
+        "a"}});
+
+  const Album plain(Keys::ObjectIds);
+  check(plain.manager.maintenance->RemoveKeywordsAndExifInfoFields());
+  plain.expect({{{.parentGlobalIds = {album.globalIdOf(1)}}, std::to_string(error::NoGlobalIdField)},
+                {{.globalIds = idOf(0)}, std::to_string(error::NoGlobalIdField)},
+                {{.keywords = u"bark"}, std::to_string(error::FieldNotFound)}});
+}
+
+TEST(QueryAttachmentsTest, HostileStringsCannotWidenTheResult) {
+  const Album album(Keys::GlobalIds);
+  const std::string escaping = std::to_string(error::SqlWithComments), invalid = std::to_string(E_INVALIDARG);
+  album.expect({{{.parents = {1}, .parentWhere = u"1 = 1) OR (1 = 1"}, escaping},
+                {{.parentGlobalIds = {album.globalIdOf(1)}, .parentWhere = u"1 = 1) OR (1 = 1"}, escaping},
+                {{.parents = {1}, .where = u"1 = 1) OR (1 = 1"}, escaping},
+                {{.where = u"1 = 1 --", .sizes = u"9"}, escaping},
+                {{.where = u"1 = 1; DROP TABLE Trees"}, escaping},
+                {{.parents = {1}, .where = u"1 = 0 OR 1 = 1"}, "ab"},
+                {{.contentTypes = {u"x') OR ('1'='1", u"' OR ''='"}}, ""},
+                {{.keywords = u"')) >= 0 OR (('"}, ""},
+                {{.keywords = u"%"}, "e"},
+                {{.keywords = u"_"}, ""},
+                {{.globalIds = u"x' OR '1'='1"}, ""},
+                {{.sizes = u"9 OR 1"}, invalid},
+                {{.sizes = u"1,2,3"}, invalid},
+                {{.sizes = u"-1"}, invalid},
+                {{.sizes = u"99999999999999999999"}, invalid}});
+}
+
+}  // namespace
+}  // namespace vorn::stored::attached
