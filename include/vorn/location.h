@@ -112,14 +112,16 @@ struct INMEAProcessor : IUnknown {
 
 struct INMEAProcessorSetup : IUnknown {
   static constexpr Guid iid{"52126BA0-FEE7-4082-8309-5032462C76EF"};
-  // Replaces the connection with a stopped one. After a failure there is no connection.
+  // Replaces the connection with a stopped one. After a failure there is no connection. Waits for a call to the
+  // listener on another thread. Do not call this on the service's provider: use ILocationService::Open.
   virtual HRESULT Setup(BSTR connectionString) noexcept = 0;
 };
 
 // --- The service ---------------------------------------------------------------------------------
 
 // CLSID_LocationService is one object for the whole process, and may be used from any thread. Keep a reference for
-// as long as you need it: DllCanUnloadNow closes and destroys a service that nobody holds.
+// as long as you need it: DllCanUnloadNow closes and destroys a service that nobody holds. Remove your
+// listeners before the process exits, or they may be called while its static objects are being destroyed.
 //
 // RemoveListener and Open may wait for a listener's call on another thread to return. Do not call them while
 // holding a lock that a listener takes.
@@ -127,6 +129,8 @@ struct ILocationService : IUnknown {
   static constexpr Guid iid{"C4A4DADF-90CE-40CA-92CA-72690772722F"};
   // Starts a new provider, unless the service is already open on this string. An empty string closes the service.
   // If the string is invalid or the port cannot be opened, the service is left closed, without a spatial reference.
+  // Opening the current string again only applies the properties. To reconnect after vornConnectionLost, call
+  // AddListener again or the provider's Start.
   //
   // `properties` may be null. Values of other types than these are ignored:
   //   SPATIAL_REFERENCE   VT_UNKNOWN  what get_SpatialReference reports; each new provider resets it to WGS 1984
@@ -157,7 +161,8 @@ inline constexpr uint8_t kDefaultBits = 0xFF;
 struct INMEAPortHelper : IUnknown {
   static constexpr Guid iid{"9633EB73-9BAC-4093-B6A5-D3D13E00234D"};
   // Listens on ports 1 to 255 for the whole timeout. Returns those whose first line starts with "$" and ends with
-  // CR LF, as an ascending array of VT_I4. Skips ports that are in use or cannot be opened with these settings.
+  // CR LF, as an ascending array of VT_I4. Skips ports that are in use or cannot be opened with these settings,
+  // so an invalid setting gives an empty array and S_OK.
   virtual HRESULT FindPorts(uint32_t milliseconds, uint32_t baudRate, BSTR parity, uint8_t dataBits, uint8_t stopBits,
                             BSTR flowControl, SAFEARRAY** ports) noexcept = 0;
   // If `port` is not 1 to 255, searches for one second and uses the lowest port found. If there is none, returns

@@ -290,6 +290,49 @@ TEST_F(LocationServiceTest, AListenerCanRestartReopenAndCloseTheServiceFromItsCa
   expectClosed();
 }
 
+TEST_F(LocationServiceTest, StoppingAndRestartingDoNotWaitForAListenersThreadLocalObjects) {
+  for (const bool isLost : {false, true}) {
+    std::atomic<bool> mayExit = false, hasExited = false;
+    const auto onThreadExit = [&](void*) {
+      EXPECT_TRUE(eventually([&] { return mayExit.load(); }));
+      hasExited = true;
+    };
+    const auto listener = newListener([&](Listener& self, const std::string&) {
+      if (self.count("connected") > 1) return;
+      thread_local const std::shared_ptr<void> local(nullptr, onThreadExit);
+    });
+    ASSERT_EQ(service->AddListener(listener.get()), S_OK);
+    ASSERT_EQ(open(u"COM://7?"), S_OK);
+    ASSERT_TRUE(listener->receives("connected"));
+    if (isLost) {
+      unplug(7);
+      ASSERT_TRUE(listener->receives("status 5"));
+      plugIn(7);
+    }
+    std::this_thread::sleep_for(50ms);  // time for the listener's call to return
+    EXPECT_EQ(service->AddListener(listener.get()), S_OK);
+    EXPECT_EQ(service->RemoveListener(listener.get()), S_OK);
+    mayExit = true;
+    EXPECT_TRUE(eventually([&] { return hasExited.load(); }));
+    EXPECT_EQ(open(u""), S_OK);
+  }
+}
+
+TEST_F(LocationServiceTest, CanBeDestroyedFromAListenersCall) {
+  std::atomic<bool> isReleased = false, isDone = false;
+  const auto reaction = [&](auto&, auto&) {
+    EXPECT_TRUE(eventually([&] { return isReleased.load(); }));
+    static_cast<void>(DllCanUnloadNow());
+    isDone = true;
+  };
+  ASSERT_EQ(service->AddListener(newListener(reaction).get()), S_OK);
+  ASSERT_EQ(open(u"COM://7?"), S_OK);
+  service = nullptr;
+  isReleased = true;
+  ASSERT_TRUE(eventually([&] { return isDone.load(); }));
+  EXPECT_FALSE(terminal.isRaw());
+}
+
 TEST_F(LocationServiceTest, ThreadsAndListenersUseItAtOnceWhileLinesArrive) {
   makeClockRace();
   const std::jthread receivers[] = {keepSending(terminal, sentence(kGga), 100us),

@@ -63,7 +63,7 @@ class LineBuffer {
 void PortReader::setClient(IStreamingConnectionClient* client) noexcept {
   Lock lock(mutex_);
   client_ = client;
-  callReturned_.wait(
+  changed_.wait(
       lock, [&] { return !clientInCall_ || clientInCall_ == client_ || callingThread_ == std::this_thread::get_id(); });
 }
 
@@ -72,13 +72,12 @@ void PortReader::start() {
   if (status() == vornConnectionRunning) return;
   auto port = std::make_unique<Port>(settings_);
 
-  Lock lock(mutex_);
-  if (!clientInCall_) {
-    lock.unlock();
-    joinThread();
-    lock.lock();
+  const std::lock_guard lock(mutex_);
+  if (!isThreadActive_) {
+    if (thread_.joinable()) thread_.detach();
     thread_ = std::thread(&PortReader::run, shared_from_this());  // it waits for the lock
     pthread_setname_np(thread_.native_handle(), "vorn-serial");
+    isThreadActive_ = true;
   }
   port_ = std::move(port);
   isPortNew_ = true;
@@ -89,12 +88,8 @@ void PortReader::stop() noexcept {
   const std::lock_guard control(controlMutex_);
   Lock lock(mutex_);
   status_ = vornConnectionStopped;
-  if (!clientInCall_) {
-    if (port_) port_->interrupt();
-    lock.unlock();
-    joinThread();
-    lock.lock();
-  }
+  if (port_) port_->interrupt();
+  changed_.wait(lock, [&] { return !isReading_; });
   port_.reset();
 }
 
@@ -106,12 +101,7 @@ vornConnectionStatus PortReader::status() noexcept {
 void PortReader::shutDown() noexcept {
   setClient(nullptr);
   stop();
-  // stop has joined the thread, unless the client is calling from it.
-  const std::lock_guard control(controlMutex_);
-  if (thread_.joinable()) thread_.detach();
-}
-
-void PortReader::joinThread() noexcept {
+  if (thread_.get_id() == std::this_thread::get_id()) thread_.detach();
   if (thread_.joinable()) thread_.join();
 }
 
@@ -125,7 +115,7 @@ void PortReader::callClient(Lock& lock, Call call) noexcept {
   static_cast<void>(guard([&] { return call(*client); }));  // one bad line must not end the connection
   lock.lock();
   clientInCall_ = nullptr;
-  callReturned_.notify_all();
+  changed_.notify_all();
 }
 
 void PortReader::run() noexcept {
@@ -144,9 +134,12 @@ void PortReader::run() noexcept {
     }
 
     Port& port = *port_;
+    isReading_ = true;
     lock.unlock();
     const std::optional<size_t> count = port.read(buffer.space());
     lock.lock();
+    isReading_ = false;
+    changed_.notify_all();
     if (count) {
       buffer.received(*count);
     } else if (status_ == vornConnectionRunning) {
@@ -155,6 +148,7 @@ void PortReader::run() noexcept {
       callClient(lock, [](auto& client) { return client.OnConnectionStatus(vornConnectionLost); });
     }
   }
+  isThreadActive_ = false;
 }
 
 }  // namespace vorn::serial

@@ -31,15 +31,14 @@ class PortReader : public std::enable_shared_from_this<PortReader> {
   void run() noexcept;
   template <class Call>
   void callClient(Lock& lock, Call call) noexcept;
-  void joinThread() noexcept;
 
   // Locking rules:
   // - controlMutex_ is taken before mutex_. Neither is held during a call to the client.
-  // - start and stop never wait for a call to the client, so the client and its owner may call them under any lock.
-  //   They join the thread only when it is outside such a call and the status is not Running: it then ends at once.
+  // - start and stop never wait for the client's code, so the client and its owner may call them under any lock.
+  //   They do not join the thread, because an exiting thread destroys the client's thread-local objects.
   // - If the thread is inside a call, they replace port_ and leave the thread alone. When the call returns, the
-  //   thread continues with the new port, or ends if there is none. So there is never a second thread.
-  // - The thread reads *port_ without a lock, but never during a call to the client.
+  //   thread continues with the new port, or ends if there is none. So only one thread is active at a time.
+  // - The thread uses *port_ without a lock while isReading_ is set. stop interrupts that read and waits for it.
   const PortSettings settings_;
 
   std::mutex controlMutex_;  // serializes start and stop, and guards thread_
@@ -47,12 +46,14 @@ class PortReader : public std::enable_shared_from_this<PortReader> {
 
   std::mutex mutex_;  // guards the members below
   vornConnectionStatus status_ = vornConnectionStopped;
-  std::unique_ptr<Port> port_;  // not null while the status is Running
-  bool isPortNew_ = false;      // the client has not had OnConnected for port_ yet
+  std::unique_ptr<Port> port_;   // not null while the status is Running
+  bool isPortNew_ = false;       // the client has not had OnConnected for port_ yet
+  bool isThreadActive_ = false;  // the thread has not left the loop in run
+  bool isReading_ = false;
   IStreamingConnectionClient* client_ = nullptr;
   IStreamingConnectionClient* clientInCall_ = nullptr;  // null between calls
   std::thread::id callingThread_;                       // valid while clientInCall_ is set
-  std::condition_variable callReturned_;
+  std::condition_variable changed_;                     // signaled when a call to the client or a read returns
 };
 
 }  // namespace vorn::serial
