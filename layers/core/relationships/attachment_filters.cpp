@@ -107,7 +107,7 @@ MerivalUtil::AttachmentFilters MerivalUtil::BuildQueryAttachmentsFilters(IRelati
   }
   // The "+" keeps SQLite on the index by parent, which spares it reading the rows with their data.
   if (const auto globalIds = commaSeparated(conditions.globalIds); !globalIds.empty())
-    where = bothClauses(where, u"+" + globalIdCondition(*table, globalIds));
+    where = bothClauses(where, std::u16string(u"+").append(globalIdCondition(*table, globalIds)));
 
   IFIDSet* parentIds = ask(conditions.parentIds, &IFIDSet::Count) ? &conditions.parentIds : nullptr;
   return {.parents = newFilter(parentKeyFields(relationshipClass), conditions.parentWhere, parentIds),

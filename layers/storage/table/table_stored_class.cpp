@@ -12,7 +12,7 @@ HRESULT TableStoredClass::get_QueryDefinition(IQueryDefinition** definition) noe
   return produce<IStoredClassImpl>(definition, [&]() -> Ref<IQueryDefinition> {
     if (definedFields_.empty() && !table().isAttachmentTable()) return nullptr;
     std::u16string list;
-    for (const std::u16string& name : definedFields_) list += (list.empty() ? u"" : u",") + sqlName(name);
+    for (const std::u16string& name : definedFields_) list.append(list.empty() ? u"" : u",").append(sqlName(name));
     return makeQueryDefinition(table().workspace(),
                                {.tables = schema()->name, .subFields = list.empty() ? u"*" : list});
   });
