@@ -125,7 +125,7 @@ void bareListAttachments(benchmark::State& state) {
   std::string sql =
       "SELECT AttachmentID, Size, ParentGlobalID, ContentType, Name, GlobalID, Keywords, ExifInfo FROM Listed__ATTACH "
       "WHERE ParentGlobalID IN (SELECT Uid FROM Listed WHERE OBJECTID IN (1";
-  for (int i = 2; i <= kTrees; ++i) sql += "," + std::to_string(i);
+  for (int i = 2; i <= kTrees; ++i) sql.append(",").append(std::to_string(i));
   const Statement select = prepared(database, (sql + "))").c_str());
   sqlite3_stmt* row = select.get();
   for (auto _ : state) {
