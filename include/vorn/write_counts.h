@@ -12,6 +12,7 @@ struct TableWriteCounts {
   uint64_t rows = 0;
   uint64_t rollbacks = 0;  // of the whole workspace; an undo is one
   // Grows when anything else may have changed the table: ExecuteSQL, another connection, or a schema change.
+  // For a view or a system table, it grows with every write to the workspace.
   uint64_t others = 0;
   friend bool operator==(const TableWriteCounts&, const TableWriteCounts&) = default;
 };

@@ -114,6 +114,14 @@ TEST_F(RelationshipMaps, FollowTheKeysThatADeletionClears) {
   EXPECT_EQ(lookUpAll(map, 6), (Ids{1, -1, -1, 4, 1, -1}));
 }
 
+TEST_F(RelationshipMaps, FollowAViewWhenItsTableIsWritten) {
+  check(workspace->ExecuteSQL(BString(u"CREATE VIEW Codes AS SELECT Code FROM Trees")));
+  const auto map = filled(newCachedRelationshipMap, relate(parks, openTable(workspace, u"Codes")));
+  EXPECT_FALSE(heldRow(map, 4));
+  addRows(trees, {u"c"});
+  EXPECT_TRUE(heldRow(map, 4));
+}
+
 TEST_F(RelationshipMaps, CachedRowHasTheStoredValues) {
   const auto map = filled(newCachedRelationshipMap, relationship);
   const Ref<IRow> partial = rowsOf(trees, where(u"OBJECTID = 2", u"OBJECTID, Note")).at(0);

@@ -22,6 +22,7 @@ void TableWriteCounter::checkForOtherChanges() {
   const FileState state = readFileState();
   if ((state.lastCommit || state.snapshot) && state == checkedAt_ && schema() == seen_.schema) return;
   OtherChanges now{connection().prepare("PRAGMA data_version").number(), state.clientWrites, table().currentSchema()};
+  if (now.schema->isView || isSystemTable(now.schema->name)) now.ownChanges = state.ownChanges;
   if (now != seen_) {
     rowWrites_ = &connection().rowWrites(now.schema->name);
     seen_ = std::move(now);

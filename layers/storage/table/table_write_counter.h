@@ -28,6 +28,7 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
     int64_t dataVersion = 0;
     uint64_t clientWrites = 0;
     std::shared_ptr<const TableSchema> schema;
+    int64_t ownChanges = 0;  // only for a view or a system table, whose rows change without being counted
     friend bool operator==(const OtherChanges&, const OtherChanges&) = default;
   };
 
