@@ -32,8 +32,8 @@ struct ISimpleRelClassEnumRowPairsImpl : IUnknown {
   virtual HRESULT GetRelatedRows(IUnknown* source, ISet** related) noexcept = 0;
 };
 
-// Like the factory, but searches once for each 100 sources, as the enumeration reaches them. No sources give
-// E_INVALIDARG.
+// Like the factory, but searches once for each 100 sources, as the enumeration reaches them. If the filter has an
+// offset, a limit or a grouping, all sources form one batch. No sources give E_INVALIDARG.
 struct IBatchedSimpleRelClassEnumRowPairsImpl : IUnknown {
   static constexpr Guid iid{"DBD6654D-C00E-4E45-9D38-14D08AED15CA"};
   virtual HRESULT InitFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey,

@@ -65,6 +65,8 @@ Variant stringKey(int n) {
   return n < kCount ? kTexts[n] : toUtf16(std::to_string(n / kCount)) + kTexts[n % kCount];
 }
 Variant integerAsString(int n) { return toUtf16(fmt::format(fmt::runtime(n % 5 ? "{}" : "{} OR 1=1"), n - 100)); }
+Variant tenthKey(int n) { return n / 10.0; }
+Variant tenthAsString(int n) { return toUtf16(fmt::to_string(n / 10.0)); }
 
 struct KeyColumn {
   vornFieldType type;
@@ -91,8 +93,10 @@ const KeyCase kKeyCases[] = {
     {"SingleAndDouble", {vornFieldTypeSingle, singleKey}, {vornFieldTypeDouble, singleAsDouble}},
 };
 // A stored class refuses such keys.
-const KeyCase kStringAndInteger{
-    "StringAndInteger", {vornFieldTypeString, integerAsString}, {vornFieldTypeInteger, integerKey}};
+const KeyCase kMixedKeyCases[] = {
+    {"StringAndInteger", {vornFieldTypeString, integerAsString}, {vornFieldTypeInteger, integerKey}},
+    {"StringAndDouble", {vornFieldTypeString, tenthAsString}, {vornFieldTypeDouble, tenthKey}},
+};
 
 struct ClassKind {
   const char* name;
@@ -212,8 +216,8 @@ std::string nameOfCase(const testing::TestParamInfo<RelationKeyModel::ParamType>
 INSTANTIATE_TEST_SUITE_P(, RelationKeyModel,
                          testing::Combine(testing::Values(kInMemory, kStored), testing::ValuesIn(kKeyCases)),
                          nameOfCase);
-INSTANTIATE_TEST_SUITE_P(Mixed, RelationKeyModel, testing::Values(std::tuple(kInMemory, kStringAndInteger)),
-                         nameOfCase);
+INSTANTIATE_TEST_SUITE_P(Mixed, RelationKeyModel,
+                         testing::Combine(testing::Values(kInMemory), testing::ValuesIn(kMixedKeyCases)), nameOfCase);
 
 }  // namespace
 }  // namespace vorn::stored

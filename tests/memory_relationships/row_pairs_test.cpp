@@ -49,6 +49,18 @@ TEST_F(RowPairs, FilterRestrictsTheRelatedRowsAndOnlyGainsTheKeyField) {
                                                       VARIANT_TRUE, pairs.out())));
 }
 
+TEST_F(RowPairs, OrderAndLimitDoNotDependOnTheBatches) {
+  const Rows sources = manyParks(250);
+  const auto stored = relateInWorkspace(parks, u"Code", trees);
+  const std::pair<Ref<IQueryFilter>, Pairs> cases[] = {
+      {ordered(u"Code = 'a'", u"ORDER BY OBJECTID DESC"), {{1, 3}, {1, 1}, {5, 3}, {5, 1}}},
+      {ordered(u"", u"ORDER BY OBJECTID DESC", 1, 2), {{248, 248}, {249, 249}}},
+      {ordered(u"", u"ORDER BY OBJECTID DESC limit 1"), {{250, 250}}},
+  };
+  for (const auto& [filter, expected] : cases)
+    for (const auto& each : {relationship, stored}) EXPECT_EQ(pairsIn(enumerate(each, sources, filter)), expected);
+}
+
 TEST_F(RowPairs, SourcesMustBeRowsOfOneOfTheEnds) {
   EXPECT_EQ(createFrom(arrayOf({})), E_FAIL);
   EXPECT_EQ(createFrom(arrayOf(rowsOf(parks)), 3), E_FAIL);
@@ -110,7 +122,10 @@ TEST_F(RowPairs, EventsAddAndRemoveRelatedRowsEvenDuringTheEnumeration) {
   EXPECT_EQ(pairsIn(all), (Pairs{{1, 3}, {1, 6}}));
 
   EXPECT_EQ(query<IObjectClassEvents>(firstOnly)->OnDelete(tree(3).get()), S_FALSE) << "it is not the row that is held";
-  EXPECT_EQ(pairsIn(firstOnly), (Pairs{{1, 1}}));
+  ASSERT_EQ(firstOnly->Next(source.out(), related.out()), S_OK);
+  EXPECT_EQ(oidOf(related), 1);
+  EXPECT_EQ(query<IObjectClassEvents>(firstOnly)->OnDelete(tree(1).get()), S_OK);
+  EXPECT_EQ(pairsIn(firstOnly), Pairs());
 }
 
 TEST_F(RowPairs, NumberOfSearches) {

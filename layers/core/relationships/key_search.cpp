@@ -8,6 +8,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
 
 namespace vorn {
 namespace {
@@ -58,6 +59,21 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 
 }  // namespace
 
+bool limitsRows(IQueryFilter* filter) {
+  if (const auto paged = query<IQueryFilterDefinition3>(filter)) {
+    int32_t offset = -1, limit = -1;
+    check(paged->GetOffsetAndLimit(&offset, &limit));
+    if (offset > 0 || limit >= 0) return true;
+  }
+  const auto definition = query<IQueryFilterDefinition>(filter);
+  if (!definition) return false;
+  const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
+  SqlTokenizer tokens(postfix.view());
+  for (SqlToken token = tokens.next(); token.kind != SqlToken::End; token = tokens.next())
+    if (FoldCaseEqual()(token.text, u"LIMIT") || FoldCaseEqual()(token.text, u"GROUP")) return true;
+  return false;
+}
+
 void KeySearch::add(std::optional<RelationKey> key) {
   if (key && known_.insert(*key).second) keys_.push_back(*std::move(key));
 }
@@ -69,7 +85,8 @@ Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const
   else
     check(create(CLSID_QueryFilter, own));
   if (!own) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
-  if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, keysPerSearch_, std::move(own), recycling);
+  const size_t batchSize = limitsRows(filter) ? keys_.size() : keysPerSearch_;
+  if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, batchSize, std::move(own), recycling);
 
   Ref<IEmptyCursorImpl> empty;
   check(create(CLSID_EmptyCursorImpl, empty));

@@ -16,6 +16,10 @@
 
 namespace vorn {
 
+// Whether the filter, which may be null, has an offset, a limit or a grouping. Each search would apply it anew, so a
+// caller must not divide its keys among several.
+bool limitsRows(IQueryFilter* filter);
+
 class KeySearch {
  public:
   explicit KeySearch(KeyField target, size_t keysPerSearch = 200)
@@ -26,7 +30,7 @@ class KeySearch {
   void add(IRowBuffer& source, int32_t index) { add(target_.keyOf(source, index)); }
 
   // Opens a cursor that searches for the keys in batches. Without keys it searches nothing. `filter` may be null and
-  // is not changed.
+  // is not changed. Its order holds among the rows of each key. If it limits the rows, all keys form one batch.
   Ref<ICursor> open(IQueryFilter* filter = nullptr, VARIANT_BOOL recycling = VARIANT_FALSE) const;
   // Returns all rows that are found, in a set that is reset.
   Ref<ISet> rows() const;

@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include <vorn/errors.h>
 #include <vorn/time_values.h>
@@ -25,27 +26,33 @@ bool holdsNumbers(vornFieldType type) {
   return column == "INTEGER" || column == "REAL";
 }
 
+// Returns nullopt unless the number is whole and in range.
+template <class Number>
+std::optional<int64_t> exactInteger(Number number) noexcept {
+  if constexpr (std::is_integral_v<Number>) {
+    if (!std::in_range<int64_t>(+number)) return std::nullopt;
+  } else {
+    if (!(number >= -0x1p63 && number < 0x1p63 && number == std::trunc(number))) return std::nullopt;
+  }
+  return static_cast<int64_t>(number);
+}
+
 // Equal numbers give the same text, whatever their type. A fraction gets 17 digits, because SQLite does not always
 // read the shortest form back to the same double.
-template <class Number>
-std::optional<std::u16string> numberText(Number number) {
-  if constexpr (std::is_integral_v<Number>) {
-    return toUtf16(fmt::to_string(+number));
-  } else {
-    const double wide = number;
-    if (std::isnan(wide)) return std::nullopt;
-    if (std::isinf(wide)) return wide > 0 ? u"9e999" : u"-9e999";
-    if (wide == std::trunc(wide) && std::abs(wide) < 0x1p63) return numberText(static_cast<int64_t>(wide));
-    return toUtf16(fmt::format("{:.17g}", wide));
-  }
+std::optional<std::u16string> numberText(auto number) {
+  if (const auto integer = exactInteger(number)) return toUtf16(fmt::to_string(*integer));
+  const auto wide = static_cast<double>(number);
+  if (std::isnan(wide)) return std::nullopt;
+  if (std::isinf(wide)) return wide > 0 ? u"9e999" : u"-9e999";
+  return toUtf16(fmt::format("{:.17g}", wide));
 }
 
 template <class Number>
-std::optional<std::u16string> parsedNumberText(std::string_view text) {
+std::optional<Number> parsedNumber(std::string_view text) {
   Number number{};
   const auto [end, result] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (result != std::errc() || end != text.data() + text.size() || !std::isfinite(number)) return std::nullopt;
-  return numberText(number);
+  return number;
 }
 
 // Returns the characters of a string or of a timestamp with an offset.
@@ -84,12 +91,22 @@ bool canBeKey(const VARIANT& value) noexcept {
   return value.vt == VT_BSTR || value.vt == VT_DATE || withNumber(value, [](auto) {});
 }
 
-bool RelationKey::operator==(const RelationKey& other) const noexcept {
+RelationKey::RelationKey(std::u16string literal, bool ignoresCase) noexcept
+    : number_(static_cast<int64_t>(ignoresCase ? FoldCaseHash{}(literal) : std::hash<std::u16string>{}(literal))),
+      literal_(std::move(literal)),
+      ignoresCase_(ignoresCase) {}
+
+bool RelationKey::hasSameLiteral(const RelationKey& other) const noexcept {
   return ignoresCase_ ? FoldCaseEqual{}(literal_, other.literal_) : literal_ == other.literal_;
 }
 
-size_t RelationKey::Hash::operator()(const RelationKey& key) const noexcept {
-  return key.ignoresCase_ ? FoldCaseHash{}(key.literal_) : std::hash<std::u16string>{}(key.literal_);
+void RelationKey::appendTo(std::u16string& sql) const {
+  if (isInteger()) {
+    const fmt::format_int digits(number_);
+    for (const char digit : std::string_view(digits.data(), digits.size())) sql += static_cast<char16_t>(digit);
+  } else {
+    sql += literal_;
+  }
 }
 
 KeyField::KeyField(ITable& table, std::u16string_view name) : KeyField(table, indexOfKey(table, name)) {}
@@ -100,6 +117,7 @@ KeyField::KeyField(ITable& table, int32_t index)
   if (failed(fields_->get_Field(index, field.out())) || !field) throw Failure(error::FieldNotFound, u"The key field");
   name_ = ask(*field, &IField::get_Name).str();
   type_ = ask(*field, &IField::get_Type);
+  holdsNumbers_ = holdsNumbers(type_);
   ignoresCase_ = comparesWithoutCase(table, type_);
 }
 
@@ -110,20 +128,31 @@ Variant KeyField::valueIn(IRowBuffer& row) const {
   return value;
 }
 
+template <class Number>
+std::optional<RelationKey> KeyField::keyOfNumber(Number number) const {
+  if (const auto integer = exactInteger(number))
+    return holdsNumbers_ ? RelationKey(*integer) : keyOfString(toUtf16(fmt::to_string(*integer)));
+  std::optional<std::u16string> literal = numberText(number);
+  if (!literal) return std::nullopt;
+  if (holdsNumbers_) return RelationKey(*std::move(literal), false);
+  // A string field holds a fraction in its shortest form: "0.1", not "0.10000000000000001".
+  return keyOfString(toUtf16(fmt::to_string(static_cast<double>(number))));
+}
+
+std::optional<RelationKey> KeyField::keyOfString(std::u16string_view text) const {
+  if (!holdsNumbers_) return RelationKey(sqlText(text), ignoresCase_);
+  const std::string digits = toUtf8(text);
+  if (const auto integer = parsedNumber<int64_t>(digits)) return RelationKey(*integer);
+  const auto real = parsedNumber<double>(digits);
+  return real ? keyOfNumber(*real) : std::nullopt;
+}
+
 std::optional<RelationKey> KeyField::keyOf(const VARIANT& value) const {
+  if (value.vt == VT_I4 && holdsNumbers_) return RelationKey(value.lVal);  // by far the most common case
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return std::nullopt;
-  const bool isNumber = withNumber(value, [](auto) {});
-  std::optional<std::u16string> text =
-      isNumber || value.vt == VT_DATE ? exactSqlText(value, type_) : charactersOf(value);
-  if (text && !holdsNumbers(type_)) {
-    text = sqlText(*text);
-  } else if (text && !isNumber) {
-    const std::string digits = toUtf8(*text);
-    text = parsedNumberText<int64_t>(digits);
-    if (!text) text = parsedNumberText<double>(digits);
-  }
-  if (!text) return std::nullopt;
-  return RelationKey(*std::move(text), ignoresCase_);
+  std::optional<RelationKey> key;
+  if (withNumber(value, [&](auto number) { key = keyOfNumber(number); })) return key;
+  return keyOfString(value.vt == VT_DATE ? toUtf16(sqlDate(value.date, type_)) : charactersOf(value));
 }
 
 std::optional<RelationKey> KeyField::keyOf(IRowBuffer& row, int32_t index) const {
@@ -138,10 +167,14 @@ std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
 
 std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   std::u16string clause = sqlName(name_);
-  if (keys.size() == 1) return clause + u" = " + keys.front().literal();
-  std::u16string_view separator = u" IN (";
-  for (const RelationKey& key : keys) (clause += std::exchange(separator, u",")) += key.literal();
-  return clause += u')';
+  const bool isList = keys.size() > 1;
+  clause += isList ? u" IN (" : u" = ";
+  for (const RelationKey& key : keys) {
+    if (&key != keys.data()) clause += u',';
+    key.appendTo(clause);
+  }
+  if (isList) clause += u')';
+  return clause;
 }
 
 }  // namespace vorn

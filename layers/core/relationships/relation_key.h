@@ -13,21 +13,27 @@ namespace vorn {
 // A key value that is not null. Keys are comparable only if the same KeyField made them.
 class RelationKey {
  public:
-  // The value as an exact SQL literal, independent of the locale.
-  const std::u16string& literal() const noexcept { return literal_; }
-  bool operator==(const RelationKey& other) const noexcept;
+  bool operator==(const RelationKey& other) const noexcept {
+    return number_ == other.number_ && ((isInteger() && other.isInteger()) || hasSameLiteral(other));
+  }
 
   struct Hash {
-    size_t operator()(const RelationKey& key) const noexcept;
+    size_t operator()(const RelationKey& key) const noexcept { return static_cast<size_t>(key.number_); }
   };
 
  private:
   friend class KeyField;
-  RelationKey(std::u16string literal, bool ignoresCase) noexcept
-      : literal_(std::move(literal)), ignoresCase_(ignoresCase) {}
+  explicit RelationKey(int64_t integer) noexcept : number_(integer) {}
+  RelationKey(std::u16string literal, bool ignoresCase) noexcept;
 
-  std::u16string literal_;
-  bool ignoresCase_;
+  bool isInteger() const noexcept { return literal_.empty(); }
+  bool hasSameLiteral(const RelationKey& other) const noexcept;
+  // Appends the value as an exact SQL literal, independent of the locale.
+  void appendTo(std::u16string& sql) const;
+
+  int64_t number_;          // the integer, or else the hash of the literal
+  std::u16string literal_;  // empty for an integer of a number field, so that the most common keys need no string
+  bool ignoresCase_ = false;
 };
 
 // The field of a table in which keys are looked up. It is a snapshot of the schema: make a new one for each task.
@@ -56,12 +62,16 @@ class KeyField {
   std::u16string condition(std::span<const RelationKey> keys) const;
 
  private:
+  template <class Number>
+  std::optional<RelationKey> keyOfNumber(Number number) const;
+  std::optional<RelationKey> keyOfString(std::u16string_view text) const;
+
   Ref<ITable> table_;
   Ref<IFields> fields_;
   int32_t index_;
   std::u16string name_;
   vornFieldType type_;
-  bool ignoresCase_;
+  bool holdsNumbers_, ignoresCase_;
 };
 
 // False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.

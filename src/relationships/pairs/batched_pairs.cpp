@@ -3,6 +3,7 @@
 
 #include <vorn/row_pairs.h>
 
+#include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -60,8 +61,8 @@ class BatchedSimpleRelClassEnumRowPairsImpl final
   }
   // After a failure the next call tries the same batch again, so that no batch is skipped.
   void searchNextBatch() {
-    const auto batch =
-        std::span(sources_).subspan(nextSource_, std::min(kSourcesPerBatch, sources_.size() - nextSource_));
+    const auto rest = std::span(sources_).subspan(nextSource_);
+    const auto batch = limitsRows(request_.filter.get()) ? rest : rest.first(std::min(kSourcesPerBatch, rest.size()));
     batch_ = searchPairs(request_, {batch.begin(), batch.end()});
     nextSource_ += batch.size();
   }

@@ -45,15 +45,15 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
     RETURN_IF_FAILED(clearOut(source, related));
     return guard([&] {
       for (;;) {
-        if (const Rows* rows = rowsOf(currentKey_); rows && position_ < rows->size()) {
+        if (currentRows_ && position_ < currentRows_->size()) {
           *source = Ref(current_).detach();
-          *related = Ref((*rows)[position_++]).detach();
+          *related = Ref((*currentRows_)[position_++]).detach();
           return S_OK;
         }
         leaveSource();
         if (nextSource_ == sources_.size()) return S_FALSE;
         current_ = queryOrThrow<IRow>(sources_[nextSource_++], E_FAIL);
-        currentKey_ = keyOfSource(*current_);
+        currentRows_ = rowsOf(keyOfSource(*current_));
       }
     });
   }
@@ -112,8 +112,9 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
       const Variant value = sourceKey_.valueIn(*queryOrThrow<IRow>(source, E_FAIL));
       if (canBeKey(value)) search.add(value);
     }
+    related_.reserve(sources_.size());
     const Ref<ICursor> cursor = search.open(own.get());
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) addRelated(row);
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) addRelated(std::move(row));
   }
 
   std::optional<RelationKey> keyOfSource(IRow& source) const {
@@ -129,11 +130,12 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
     return entry == related_.end() ? nullptr : &entry->second;
   }
 
-  void addRelated(const Ref<IRow>& row) {
+  void addRelated(Ref<IRow> row) {
     auto key = keyOfRelated(*row);
     if (!key) return;
     Rows& rows = related_[*std::move(key)];
-    if (allRelated_ || rows.empty()) rows.push_back(row);
+    if (allRelated_) rows.reserve(4);  // saves the first two reallocations
+    if (allRelated_ || rows.empty()) rows.push_back(std::move(row));
   }
   // Without ObjectIDs to compare, a row can be recognized only if it is the sole row of its key.
   bool removeRelated(IRow& row) {
@@ -147,15 +149,18 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
       return oid == -1 || heldOid == -1 ? rows.size() == 1 : heldOid == oid;
     });
     if (found == rows.end()) return false;
-    if (key == currentKey_ && static_cast<size_t>(found - rows.begin()) < position_) --position_;
+    const bool isCurrent = &rows == currentRows_;
+    if (isCurrent && static_cast<size_t>(found - rows.begin()) < position_) --position_;
     rows.erase(found);
-    if (rows.empty()) related_.erase(entry);
+    if (!rows.empty()) return true;
+    if (isCurrent) leaveSource();
+    related_.erase(entry);
     return true;
   }
 
   void leaveSource() noexcept {
     current_ = nullptr;
-    currentKey_.reset();
+    currentRows_ = nullptr;
     position_ = 0;
   }
 
@@ -166,9 +171,9 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
   std::unordered_map<RelationKey, Rows, RelationKey::Hash> related_;  // each list is in the order of the search
 
   size_t nextSource_ = 0;
-  Ref<IRow> current_;  // the source whose pairs are being returned
-  std::optional<RelationKey> currentKey_;
-  size_t position_ = 0;  // the index of its next related row
+  Ref<IRow> current_;                  // the source whose pairs are being returned
+  const Rows* currentRows_ = nullptr;  // its entry of related_, if it has one
+  size_t position_ = 0;                // the index of its next related row
 };
 
 }  // namespace
