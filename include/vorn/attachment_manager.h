@@ -52,7 +52,7 @@ struct IAttachmentManager : IUnknown {
   virtual HRESULT get_HasGlobalID(VARIANT_BOOL* has) noexcept = 0;
   // Like AddAttachment, but an unknown parent gives E_FAIL.
   virtual HRESULT AddAttachmentByGlobalID(BSTR parentGlobalID, IAttachment* attachment, int64_t* newID) noexcept = 0;
-  // `parentIDs` is any kind of id set that a query filter accepts.
+  // `parentIDs` must implement IFIDSet (E_INVALIDARG).
   virtual HRESULT GetAttachmentsByParentIDSet(IUnknown* parentIDs, VARIANT_BOOL infoOnly,
                                               IEnumAttachment** attachments) noexcept = 0;
   // Takes the GlobalIDs of the attachments, not those of their parents.
@@ -67,7 +67,8 @@ struct IAttachmentManager : IUnknown {
 // Finds, creates and deletes the storage. The manager keeps a reference to the owning class.
 struct IAttachmentStorageAdmin : IUnknown {
   static constexpr Guid iid{"912D2FA1-E8AC-4A19-8D79-6EEAB3D29E30"};
-  // Gives E_INVALIDARG if the class has no storage. After a failure the manager is closed.
+  // Opens the first relationship class from the class whose destination has the fields of an attachment table, whoever
+  // created it. Gives E_INVALIDARG if there is none. After a failure the manager is closed.
   virtual HRESULT OpenAttachmentStorage(IUnknown* owningClass) noexcept = 0;
   virtual HRESULT HasAttachments(IUnknown* owningClass, VARIANT_BOOL* has) noexcept = 0;
   // Deletes all attachments with their table, and closes the manager. The storage of this class must be open:
@@ -107,10 +108,13 @@ struct IAttachmentManagerImpl : IUnknown {
   static constexpr Guid iid{"CB46951D-036D-44E0-BE86-56559074406D"};
   // Returns one page of the attachments that meet all conditions, ordered by parent id and then by attachment id. An
   // empty list or string is no condition, but the lists must not be null (E_INVALIDARG).
+  //   parentIDs, parentGlobalIDs    The parent must be in each of these lists.
   //   parentWhere, attachmentWhere  Where clauses for the owning class and for the attachment table.
-  //   sizeRange                     "least" or "least,most", in bytes. Anything else gives E_INVALIDARG.
-  //   keywords                      Separated by commas. The attachment's keywords must contain one, in any case.
-  //   globalIDs                     The GlobalIDs of attachments, separated by commas.
+  //   contentTypes                  The attachment's content type must equal one of them. There are no wildcards.
+  //   sizeRange                     "least" or "least,most", in bytes and inclusive. Anything else gives E_INVALIDARG.
+  //   keywords                      Separated by commas. One of them must be a substring of the attachment's keywords,
+  //                                 ignoring case. Gives error::FieldNotFound if the table has no keywords field.
+  //   globalIDs                     The GlobalIDs of attachments, in braces and separated by commas.
   //   resultOffset                  The number of attachments to skip.
   //   resultRecordCount             The size of the page. It is maxRecordCount if it is below 1 or above that.
   virtual HRESULT QueryAttachments(IFIDSet* parentIDs, IStringArray* parentGlobalIDs, BSTR parentWhere,

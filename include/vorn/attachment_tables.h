@@ -7,7 +7,8 @@ namespace vorn {
 
 // --- Implemented by stored tables ------------------------------------------------------------------
 
-// Deleting a class that has attachments also deletes its attachment table. Renaming it keeps them.
+// Deleting a class also deletes its attachment table, if their relationship class is marked as relating attachments.
+// Renaming it keeps them.
 struct IClassAttachments : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"8FA8C2B0-5EA0-47C3-BBD2-509487498154"};
   // True if the class has an attachment table, even an empty one.

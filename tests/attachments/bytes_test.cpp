@@ -53,15 +53,20 @@ void damagePagesOf(const Folder& folder, char filler) {
 
 TEST(AttachmentBytesTest, InfoIsReadWithoutTouchingThem) {
   using M = IAttachmentManager;
-  enum Fields { kRequired, kAdded, kAddedAndRemoved };
-  for (const Fields fields : {kRequired, kAdded, kAddedAndRemoved}) {
+  enum Fields { kRequired, kAdded, kAddedAndRemoved, kAddedByTheHost };
+  for (const Fields fields : {kRequired, kAdded, kAddedAndRemoved, kAddedByTheHost}) {
     SCOPED_TRACE(fields);
     const Folder folder;
     createStorageIn(folder);
     int64_t id = 0;
     BString globalId;
     inSession(folder, [&](const Manager& manager) {
-      if (fields != kRequired) check(manager.maintenance->AddKeywordsAndExifInfoFields());
+      if (fields == kAddedByTheHost) {
+        const auto table = openTable(openWorkspace(folder.file()), u"Trees__ATTACH");
+        check(table->AddField(newField(u"Author", vornFieldTypeString, 40).get()));
+      } else if (fields != kRequired) {
+        check(manager.maintenance->AddKeywordsAndExifInfoFields());
+      }
       id = manager.add(1, with(newFile(u"a", std::string(300'000, 'x')), vornAttachmentKeywords, u"bark"));
       if (fields == kAddedAndRemoved) check(manager.maintenance->RemoveKeywordsAndExifInfoFields());
       globalId = ask(*manager.get(id), &IAttachment::get_GlobalID);

@@ -5,6 +5,8 @@
 #include <vorn/integer_map.h>
 
 #include "attachments/overlays.h"
+#include "platform/values/variant.h"
+#include "relationships/relations.h"
 
 namespace vorn::stored::attached {
 namespace {
@@ -40,6 +42,19 @@ bool hasStorage(const Ref<ITable>& table) {
   return has;
 }
 
+// Whether an index starts with this field.
+bool isIndexed(const Ref<ITable>& table, std::u16string_view field) {
+  const auto indexes = ask(*table, &ITable::get_Indexes);
+  for (int32_t i = 0; i < ask(*indexes, &IIndexes::get_IndexCount); ++i) {
+    Ref<IIndex> index;
+    Ref<IField> first;
+    check(indexes->get_Index(i, index.out()));
+    check(ask(*index, &IIndex::get_Fields)->get_Field(0, first.out()));
+    if (ask(*first, &IField::get_Name).view() == field) return true;
+  }
+  return false;
+}
+
 TEST(AttachmentStorageTest, ParentsWithGlobalIdsAreKeyedByThem) {
   const Trees t(Keys::GlobalIds);
   EXPECT_THAT(datasetsOf(t.workspace), ElementsAre("Trees", "Trees__ATTACH", "Trees__ATTACHREL"));
@@ -66,13 +81,62 @@ TEST(AttachmentStorageTest, ParentsWithGlobalIdsAreKeyedByThem) {
   EXPECT_TRUE(ask(*related, &IRelationshipClass3::get_RelatesAttachments));
 
   // Without these indexes, every lookup by GlobalID would scan its table.
-  for (const auto& [table, field] : {std::pair(t.trees, u"Uid"), std::pair(t.table(), u"GlobalID")}) {
-    const auto indexes = ask(*table, &ITable::get_Indexes);
-    Ref<IIndex> first;
-    Ref<IField> indexed;
-    ASSERT_EQ(indexes->get_Index(0, first.out()), S_OK);
-    check(ask(*first, &IIndex::get_Fields)->get_Field(0, indexed.out()));
-    EXPECT_EQ(ask(*indexed, &IField::get_Name).view(), field);
+  EXPECT_TRUE(isIndexed(t.trees, u"Uid"));
+  EXPECT_TRUE(isIndexed(t.table(), u"GlobalID"));
+}
+
+TEST(AttachmentStorageTest, GlobalIdsThatAreAddedLaterAreIndexed) {
+  const Trees t(Keys::ObjectIds);
+  for (const auto& table : {t.trees, t.table()}) {
+    check(table->AddField(newField(u"Uid", vornFieldTypeGlobalID).get()));
+    EXPECT_TRUE(isIndexed(table, u"Uid"));
+  }
+}
+
+TEST(AttachmentStorageTest, AnOrdinaryRelationshipClassWithTheRightFieldsIsAStorage) {
+  for (const bool hasLinks : {false, true}) {
+    SCOPED_TRACE(hasLinks);
+    const BareTrees t;
+    const auto files =
+        newTable(t.workspace, u"Files",
+                 newFields({newField(u"DATA", vornFieldTypeBlob), newField(u"ID", vornFieldTypeOID),
+                            newField(u"name", vornFieldTypeString, 40),
+                            newField(u"ContentType", vornFieldTypeString, 40), newField(u"Size", vornFieldTypeInteger),
+                            newField(u"Tree", vornFieldTypeInteger), newField(u"Uid", vornFieldTypeGlobalID)}));
+    newRelation(t.workspace, {.name = u"TreeFiles",
+                              .originClass = u"Trees",
+                              .destinationClass = u"Files",
+                              .isAttributed = hasLinks,
+                              .originPrimaryKey = u"ID",
+                              .destinationPrimaryKey = hasLinks ? u"ID" : u"",
+                              .originForeignKey = u"Tree",
+                              .destinationForeignKey = hasLinks ? u"File" : u""});
+    EXPECT_TRUE(isIndexed(t.trees, u"Uid") && isIndexed(files, u"Uid"));
+    EXPECT_EQ(t.createStorage(), S_FALSE) << "a second storage would be hidden by the first";
+
+    const Manager manager(t.trees);
+    EXPECT_EQ(manager.maintenance->AddKeywordsAndExifInfoFields(), S_OK) << lastError();
+    const int64_t a = manager.add(1, newFile(u"a")), c = manager.add(3, newFile(u"c"));
+    manager.add(2, newFile(u"b"));
+    EXPECT_EQ(textOf(manager.of({1}, true).at(0), vornAttachmentData), "(no stream)");
+    EXPECT_THAT(namesOf(manager.query({})), ElementsAre("a", "b", "c"));
+    {
+      std::vector<VARTYPE> data;
+      const RowListener listener(files, [&](char, IObject& row) { data.push_back(valueOf(Ref(&row), 0).vt); });
+      EXPECT_EQ(manager->DeleteAttachment(a), S_OK) << lastError();
+      EXPECT_EQ(manager->DeleteAttachmentsForObject(2), S_OK) << lastError();
+      EXPECT_THAT(data, ElementsAre(VT_UNKNOWN, VT_UNKNOWN));
+    }
+
+    t.run(u"UPDATE Files SET Tree = NULL");
+    for (const VARIANT_BOOL infoOnly : {VARIANT_FALSE, VARIANT_TRUE})
+      EXPECT_EQ(manager->GetAttachmentsByAttachmentIDs(idArray({c}).get(), infoOnly, Ref<IEnumAttachment>().out()),
+                E_UNEXPECTED);
+    if (hasLinks)
+      EXPECT_EQ(manager.admin->DeleteAttachmentStorage(t.trees.get()), S_OK) << lastError();
+    else
+      EXPECT_EQ(query<IDataset>(t.trees)->Delete(), S_OK) << lastError();
+    EXPECT_THAT(datasetsOf(t.workspace), ElementsAre(hasLinks ? "Trees" : "Files"));
   }
 }
 
@@ -285,6 +349,17 @@ TEST(AttachmentStorageTest, OptionalFieldsComeAndGoForEveryManager) {
   EXPECT_THAT(namesOf(other.of({1, 2}, true)), testing::UnorderedElementsAre("old", "new"));
 }
 
+TEST(AttachmentStorageTest, FieldsThatAnotherConnectionChangedAreSeenByTheNextCall) {
+  const Trees t;
+  const auto file = with(t.manager.get(t.manager.add(1, newFile(u"a"))), vornAttachmentKeywords, u"bark");
+  const Manager elsewhere(openTable(openWorkspace(t.folder.file(), CLSID_ScratchWorkspaceFactory), u"Trees"));
+  check(elsewhere.maintenance->AddKeywordsAndExifInfoFields());
+  EXPECT_EQ(t.manager->UpdateAttachment(file.get()), S_OK);
+  EXPECT_EQ(textOf(elsewhere.of({1}).at(0), vornAttachmentKeywords), "bark");
+  check(elsewhere.maintenance->RemoveKeywordsAndExifInfoFields());
+  EXPECT_THAT(namesOf(t.manager.query({})), ElementsAre("a"));
+}
+
 TEST(AttachmentStorageTest, ChangingFieldsTakesTheSchemaLockAndReleasesIt) {
   const Trees t;
   const auto elsewhere =
@@ -314,10 +389,12 @@ TEST(AttachmentStorageTest, OnlyTheOwningClassesStorageIsDeleted) {
 
 TEST(AttachmentStorageTest, RemovalCanKeepTheTable) {
   const Trees t;
+  const Manager outdated(t.trees);
   t.manager.add(1, newFile(u"a"));
   EXPECT_EQ(t.manager.maintenance->RemoveAttachmentStorage(t.trees.get(), VARIANT_TRUE), S_OK) << lastError();
   EXPECT_FALSE(hasStorage(t.trees));
   ASSERT_EQ(t.createStorage(), S_OK) << lastError();
+  EXPECT_EQ(outdated.admin->DeleteAttachmentStorage(t.trees.get()), E_UNEXPECTED);
   EXPECT_THAT(datasetsOf(t.workspace), ElementsAre("T__AT", "Trees", "Trees__ATTACH", "T__AR"));
   ASSERT_EQ(query<IDataset>(t.trees)->Delete(), S_OK);
   EXPECT_EQ(count(t.table()), 1);
@@ -365,15 +442,33 @@ TEST(AttachmentStorageTest, AQueryDefinitionNarrowsTheTable) {
   check(definition->put_SubFields(BString(u"attachmentid, name")));
   ASSERT_EQ(stored->putref_QueryDefinition(definition.get()), S_OK);
   t.manager.of({1}, true);  // restores the definition that it found
-  for (const auto& row : {getRow(table, id), next(search(table)), next(search(table, where(u"", u"Name,Data")))}) {
+  Ref<ICursor> byId;
+  Variant ids = makeArray(VT_I8, 1);
+  elementsOf<int64_t>(ids)[0] = id;
+  check(table->GetRows(ids, VARIANT_FALSE, byId.out()));
+  for (const auto& row :
+       {getRow(table, id), next(byId), next(search(table)), next(search(table, where(u"", u"Name,Data")))}) {
     EXPECT_EQ(valueOf(row, kName).vt, VT_BSTR);
     EXPECT_EQ(valueOf(row, kData).vt, VT_EMPTY);
+  }
+
+  {
+    // Sinks still get the data, and storing a row without it keeps it.
+    std::vector<VARTYPE> data;
+    const RowListener listener(table, [&](char, IObject& row) { data.push_back(valueOf(Ref(&row), kData).vt); });
+    const auto row = getRow(table, id);
+    setValue(row, kName, u"b");
+    check(row->Store());
+    check(table->UpdateSearchedRows(nullptr, query<IRowBuffer>(row).get()));
+    t.manager.add(2, newFile(u"c"));
+    check(getRow(t.trees, 2)->Delete());
+    EXPECT_THAT(data, ElementsAre(VT_UNKNOWN, VT_UNKNOWN, VT_UNKNOWN, VT_UNKNOWN));
   }
 
   check(definition->put_WhereClause(BString(u"Size > 5")));
   EXPECT_EQ(stored->putref_QueryDefinition(definition.get()), error::NotSupported);
   EXPECT_EQ(stored->putref_QueryDefinition(nullptr), S_OK);
-  EXPECT_EQ(valueOf(getRow(table, id), kData).vt, VT_UNKNOWN);
+  EXPECT_EQ(textOf(t.manager.get(id), vornAttachmentData), "abc");
 }
 
 }  // namespace

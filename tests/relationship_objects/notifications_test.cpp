@@ -130,6 +130,26 @@ TEST_F(NotificationsTest, FollowTheDirectionOfTheClass) {
   }
 }
 
+TEST_F(NotificationsTest, CarryWholeRowsDespiteAQueryDefinition) {
+  const auto crews = reacting(u"Crews"), trees = reacting(u"Trees");
+  relate(u"Care", crews, trees, {.notification = vornRelNotificationForward});
+  add(trees, add(crews));
+  for (const auto& each : {crews, trees}) {
+    const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+    check(definition->put_Tables(ask(*query<IDataset>(each), &IDataset::get_Name)));
+    check(definition->put_SubFields(BString(u"OBJECTID")));
+    check(query<IStoredClassImpl>(each)->putref_QueryDefinition(definition.get()));
+  }
+  ReactingRow::onChanged = [&](const Ref<IRow>& self, const Ref<IRow>& changed) {
+    ++reactions;
+    for (const auto& row : {self, changed}) EXPECT_EQ(valueOf(row, kCode).vt, VT_NULL);
+    return S_OK;
+  };
+  EXPECT_EQ(query<ITableWrite>(crews)->WriteSet(setOf(std::array{getRow(crews, 1)}).get()), S_OK) << lastError();
+  EXPECT_EQ(reactions, 1);
+  EXPECT_EQ(valueOf(getRow(trees, 1), kCode).vt, VT_EMPTY);
+}
+
 TEST_F(NotificationsTest, ObjectsThatChangeEachOtherAreEachNotifiedOnce) {
   const auto crews = reacting(u"Crews"), trees = reacting(u"Trees");
   const auto links =

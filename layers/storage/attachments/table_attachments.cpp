@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "core/relationships/attachment_fields.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
@@ -12,15 +13,21 @@
 namespace vorn::storage {
 namespace {
 
-// Finds the relationship class of attachments that has this class at the given end.
+// Finds the relationship class of attachments that has this class at the given end. Another tool may have dropped
+// the destination, which then has no columns.
 std::optional<DatasetRow> findAttachmentRelationship(Connection& connection, int32_t classId, vornRelRole role) {
-  Statement ids =
-      connection.prepare(role == vornRelRoleOrigin ? "SELECT ID FROM vorn_RelationshipClasses WHERE OriginClassID = ?"
-                                                   : "SELECT ID FROM vorn_RelationshipClasses WHERE DestClassID = ?",
-                         classId);
-  while (ids.step()) {
-    const auto id = static_cast<int32_t>(ids.integer(0));
-    if (readRelationshipSetting(connection, id, kRelatesAttachmentsColumn))
+  constexpr int64_t kRequiredFields = 5;
+  Statement found = connection.prepare(
+      fmt::format(
+          "SELECT link.ID, sum(field.name COLLATE NOCASE IN (?, ?, ?, ?, link.OriginForeignKey)) "
+          "FROM vorn_RelationshipClasses AS link JOIN vorn_ObjectClasses AS class ON class.ID = link.DestClassID, "
+          "pragma_table_info(class.Name) AS field WHERE link.{} = ? GROUP BY link.ID",
+          role == vornRelRoleOrigin ? "OriginClassID" : "DestClassID"),
+      std::u16string_view(c_fnAttachmentTableContentType), std::u16string_view(c_fnAttachmentTableName),
+      std::u16string_view(c_fnAttachmentTableSize), std::u16string_view(c_fnAttachmentTableData), classId);
+  while (found.step()) {
+    const auto id = static_cast<int32_t>(found.integer(0));
+    if (found.integer(1) == kRequiredFields || readRelationshipSetting(connection, id, kRelatesAttachmentsColumn))
       return findDataset(connection, kRelationshipClasses, id);
   }
   return {};
@@ -32,16 +39,33 @@ DatasetRow requireRelationshipToOwner(Connection& connection, const TableSchema&
   return *std::move(row);
 }
 
-}  // namespace
-
-void indexAttachments(Connection& connection, const TableSchema& table, std::u16string_view parentKey) {
+// Fields that were added later are stored behind the data, and SQLite would have to read all of its pages to reach
+// them. This index by parent holds them too.
+void indexInfoFields(Connection& connection, const TableSchema& table, std::u16string_view parentKey) {
   // The ObjectID comes second, so that the attachments of a parent are listed in the order of their creation.
   std::string columns = quotedName(parentKey) + ", " + table.fields[table.key].sqlName;
-  for (const FieldSchema& field : table.fields)
-    if (field.type != vornFieldTypeBlob && !field.isKey() && field.name != parentKey) columns += ", " + field.sqlName;
-  const std::string name = fmt::format("\"{}:GDB_AttachmentInfo\"", table.id);
-  connection.run("DROP INDEX IF EXISTS " + name);
-  connection.run(fmt::format("CREATE INDEX {} ON {} ({})", name, table.sqlName, columns));
+  for (const FieldSchema& field : table.fields) {
+    const bool isLarge =
+        field.type == vornFieldTypeBlob || field.type == vornFieldTypeGeometry || field.type == vornFieldTypeRaster;
+    if (!isLarge && !field.isKey() && field.name != parentKey) columns += ", " + field.sqlName;
+  }
+  const std::string name = fmt::format("{}:GDB_AttachmentInfo", table.id);
+  const std::string definition = fmt::format("CREATE INDEX \"{}\" ON {} ({})", name, table.sqlName, columns);
+  // Building the index reads all data, so an index that is up to date is kept.
+  if (connection.prepare("SELECT 1 FROM sqlite_master WHERE sql = ?", std::string_view(definition)).number()) return;
+  connection.run(fmt::format("DROP INDEX IF EXISTS \"{}\"", name));
+  connection.run(definition);
+}
+
+}  // namespace
+
+void indexForAttachments(Connection& connection, const TableSchema& stored) {
+  if (stored.id < 0) return;
+  const auto toOwner = findAttachmentRelationship(connection, stored.id, vornRelRoleDestination);
+  if (!toOwner && !findAttachmentRelationship(connection, stored.id, vornRelRoleOrigin)) return;
+  const TableSchema table = loadTable(connection, stored.name);
+  if (table.globalId >= 0) indexKeyField(connection, table, table.fields[table.globalId].name);
+  if (toOwner) indexInfoFields(connection, table, RelationshipProperties::load(connection, *toOwner).originForeignKey);
 }
 
 HRESULT TableAttachments::get_HasAttachments(VARIANT_BOOL* has) noexcept {
@@ -50,7 +74,7 @@ HRESULT TableAttachments::get_HasAttachments(VARIANT_BOOL* has) noexcept {
 }
 
 bool TableAttachments::isAttachmentTable() {
-  return schema()->findType(vornFieldTypeBlob) >= 0 &&
+  return schema()->find(c_fnAttachmentTableData) >= 0 &&
          findAttachmentRelationship(connection(), schema()->id, vornRelRoleDestination);
 }
 
@@ -64,6 +88,7 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
       if (schema()->globalId >= 0) throw Failure(error::FieldExists, schema()->fields[schema()->globalId].name);
       addField(connection(), *schema(), describeField(*field));
       indexKeyField(connection(), loadTable(connection(), schema()->name), view(fieldName));
+      indexForAttachments(connection(), *schema());
     });
     table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnAddField, fieldName);
@@ -71,12 +96,11 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
   });
 }
 
-HRESULT AttachmentTableFields::rebuildIndex() noexcept {
+HRESULT AttachmentTableFields::updateIndexes() noexcept {
   return attempt<IAttachmentTableFields>([&] {
     table().changeSchema([&] {
-      const DatasetRow relationship = requireRelationshipToOwner(connection(), *schema());
-      indexAttachments(connection(), *schema(),
-                       RelationshipProperties::load(connection(), relationship).originForeignKey);
+      requireRelationshipToOwner(connection(), *schema());
+      indexForAttachments(connection(), *schema());
     });
   });
 }

@@ -1,5 +1,8 @@
-// The entries of Table that the attachment manager uses. A table is an attachment table while it is the destination of
-// a relationship class that relates attachments; the origin is its owning class.
+// The entries of Table that the attachment manager uses.
+//
+// A table is an attachment table while it is the destination of a relationship class that is marked as relating
+// attachments. So is any other destination that has the required fields, because the manager opens that too. The
+// origin is the owning class. Only a marked table is deleted together with its owning class.
 #pragma once
 
 #include <vorn/attachment_tables.h>
@@ -22,11 +25,11 @@ class TableGlobalIdEdit : public TableEntry<TableGlobalIdEdit, IClassGlobalIDEdi
 
 class AttachmentTableFields : public TableEntry<AttachmentTableFields, IAttachmentTableFields> {
  public:
-  HRESULT OnOptionalFieldsAdded() noexcept override { return rebuildIndex(); }
-  HRESULT OnOptionalFieldsRemoved() noexcept override { return rebuildIndex(); }
+  HRESULT OnOptionalFieldsAdded() noexcept override { return updateIndexes(); }
+  HRESULT OnOptionalFieldsRemoved() noexcept override { return updateIndexes(); }
 
  private:
-  HRESULT rebuildIndex() noexcept;
+  HRESULT updateIndexes() noexcept;
 };
 
 class AttachmentTableRemoval : public TableEntry<AttachmentTableRemoval, IAttachmentTableRemoval> {
@@ -34,8 +37,8 @@ class AttachmentTableRemoval : public TableEntry<AttachmentTableRemoval, IAttach
   HRESULT RemoveFromOwner(VARIANT_BOOL keepTable) noexcept override;
 };
 
-// Creates or replaces the index by parent that holds all fields except blobs. Fields that were added later are stored
-// behind the data, and SQLite would have to read all of its pages to reach them. It must run inside a Change.
-void indexAttachments(Connection& connection, const TableSchema& table, std::u16string_view parentKey);
+// Brings the indexes of an attachment table or an owning class up to date, and does nothing for any other table. Call
+// it inside the Change that altered the table's fields or relationship classes; `stored` may predate that.
+void indexForAttachments(Connection& connection, const TableSchema& stored);
 
 }  // namespace vorn::storage

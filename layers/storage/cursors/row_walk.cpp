@@ -17,10 +17,10 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
   prepare();  // invalid SQL fails here, not at the first row
 }
 
-RowWalk::RowWalk(const Table& table, std::vector<int64_t> ids)
+RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
     : Reader(table.connection()),
       table_(table.schema()),
-      query_(*table_, nullptr),
+      query_(std::move(query)),
       source_(Source::List),
       watch_(connection(), table_, table.schemaMark(), query_.fields()),
       ids_(std::move(ids)) {

@@ -25,8 +25,8 @@ class RowWalk final : private Reader {
  public:
   // The results of the query, which must be built from the table's current schema.
   RowWalk(const Table& table, TableQuery query);
-  // The rows with these rowids, in this order.
-  RowWalk(const Table& table, std::vector<int64_t> ids);
+  // The rows with these rowids, in this order. The query only selects the fields.
+  RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids);
 
   const TableQuery& query() const noexcept { return query_; }
 

@@ -12,13 +12,13 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, Edits
   offerFeatures(table.schema()->shape >= 0);
 }
 
-SearchCursor::SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling)
+SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> ids, bool recycling)
     : table_(&table),
       hasKey_(table.schema()->key >= 0),
       isRecycling_(recycling),
       edits_(Edits::None),
-      walk_(table, std::move(ids)),
-      rows_(table, table.schema()) {
+      walk_(table, std::move(query), std::move(ids)),
+      rows_(table, table.schema(), walk_.query().fields()) {
   offerFeatures(table.schema()->shape >= 0);
 }
 

@@ -23,7 +23,7 @@ class SearchCursor final
 
   SearchCursor(Table& table, TableQuery query, bool recycling, Edits edits);
   // The rows with these rowids, in this order.
-  SearchCursor(Table& table, std::vector<int64_t> ids, bool recycling);
+  SearchCursor(Table& table, TableQuery query, std::vector<int64_t> ids, bool recycling);
   using FeatureCursor::Body<SearchCursor>::offers;
   bool offers(const ICursorImpl*) const noexcept { return edits_ != Edits::None; }
 

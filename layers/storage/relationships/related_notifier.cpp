@@ -89,8 +89,12 @@ void RelatedNotifier::changed(Rows rows) {
   for (const NotifyRule& rule : rules_->onChange) {
     const auto relationshipClass = notifyingClass(table_.workspace(), rule);
     for (IRow* const& row : round.sources()) {
-      const auto object = query<IObject>(row);
+      Ref<IRow> source(row);  // a feature is never replaced, because only it knows how its shape moved
+      if (!query<IFeature>(row) && table_.isNarrowed(*row))
+        check(table_.getWholeRow(requireObjectId(*row), source.out()));
+      const auto object = query<IObject>(source);
       if (!object) continue;
+      const WholeRowReading wholeTargets(table_.workspace().findOpen(rule.notifiedClass));
       const auto related = searchNotified(*relationshipClass, rule, {&row, 1});
       while (const auto target = round.nextTarget(*related, rule))
         checkReaction(target->OnRelatedChanged(relationshipClass.get(), object.get()), *target);
@@ -117,6 +121,7 @@ void RelatedNotifier::notifySets(Rows rows, const SetEvent& event) {
   if (!hasTargets()) return;
   for (const NotifyRule& rule : rules_->onChange) {
     const auto relationshipClass = notifyingClass(table_.workspace(), rule);
+    const WholeRowReading wholeTargets(table_.workspace().findOpen(rule.notifiedClass));
     const auto related = searchNotified(*relationshipClass, rule, round.sources());
     const auto first = round.nextTarget(*related, rule);
     if (!first) continue;

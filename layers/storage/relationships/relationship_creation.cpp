@@ -167,10 +167,8 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   }
   indexKeyField(connection, origin, originKey.name);
   indexKeyField(connection, destination, destinationKey.name);
-  if (definition.relatesAttachments) {
-    writeRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn, 1);
-    indexAttachments(connection, destination, destinationKey.name);
-  }
+  if (definition.relatesAttachments) writeRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn, 1);
+  for (const TableSchema* end : {&origin, &destination}) indexForAttachments(connection, *end);
   return row;
 }
 

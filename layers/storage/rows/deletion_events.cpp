@@ -17,7 +17,7 @@ void DeletionEvents::add(const std::vector<int64_t>& ids) {
     maker_.emplace(*table_, schema);
     spool_.emplace(static_cast<int>(schema->fields.size()));
   }
-  for (RowWalk walk(*table_, ids); walk.next();) {
+  for (RowWalk walk(*table_, TableQuery(*table_->schema(), nullptr), ids); walk.next();) {
     spool_->add(walk.values());
     maker_->refill(walk.values());  // a row that cannot be read fails the call before the commit
   }

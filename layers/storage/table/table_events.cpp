@@ -22,13 +22,16 @@ void TableEvents::notifyDeleted(std::span<const int64_t> ids) noexcept {
   if (!ids.empty()) fire(&IRowDeletionEvents::OnRowsDeleted, std::ssize(ids), ids.data());
 }
 
+bool TableEvents::isNarrowed(IRow& row) {
+  return ask(row, &IRow::get_Fields) != schema()->fieldObjects &&
+         (!table().definedFields().empty() || table().isAttachmentTable());
+}
+
 Ref<IObject> TableEvents::objectForEvent(IRow& row) {
   if (!hasSinks<IObjectClassEvents>()) return {};
   const auto setup = query<IRowSetup>(&row);
   if (!setup) return query<IObject>(&row);
-  const bool isNarrowed = ask(row, &IRow::get_Fields) != schema()->fieldObjects &&
-                          (!table().definedFields().empty() || table().isAttachmentTable());
-  if (!isNarrowed && !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
+  if (!isNarrowed(row) && !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
   Ref<IRow> copy;
   return succeeded(table().getWholeRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
 }

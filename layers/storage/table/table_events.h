@@ -30,9 +30,10 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   void notifyStored(IRow& row, Stored stored);
   // Fires OnRowsDeleted, unless the list is empty.
   void notifyDeleted(std::span<const int64_t> ids) noexcept;
+  // Whether a query definition may have kept fields from this row, as from an attachment that was read without data.
+  bool isNarrowed(IRow& row);
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks
-  // may keep the object, so a recycled row is replaced by a fresh copy from the table. So is a row that a query
-  // definition narrowed, such as an attachment that was read without its data.
+  // may keep the object, so a recycled row is replaced by a fresh copy from the table. So is a narrowed row.
   Ref<IObject> objectForEvent(IRow& row);
 
  private:

@@ -26,6 +26,7 @@ HRESULT TableFields::AddField(IField* field) noexcept {
     table().changeSchema([&] {
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
+      indexForAttachments(connection(), *schema());
     });
     table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
@@ -37,7 +38,10 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
     const BString name = ask(*field, &IField::get_Name);
-    table().changeSchema([&] { deleteField(connection(), *schema(), table().requireField(name.view())); });
+    table().changeSchema([&] {
+      deleteField(connection(), *schema(), table().requireField(name.view()));
+      indexForAttachments(connection(), *schema());
+    });
     table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnDeleteField, name);
     table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);

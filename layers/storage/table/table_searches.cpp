@@ -73,7 +73,9 @@ HRESULT TableSearches::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept 
 HRESULT TableSearches::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
-    return make<SearchCursor, ICursor>(table(), objectIdsIn(oids), recycling != VARIANT_FALSE);
+    TableQuery fields(*schema(), nullptr);
+    fields.narrow(*schema(), table().definedFields());
+    return make<SearchCursor, ICursor>(table(), std::move(fields), objectIdsIn(oids), recycling != VARIANT_FALSE);
   });
 }
 

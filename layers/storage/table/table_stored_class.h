@@ -13,7 +13,7 @@ class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
  public:
   // Returns a copy. It is null unless this is an attachment table or a definition narrows the fields.
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
-  // From now on, GetRow and the searches with a filter fetch only the definition's sub-fields. Null restores all
+  // From now on, GetRow, GetRows and the searches fetch only the definition's sub-fields. Null restores all
   // fields. A definition with any clause, or over another table, fails with error::NotSupported.
   HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept override;
   HRESULT CreateStoredRow(IRow** row) noexcept override;
@@ -33,9 +33,28 @@ class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
   const std::vector<std::u16string>& definedFields() const noexcept { return definedFields_; }
 
  private:
+  friend class WholeRowReading;
+
   std::vector<std::u16string> definedFields_;
   // Non-owning: a cursor calls RemoveOpenCursor before it is destroyed.
   std::vector<ICursorImpl*> openCursors_;
+};
+
+// While this object exists, the table ignores its query definition. A null table is allowed.
+class WholeRowReading {
+ public:
+  explicit WholeRowReading(TableStoredClass* table) noexcept : table_(table) {
+    if (table_) saved_.swap(table_->definedFields_);
+  }
+  ~WholeRowReading() {
+    if (table_) saved_.swap(table_->definedFields_);
+  }
+  WholeRowReading(const WholeRowReading&) = delete;
+  WholeRowReading& operator=(const WholeRowReading&) = delete;
+
+ private:
+  const Ref<TableStoredClass> table_;
+  std::vector<std::u16string> saved_;
 };
 
 }  // namespace vorn::storage

@@ -51,6 +51,13 @@ void writeParentKey(const AttachmentStorage& storage, IRow& parent, IRow& row) {
   check(row.put_Value(storage.field(storage.parentRole()), &key));
 }
 
+// A relationship class with a table of its own does not find a row by its parent key alone.
+void insertLinkRow(const AttachmentStorage& storage, IRow& parent, IRow& row) {
+  if (!query<ITable>(&storage.relationshipClass())) return;
+  check(storage.relationshipClass().CreateRelationship(queryOrThrow<IObject>(&parent).get(),
+                                                       queryOrThrow<IObject>(&row).get(), Ref<IRelationship>().out()));
+}
+
 // An attachment that names no parent stays where it is.
 bool namesAnotherParent(const AttachmentStorage& storage, IAttachment& attachment, IAttachment& stored) {
   if (storage.parentKeyIsGlobalId()) {
@@ -104,8 +111,8 @@ HRESULT AttachmentEdits::add(IAttachment* attachment, int64_t* newID, const char
                              FindParent findParent) noexcept {
   if (!attachment) return E_INVALIDARG;
   return guard([&] {
-    const auto storage = manager().requireStorage();
     if (newID) *newID = -1;
+    const auto storage = manager().requireStorage();
     requireAcceptableName(*attachment);
     if (ask(*attachment, &IAttachment::get_ContentType).empty() || ask(*attachment, &IAttachment::get_Name).empty() ||
         !ask(*attachment, &IAttachment::get_Data))
@@ -117,13 +124,16 @@ HRESULT AttachmentEdits::add(IAttachment* attachment, int64_t* newID, const char
     Ref<IRow> row;
     HRESULT written = guard([&] {
       check(storage->table().CreateRow(row.out()));
-      storage->refresh();  // the table may just have loaded a schema that another process changed
+      storage->refresh();  // another process may have changed the fields before the change began
       writeValues(*storage, *attachment, nullptr, *row);
     });
     if (succeeded(written)) {
-      if (const HRESULT related = guard([&] { writeParentKey(*storage, *parent, *row); }); failed(related))
-        return manager().report(related, u"Unable to associate attachment to object.");
-      written = row->Store();
+      const HRESULT related = guard([&] {
+        writeParentKey(*storage, *parent, *row);
+        written = row->Store();
+        if (succeeded(written)) insertLinkRow(*storage, *parent, *row);
+      });
+      if (failed(related)) return manager().report(related, u"Unable to associate attachment to object.");
     }
     if (failed(written)) return rowFailure ? manager().report(written, rowFailure) : written;
     const int64_t id = ask(*row, &IRow::get_OID);

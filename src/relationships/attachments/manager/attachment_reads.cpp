@@ -66,6 +66,8 @@ Attachments readInfosMatching(const AttachmentStorage& storage, std::u16string_v
   const Ref<ICursor> matches = searchTable(storage.table(), keys, VARIANT_TRUE);
   for (Ref<IRow> row; fetched(matches->NextRow(row.out())) && row;) {
     positions.emplace(ask(*row, &IRow::get_OID), positions.size());
+    // The second search would skip a row without a parent, but reading it must fail, as it does with the data.
+    if (!parent.keyOf(*row, parent.index())) storage.attachmentOf(*row);
     ofSameParents.add(*row, parent.index());
   }
 
@@ -74,7 +76,7 @@ Attachments readInfosMatching(const AttachmentStorage& storage, std::u16string_v
   for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;)
     if (const auto match = positions.find(ask(*row, &IRow::get_OID)); match != positions.end())
       found[match->second] = query<IAttachment>(storage.attachmentOf(*row));
-  std::erase(found, nullptr);  // deleted between the two searches, or without a parent
+  std::erase(found, nullptr);  // deleted between the two searches
   return found;
 }
 

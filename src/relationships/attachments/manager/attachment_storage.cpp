@@ -52,6 +52,7 @@ AttachmentStorage::AttachmentStorage(ITable& owner, IRelationshipClass& relation
 }
 
 void AttachmentStorage::refresh() {
+  ask(*table_, &ITable::CreateRowBuffer);  // unlike get_Fields, this loads a schema that another process has changed
   if (ask(*table_, &ITable::get_Fields) != fields_ && !locateFields())
     throw Failure(error::FieldNotFound, u"The attachment table has lost a required field.");
 }

@@ -27,7 +27,7 @@ class AttachmentStorage {
   IRelationshipClass& relationshipClass() const noexcept { return *relationshipClass_; }
   ITable& table() const noexcept { return *table_; }
 
-  // Looks the fields up again if the table's schema has changed, for example through another manager.
+  // Looks the fields up again if the table's schema has changed, for example through another manager or process.
   void refresh();
 
   // Returns the index of the role's field, or -1.

@@ -60,7 +60,9 @@ HRESULT StorageAdmin::CreateAttachmentStorage(IUnknown* owningClass) noexcept {
 }
 
 HRESULT StorageAdmin::indexOf(AttachmentFieldRole role, int32_t* index) noexcept {
-  return produce(index, [&] { return manager().storage() ? manager().requireStorage()->field(role) : -1; });
+  const auto storage = manager().storage();
+  if (storage) static_cast<void>(guard([&] { storage->refresh(); }));  // after a failure the last known index holds
+  return answer(index, storage ? storage->field(role) : -1);
 }
 
 HRESULT StorageAdmin::get_ParentKeyFieldIndex(int32_t* out) noexcept {
@@ -88,6 +90,10 @@ HRESULT StorageMaintenance::RemoveAttachmentStorage(IUnknown* owningClass, VARIA
     if (!storage) throw Failure(E_UNEXPECTED);
     if (!sameObject(owningClass, &storage->owner()))
       throw Failure(E_INVALIDARG, u"The manager has opened the attachments of another class.");
+    // Another manager may have removed this storage and kept its table, which then is no longer ours to delete.
+    const auto current = AttachmentStorage::find(*queryOrThrow<IObjectClass>(owningClass));
+    if (!current || !sameObject(&current->table(), &storage->table()))
+      throw Failure(E_UNEXPECTED, u"The class no longer uses the storage that the manager has opened.");
     manager().setStorage(nullptr);
     if (!keepTable) return queryOrThrow<IDataset>(&storage->table())->Delete();
     return queryOrThrow<IAttachmentTableRemoval>(&storage->table(), error::NotSupported)->RemoveFromOwner(keepTable);
