@@ -94,7 +94,7 @@ TEST(SpatialSearchTest, TheWholeWorldHoldsEveryRow) {
       {kSouthPolar, {{0, -89}, {166, -78}, {-60, -63}}},
       {4258, europe},
   };
-  const Shapes worlds = {degrees(envelope(-180, -90, 180, 90)), degrees(envelope(-400, -200, 400, 200)),
+  const Shapes worlds = {degrees(envelope(-180, -90, 180, 90)), degrees(envelope(-400, -89.9, 400, 200)),
                          degrees(envelope(-kInfinity, -kInfinity, kInfinity, kInfinity)),
                          degrees(polygon({{-180, -90}, {-180, 90}, {180, 90}, {180, -90}})),
                          in(kWebMercator, envelope(-5e7, -5e7, 5e7, 5e7))};
@@ -166,6 +166,25 @@ TEST(SpatialSearchTest, AFilterInAnotherSystemKeepsItsArea) {
   });
 }
 
+TEST(SpatialSearchTest, AFilterIsNeitherFoldedNorTurnedInsideOut) {
+  const Shapes equator = pointsIn(kWgs84, {{-175, 0}, {0, 0}, {120, 0}});
+  const auto band = [](double x, double y) { return polygon({{-x, -y}, {-x, y}, {x, y}, {x, -y}}); };
+  Points circle;
+  for (int i = 0; i < 36; ++i) circle.push_back({2e6 * std::cos(i * M_PI / 18), 2e6 * std::sin(i * M_PI / 18)});
+  const Shapes antarctica = pointsIn(kWgs84, {{0, -89}, {166, -60}});
+  expectRows({
+      {"wider than the map", kWgs84, equator, in(kWebMercator, band(3e7, 1e6)), {{kMeets, {1, 2, 3}}}},
+      {"wider than the earth", kWebMercator, equator, degrees(band(200, 10)), {{kMeets, {1, 2, 3}}}},
+      {"around the other pole", kSouthPolar, antarctica, in(3413, polygon(circle)), {{kMeets, {}}}},
+      {"around the same pole", kSouthPolar, antarctica, in(3976, polygon(circle)), {{kMeets, {1}}}},
+      {"the world, for rows far from the centre of the map",
+       kEuropeEqualArea,
+       antarctica,
+       degrees(envelope(-180, -90, 180, 90)),
+       {{kWithin, {1, 2}}}},
+  });
+}
+
 TEST(SpatialSearchTest, BordersThatNearlyCoincideAreCompared) {
   // Each pair shares a piece of a line, whose decimal vertices are not quite collinear as doubles.
   const auto left = polygon({{-0.8, -0.4}, {-0.4, -0.1}, {0, 0.2}, {-10, 20}});
@@ -212,6 +231,34 @@ TEST(SpatialSearchTest, PointsAreLocatedInInvalidPolygons) {
       {"on a ring inside the area", kUtm32, {bowTie, overlapping}, places[1], {{kContains, {2}}, {kTouches, {}}}},
       {"on the border", kUtm32, {bowTie, overlapping}, places[2], {{kContains, {}}, {kTouches, {1, 2}}}},
   });
+}
+
+TEST(SpatialSearchTest, AnInvalidShapeRelatesAlikeAsFilterAndAsRow) {
+  const auto star = polygon({{0, 10}, {6, -8}, {-10, 3}, {10, 3}, {-6, -8}});
+  const auto spiked = polygon({{0, 0}, {0, 4}, {4, 4}, {9, 9}, {4, 4}, {4, 0}});
+  const auto withFlatIsland = shape(vornGeometryPolygon, {{{7, 7}, {8, 8}, {7, 7}}, square(0, 0, 4)});
+  const auto thereAndBack = polygon({{0.1, 0.7}, {0.3, 0.1}, {1.1, 0.2}, {1.3, 0.9}, {1.1, 0.2}, {0.3, 0.1}});
+  const struct {
+    const char* what;
+    Ref<IGeometry> invalid, other;
+    vornSpatialRelEnum relation;
+    bool holds;
+  } cases[] = {
+      {"circled twice", star, polygon(square(-1, -1, 2)), kMeets, true},
+      {"circled twice, with a line", star, line({{-1, 0}, {1, 0}}), kMeets, true},
+      {"across a spike", spiked, line({{6, 8}, {8, 6}}), kMeets, true},
+      {"on a spike", spiked, point(7, 7), kMeets, true},
+      {"a spike is no border", spiked, point(7, 7), kTouches, false},
+      {"a collapsed island", withFlatIsland, polygon(square(6, 6, 3)), kMeets, true},
+      {"a path without length", shape(vornGeometryPolyline, {{{7, 7}, {7, 7}}, {{0, 0}, {1, 1}}}),
+       polygon(square(6, 6, 3)), kMeets, true},
+      {"a ring that runs back along itself", thereAndBack, polygon(square(0.5, 0, 0.4)), kCrosses, true},
+  };
+  for (const auto& [what, invalid, other, relation, holds] : cases) {
+    const Oids oids = holds ? Oids{1} : Oids{};
+    expectRows(
+        {{what, kUtm32, {invalid}, other, {{relation, oids}}}, {what, kUtm32, {other}, invalid, {{relation, oids}}}});
+  }
 }
 
 TEST(SpatialSearchTest, DamagedBytesAreReported) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "geometry/search/coverage.h"
+#include "geometry/search/point_locator.h"
 #include "geometry/search/tracing.h"
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
@@ -26,6 +27,7 @@ class FilterProjection {
   FilterProjection(const System& from, const Reference& to)
       : source_(coverageOf(from)),
         target_(coverageOf(to.system)),
+        isSourceGeographic_(from->kind == CoordinateSystem::Kind::Geographic),
         fromSource_(from, source_->geographic),
         datumShift_(source_->geographic, target_->geographic),
         toTarget_(target_->geographic, to.system),
@@ -34,18 +36,24 @@ class FilterProjection {
 
   // Returns true if straight segments between the projected vertices are a fair image of the shape.
   bool keepsForm(const Shape& shape) const {
+    if (overrunsMap(boundsOf(shape))) return false;
     for (size_t part = 0; part < shape.partCount(); ++part) {
       const auto points = shape.partPoints(part);
       Place last = placeOf(points[0]);
       if (!isFinite(last.image)) return false;
+      double longitude = last.longitude;  // follows the part without jumping at the seam
       for (size_t i = 1; i < points.size(); ++i) {
         const Place middle = placeOf(between(points[i - 1], points[i])), next = placeOf(points[i]);
         if (!isFinite(middle.image) || !isFinite(next.image)) return false;
         if (crossesSeam(last, middle) || crossesSeam(middle, next)) return false;
         const double bend = distance(middle.image, between(last.image, next.image));
         if (bend > distance(last.image, next.image) / 4 + tolerance_) return false;
+        longitude = target_->nearestLongitude(next.longitude, target_->nearestLongitude(middle.longitude, longitude));
         last = next;
       }
+      // A ring around one pole is turned inside out by a projection around the other.
+      const bool circlesPole = shape.hasRings() && std::abs(longitude - last.longitude) > target_->turn / 2;
+      if (circlesPole && !enclosesTargetPole(points)) return false;
     }
     return true;
   }
@@ -58,6 +66,12 @@ class FilterProjection {
     const Shape geographic = shape.hasRings() ? geographicArea(covered) : geographicLines(covered);
     const Shape image = traced(geographic, tolerance_, [&](WKSPoint point, WKSPoint) { return toTarget_(point); });
     return shape.hasRings() ? closedRings(image) : image;
+  }
+
+  bool isWholeEarth(const WKSEnvelope& bounds) const noexcept {
+    const double turn = source_->turn;
+    return isSourceGeographic_ && bounds.XMax - bounds.XMin >= turn && bounds.YMin <= -turn / 4 &&
+           bounds.YMax >= turn / 4;
   }
 
   // Removes infinite and huge coordinates, with which a cut would lose its precision.
@@ -82,6 +96,21 @@ class FilterProjection {
   }
   bool crossesSeam(const Place& a, const Place& b) const {
     return !target_->pole && std::abs(a.longitude - b.longitude) > 0.75 * target_->turn;
+  }
+
+  // A vertex beyond the edge of the source's map wraps around to the other side, which can fold a shape without
+  // bending it. The margin admits vertices that were rounded across the edge.
+  bool overrunsMap(const WKSEnvelope& bounds) const {
+    constexpr double kMargin = 1e-3;
+    if (isSourceGeographic_) return bounds.XMax - bounds.XMin > (1 + kMargin) * source_->turn;
+    const WKSEnvelope map = boundsOf(source_->outline);
+    const double margin = kMargin * (map.XMax - map.XMin);
+    return !WKSEnvelope{map.XMin - margin, map.YMin - margin, map.XMax + margin, map.YMax + margin}.Contains(bounds);
+  }
+  bool enclosesTargetPole(std::span<const WKSPoint> ring) const {
+    if (!target_->pole) return false;
+    const WKSPoint pole = fromSource_.inverse({0, std::copysign(source_->turn / 4, target_->pole)});
+    return isFinite(pole) && locate({.points = {ring.begin(), ring.end()}}, pole) != Location::Outside;
   }
 
   WKSPoint geographicPoint(WKSPoint point, WKSPoint nearby) const {
@@ -159,6 +188,7 @@ class FilterProjection {
   }
 
   const std::shared_ptr<const Coverage> source_, target_;
+  const bool isSourceGeographic_;
   const PointProjection fromSource_, datumShift_, toTarget_;
   const double tolerance_, angularTolerance_;
 };
@@ -194,6 +224,8 @@ Shape projectedFilter(Shape filter, const System& from, const Reference& to) {
 
   const FilterProjection projection(from, to);
   if (filter.type == vornGeometryEnvelope) {
+    // This also finds the rows that lie outside the target's box, or on its seam.
+    if (projection.isWholeEarth(bounds)) return makeEnvelope({-INFINITY, -INFINITY, INFINITY, INFINITY});
     if (projection.canCut()) filter = makeEnvelope(projection.limited(bounds));
   } else if (!projection.canCut() || projection.keepsForm(filter)) {
     project(filter, from, to.system);

@@ -7,8 +7,9 @@ namespace vorn::geometry {
 
 // Unlike `project`, this accepts a filter of any size, and the result may be of another type.
 //  - Points, lines and polygons are projected vertex by vertex, exactly as they would be stored.
-//  - An envelope becomes a polygon that follows its curved sides.
-//  - So does a line or polygon that projecting its vertices would tear or fold, such as one around the whole world.
+//  - An envelope becomes a polygon that follows its curved sides. One around the whole earth becomes infinite.
+//  - A line or polygon that projecting its vertices would tear or fold, such as one around the whole world,
+//    is followed in the same way.
 // In the last two cases, whatever either system cannot represent is cut off. The result may be empty.
 // Nothing is cut if the coverage of a system is incomplete; a point that cannot be projected then throws E_FAIL.
 Shape projectedFilter(Shape filter, const System& from, const Reference& to);

@@ -1,8 +1,12 @@
 // The spatial condition of a search. A full evaluation of a relation is slow on large shapes and needs valid ones,
 // so the cheaper questions come first: the bounds, the dimensions, the location of points, whether the shapes meet
 // at all, and whether one lies well inside the other.
+//
+// An invalid shape intersects whatever meets its area or any of its lines, including spikes and collapsed parts.
+// The other relations compare repaired shapes, which lack those.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <string>
 
@@ -49,7 +53,9 @@ bool fillsBounds(const Shape& shape) {
 std::optional<int> evidentDimension(const PlanarShape& shape) {
   if (isPoints(shape) || isOnePoint(shape.bounds)) return 0;
   const auto first = std::span(shape.points).first(shape.breaks.empty() ? shape.points.size() : shape.breaks[0]);
-  if (hasRings(shape)) return doubleArea(first) != 0 ? std::optional(2) : std::nullopt;
+  // The area of a ring that runs back along itself is not exactly 0, because the sum is rounded.
+  if (hasRings(shape))
+    return std::abs(doubleArea(first)) > 1e-12 * shape.bounds.Area() ? std::optional(2) : std::nullopt;
   if (shape.type == vornGeometryEnvelope) return shape.bounds.Area() > 0 ? 2 : 1;
   return isOnePoint(boundsOf(first)) ? std::nullopt : std::optional(1);
 }
@@ -84,13 +90,24 @@ PlanarShape planarOf(Shape shape) {
   return planar;
 }
 
+// Returns true if the predicate holds for the first point of any part. Each point of a multipoint is a part.
+template <class Predicate>
+bool anyPartStart(const PlanarShape& shape, Predicate&& predicate) {
+  if (isPoints(shape)) return std::ranges::any_of(shape.points, predicate);
+  return predicate(shape.points[0]) ||
+         std::ranges::any_of(shape.breaks, [&](uint32_t start) { return predicate(shape.points[start]); });
+}
+
 // The filter geometry. Its other forms are built on first use, since most searches need only one of them.
 class FilterShape {
  public:
   explicit FilterShape(Shape shape)
       : isRectangle(fillsBounds(shape)),
-        planar(planarOf(isRectangle ? makeEnvelope(boundsOf(shape)) : std::move(shape))),
-        dimension(planar.points.empty() ? std::nullopt : evidentDimension(planar)) {}
+        planar(planarOf(isRectangle ? makeEnvelope(boundsOf(shape)) : std::move(shape))) {
+    if (planar.points.empty()) return;
+    dimension = evidentDimension(planar);
+    if (!dimension) dimension = dimensionOf(valid());
+  }
 
   // The filter must be an area.
   Location locate(WKSPoint point) {
@@ -103,22 +120,40 @@ class FilterShape {
     return locator_->locate(point);
   }
   const GEOSGeometry* valid() {
-    if (!valid_) valid_ = madeValid(toGeos(planar));
+    if (valid_) return valid_.get();
+    GeosGeometry given = toGeos(planar);
+    if (GEOSisValid_r(geos(), given.get()) != 1) {
+      lines_ = ringsToGeos(planar);
+      preparedLines_ = prepare(lines_.get());
+      given = madeValid(std::move(given));
+    }
+    valid_ = std::move(given);
     return valid_.get();
   }
   const GEOSPreparedGeometry* prepared() {
     if (!prepared_) prepared_ = prepare(valid());
     return prepared_.get();
   }
+  bool intersects(const GeosGeometry& other) {
+    return checked(GEOSPreparedIntersects_r(geos(), prepared(), other.get())) ||
+           (preparedLines_ && checked(GEOSPreparedIntersects_r(geos(), preparedLines_.get(), other.get())));
+  }
+  // Locates a point that lies on a ring. The repair removes spikes, and the rings between parts that adjoin.
+  Location locateInRepaired(WKSPoint point) {
+    const GeosGeometry place = rectangleToGeos({point.X, point.Y, point.X, point.Y});
+    if (checked(GEOSPreparedContains_r(geos(), prepared(), place.get()))) return Location::Inside;
+    return checked(GEOSPreparedIntersects_r(geos(), prepared(), place.get())) ? Location::Border : Location::Outside;
+  }
 
   const bool isRectangle;  // it may have no width or no height
   const PlanarShape planar;
-  const std::optional<int> dimension;
+  std::optional<int> dimension;  // empty for an empty filter
 
  private:
   std::optional<PointLocator> locator_;
   GeosGeometry valid_;
-  GeosPrepared prepared_;  // declared after valid_, which it refers to, so that it is destroyed first
+  GeosGeometry lines_;  // the rings or paths as they were given; null unless the filter needed a repair
+  GeosPrepared prepared_, preparedLines_;  // declared after the geometries, so that they are destroyed first
 };
 
 }  // namespace
@@ -145,6 +180,7 @@ class SpatialTest final : public Implements<SpatialTest, IClassSpatialTest, Also
   Verdict testPointsInFilter(std::span<const WKSPoint> points);
   Verdict testFilterPointInRow() const;
   bool isFilterDeepInRow();
+  bool intersectsRow();
   bool testValidRow(const GEOSGeometry* row);
   char evaluate(const GEOSGeometry* filter, const GEOSPreparedGeometry* prepared, const GEOSGeometry* row) const;
   double retryStep() const noexcept;
@@ -252,8 +288,7 @@ SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) {
       return filter_->isRectangle && bounds_.Contains(bounds) ? Verdict(true) : Verdict();
     case vornSpatialRelEnvelopeIntersects:
     case vornSpatialRelIndexIntersects:
-      return filter_->isRectangle ||
-             checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), rectangleToGeos(bounds).get()));
+      return filter_->isRectangle || filter_->intersects(rectangleToGeos(bounds));
     case vornSpatialRelWithin:
       return bounds_.Contains(bounds) ? Verdict() : Verdict(false);
     case vornSpatialRelContains:
@@ -276,11 +311,7 @@ SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> p
   for (const WKSPoint point : points) {
     Location location = filter_->locate(point);
     if (asksToMeet && location != Location::Outside) return true;
-    // Where two parts of an invalid filter adjoin, their rings are not its border.
-    if (location == Location::Border && !filter_->isRectangle &&
-        checked(GEOSPreparedContains_r(geos(), filter_->prepared(),
-                                       rectangleToGeos({point.X, point.Y, point.X, point.Y}).get())))
-      location = Location::Inside;
+    if (location == Location::Border && !filter_->isRectangle) location = filter_->locateInRepaired(point);
     inside |= location == Location::Inside;
     border |= location == Location::Border;
     outside |= location == Location::Outside;
@@ -305,12 +336,18 @@ bool SpatialTest::isFilterDeepInRow() {
   const PlanarShape& filter = filter_->planar;
   if (!hasRings(row_) || !row_.bounds.Contains(bounds_)) return false;
   if ((isPoints(filter) ? filter.points.size() : filter.breaks.size() + 1) > kMostParts) return false;
-  const auto isInside = [&](WKSPoint point) { return locate(row_, point) == Location::Inside; };
-  const bool partsStartInside =
-      isPoints(filter) ? std::ranges::all_of(filter.points, isInside)
-                       : isInside(filter.points[0]) &&
-                             std::ranges::all_of(filter.breaks, [&](uint32_t i) { return isInside(filter.points[i]); });
-  return partsStartInside && !checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), ringsToGeos(row_).get()));
+  return !anyPartStart(filter, [&](WKSPoint point) { return locate(row_, point) != Location::Inside; }) &&
+         !filter_->intersects(ringsToGeos(row_));
+}
+
+// GEOS is not asked about the inside of a row, because it takes an area that a ring circles twice for a hole.
+bool SpatialTest::intersectsRow() {
+  if (!hasRings(row_)) return filter_->intersects(toGeos(row_));
+  const auto isInRow = [&](WKSPoint point) {
+    return row_.bounds.Contains({point.X, point.Y, point.X, point.Y}) && locate(row_, point) != Location::Outside;
+  };
+  return (!isPoints(filter_->planar) && filter_->intersects(ringsToGeos(row_))) ||
+         anyPartStart(filter_->planar, isInRow);
 }
 
 bool SpatialTest::testRow() {
@@ -320,17 +357,16 @@ bool SpatialTest::testRow() {
   if (isPoints(row_))
     if (const Verdict verdict = testPointsInFilter(row_.points)) return *verdict;
   if (const Verdict verdict = testFilterPointInRow()) return *verdict;
+  if (relation_ == vornSpatialRelIntersects) return intersectsRow();
 
-  const bool isNamed = relation_ != vornSpatialRelRelation;
-  if (isNamed && relation_ != vornSpatialRelIntersects && isFilterDeepInRow())
-    return relation_ == vornSpatialRelContains;
-  // GEOS evaluates these two predicates on invalid rows as well.
-  GeosGeometry row = toGeos(row_);
-  if (isNamed && relation_ != vornSpatialRelIntersects && filter_->dimension == 2 && bounds_.Contains(row_.bounds) &&
-      checked(GEOSPreparedContainsProperly_r(geos(), filter_->prepared(), row.get())))
-    return relation_ == vornSpatialRelWithin;
-  if (mustMeet_ && !checked(GEOSPreparedIntersects_r(geos(), filter_->prepared(), row.get()))) return false;
-  return relation_ == vornSpatialRelIntersects || testValidRow(madeValid(std::move(row)).get());
+  if (relation_ != vornSpatialRelRelation) {
+    if (isFilterDeepInRow()) return relation_ == vornSpatialRelContains;
+    // GEOS evaluates this predicate on invalid rows as well.
+    if (filter_->dimension == 2 && bounds_.Contains(row_.bounds) &&
+        checked(GEOSPreparedContainsProperly_r(geos(), filter_->prepared(), toGeos(row_).get())))
+      return relation_ == vornSpatialRelWithin;
+  }
+  return (!mustMeet_ || intersectsRow()) && testValidRow(madeValid(toGeos(row_)).get());
 }
 
 // GEOS may fail where two borders nearly coincide. Once both shapes have a grid vertex wherever they meet, it
