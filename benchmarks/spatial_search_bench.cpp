@@ -1,5 +1,6 @@
 // Compares searches between points and large polygons with the R-tree and prepared GEOS geometries, used by hand on
-// the same file. The hand-written side neither validates nor repairs a polygon.
+// the same file. The hand-written side neither validates nor repairs a polygon. Neither side keeps a row's shape
+// from one search to the next.
 #include <fmt/format.h>
 #include <geos_c.h>
 #include <sqlite3.h>
@@ -119,29 +120,33 @@ std::vector<Ring> filtersFor(vornSpatialRelEnum relation) {
   return points;
 }
 
-template <vornSpatialRelEnum relation>
-void searchTable(benchmark::State& state) {
-  const auto& table = relation == vornSpatialRelContains ? atlas().polygons : atlas().points;
-  const std::vector<Ring> shapes = filtersFor(relation);
-  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  check(filter->put_SpatialRel(relation));
-  check(filter->put_SubFields(BString(u"OBJECTID")));
-  for (auto _ : state) {
-    int found = 0;
-    for (const Ring& shape : shapes) {
-      check(filter->putref_Geometry(geometryOf(shape).get()));
-      Ref<ICursor> cursor;
-      check(table->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-      for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++found)
-        benchmark::DoNotOptimize(ask(*row, &IRow::get_OID));
-    }
-    state.counters["found"] = found;
+class TableSearch {
+ public:
+  explicit TableSearch(vornSpatialRelEnum relation)
+      : table_(relation == vornSpatialRelContains ? atlas().polygons : atlas().points) {
+    check(filter_->put_SpatialRel(relation));
+    check(filter_->put_SubFields(BString(u"OBJECTID")));
   }
-}
+
+  int count(const Ring& shape) {
+    check(filter_->putref_Geometry(geometryOf(shape).get()));
+    Ref<ICursor> cursor;
+    check(table_->Search(filter_.get(), VARIANT_TRUE, cursor.out()));
+    int found = 0;
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++found)
+      benchmark::DoNotOptimize(ask(*row, &IRow::get_OID));
+    return found;
+  }
+
+ private:
+  const Ref<ITable> table_;
+  const Ref<ISpatialFilter> filter_ = create<ISpatialFilter>(CLSID_SpatialFilter);
+};
 
 class BareSearch {
  public:
-  explicit BareSearch(const char* table) {
+  explicit BareSearch(vornSpatialRelEnum relation) : relation_(relation) {
+    const char* table = relation == vornSpatialRelContains ? "Countries" : "Cities";
     require(sqlite3_open_v2(atlas().path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr));
     // The trigger that fills the table's R-tree is named after that R-tree.
     prepare(
@@ -149,10 +154,11 @@ class BareSearch {
                     "tbl_name = '{}' AND name LIKE '%shapes%in'",
                     table));
     require(sqlite3_step(statement_), SQLITE_ROW);
+    // IN reads the table in the order of its pages, which is faster than a join in the order of the R-tree.
     prepare(
-        fmt::format("SELECT OBJECTID, Shape FROM {} JOIN {} ON OBJECTID = vorn$id WHERE vorn$x1 >= ? AND "
-                    "vorn$y1 >= ? AND vorn$x0 <= ? AND vorn$y0 <= ?",
-                    reinterpret_cast<const char*>(sqlite3_column_text(statement_, 0)), table));
+        fmt::format("SELECT OBJECTID, Shape FROM {} WHERE OBJECTID IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ? AND "
+                    "vorn$y1 >= ? AND vorn$x0 <= ? AND vorn$y0 <= ?)",
+                    table, reinterpret_cast<const char*>(sqlite3_column_text(statement_, 0))));
   }
   ~BareSearch() {
     sqlite3_finalize(statement_);
@@ -160,20 +166,20 @@ class BareSearch {
     GEOS_finish_r(geos_);
   }
 
-  int count(const Ring& shape, vornSpatialRelEnum relation) {
+  int count(const Ring& shape) {
     GEOSGeometry* filter = geometry(&shape[0].X, shape.size());
     const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos_, filter);
     double bounds[4];
     GEOSGeom_getExtent_r(geos_, filter, &bounds[0], &bounds[1], &bounds[2], &bounds[3]);
     for (int i = 0; i < 4; ++i) require(sqlite3_bind_double(statement_, i + 1, bounds[i]));
-    const size_t offset = relation == vornSpatialRelContains ? kRingOffset : kPointOffset;
+    const size_t offset = relation_ == vornSpatialRelContains ? kRingOffset : kPointOffset;
     int found = 0, stepped;
     while ((stepped = sqlite3_step(statement_)) == SQLITE_ROW) {
       const char* blob = static_cast<const char*>(sqlite3_column_blob(statement_, 1));
       points_.resize((sqlite3_column_bytes(statement_, 1) - offset) / sizeof(WKSPoint));
       std::memcpy(points_.data(), blob + offset, points_.size() * sizeof(WKSPoint));
       GEOSGeometry* row = geometry(&points_[0].X, points_.size());
-      if (holds(filter, prepared, relation, row)) {
+      if (holds(prepared, row)) {
         ++found;
         benchmark::DoNotOptimize(sqlite3_column_int64(statement_, 0));
       }
@@ -199,39 +205,42 @@ class BareSearch {
     GEOSCoordSequence* ring = GEOSCoordSeq_copyFromBuffer_r(geos_, values, static_cast<unsigned>(count), 0, 0);
     return GEOSGeom_createPolygon_r(geos_, GEOSGeom_createLinearRing_r(geos_, ring), nullptr, 0);
   }
-  // Uses only the predicates that locate a point, none of which computes a full relation.
-  bool holds(const GEOSGeometry* filter, const GEOSPreparedGeometry* prepared, vornSpatialRelEnum relation,
-             const GEOSGeometry* row) const {
-    if (relation == vornSpatialRelWithin) return GEOSPreparedContains_r(geos_, prepared, row) == 1;
-    if (relation == vornSpatialRelTouches)
-      return GEOSPreparedIntersects_r(geos_, prepared, row) == 1 && GEOSPreparedContains_r(geos_, prepared, row) == 0;
-    const GEOSPreparedGeometry* area = GEOSPrepare_r(geos_, row);
-    const bool contains = GEOSPreparedContains_r(geos_, area, filter) == 1;
-    GEOSPreparedGeom_destroy_r(geos_, area);
-    return contains;
+  // Uses only the predicates that locate a point, none of which computes a full relation. A polygon row is tested
+  // only once, so it is scanned instead of indexed.
+  bool holds(const GEOSPreparedGeometry* filter, const GEOSGeometry* row) const {
+    const auto meets = [&](const GEOSGeometry* other) { return GEOSPreparedIntersects_r(geos_, filter, other) == 1; };
+    if (relation_ == vornSpatialRelContains) return meets(row) && !meets(GEOSGetExteriorRing_r(geos_, row));
+    const auto isInside = [&] { return GEOSPreparedContainsProperly_r(geos_, filter, row) == 1; };
+    return relation_ == vornSpatialRelWithin ? isInside() : meets(row) && !isInside();
   }
 
+  const vornSpatialRelEnum relation_;
   const GEOSContextHandle_t geos_ = GEOS_init_r();
   sqlite3* database_ = nullptr;
   sqlite3_stmt* statement_ = nullptr;
   Ring points_;
 };
 
-template <vornSpatialRelEnum relation>
-void searchBare(benchmark::State& state) {
-  BareSearch search(relation == vornSpatialRelContains ? "Countries" : "Cities");
-  const std::vector<Ring> shapes = filtersFor(relation);
+template <class Search, vornSpatialRelEnum... relations>
+void runSearches(benchmark::State& state) {
+  Search searches[] = {Search(relations)...};
+  const std::vector<Ring> filters[] = {filtersFor(relations)...};
   for (auto _ : state) {
     int found = 0;
-    for (const Ring& shape : shapes) found += search.count(shape, relation);
+    for (size_t i = 0; i < sizeof...(relations); ++i)
+      for (const Ring& shape : filters[i]) found += searches[i].count(shape);
     state.counters["found"] = found;
   }
 }
+template <vornSpatialRelEnum... relations>
+Pair searchPair(const char* name) {
+  return Pair(name, runSearches<TableSearch, relations...>, runSearches<BareSearch, relations...>);
+}
 
-const Pair contains("point-in-polygon contains", searchTable<vornSpatialRelContains>,
-                    searchBare<vornSpatialRelContains>);
-const Pair within("point-in-polygon within", searchTable<vornSpatialRelWithin>, searchBare<vornSpatialRelWithin>);
-const Pair touches("touches", searchTable<vornSpatialRelTouches>, searchBare<vornSpatialRelTouches>);
+const Pair both = searchPair<vornSpatialRelContains, vornSpatialRelWithin>("point-in-polygon");
+const Pair contains = searchPair<vornSpatialRelContains>("point-in-polygon contains");
+const Pair within = searchPair<vornSpatialRelWithin>("point-in-polygon within");
+const Pair touches = searchPair<vornSpatialRelTouches>("touches");
 
 }  // namespace
 }  // namespace vorn

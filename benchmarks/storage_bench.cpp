@@ -286,9 +286,8 @@ void bareSearchByPolygon(benchmark::State& state) {
   mustBe(sqlite3_step(statement), SQLITE_ROW);
   const std::string index = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
   sqlite3_finalize(statement);
-  const std::string sql = "SELECT OBJECTID, Name, Shape FROM " + index +
-                          " JOIN Shapes ON OBJECTID = vorn$id WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? "
-                          "AND vorn$y0 <= ?";
+  const std::string sql = "SELECT OBJECTID, Name, Shape FROM Shapes WHERE OBJECTID IN (SELECT vorn$id FROM " + index +
+                          " WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? AND vorn$y0 <= ?)";
   mustBe(sqlite3_prepare_v2(database, sql.c_str(), -1, &statement, nullptr));
 
   const GEOSContextHandle_t geos = GEOS_init_r();
