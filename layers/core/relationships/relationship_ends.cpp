@@ -102,6 +102,32 @@ vornRelRole roleOfRow(IRelationshipClass& relationshipClass, IUnknown* row) {
   throw Failure(E_FAIL);
 }
 
+vornRelRole roleOfRows(IRelationshipClass& relationshipClass, std::span<const Ref<IUnknown>> rows) {
+  std::optional<vornRelRole> role;
+  Ref<IUnknown> verified;  // the class of the previous row
+  for (const Ref<IUnknown>& row : rows) {
+    Ref<IUnknown> rowClass = classOfRow(row.get());
+    if (verified && rowClass == verified) continue;
+    const vornRelRole own = roleOfRow(relationshipClass, row.get());
+    if (role && own != role) throw Failure(E_FAIL, u"The objects are of different classes.");
+    role = own;
+    verified = std::move(rowClass);
+  }
+  return role.value_or(vornRelRoleOrigin);
+}
+
+std::vector<Variant> keysOfObjects(const KeyField& key, IFIDSet& ids) {
+  if (!ask(key.table(), &ITable::get_HasOID)) throw Failure(error::NoOidField);
+  KeySearch objects(KeyField(key.table(), ask(key.table(), &ITable::get_OIDFieldName).view()));
+  const Ref<IEnumIDs> each = ask(ids, &IFIDSet::get_IDs);
+  for (int64_t id = -1; fetched(each->Next(&id));) objects.add(Variant(id));
+
+  std::vector<Variant> keys;
+  const Ref<ICursor> rows = objects.open(filterOfSubFields(sqlName(key.name())).get(), VARIANT_TRUE);
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(row->get_Value(key.index(), keys.emplace_back().out()));
+  return keys;
+}
+
 Ref<ITable> tableAt(IRelationshipClass& relationshipClass, vornRelRole role) {
   return queryOrThrow<ITable>(classAtEnd(relationshipClass, role), E_FAIL);
 }
@@ -118,11 +144,10 @@ Ref<ISet> rowsRelatedTo(IRelationshipClass& relationshipClass, std::span<const R
     check(create(CLSID_Set, none));
     return none;
   }
-  const vornRelRole role = roleOfRow(relationshipClass, objects.front().get());
+  const vornRelRole role = roleOfRows(relationshipClass, objects);
   const KeyField source = keyFieldAt(relationshipClass, role);
   KeySearch search(keyFieldAt(relationshipClass, oppositeOf(role)));
   for (const Ref<IUnknown>& object : objects) {
-    if (roleOfRow(relationshipClass, object.get()) != role) throw Failure(E_FAIL);
     const Variant value = source.valueIn(*queryOrThrow<IRow>(object, E_FAIL));
     if (canBeKey(value)) search.add(value);
   }
@@ -135,16 +160,8 @@ HRESULT MerivalUtil::QueryRelatedUsingObjectIDs(IRelationshipClass* relationship
   return produce(related, [&] {
     if (!relationshipClass || !objectIds || (role != vornRelRoleOrigin && role != vornRelRoleDestination))
       throw Failure(E_INVALIDARG);
-    const KeyField source = keyFieldAt(*relationshipClass, role);
-    if (!ask(source.table(), &ITable::get_HasOID)) throw Failure(error::NoOidField);
-
-    KeySearch objects(KeyField(source.table(), ask(source.table(), &ITable::get_OIDFieldName).view()));
-    const Ref<IEnumIDs> ids = ask(*objectIds, &IFIDSet::get_IDs);
-    for (int64_t id = -1; fetched(ids->Next(&id));) objects.add(Variant(id));
-
     KeySearch search(keyFieldAt(*relationshipClass, oppositeOf(role)));
-    const Ref<ICursor> keys = objects.open(filterOfSubFields(sqlName(source.name())).get(), VARIANT_TRUE);
-    for (Ref<IRow> row; fetched(keys->NextRow(row.out()));) search.add(*row, source.index());
+    for (const Variant& key : keysOfObjects(keyFieldAt(*relationshipClass, role), *objectIds)) search.add(key);
     return search.open(filterOfSubFields(view(subFields)).get(), recycling);
   });
 }

@@ -27,6 +27,12 @@ Ref<IUnknown> classOfRow(IUnknown* row);
 // object for the same table. Throws E_FAIL if the row belongs to neither end.
 vornRelRole roleOfRow(IRelationshipClass& relationshipClass, IUnknown* row);
 
+// Like roleOfRow, but also throws E_FAIL unless all rows stand at the same end. Returns origin if there are none.
+vornRelRole roleOfRows(IRelationshipClass& relationshipClass, std::span<const Ref<IUnknown>> rows);
+
+// Reads a key field in the rows with these ObjectIDs. Ids without a row are skipped.
+std::vector<Variant> keysOfObjects(const KeyField& key, IFIDSet& ids);
+
 constexpr vornRelRole oppositeOf(vornRelRole role) noexcept {
   return role == vornRelRoleOrigin ? vornRelRoleDestination : vornRelRoleOrigin;
 }

@@ -78,18 +78,11 @@ KeyField Relation::linkKey(vornRelRole role) {
 EndRows Relation::classify(std::span<const Ref<IUnknown>> objects) {
   currentRow();
   EndRows found;
-  Ref<ITable> verified;  // the table of the previous row
   for (const Ref<IUnknown>& object : objects) {
     if (!object) throw Failure(E_INVALIDARG, u"An object is null.");
-    Ref<IRow> row = queryOrThrow<IRow>(object, E_FAIL);
-    if (Ref<ITable> rowTable = ask(*row, &IRow::get_Table); !verified || rowTable != verified) {
-      const vornRelRole role = roleOfRow(owner_, row.get());
-      if (!found.rows.empty() && role != found.role) throw Failure(E_FAIL, u"The objects are of different classes.");
-      found.role = role;
-      verified = std::move(rowTable);
-    }
-    found.rows.push_back(std::move(row));
+    found.rows.push_back(queryOrThrow<IRow>(object, E_FAIL));
   }
+  found.role = roleOfRows(owner_, objects);
   return found;
 }
 
@@ -106,26 +99,14 @@ Variant Relation::keyOf(IRow& row, const KeyField& key) {
   Variant value = key.valueIn(row);
   if (value.vt != VT_EMPTY) return value;
   const Ref<IRow> object(&row);
-  Ref<ICursor> cursor;
-  check(key.table().Search(filterOfIds(*idsOfRows({&object, 1}), sqlName(key.name())).get(), VARIANT_FALSE,
-                           cursor.out()));
-  Ref<IRow> stored;
-  return fetched(cursor->NextRow(stored.out())) ? key.valueIn(*stored) : Variant::null();
+  const std::vector<Variant> stored = keysOfObjects(key, *idsOfRows({&object, 1}));
+  return stored.empty() ? Variant::null() : stored.front();
 }
 
 std::vector<Variant> Relation::keysOf(const EndRows& objects) {
   const KeyField key = endKey(objects.role);
   std::vector<Variant> keys;
   for (const Ref<IRow>& row : objects.rows) keys.push_back(keyOf(*row, key));
-  return keys;
-}
-
-std::vector<Variant> Relation::keysOf(IFIDSet& ids, vornRelRole role) {
-  const KeyField key = endKey(role);
-  Ref<ICursor> cursor;
-  check(key.table().Search(filterOfIds(ids, sqlName(key.name())).get(), VARIANT_FALSE, cursor.out()));
-  std::vector<Variant> keys;
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) keys.push_back(key.valueIn(*row));
   return keys;
 }
 

@@ -40,6 +40,7 @@ class Relation {
   // The relationship table; null if the class is simple.
   Table* table() const noexcept { return table_; }
 
+  bool isDeleted() const { return !findDataset(connection(), kRelationshipClasses, id()); }
   // Reads the row again. Throws DatasetNotFound if the class has been deleted.
   const DatasetRow& currentRow();
   // Throws DatasetNotFound, or LockRefused if another client has locked the schema of the class or of one of its ends.
@@ -60,8 +61,6 @@ class Relation {
   // Returns the key of a row. It is read from the table if the row was fetched without it.
   Variant keyOf(IRow& row, const KeyField& key);
   std::vector<Variant> keysOf(const EndRows& objects);
-  // Returns the keys of the objects with these ids. Ids without a row are skipped.
-  std::vector<Variant> keysOf(IFIDSet& ids, vornRelRole role);
 
   // Returns the search for the rows of the other end that are related to the objects with these keys.
   KeySearch related(vornRelRole role, std::span<const Variant> keys);

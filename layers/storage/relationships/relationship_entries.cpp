@@ -93,7 +93,7 @@ void requireEndRole(Relation& relation, vornRelRole role) {
 Ref<ICursor> searchRelatedToIds(Relation& relation, IFIDSet* ids, vornRelRole role, IQueryFilter* filter,
                                 VARIANT_BOOL recycling) {
   requireEndRole(relation, role);
-  return relation.related(role, relation.keysOf(requireArgument(ids), role)).open(filter, recycling);
+  return relation.related(role, keysOfObjects(relation.endKey(role), requireArgument(ids))).open(filter, recycling);
 }
 
 }  // namespace
