@@ -60,7 +60,7 @@ struct IObjectClassRelationshipsImpl : Unused<IUnknown, 3, 3> {
 
 // Implemented by stored tables and relationship classes.
 struct IDatasetRegistration5 : Unused<IUnknown, 3, 4> {
-  // True if lists of relationship classes must leave this dataset out.
+  // True if lists of relationship classes must leave this dataset out, as they must a deleted class.
   virtual HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept = 0;
 };
 struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
@@ -120,7 +120,8 @@ struct IRelationshipEnumFactoryImpl : IUnknown {
                                          IEnumRelationship** relationships) noexcept = 0;
 };
 
-// Makes enumerators over IObjectClassRelationshipsImpl. They also implement IEnumDataset.
+// Makes enumerators over IObjectClassRelationshipsImpl. They also implement IEnumDataset. An enumerator lists the
+// classes that existed when it was made, except those that are hidden when it reaches them.
 struct IObjectClassRelationshipEnumFactoryImpl : IUnknown {
   static constexpr Guid iid{"1319C605-5908-4889-92BF-BAB33AE1B9C1"};
   virtual HRESULT CreateByRole(IObjectClass* objectClass, int32_t role, IEnumRelationshipClass** classes) noexcept = 0;

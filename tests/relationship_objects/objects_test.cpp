@@ -1,5 +1,6 @@
 // Relationship objects, and the enumerators of relationships and of relationship classes.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include "relationship_objects/related.h"
 
@@ -182,13 +183,31 @@ TEST_F(RelationshipObjectsTest, ClassesAreListedByRoleWithTheOriginRoleFirst) {
   EXPECT_EQ(classFactory->CreateAll(nullptr, classes.out()), E_POINTER);
 }
 
+TEST_F(RelationshipObjectsTest, ClassesCanBeDeletedWhileTheyAreListed) {
+  relate(u"Offshoots", trees, trees, {.foreignKey = u"Friend"});
+  relate(u"Neighbours", trees, trees, {.destinationKey = u"OBJECTID"});
+  relate(u"ByCode", parks, trees, {u"Code", u"Ref"});
+  Ref<IEnumRelationshipClass> classes;
+  check(query<IObjectClass>(trees)->get_RelationshipClasses(vornRelRoleAny, classes.out()));
+  std::vector<std::u16string> deleted;
+  for (Ref<IRelationshipClass> each; fetched(classes->Next(each.out()));) {
+    deleted.push_back(ask(*query<IDataset>(each), &IDataset::get_Name).str());
+    EXPECT_EQ(query<IDataset>(each)->Delete(), S_OK) << lastError();
+  }
+  EXPECT_THAT(deleted, ElementsAre(u"Offshoots", u"Neighbours", u"Simple", u"Linked", u"ByCode"))
+      << "a deleted class is hidden, so it does not appear in its second role";
+}
+
 TEST_F(RelationshipObjectsTest, AClassThatCannotBeOpenedIsAFailureAndNotTheEnd) {
+  sqlite3* otherTool = nullptr;
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &otherTool), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(otherTool, "DROP TABLE Linked", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(otherTool);
   Ref<IEnumRelationshipClass> classes;
   check(classFactory->CreateAll(query<IObjectClass>(parks).get(), classes.out()));
-  check(query<IDataset>(linked)->Delete());
   Ref<IRelationshipClass> each;
   EXPECT_EQ(classes->Next(each.out()), S_OK);
-  EXPECT_TRUE(failed(classes->Next(each.out())));
+  EXPECT_EQ(classes->Next(each.out()), error::TableNotFound);
   EXPECT_FALSE(each);
 }
 

@@ -17,7 +17,9 @@ class RelationshipClass final
   RelationshipClass(Workspace& workspace, const DatasetRow& row)
       : Implements(workspace, kRelationshipClasses, row), relation_(workspace, row, *this, nullptr) {}
 
-  HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override { return answer(hidden, false); }
+  HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override {
+    return produce<IDatasetRegistration>(hidden, [&] { return relation_.isDeleted(); });
+  }
   HRESULT get_RegistrationID(int32_t* registered) noexcept override { return answer(registered, id()); }
 
  private:

@@ -23,6 +23,7 @@ Ref<IEnumRelationshipClass> TableRelationshipClasses::enumerateRelationshipClass
   if (role < vornRelRoleAny || role > vornRelRoleDestination) throw Failure(E_INVALIDARG, u"The role is unknown.");
   Ref<IObjectClassRelationshipEnumFactoryImpl> factory;
   check(create(CLSID_ObjectClassRelationshipEnumFactoryImpl, factory));
+  const Statement snapshot = connection().readSnapshot();
   Ref<IEnumRelationshipClass> classes;
   check(role == vornRelRoleAny ? factory->CreateAll(&table(), classes.out())
                                : factory->CreateByRole(&table(), role, classes.out()));
@@ -64,7 +65,10 @@ HRESULT TableAsRelationshipClass::GetForeignKeyFields(BSTR* originName, BSTR* de
   return destinationName ? answer(destinationName, keys.destinationForeignKey) : S_OK;
 }
 
-HRESULT TableRegistration::get_IsHidden(VARIANT_BOOL* hidden) noexcept { return answer(hidden, false); }
+HRESULT TableRegistration::get_IsHidden(VARIANT_BOOL* hidden) noexcept {
+  return produce<IDatasetRegistration>(
+      hidden, [&] { return table().isRelationshipClass() && table().loadedRelation().isDeleted(); });
+}
 HRESULT TableRegistration::get_RegistrationID(int32_t* id) noexcept {
   return answer(id, table().isRelationshipClass() ? schema()->relationshipClass : schema()->id);
 }

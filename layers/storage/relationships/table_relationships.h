@@ -25,13 +25,14 @@ class TableAsRelationshipClass : public TableEntry<TableAsRelationshipClass, IAt
  public:
   HRESULT GetForeignKeyFields(BSTR* originName, BSTR* destinationName, int32_t* originIndex,
                               int32_t* destinationIndex) noexcept override;
+  // The table must be a relationship table.
+  Relation& loadedRelation() noexcept { return *relation_; }
 
  protected:
   TableAsRelationshipClass();
   ~TableAsRelationshipClass();
   // Does nothing unless the table is a relationship table. Table's constructor calls it.
   void loadRelation();
-  Relation& loadedRelation() noexcept { return *relation_; }
 
  private:
   std::unique_ptr<Relation> relation_;

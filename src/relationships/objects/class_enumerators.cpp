@@ -27,21 +27,27 @@ class RelationshipsByRoleEnumImpl final
  public:
   static constexpr ClassInfo about{.name = u"RelationshipsByRoleEnumImpl"};
 
-  RelationshipsByRoleEnumImpl(IObjectClass* objectClass, int32_t role)
-      : role_(role), source_(query<IObjectClassRelationshipsImpl>(objectClass)) {
-    if (!source_) throw Failure(E_NOINTERFACE);
-    check(source_->GetRelationshipClassCount(role_, &count_));
+  // The classes are read at once, because deleting one of them changes the indexes of the others.
+  RelationshipsByRoleEnumImpl(IObjectClass* objectClass, int32_t role) {
+    const auto source = query<IObjectClassRelationshipsImpl>(objectClass);
+    if (!source) throw Failure(E_NOINTERFACE);
+    int32_t count = 0;
+    check(source->GetRelationshipClassCount(role, &count));
+    for (int32_t index = 0; index < count; ++index) {
+      Entry& entry = entries_.emplace_back();
+      entry.result = source->GetRelationshipClass(role, index, entry.opened.out());
+    }
   }
 
   HRESULT Next(IRelationshipClass** relationshipClass) noexcept override {
     RETURN_IF_FAILED(clearOut(relationshipClass));
-    while (position_ < count_) {
-      Ref<IRelationshipClass> next;
-      RETURN_IF_FAILED(source_->GetRelationshipClass(role_, position_++, next.out()));
+    while (position_ < entries_.size()) {
+      const Entry& next = entries_[position_++];
+      RETURN_IF_FAILED(next.result);
       VARIANT_BOOL isHidden = VARIANT_FALSE;
-      if (const auto registration = query<IDatasetRegistration>(next))
+      if (const auto registration = query<IDatasetRegistration>(next.opened))
         RETURN_IF_FAILED(registration->get_IsHidden(&isHidden));
-      if (!isHidden) return answer(relationshipClass, next);
+      if (!isHidden) return answer(relationshipClass, next.opened);
     }
     return S_FALSE;
   }
@@ -51,10 +57,12 @@ class RelationshipsByRoleEnumImpl final
   }
 
  private:
-  const int32_t role_;
-  const Ref<IObjectClassRelationshipsImpl> source_;
-  int32_t position_ = 0;
-  int32_t count_ = 0;  // as it was when the enumerator was made
+  struct Entry {
+    HRESULT result;  // of opening the class
+    Ref<IRelationshipClass> opened;
+  };
+  std::vector<Entry> entries_;
+  size_t position_ = 0;
 };
 
 class AllRelationshipsEnumImpl final
