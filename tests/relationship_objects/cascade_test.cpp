@@ -324,6 +324,28 @@ TEST_F(CascadeTest, DeletingALinkDeletesNeitherEnd) {
   EXPECT_EQ(count(parks) + count(trees), 2);
 }
 
+TEST_F(CascadeTest, ASetMayHoldAnOriginWithItsParts) {
+  relate(u"ParkTrees", parks, trees, {.isComposite = true});
+  const auto links = query<ITable>(relate(u"Visits", parks, trees, {.destinationKey = u"OBJECTID"}));
+  const int32_t kept = add(parks), gone = add(parks);
+  const std::array rows{getRow(parks, gone), getRow(trees, add(trees, gone)), getRow(trees, add(trees, kept)),
+                        getRow(links, insert(links, {{}, gone, 1}))};
+  const auto set = setOf(rows);
+
+  // The first tree has the ObjectID of the park that is kept.
+  const auto parkAndTree = setOf(std::span(rows).first(2));
+  EXPECT_EQ(query<ITableWrite>(parks)->DeleteSet(parkAndTree.get()), E_INVALIDARG);
+  EXPECT_EQ(query<ITableWrite>(parks)->WriteSet(parkAndTree.get()), E_INVALIDARG);
+  EXPECT_EQ(count(parks), 2);
+
+  const Events events(trees);
+  for (const int first : {0, 1, 3}) EXPECT_EQ(query<IRowEdit>(rows[first])->DeleteRowSet(set.get()), S_OK) << first;
+  EXPECT_THAT(oidsOf(search(parks)), ElementsAre(kept));
+  EXPECT_EQ(count(trees) + count(links), 0);
+  EXPECT_THAT(events->deletedIds, ElementsAre(1, 2));
+  EXPECT_EQ(events->deleted.size(), 2u);
+}
+
 TEST_F(CascadeTest, OpenCursorsAndSelectionsOfTheDependentsFollow) {
   relate(u"ParkTrees", parks, trees, {.isComposite = true});
   relate(u"Favourites", parks, trees, {.foreignKey = u"Friend"});
@@ -365,16 +387,19 @@ TEST(CascadeRulesTest, FollowTheClassesThatAnotherProcessCreatesAndDeletes) {
   const auto parks = newTable(workspace, u"Parks", memberFields(vornGeometryPoint));
   const auto trees = newTable(workspace, u"Trees", memberFields(vornGeometryPoint));
   check(workspace->ExecuteSQL(BString(u"CREATE INDEX ByPark ON Trees (ParentID)")));
-  const auto cascades = [&] {
+  const auto cascades = [&](const Way& way = kWays[0], std::optional<int> step = {}) {
     const int64_t park = insert(parks, {}), tree = insert(trees, {{}, {}, static_cast<int32_t>(park)});
-    check(getRow(parks, park)->Delete());
+    const auto reading = search(trees);
+    next(reading);  // the connection sees nothing of the other process until it writes
+    if (step) check(static_cast<HRESULT>(other.ask(*step)));
+    way.remove(parks, {park});
     return count(trees, among({tree})) == 0;
   };
   EXPECT_FALSE(cascades());
-  ASSERT_EQ(other.ask(Create), S_OK);
-  EXPECT_TRUE(cascades());
-  ASSERT_EQ(other.ask(Delete), S_OK);
-  EXPECT_FALSE(cascades());
+  for (const Way& way : kWays) {
+    EXPECT_TRUE(cascades(way, Create)) << way.name;
+    EXPECT_FALSE(cascades(way, Delete)) << way.name;
+  }
 
   check(query<ITransactions>(workspace)->StartTransaction());
   newRelationshipClass({}, u"ParkTrees", query<IObjectClass>(parks).get(), query<IObjectClass>(trees).get());

@@ -14,6 +14,11 @@ bool Cascade::isNeeded(Table& table) {
   return rules && !rules->onDelete.empty();
 }
 
+bool Cascade::canReach(Table& table) {
+  const auto rules = table.workspace().cascadeRules(table.schemaMark(), table.schema()->id);
+  return table.isRelationshipClass() || (rules && rules->holdsParts);
+}
+
 Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaMark()) {
   findDependents(table.schema()->id, ids);
 }

@@ -1,6 +1,7 @@
 // Carries the deletion of rows over to the rows that depend on them. include/vorn/relationships.h gives the rules.
 //
 //   Connection::Change change(connection);
+//   table.currentSchema();        // only now can no other process create or delete a relationship class
 //   Cascade cascade(table, ids);  // the rows must still exist, since it reads their keys
 //   ... delete the rows ...
 //   cascade.run();
@@ -27,6 +28,8 @@ class Cascade {
  public:
   // Whether other rows can depend on the table's rows. If not, a Cascade does nothing.
   static bool isNeeded(Table& table);
+  // Whether a cascade can delete the table's rows. Such a row may be gone although its client has not deleted it.
+  static bool canReach(Table& table);
 
   Cascade(Table& table, IdList ids);
   void run();

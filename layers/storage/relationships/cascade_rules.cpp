@@ -64,6 +64,7 @@ void addRules(Connection& connection, const DatasetRow& row, int32_t classId, Ca
       rules.onChange.push_back({row, vornRelRoleOrigin, stored.destination});
   }
   if (classId == stored.destination) {
+    rules.holdsParts |= stored.isComposite;
     if (hasLinks) rules.onDelete.push_back({*destinationLinks, DeleteHolders});
     if (notifies(vornRelNotificationBackward) && mayReact(*origin, false))
       rules.onChange.push_back({row, vornRelRoleDestination, stored.origin});
@@ -78,7 +79,7 @@ std::shared_ptr<const CascadeRules> loadRules(Connection& connection, int32_t cl
     const auto row = findDataset(connection, kRelationshipClasses, static_cast<int32_t>(ids.integer(0)));
     addRules(connection, row.value(), classId, rules);
   }
-  if (rules.onDelete.empty() && rules.onChange.empty()) return nullptr;
+  if (rules.onDelete.empty() && rules.onChange.empty() && !rules.holdsParts) return nullptr;
   return std::make_shared<const CascadeRules>(std::move(rules));
 }
 

@@ -43,6 +43,7 @@ struct NotifyRule {
 struct CascadeRules {
   std::vector<DeleteRule> onDelete;
   std::vector<NotifyRule> onChange;
+  bool holdsParts = false;  // the table is the destination of a composite class
 };
 
 // Keeps each table's rules until the schema mark changes, so that a write needs no query to find them. Creating or

@@ -42,15 +42,19 @@ void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   table().requireRow(tools.writer.update(tools.values, id, {.includeShape = shapeChanged != VARIANT_FALSE}), id);
 }
 
+bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {
+  if (tools.writer.remove(id)) return true;
+  table().requireRow(Cascade::canReach(table()), id);
+  return false;
+}
+
 void TableRowWrite::deleteRow(IRow& row, int64_t id) {
+  Connection::Change change(connection());
   WriteTools& tools = writeTools();
-  std::optional<Connection::Change> change;
-  if (Cascade::isNeeded(table())) change.emplace(connection());
-  connection().beforeWrite();
   Cascade cascade(table(), {&id, 1});
-  table().requireRow(tools.writer.remove(id), id);
+  removeRow(id, tools);
   cascade.run();
-  if (change) change->commit();
+  change.commit();
   if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
   cascade.fireEvents();
 }
@@ -83,6 +87,7 @@ void TableRowWrite::markStored(IRow& row) {
 HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
+    connection().parkReaders();  // an open cursor's snapshot may show outdated relationship classes
     WriteTools& tools = writeTools();
     RelatedNotifier related(table());
     std::optional<Connection::Change> change;

@@ -35,6 +35,9 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
   void markStored(IRow& row);
+  // Deletes only this row. If it is gone already, returns false in a table that a cascade can reach, and throws
+  // RowNotFound in any other.
+  bool removeRow(int64_t id, WriteTools& tools);
   // These take the rowid, since a cursor knows it even in a table without ObjectIDs.
   void updateRow(IRow& row, int64_t id) { updateRow(row, id, writeTools()); }
   void deleteRow(IRow& row, int64_t id);

@@ -87,6 +87,7 @@ HRESULT TableRows::getWholeRow(int64_t oid, IRow** row) noexcept {
 HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
   if (!buffer) return E_POINTER;
   return attempt<ITable>([&] {
+    connection().parkReaders();  // an open cursor's snapshot may show outdated relationship classes
     auto& tools = table().writeTools();
     const TableQuery rows(*schema(), filter);
     RelatedNotifier related(table());
@@ -111,29 +112,27 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
 
 HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
-    const TableQuery rows(*table().currentSchema(), filter);
-    if (DeletionEvents::areWanted(table()) || Cascade::isNeeded(table())) return deleteByIds(rows);
-    connection().beforeWrite();
-    table().writeTools().writer.removeAll(rows);
+    Connection::Change change(connection());  // keeps other connections from changing which rows match or depend
+    RowWriter& writer = table().writeTools().writer;
+    const TableQuery rows(*schema(), filter);
+    if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table())) {
+      writer.removeAll(rows);
+      return change.commit();
+    }
+    const std::vector<int64_t> ids = idsOf(rows);
+    DeletionEvents events(table());
+    events.add(ids);
+    Cascade cascade(table(), ids);
+    // A condition may match other rows when it is evaluated again, for example if it depends on the time.
+    if (rows.isWholeTable())
+      writer.removeAll(rows);
+    else
+      writer.removeAll(ids);
+    cascade.run();
+    change.commit();
+    events.fire();
+    cascade.fireEvents();
   });
-}
-
-void TableRows::deleteByIds(const TableQuery& rows) {
-  RowWriter& writer = table().writeTools().writer;
-  Connection::Change change(connection());  // keeps other connections from changing which rows match
-  const std::vector<int64_t> ids = idsOf(rows);
-  DeletionEvents events(table());
-  events.add(ids);
-  Cascade cascade(table(), ids);
-  // A condition may match other rows when it is evaluated again, for example if it depends on the time.
-  if (rows.isWholeTable())
-    writer.removeAll(rows);
-  else
-    writer.removeAll(ids);
-  cascade.run();
-  change.commit();
-  events.fire();
-  cascade.fireEvents();
 }
 
 }  // namespace vorn::storage

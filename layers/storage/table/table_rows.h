@@ -30,7 +30,6 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   ReadTools& readTools();
   Ref<IRow> newRow();
   std::vector<int64_t> idsOf(const TableQuery& rows);
-  void deleteByIds(const TableQuery& rows);
 
   // Built on first use, and rebuilt by readTools when the table's schema has been replaced.
   std::unique_ptr<ReadTools> readTools_;

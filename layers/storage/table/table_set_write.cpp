@@ -11,12 +11,15 @@
 namespace vorn::storage {
 namespace {
 
-std::vector<Ref<IRow>> rowsOf(ISet& set) {
+// The ObjectID of another table's row would select an unrelated row of this one.
+std::vector<Ref<IRow>> rowsOf(ISet& set, ITable& table) {
   std::vector<Ref<IRow>> rows;
   check(set.Reset());
   for (Ref<IUnknown> member; fetched(set.Next(member.out())) && member;) {
     rows.push_back(query<IRow>(member));
     if (!rows.back()) throw Failure(E_INVALIDARG, u"The set contains an object that is not a row.");
+    if (const Ref<ITable> owner = ask(*rows.back(), &IRow::get_Table); owner && !sameObject(owner.get(), &table))
+      throw Failure(E_INVALIDARG, u"The set contains a row of another table.");
   }
   return rows;
 }
@@ -27,7 +30,7 @@ template <class Notify>
 HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
   if (!set) return E_POINTER;
   return attempt<ITableWrite>([&] {
-    const auto rows = rowsOf(*set);
+    const auto rows = rowsOf(*set, table());
     std::vector<Stored> stored;
     std::vector<IRow*> updated;
     Connection::Change change(connection());
@@ -53,18 +56,23 @@ HRESULT TableSetWrite::WriteSet(ISet* set) noexcept {
 HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
   if (!set) return E_POINTER;
   return attempt<ITableWrite>([&] {
-    const auto rows = rowsOf(*set);
+    const auto rows = rowsOf(*set, table());
+    std::vector<int64_t> ids, removed;
+    for (const auto& row : rows) ids.push_back(requireObjectId(*row));
     std::vector<Ref<IObject>> objects;
     for (const auto& row : rows) objects.push_back(table().objectForEvent(*row));
-    RowWriter& writer = table().writeTools().writer;
-    std::vector<int64_t> ids;
-    for (const auto& row : rows) ids.push_back(requireObjectId(*row));
     Connection::Change change(connection());
+    auto& tools = table().writeTools();
     Cascade cascade(table(), ids);
-    for (const int64_t id : ids) table().requireRow(writer.remove(id), id);
+    for (size_t i = 0; i < ids.size(); ++i) {
+      if (table().removeRow(ids[i], tools))
+        removed.push_back(ids[i]);
+      else
+        objects[i] = nullptr;  // the cascade that deleted the row has fired its events
+    }
     cascade.run();
     change.commit();
-    table().notifyDeleted(ids);
+    table().notifyDeleted(removed);
     // Each event comes before MarkDeleted, because sinks cannot read a row that is marked as deleted.
     for (size_t i = 0; i < rows.size(); ++i) {
       if (objects[i]) table().fire(&IObjectClassEvents::OnDelete, objects[i].get());
