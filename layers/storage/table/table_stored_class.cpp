@@ -22,7 +22,8 @@ HRESULT TableStoredClass::putref_QueryDefinition(IQueryDefinition* definition) n
   return attempt<IStoredClassImpl>([&] {
     if (!definition) return definedFields_.clear();
     const QueryText text = queryTextOf(*definition);
-    if (!FoldCaseEqual()(text.tables, schema()->name) || text != QueryText{text.tables, text.subFields})
+    const QueryText fieldsOnly{text.tables, text.subFields};
+    if (!FoldCaseEqual()(text.tables, schema()->name) || text != fieldsOnly)
       throw Failure(error::NotSupported, u"The query definition of a stored table can only select its fields.");
     std::vector<std::u16string> names;
     if (text.subFields != u"*")
