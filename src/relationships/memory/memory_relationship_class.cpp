@@ -197,7 +197,7 @@ class MemoryRelationshipClass final
     BString forwardLabel, backwardLabel;  // null stays null, because the factory tells it from empty
     int32_t cardinality = vornRelCardinalityOneToMany;
   } settings_;
-  const Ref<IMemoryRelationshipClassFactoryImpl> factory_;  // null for a class that was created by its class id
+  const Ref<IMemoryRelationshipClassFactoryImpl> factory_{};  // null for a class that was created by its class id
 };
 
 Ref<IMemoryRelationshipClass> newMemoryRelationshipClass(IMemoryRelationshipClassFactoryImpl& factory) {
