@@ -64,6 +64,9 @@ struct IRelClassEnumRowPairs : IUnknown {
 // Methods that take objects accept those of either end, and follow the relationship to the other end. All objects of
 // one call must be of one class. A class that is related to itself is followed from origin to destination.
 //
+// Keys are taken from the given objects, so an outdated object leads to the rows that it was related to. The methods
+// that get or delete relationships, however, use the foreign key that is stored for a destination.
+//
 // DELETING A ROW has these effects through stored relationship classes:
 //
 //   the origin of a composite class   its destinations are deleted, with the same effects in turn
@@ -136,8 +139,8 @@ struct IRelationshipClass : IUnknown {
   // Deletes the stored rule that has this rule's id.
   virtual HRESULT DeleteRule(IRule* rule) noexcept = 0;
 
-  // Like EnumRelatedPairs. `filter` may be null; it restricts the related rows, and gains the key field in its
-  // sub-fields. Unless `allRelated`, each source yields only its first related row.
+  // Like EnumRelatedPairs. `filter` may be null; it restricts and orders the related rows, and gains the key field in
+  // its sub-fields. Its FID set is ignored. Unless `allRelated`, each source yields only its first related row.
   virtual HRESULT EnumRelatedPairsEx(ISet* sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
                                      IRelClassEnumRowPairs** pairs) noexcept = 0;
 };

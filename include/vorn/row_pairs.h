@@ -33,7 +33,8 @@ struct ISimpleRelClassEnumRowPairsImpl : IUnknown {
 };
 
 // Like the factory, but searches once for each 100 sources, as the enumeration reaches them. If the filter has an
-// offset, a limit or a grouping, all sources form one batch. No sources give E_INVALIDARG.
+// offset, a limit or a grouping, all sources form one batch. No sources give E_INVALIDARG. The key indexes are
+// resolved at once, so the classes may gain and lose other fields during the enumeration.
 struct IBatchedSimpleRelClassEnumRowPairsImpl : IUnknown {
   static constexpr Guid iid{"DBD6654D-C00E-4E45-9D38-14D08AED15CA"};
   virtual HRESULT InitFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey,

@@ -80,12 +80,12 @@ TEST(AttachmentBytesTest, InfoIsReadWithoutTouchingThem) {
         EXPECT_EQ(textOf(found[0], vornAttachmentKeywords), fields == kAdded ? "bark" : "");
       };
       expectWhole(manager.of({1}, true));
-      expectWhole(manager.list(&M::GetAttachmentsByParentIDSet, idSet({1, 2}), true));
+      expectWhole(manager.list(&M::GetAttachmentsByParentIDSet, idSetOf({1, 2}), true));
       expectWhole(manager.list(&M::GetAttachmentsByAttachmentIDs, idArray({id}), true));
       expectWhole(manager.list(&M::GetAttachmentsByGlobalIDs, strings({globalId}), true));
       expectWhole(manager.query({}));
       expectWhole(manager.query({.contentTypes = {u"image/png"}, .sizes = u"1", .globalIds = globalId}));
-      EXPECT_EQ(manager.service->SelectAttachmentsOfParents(idSet({1}).get(), Ref<ISelectionSet>().out()), S_OK);
+      EXPECT_EQ(manager.service->SelectAttachmentsOfParents(idSetOf({1}).get(), Ref<ISelectionSet>().out()), S_OK);
       // The damage is real.
       EXPECT_EQ(manager->GetAttachmentsByParentIDs(idArray({1}).get(), VARIANT_FALSE, Ref<IEnumAttachment>().out()),
                 error::DatabaseError);

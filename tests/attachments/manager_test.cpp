@@ -23,7 +23,7 @@ TEST(AttachmentManagerTest, AttachmentsAreFoundByParentAndById) {
     for (const bool infoOnly : {false, true}) {
       EXPECT_THAT(namesOf(t.manager.of({2, 3, 99}, infoOnly)), ElementsAre("a", "c"));
       EXPECT_THAT(t.manager.of({}, infoOnly), IsEmpty());
-      EXPECT_THAT(namesOf(t.manager.list(&M::GetAttachmentsByParentIDSet, idSet({1, 2}), infoOnly)),
+      EXPECT_THAT(namesOf(t.manager.list(&M::GetAttachmentsByParentIDSet, idSetOf({1, 2}), infoOnly)),
                   UnorderedElementsAre("a", "b", "c"));
       EXPECT_THAT(namesOf(t.manager.list(&M::GetAttachmentsByAttachmentIDs, idArray({b, a, 99}), infoOnly)),
                   ElementsAre("a", "b"));
@@ -39,7 +39,7 @@ TEST(AttachmentManagerTest, AttachmentsAreFoundByParentAndById) {
     }
     for (const auto& [parent, ids] : {std::pair(2, std::vector{a, c}), std::pair(3, std::vector<int64_t>())}) {
       Ref<ISelectionSet> selection;
-      ASSERT_EQ(t.manager.service->SelectAttachmentsOfParents(idSet({parent}).get(), selection.out()), S_OK);
+      ASSERT_EQ(t.manager.service->SelectAttachmentsOfParents(idSetOf({parent}).get(), selection.out()), S_OK);
       Ref<ICursor> rows;
       check(selection->Search(nullptr, VARIANT_TRUE, rows.out()));
       EXPECT_EQ(oidsOf(rows), ids);

@@ -5,7 +5,6 @@
 
 #include "attachments/trees.h"
 #include "datasets/listed.h"
-#include "relationships/relations.h"
 
 namespace vorn::stored::attached {
 namespace {
@@ -106,7 +105,7 @@ TEST(ScenarioTest, DeletingAParkTakesItsTreesLinksAndPhotos) {
   EXPECT_THAT(relationshipClassesOf(trees, vornRelRoleOrigin), ElementsAre("TreeCrews"));
   EXPECT_THAT(relationshipClassesOf(trees, vornRelRoleDestination), ElementsAre("ParkTrees"));
   Ref<IRelClassEnumRowPairs> pairs;
-  check(treeCrews->EnumRelatedPairs(setOfRows(search(trees, {}, false)).get(), pairs.out()));
+  check(treeCrews->EnumRelatedPairs(setOf(rowsOf(trees)).get(), pairs.out()));
   EXPECT_EQ(idPairsOf(pairs), expectedPairs);
 
   const Manager manager;

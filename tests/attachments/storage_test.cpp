@@ -6,7 +6,6 @@
 
 #include "attachments/overlays.h"
 #include "platform/values/variant.h"
-#include "relationships/relations.h"
 
 namespace vorn::stored::attached {
 namespace {

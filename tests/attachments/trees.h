@@ -1,15 +1,13 @@
 // A workspace with a class of trees, and helpers that attach files to them.
 #pragma once
 
-#include <functional>
-
 #include <vorn/attachment_manager.h>
 #include <vorn/collection_classes.h>
-#include <vorn/events.h>
 #include <vorn/long_long_array.h>
 
 #include "attachment_records/records.h"
-#include "platform/component.h"
+#include "relationships/relations.h"
+#include "storage/listeners.h"
 
 namespace vorn::stored::attached {
 
@@ -46,18 +44,9 @@ inline Ref<IAttachment> with(const Ref<IAttachment>& file, AttachmentFieldRole r
   return file;
 }
 
-template <class I, class Element>
-Ref<I> filled(const Guid& clsid, const std::vector<Element>& elements) {
-  const auto list = made<I>(clsid);
-  for (const Element& element : elements) check(list->Add(element));
-  return list;
-}
-inline Ref<ILongLongArray> idArray(const std::vector<int64_t>& ids) {
-  return filled<ILongLongArray>(CLSID_LongLongArray, ids);
-}
-inline Ref<IFIDSet> idSet(const std::vector<int64_t>& ids) { return filled<IFIDSet>(CLSID_FIDSet, ids); }
+inline Ref<ILongLongArray> idArray(const Ids& ids) { return collectionOf<ILongLongArray>(CLSID_LongLongArray, ids); }
 inline Ref<IStringArray> strings(const std::vector<BString>& texts) {
-  return filled<IStringArray>(CLSID_StringArray, texts);
+  return collectionOf<IStringArray>(CLSID_StringArray, texts);
 }
 
 inline BString inLowerCase(const BString& id) {
@@ -95,8 +84,8 @@ struct Manager {
   }
 
   // Calls one of the GetAttachmentsBy methods.
-  template <class Get, class Ids>
-  std::vector<Ref<IAttachment>> list(Get get, const Ref<Ids>& ids, bool infoOnly = false) const {
+  template <class Get, class IdList>
+  std::vector<Ref<IAttachment>> list(Get get, const Ref<IdList>& ids, bool infoOnly = false) const {
     Ref<IEnumAttachment> each;
     EXPECT_EQ((*files.*get)(ids.get(), flag(infoOnly), each.out()), S_OK) << lastError();
     std::vector<Ref<IAttachment>> found;
@@ -112,9 +101,9 @@ struct Manager {
 
   HRESULT query(const Question& q, std::vector<Ref<IAttachmentInfo>>& found) const {
     Ref<IAttachmentInfoArray> infos;
-    RETURN_IF_FAILED(service->QueryAttachments(idSet(q.parents).get(), strings(q.parentGlobalIds).get(), q.parentWhere,
-                                               q.where, strings(q.contentTypes).get(), q.sizes, q.keywords, q.globalIds,
-                                               q.offset, q.count, q.most, infos.out()));
+    RETURN_IF_FAILED(service->QueryAttachments(idSetOf(q.parents).get(), strings(q.parentGlobalIds).get(),
+                                               q.parentWhere, q.where, strings(q.contentTypes).get(), q.sizes,
+                                               q.keywords, q.globalIds, q.offset, q.count, q.most, infos.out()));
     found.resize(vorn::ask(*infos, &IAttachmentInfoArray::get_Count));
     for (int32_t i = 0; auto& info : found) check(infos->get_Element(i++, info.out()));
     return S_OK;
@@ -133,11 +122,8 @@ struct Manager {
 
 // Lists the tables and the relationship classes.
 inline Names datasetsOf(const Ref<IWorkspace>& workspace) {
-  Ref<IEnumDataset> each;
-  check(workspace->get_Datasets(vornDTAny, each.out()));
   Names names;
-  for (Ref<IDataset> dataset; fetched(each->Next(dataset.out()));)
-    names.push_back(toUtf8(ask(*dataset, &IDataset::get_Name).view()));
+  for (const auto& dataset : stored::datasetsOf(workspace)) names.push_back(nameOf(dataset));
   return names;
 }
 
@@ -149,7 +135,7 @@ struct BareTrees {
   HRESULT createStorage() const { return manager.admin->CreateAttachmentStorage(trees.get()); }
   Ref<ITable> table() const { return openTable(workspace, u"Trees__ATTACH"); }
   BString globalIdOf(int64_t tree) const { return view(valueOf(getRow(trees, tree), kTreeGlobalId).bstrVal); }
-  void run(const char16_t* sql) const { EXPECT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError(); }
+  void run(const char16_t* sql) const { EXPECT_EQ(runSql(workspace, sql), S_OK) << lastError(); }
 
   const Folder folder;
   const Ref<IWorkspace> workspace;
@@ -159,29 +145,6 @@ struct BareTrees {
 
 struct Trees : BareTrees {
   explicit Trees(Keys keys = Keys::GlobalIds) : BareTrees(keys) { EXPECT_EQ(createStorage(), S_OK) << lastError(); }
-};
-
-// Passes a table's row events to a function, for as long as it exists.
-class RowListener {
- public:
-  using Handler = std::function<void(char event, IObject& row)>;  // the event is '+', '-' or '*'
-  RowListener(const Ref<ITable>& table, Handler handler) {
-    check(query<IConnectionPointContainer>(table)->FindConnectionPoint(IObjectClassEvents::iid, point_.out()));
-    check(point_->Advise(make<Sink, IObjectClassEvents>(std::move(handler)).get(), &cookie_));
-  }
-  ~RowListener() { EXPECT_EQ(point_->Unadvise(cookie_), S_OK); }
-
- private:
-  struct Sink final : Implements<Sink, IObjectClassEvents> {
-    static constexpr ClassInfo about{};
-    explicit Sink(Handler handler) : handler(std::move(handler)) {}
-    HRESULT OnCreate(IObject* row) noexcept override { return handler('+', *row), S_OK; }
-    HRESULT OnDelete(IObject* row) noexcept override { return handler('-', *row), S_OK; }
-    HRESULT OnChange(IObject* row) noexcept override { return handler('*', *row), S_OK; }
-    Handler handler;
-  };
-  Ref<IConnectionPoint> point_;
-  uint32_t cookie_ = 0;
 };
 
 }  // namespace vorn::stored::attached

@@ -107,12 +107,12 @@ Ref<IRelationshipClass> inMemory(const Ref<ITable>& origin, const char16_t* key,
 }
 const ClassKind kInMemory{"Memory", inMemory}, kStored{"Stored", relateInWorkspace};
 
-Pairs selectPairs(const std::string& path, const std::string& sql) {
+IdPairs selectPairs(const std::string& path, const std::string& sql) {
   sqlite3* database = nullptr;
   EXPECT_EQ(sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READONLY, nullptr), SQLITE_OK);
-  Pairs pairs;
+  IdPairs pairs;
   const auto add = [](void* list, int, char** values, char**) {
-    static_cast<Pairs*>(list)->emplace_back(std::stoll(values[0]), std::stoll(values[1]));
+    static_cast<IdPairs*>(list)->emplace_back(std::stoll(values[0]), std::stoll(values[1]));
     return 0;
   };
   EXPECT_EQ(sqlite3_exec(database, sql.c_str(), add, &pairs, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
@@ -139,12 +139,12 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
   }
 
   // `joined` holds all pairs, with the id of the source first.
-  void expectSameAs(const Pairs& joined, const Ref<ITable>& sourceTable, vornRelRole role) {
+  void expectSameAs(const IdPairs& joined, const Ref<ITable>& sourceTable, vornRelRole role) {
     Rows sources = rowsOf(sourceTable);
     std::ranges::shuffle(sources, random);
     sources.resize(sources.size() - random() % 50);
 
-    Pairs expected;
+    IdPairs expected;
     Ids sourceOrder, sourcesWithPairs;
     std::set<int64_t> reached;
     const auto sourceIds = create<IFIDSet>(CLSID_FIDSet);
@@ -152,7 +152,7 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
       const int64_t id = oidOf(source);
       check(sourceIds->Add(id));
       Ids related;
-      for (const auto& pair : std::ranges::equal_range(joined, id, {}, &Pairs::value_type::first)) {
+      for (const auto& pair : std::ranges::equal_range(joined, id, {}, &IdPairs::value_type::first)) {
         expected.push_back(pair);
         sourceOrder.push_back(id);
         related.push_back(pair.second);
@@ -160,26 +160,26 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
       if (!related.empty()) sourcesWithPairs.push_back(id);
       reached.insert(related.begin(), related.end());
       if (random() % 4) continue;
-      EXPECT_EQ(relatedTo(relationship, source), related) << "of row " << id;
+      EXPECT_EQ(relatedIds(relationship, source), related) << "of row " << id;
     }
     ASSERT_GT(expected.size(), 100u);
 
-    const auto sourcesOf = [](const Pairs& pairs) {
+    const auto sourcesOf = [](const IdPairs& pairs) {
       const auto ids = std::views::keys(pairs);
       return Ids(ids.begin(), ids.end());
     };
     for (const auto& enumerator :
          {enumerate(relationship, sources), enumerateInBatches(relationship, sources, originKey)}) {
-      const Pairs pairs = pairsIn(enumerator);
+      const IdPairs pairs = idPairsOf(enumerator);
       EXPECT_EQ(sorted(pairs), sorted(expected));
       EXPECT_EQ(sourcesOf(pairs), sourceOrder);
     }
-    const Pairs firsts = pairsIn(enumerate(relationship, sources, nullptr, false));
+    const IdPairs firsts = idPairsOf(enumerate(relationship, sources, nullptr, false));
     EXPECT_EQ(sourcesOf(firsts), sourcesWithPairs);
     EXPECT_TRUE(std::ranges::includes(joined, sorted(firsts)));
 
     const Ids reachedIds(reached.begin(), reached.end());
-    EXPECT_EQ(relatedTo(relationship, sources), reachedIds);
+    EXPECT_EQ(relatedIds(relationship, sources), reachedIds);
     Ref<ICursor> byIds;
     ASSERT_EQ(query<IRelationshipClassObjectIds>(relationship)
                   ->QueryRelatedUsingObjectIDs(sourceIds.get(), role, nullptr, VARIANT_TRUE, byIds.out()),

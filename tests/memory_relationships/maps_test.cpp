@@ -1,11 +1,10 @@
-#include <functional>
 #include <map>
 #include <random>
 
 #include <vorn/events.h>
 
-#include "framework/events/event_link.h"
 #include "memory_relationships/parks.h"
+#include "storage/listeners.h"
 #include "support/other_process.h"
 
 namespace vorn::stored {
@@ -135,24 +134,14 @@ TEST_F(RelationshipMaps, CachedRowHasTheStoredValues) {
   EXPECT_EQ(guard([&] { lookUp(map, 2); }), error::TableNotFound);
 }
 
-class DeleteListener final : public Implements<DeleteListener, IObjectClassEvents> {
- public:
-  static constexpr ClassInfo about{.name = u"DeleteListener"};
-  std::function<void()> onDelete;
-  HRESULT OnCreate(IObject*) noexcept override { return S_OK; }
-  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
-  HRESULT OnDelete(IObject*) noexcept override { return guard(onDelete); }
-};
-
 TEST_F(RelationshipMaps, AreCurrentForAListenerThatIsNotifiedFirst) {
-  const auto listener = make<DeleteListener, DeleteListener>();
-  EventLink link;
-  link.connect(CLSID_ObjectClassEventsHelper, listener->controlling(), IObjectClassEvents::iid, trees.get());
-  const auto map = filled(newRandomRelationshipMap, relationship);
+  Ref<IRelationshipMap> map;
   Ids seen;
-  listener->onDelete = [&] { seen.push_back(lookUp(map, 1)); };
-  check(trees->DeleteSearchedRows(where(u"Code = 'a'").get()));
-  link.disconnect();
+  {
+    const RowListener listener(trees, [&](char, IObject&) { seen.push_back(lookUp(map, 1)); });
+    map = filled(newRandomRelationshipMap, relationship);
+    check(trees->DeleteSearchedRows(where(u"Code = 'a'").get()));
+  }
   EXPECT_EQ(seen, (Ids{-1, -1}));
 
   // The events that arrived after those lookups must not hide a later write that sends none.

@@ -65,7 +65,7 @@ TEST_F(MemoryRelationship, InitStoresEverythingOrNothing) {
   settings.originKey = u"Note";
   settings.destinationKey = u"Code = Code OR Code";
   EXPECT_EQ(init(made, settings), E_FAIL);
-  EXPECT_EQ(relatedTo(made, getRow(parks, 1)), (Ids{1, 3}));
+  EXPECT_EQ(relatedIds(made, getRow(parks, 1)), (Ids{1, 3}));
 }
 
 TEST_F(MemoryRelationship, RefusesObjectsThatItCannotFollow) {
@@ -78,8 +78,8 @@ TEST_F(MemoryRelationship, RefusesObjectsThatItCannotFollow) {
   for (const auto& second : {getRow(ponds, 1), getRow(trees, 2)})
     EXPECT_EQ(relationship->GetObjectsRelatedToObjectSet(setOf({getRow(parks, 1), second}).get(), related.out()),
               E_FAIL);
-  EXPECT_EQ(relatedTo(relationship, Rows{withoutKey, getRow(parks, 2)}), Ids{2});
-  EXPECT_EQ(relatedTo(relationship, Rows{}), Ids());
+  EXPECT_EQ(relatedIds(relationship, Rows{withoutKey, getRow(parks, 2)}), Ids{2});
+  EXPECT_EQ(relatedIds(relationship, Rows{}), Ids());
 }
 
 TEST_F(MemoryRelationship, ClassRelatedToItselfIsFollowedForward) {
@@ -87,8 +87,8 @@ TEST_F(MemoryRelationship, ClassRelatedToItselfIsFollowedForward) {
   setValue(park, kNote, u"b");
   check(park->Store());
   const auto annexes = relate(parks, parks, u"Code", u"Note");
-  EXPECT_EQ(relatedTo(annexes, getRow(parks, 2)), Ids{4});
-  EXPECT_EQ(relatedTo(annexes, park), Ids());
+  EXPECT_EQ(relatedIds(annexes, getRow(parks, 2)), Ids{4});
+  EXPECT_EQ(relatedIds(annexes, park), Ids());
 }
 
 TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
@@ -98,8 +98,8 @@ TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
     check(table->DeleteField(fieldOf(table, u"Note").get()));
   }
   for (const auto& park : {getRow(parks, 1), readBefore}) {
-    EXPECT_EQ(relatedTo(relationship, park), (Ids{1, 3}));
-    EXPECT_EQ(pairsIn(enumerate(relationship, {park})), (Pairs{{1, 1}, {1, 3}}));
+    EXPECT_EQ(relatedIds(relationship, park), (Ids{1, 3}));
+    EXPECT_EQ(idPairsOf(enumerate(relationship, {park})), (IdPairs{{1, 1}, {1, 3}}));
   }
   check(trees->DeleteField(fieldOf(trees, u"Code").get()));
   Ref<ISet> related;
@@ -110,7 +110,7 @@ TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
 TEST_F(MemoryRelationship, KeyFieldMayNeedQuotes) {
   check(workspace->ExecuteSQL(BString(u"CREATE TABLE Odd (id INTEGER PRIMARY KEY, \"1 OR \"\"x\" TEXT)")));
   check(workspace->ExecuteSQL(BString(u"INSERT INTO Odd VALUES (7, 'b'), (8, 'z')")));
-  EXPECT_EQ(relatedTo(relate(parks, openTable(workspace, u"Odd"), u"Code", u"1 OR \"x"), getRow(parks, 2)), Ids{7});
+  EXPECT_EQ(relatedIds(relate(parks, openTable(workspace, u"Odd"), u"Code", u"1 OR \"x"), getRow(parks, 2)), Ids{7});
 }
 
 TEST_F(MemoryRelationship, QueryByIdsFetchesTheRequestedFields) {
@@ -199,7 +199,7 @@ TEST_F(MemoryRelationship, SavedNameOpensTheSameClassOrAnEqualOne) {
   }
   const auto reopened = query<IRelationshipClass>(ask(*name, &IName::Open));
   ASSERT_TRUE(reopened);
-  EXPECT_EQ(relatedTo(reopened, getRow(parks, 2)), Ids{1});
+  EXPECT_EQ(relatedIds(reopened, getRow(parks, 2)), Ids{1});
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_Cardinality), vornRelCardinalityOneToOne);
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_BackwardPathLabel).view(), u"back");
 }

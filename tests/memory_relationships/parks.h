@@ -1,25 +1,18 @@
-// Parks and their trees, related by a key field, and helpers that read what a relationship class returns.
+// Parks and their trees, related by a key field in memory.
 #pragma once
 
-#include <algorithm>
 #include <optional>
-#include <utility>
 
-#include <vorn/dataset_creation.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/row_pairs.h>
 #include <vorn/versions.h>
 #include <vorn/write_counts.h>
 
 #include "relationships/maps/relationship_maps.h"
+#include "relationships/relations.h"
 #include "selections/wrapped_table.h"
-#include "storage/rows.h"
 
 namespace vorn::stored {
-
-using Ids = std::vector<int64_t>;
-using Pairs = std::vector<std::pair<int64_t, int64_t>>;  // the ObjectIDs of a source and a related row
-using Rows = std::vector<Ref<IRow>>;
 
 // Both tables have the fields OBJECTID, Note and Code, in this order.
 inline constexpr int32_t kNote = 1, kCode = 2;
@@ -52,64 +45,10 @@ inline Ref<IRelationshipClass> relate(const Ref<IUnknown>& origin, const Ref<IUn
 // Creates a stored one-to-many class whose foreign key is the field Code.
 inline Ref<IRelationshipClass> relateInWorkspace(const Ref<ITable>& origin, const char16_t* originKey,
                                                  const Ref<ITable>& destination) {
-  const BString name(u"ParkTrees"), primaryKey(originKey), foreignKey(u"Code");
-  const auto from = query<IObjectClass>(origin), to = query<IObjectClass>(destination);
-  const RelationshipClassDefinition definition{.name = name,
-                                               .origin = from.get(),
-                                               .destination = to.get(),
-                                               .originPrimaryKey = primaryKey,
-                                               .originForeignKey = foreignKey};
-  Ref<IRelationshipClass> related;
-  EXPECT_EQ(query<IWorkspaceDatasetCreation>(ask(*query<IDataset>(origin), &IDataset::get_Workspace))
-                ->CreateRelationshipClass(nullptr, &definition, related.out()),
-            S_OK)
-      << lastError();
-  return related;
+  return newRelation(origin, destination,
+                     {.name = u"ParkTrees", .originPrimaryKey = originKey, .originForeignKey = u"Code"});
 }
 
-inline Rows rowsOf(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}) {
-  Rows rows;
-  const auto cursor = search(table, filter, false);
-  while (const auto row = next(cursor)) rows.push_back(row);
-  return rows;
-}
-template <class Collection>
-Ref<Collection> filledWith(const Guid& clsid, const Rows& rows) {
-  const auto collection = create<Collection>(clsid);
-  for (const auto& row : rows) EXPECT_EQ(collection->Add(row.get()), S_OK);
-  return collection;
-}
-inline Ref<ISet> setOf(const Rows& rows) { return filledWith<ISet>(CLSID_Set, rows); }
-inline Ref<IArray> arrayOf(const Rows& rows) { return filledWith<IArray>(CLSID_Array, rows); }
-
-template <class List>
-List sorted(List list) {
-  std::ranges::sort(list);
-  return list;
-}
-// Does not reset the set, because relationship classes must return it reset.
-inline Ids idsIn(const Ref<ISet>& set) {
-  Ids ids;
-  for (Ref<IUnknown> row; set && fetched(set->Next(row.out()));) ids.push_back(oidOf(query<IRow>(row)));
-  return sorted(ids);
-}
-template <class Enumerator>
-Pairs pairsIn(const Ref<Enumerator>& enumerator) {
-  Pairs pairs;
-  for (Ref<IRow> source, related; enumerator && fetched(enumerator->Next(source.out(), related.out()));)
-    pairs.emplace_back(oidOf(source), oidOf(related));
-  return pairs;
-}
-
-inline Ref<IRelClassEnumRowPairs> enumerate(const Ref<IRelationshipClass>& relationship, const Rows& sources,
-                                            const Ref<IQueryFilter>& filter = {}, bool allRelated = true) {
-  Ref<IRelClassEnumRowPairs> pairs;
-  EXPECT_EQ(query<IRelationshipClass2>(relationship)
-                ->EnumRelatedPairsEx2(arrayOf(sources).get(), filter.get(), flag(allRelated), pairs.out()),
-            S_OK)
-      << lastError();
-  return pairs;
-}
 inline Ref<IRelClassEnumRowPairs> enumerateInBatches(const Ref<IRelationshipClass>& relationship, const Rows& sources,
                                                      int32_t originKey = kCode) {
   const auto batched = create<IBatchedSimpleRelClassEnumRowPairsImpl>(CLSID_BatchedSimpleRelClassEnumRowPairsImpl);
@@ -117,16 +56,6 @@ inline Ref<IRelClassEnumRowPairs> enumerateInBatches(const Ref<IRelationshipClas
       batched->InitFromSet(relationship.get(), setOf(sources).get(), originKey, -1, kCode, -1, VARIANT_TRUE, nullptr),
       S_OK);
   return query<IRelClassEnumRowPairs>(batched);
-}
-inline Ids relatedTo(const Ref<IRelationshipClass>& relationship, const Ref<IRow>& row) {
-  Ref<ISet> related;
-  EXPECT_EQ(relationship->GetObjectsRelatedToObject(query<IObject>(row).get(), related.out()), S_OK) << lastError();
-  return idsIn(related);
-}
-inline Ids relatedTo(const Ref<IRelationshipClass>& relationship, const Rows& rows) {
-  Ref<ISet> related;
-  EXPECT_EQ(relationship->GetObjectsRelatedToObjectSet(setOf(rows).get(), related.out()), S_OK) << lastError();
-  return idsIn(related);
 }
 
 // An object class around a WrappedTable, which records searches and can fail. It adds what no stored table has: a

@@ -29,18 +29,18 @@ class RowPairs : public Parks {
 TEST_F(RowPairs, FollowTheOrderOfTheSources) {
   const Rows sources{getRow(parks, 2), getRow(parks, 3), getRow(parks, 1), getRow(parks, 4), getRow(parks, 2)};
   const auto pairs = enumerate(relationship, sources);
-  const Pairs expected{{2, 2}, {1, 1}, {1, 3}, {2, 2}};
-  EXPECT_EQ(pairsIn(pairs), expected);
-  EXPECT_EQ(pairsIn(pairs), Pairs());
+  const IdPairs expected{{2, 2}, {1, 1}, {1, 3}, {2, 2}};
+  EXPECT_EQ(idPairsOf(pairs), expected);
+  EXPECT_EQ(idPairsOf(pairs), IdPairs());
   EXPECT_EQ(pairs->Reset(), S_OK);
-  EXPECT_EQ(pairsIn(pairs), expected);
-  EXPECT_EQ(pairsIn(enumerate(relationship, sources, nullptr, false)), (Pairs{{2, 2}, {1, 1}, {2, 2}}));
+  EXPECT_EQ(idPairsOf(pairs), expected);
+  EXPECT_EQ(idPairsOf(enumerate(relationship, sources, nullptr, false)), (IdPairs{{2, 2}, {1, 1}, {2, 2}}));
 }
 
 TEST_F(RowPairs, FilterRestrictsTheRelatedRowsAndOnlyGainsTheKeyField) {
   const auto filter = among({1}, u"OBJECTID = 3 OR OBJECTID = 5 OR OBJECTID = 2");
   check(filter->put_SubFields(BString(u"OBJECTID")));
-  EXPECT_EQ(pairsIn(enumerate(relationship, {getRow(parks, 1)}, filter)), (Pairs{{1, 3}}));
+  EXPECT_EQ(idPairsOf(enumerate(relationship, {getRow(parks, 1)}, filter)), (IdPairs{{1, 3}}));
   EXPECT_TRUE(ask(*filter, &IQueryFilter::get_SubFields).view().ends_with(u"Code"));
   EXPECT_EQ(oidsOf(search(trees, filter)), Ids()) << "it keeps its FID set";
 
@@ -52,13 +52,28 @@ TEST_F(RowPairs, FilterRestrictsTheRelatedRowsAndOnlyGainsTheKeyField) {
 TEST_F(RowPairs, OrderAndLimitDoNotDependOnTheBatches) {
   const Rows sources = manyParks(250);
   const auto stored = relateInWorkspace(parks, u"Code", trees);
-  const std::pair<Ref<IQueryFilter>, Pairs> cases[] = {
+  const auto linked = newRelation(parks, trees,
+                                  {.name = u"Links",
+                                   .cardinality = vornRelCardinalityManyToMany,
+                                   .originPrimaryKey = u"OBJECTID",
+                                   .destinationPrimaryKey = u"OBJECTID",
+                                   .originForeignKey = u"Park",
+                                   .destinationForeignKey = u"Tree"});
+  check(runSql(workspace,
+               u"INSERT INTO Links (Park, Tree) SELECT Parks.rowid, Trees.rowid FROM Parks JOIN Trees USING (Code)"));
+  const std::pair<Ref<IQueryFilter>, IdPairs> cases[] = {
       {ordered(u"Code = 'a'", u"ORDER BY OBJECTID DESC"), {{1, 3}, {1, 1}, {5, 3}, {5, 1}}},
       {ordered(u"", u"ORDER BY OBJECTID DESC", 1, 2), {{248, 248}, {249, 249}}},
       {ordered(u"", u"ORDER BY OBJECTID DESC limit 1"), {{250, 250}}},
   };
   for (const auto& [filter, expected] : cases)
-    for (const auto& each : {relationship, stored}) EXPECT_EQ(pairsIn(enumerate(each, sources, filter)), expected);
+    for (const auto& each : {relationship, stored, linked})
+      EXPECT_EQ(idPairsOf(enumerate(each, sources, filter)), expected);
+
+  // One source with more links than a search normally takes keys.
+  check(runSql(workspace, u"INSERT INTO Links (Park, Tree) SELECT 4, OBJECTID FROM Trees"));
+  EXPECT_EQ(idPairsOf(enumerate(linked, {sources[3]}, ordered(u"", u"ORDER BY OBJECTID DESC"), false)),
+            (IdPairs{{4, 250}}));
 }
 
 TEST_F(RowPairs, SourcesMustBeRowsOfOneOfTheEnds) {
@@ -80,9 +95,9 @@ TEST_F(RowPairs, DirectionIsFoundForOtherObjectsOfTheSameTable) {
   const auto sameFile = openWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
   const auto byName = relate(observe(openTable(sameFile, u"Parks"))->objectClass(),
                              observe(openTable(sameFile, u"Trees"))->objectClass());
-  EXPECT_EQ(pairsIn(enumerate(byName, {getRow(openTable(sameFile, u"Trees"), 3)})), (Pairs{{3, 1}, {3, 5}}));
+  EXPECT_EQ(idPairsOf(enumerate(byName, {getRow(openTable(sameFile, u"Trees"), 3)})), (IdPairs{{3, 1}, {3, 5}}));
   const auto byId = relate(observe(parks)->objectClass(), observe(trees)->objectClass());
-  EXPECT_EQ(pairsIn(enumerate(byId, {getRow(trees, 3)})), (Pairs{{3, 1}, {3, 5}}));
+  EXPECT_EQ(idPairsOf(enumerate(byId, {getRow(trees, 3)})), (IdPairs{{3, 1}, {3, 5}}));
 }
 
 TEST_F(RowPairs, SourcesNeedNotBeObjects) {
@@ -102,11 +117,11 @@ TEST_F(RowPairs, OtherSourcesAreMatchedAgainstTheRowsAlreadyFetched) {
   const auto impl = query<ISimpleRelClassEnumRowPairsImpl>(pairs);
   EXPECT_EQ(impl->SetSourceObjects(arrayOf({getRow(parks, 2), getRow(parks, 5)}).get()), S_OK);
   EXPECT_EQ(impl->SetSourceObjects(arrayOf({}).get()), S_FALSE);
-  EXPECT_EQ(pairsIn(pairs), (Pairs{{5, 1}, {5, 3}}));
+  EXPECT_EQ(idPairsOf(pairs), (IdPairs{{5, 1}, {5, 3}}));
 
   Ref<ISet> related;
   EXPECT_EQ(impl->GetRelatedRows(getRow(parks, 5).get(), related.out()), S_OK);
-  EXPECT_EQ(idsIn(related), (Ids{1, 3}));
+  EXPECT_EQ(sortedIds(related), (Ids{1, 3}));
   EXPECT_EQ(impl->GetRelatedRows(getRow(parks, 2).get(), related.out()), S_FALSE);
 }
 
@@ -119,13 +134,13 @@ TEST_F(RowPairs, EventsAddAndRemoveRelatedRowsEvenDuringTheEnumeration) {
   addRows(trees, {u"a"});
   EXPECT_EQ(query<IObjectClassEvents>(all)->OnCreate(tree(6).get()), S_OK);
   EXPECT_EQ(query<IObjectClassEvents>(all)->OnDelete(tree(1).get()), S_OK);
-  EXPECT_EQ(pairsIn(all), (Pairs{{1, 3}, {1, 6}}));
+  EXPECT_EQ(idPairsOf(all), (IdPairs{{1, 3}, {1, 6}}));
 
   EXPECT_EQ(query<IObjectClassEvents>(firstOnly)->OnDelete(tree(3).get()), S_FALSE) << "it is not the row that is held";
   ASSERT_EQ(firstOnly->Next(source.out(), related.out()), S_OK);
   EXPECT_EQ(oidOf(related), 1);
   EXPECT_EQ(query<IObjectClassEvents>(firstOnly)->OnDelete(tree(1).get()), S_OK);
-  EXPECT_EQ(pairsIn(firstOnly), Pairs());
+  EXPECT_EQ(idPairsOf(firstOnly), IdPairs());
 }
 
 TEST_F(RowPairs, NumberOfSearches) {
@@ -135,36 +150,47 @@ TEST_F(RowPairs, NumberOfSearches) {
   for (const auto& [sources, batches] : {std::pair{100, 1u}, {101, 2u}, {250, 3u}}) {
     const auto pairs = enumerateInBatches(counted, manyParks(sources));
     EXPECT_EQ(searches(), 0u);
-    EXPECT_EQ(std::ssize(pairsIn(pairs)), sources);
+    EXPECT_EQ(std::ssize(idPairsOf(pairs)), sources);
     EXPECT_EQ(searches(), batches) << sources;
   }
   const Rows sources = manyParks(450);
-  EXPECT_EQ(relatedTo(counted, sources).size(), 448u);
+  EXPECT_EQ(relatedIds(counted, sources).size(), 448u);
   EXPECT_EQ(searches(), 3u);
-  EXPECT_EQ(pairsIn(enumerate(counted, sources)).size(), 450u);
+  EXPECT_EQ(idPairsOf(enumerate(counted, sources)).size(), 450u);
   EXPECT_EQ(searches(), 1u);
 
   const Rows withoutKey{getRow(parks, 3)};
-  EXPECT_EQ(relatedTo(counted, withoutKey[0]), Ids());
-  EXPECT_EQ(pairsIn(enumerate(counted, withoutKey)), Pairs());
+  EXPECT_EQ(relatedIds(counted, withoutKey[0]), Ids());
+  EXPECT_EQ(idPairsOf(enumerate(counted, withoutKey)), IdPairs());
   EXPECT_EQ(searches(), 0u);
 }
 
 TEST_F(RowPairs, FailedBatchIsReportedAndNotSkipped) {
   const auto observed = observe(trees);
   const auto pairs = enumerateInBatches(relate(parks, observed->objectClass()), manyParks(120));
-  const Pairs expected = pairsIn(pairs);
+  const IdPairs expected = idPairsOf(pairs);
   for (const int failingCall : {1, 2, 50, 101, 102, 110}) {
     check(pairs->Reset());
     observed->table().failCall(failingCall);
-    Pairs found;
+    IdPairs found;
     Ref<IRow> source, related;
     HRESULT result;
     while ((result = pairs->Next(source.out(), related.out())) == S_OK)
       found.emplace_back(oidOf(source), oidOf(related));
     EXPECT_EQ(result, WrappedTable::kFailure) << failingCall;
-    std::ranges::copy(pairsIn(pairs), std::back_inserter(found));
+    std::ranges::copy(idPairsOf(pairs), std::back_inserter(found));
     EXPECT_EQ(found, expected) << failingCall;
+  }
+}
+
+TEST_F(RowPairs, LaterBatchesFindTheKeysAfterAFieldIsDeleted) {
+  const auto pairs = enumerateInBatches(relationship, manyParks(120));
+  const IdPairs expected = idPairsOf(pairs);
+  for (const auto& table : {parks, trees}) {
+    check(table->AddField(newField(u"Other", vornFieldTypeString, 9).get()));
+    check(table->DeleteField(fieldOf(table, u"Note").get()));
+    check(pairs->Reset());
+    EXPECT_EQ(idPairsOf(pairs), expected);
   }
 }
 
@@ -178,19 +204,19 @@ TEST_F(RowPairs, BatchedEnumeratorStartsOverWithNewSources) {
   };
   EXPECT_EQ(init({}), E_INVALIDARG);
   EXPECT_EQ(init({getRow(trees, 3)}), S_OK);
-  EXPECT_EQ(pairsIn(pairs), (Pairs{{3, 1}}));
+  EXPECT_EQ(idPairsOf(pairs), (IdPairs{{3, 1}}));
 }
 
 TEST_F(RowPairs, ListsAcceptPairsAfterTheEnd) {
   const Ref<IRow> park = getRow(parks, 1), tree = getRow(trees, 3);
   const auto list = create<IEnumRowPairsImpl>(CLSID_EnumRowPairsImpl);
   EXPECT_EQ(list->AddPair(park.get(), nullptr), E_POINTER);
-  EXPECT_EQ(pairsIn(list), Pairs());
+  EXPECT_EQ(idPairsOf(list), IdPairs());
   EXPECT_EQ(list->AddPair(park.get(), tree.get()), S_OK);
-  EXPECT_EQ(pairsIn(list), (Pairs{{1, 3}}));
+  EXPECT_EQ(idPairsOf(list), (IdPairs{{1, 3}}));
   EXPECT_EQ(list->AddPair(tree.get(), park.get()), S_OK);
   EXPECT_EQ(list->Reset(), S_OK);
-  EXPECT_EQ(pairsIn(list), (Pairs{{1, 3}, {3, 1}}));
+  EXPECT_EQ(idPairsOf(list), (IdPairs{{1, 3}, {3, 1}}));
 
   const auto attributed = create<IAttributedRelClassEnumRowPairsImpl>(CLSID_AttributedRelClassEnumRowPairsImpl);
   EXPECT_EQ(attributed->AddPair(park.get(), nullptr), S_OK);

@@ -10,12 +10,12 @@
 
 #include "platform/values/variant.h"
 #include "relationship_objects/related.h"
+#include "storage/listeners.h"
 #include "support/other_process.h"
 
 namespace vorn::stored {
 namespace {
 
-using Ids = std::vector<int64_t>;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -33,45 +33,33 @@ Values valuesOf(const Ref<IRow>& row) {
 }
 
 // Records the events of a table for as long as it exists.
-class Events {
- public:
-  explicit Events(const Ref<ITable>& table) {
-    for (const Guid& iid : {IObjectClassEvents::iid, IRowDeletionEvents::iid}) {
-      auto& [point, cookie] = connections_.emplace_back();
-      check(query<IConnectionPointContainer>(table)->FindConnectionPoint(iid, point.out()));
-      check(point->Advise(sink_->controlling(), &cookie));
-    }
-  }
-  ~Events() {
-    for (const auto& [point, cookie] : connections_) EXPECT_EQ(point->Unadvise(cookie), S_OK);
-  }
+struct Events {
+  explicit Events(const Ref<ITable>& table)
+      : rows(table,
+             [this](char event, IObject& row) {
+               if (event != '+') (event == '-' ? deleted : changed).insert(valuesOf(Ref<IRow>(&row)));
+             }),
+        ids(table, make<IdSink, IRowDeletionEvents>(deletedIds)) {}
 
-  struct Sink final : Implements<Sink, IObjectClassEvents, IRowDeletionEvents> {
-    static constexpr ClassInfo about{.name = u"Sink"};
-    HRESULT OnCreate(IObject*) noexcept override { return S_OK; }
-    HRESULT OnDelete(IObject* row) noexcept override { return record(deleted, row); }
-    HRESULT OnChange(IObject* row) noexcept override { return record(changed, row); }
+  struct IdSink final : Implements<IdSink, IRowDeletionEvents> {
+    static constexpr ClassInfo about{};
+    explicit IdSink(std::multiset<int64_t>& all) : all(all) {}
     HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override {
-      deletedIds.insert(ids, ids + count);
+      all.insert(ids, ids + count);
       return S_OK;
     }
-    static HRESULT record(std::multiset<Values>& rows, IRow* row) {
-      rows.insert(valuesOf(Ref<IRow>(row)));
-      return S_OK;
-    }
-    std::multiset<Values> deleted, changed;
-    std::multiset<int64_t> deletedIds;
+    std::multiset<int64_t>& all;
   };
-  const Sink* operator->() const { return sink_.get(); }
 
- private:
-  const Ref<Sink> sink_ = Ref<Sink>::adopt(new Sink);
-  std::vector<std::pair<Ref<IConnectionPoint>, uint32_t>> connections_;
+  std::multiset<Values> deleted, changed;
+  std::multiset<int64_t> deletedIds;
+  const RowListener rows;
+  const Subscription ids;
 };
 
 // --- Every way of deleting -------------------------------------------------------------------------
 
-Ref<ISet> rowsOf(const Ref<ITable>& table, const Ids& ids) {
+Ref<ISet> setInOrder(const Ref<ITable>& table, const Ids& ids) {
   std::vector<Ref<IRow>> rows;
   for (const int64_t id : ids) rows.push_back(getRow(table, id));
   return setOf(rows);
@@ -102,9 +90,10 @@ const struct Way {
   bool isSilent = false;  // about the given rows
   bool takesAll = false;
 } kWays[] = {
-    {"DeleteSet", [](Table t, const Ids& ids) { check(query<ITableWrite>(t)->DeleteSet(rowsOf(t, ids).get())); }, true},
+    {"DeleteSet", [](Table t, const Ids& ids) { check(query<ITableWrite>(t)->DeleteSet(setInOrder(t, ids).get())); },
+     true},
     {"DeleteRowSet",
-     [](Table t, const Ids& ids) { check(query<IRowEdit>(getRow(t, ids[0]))->DeleteRowSet(rowsOf(t, ids).get())); },
+     [](Table t, const Ids& ids) { check(query<IRowEdit>(getRow(t, ids[0]))->DeleteRowSet(setInOrder(t, ids).get())); },
      true},
     {"DeleteSearchedRows", [](Table t, const Ids& ids) { check(t->DeleteSearchedRows(among(ids).get())); }, true},
     {"DeleteAllRows", [](Table t, const Ids&) { check(query<ITableWrite2>(t)->DeleteAllRows()); }, true, false, true},
@@ -249,11 +238,11 @@ TEST_F(CascadeModelTest, EveryWayOfDeletingLeavesNoOrphanAndCanBeTakenBack) {
         }
         if (t != root) cascadedInto[t] += !deletedIds.empty();
         if (t != root || !way.isSilent) {
-          EXPECT_EQ(fired->deletedIds, deletedIds) << t;
+          EXPECT_EQ(fired.deletedIds, deletedIds) << t;
         }
         if (way.isOneCall) {  // otherwise a row may be changed by one call and deleted by the next
-          EXPECT_EQ(fired->deleted, deleted) << t;
-          EXPECT_EQ(fired->changed, changed) << t;
+          EXPECT_EQ(fired.deleted, deleted) << t;
+          EXPECT_EQ(fired.changed, changed) << t;
         }
         ++t;
       }
@@ -288,12 +277,12 @@ TEST_F(CascadeTest, AKeyThatCannotBeClearedRefusesTheWholeDeletion) {
     const int32_t earlier = add(trees);
     for (const Way& way : kWays) {
       SCOPED_TRACE(way.name);
-      const Events events(trees);
+      Events events(trees);
       const HRESULT result = guard([&] { way.remove(parks, {park}); });
       EXPECT_TRUE(result == error::FieldNotNullable || (result == E_FAIL && strstr(way.name, "selection"))) << result;
       EXPECT_EQ(count(parks), 1);
       EXPECT_THAT(oidsOf(search(trees)), ElementsAre(1, earlier));
-      EXPECT_THAT(events->deletedIds, IsEmpty());
+      EXPECT_THAT(events.deletedIds, IsEmpty());
     }
     check(getRow(trees, earlier)->Delete());
     if (inTransaction) check(transactions->CommitTransaction());
@@ -319,7 +308,7 @@ TEST_F(CascadeTest, ADeepCycleNeedsNoStack) {
 
 TEST_F(CascadeTest, DeletingALinkDeletesNeitherEnd) {
   const auto links = relate(u"ParkTrees", parks, trees, {.isComposite = true, .destinationKey = u"OBJECTID"});
-  check(links->CreateRelationship(object(parks, add(parks)).get(), object(trees, add(trees)).get(), nullptr));
+  check(links->CreateRelationship(objectAt(parks, add(parks)).get(), objectAt(trees, add(trees)).get(), nullptr));
   check(getRow(query<ITable>(links), 1)->Delete());
   EXPECT_EQ(count(parks) + count(trees), 2);
 }
@@ -338,12 +327,12 @@ TEST_F(CascadeTest, ASetMayHoldAnOriginWithItsParts) {
   EXPECT_EQ(query<ITableWrite>(parks)->WriteSet(parkAndTree.get()), E_INVALIDARG);
   EXPECT_EQ(count(parks), 2);
 
-  const Events events(trees);
+  Events events(trees);
   for (const int first : {0, 1, 3}) EXPECT_EQ(query<IRowEdit>(rows[first])->DeleteRowSet(set.get()), S_OK) << first;
   EXPECT_THAT(oidsOf(search(parks)), ElementsAre(kept));
   EXPECT_EQ(count(trees) + count(links), 0);
-  EXPECT_THAT(events->deletedIds, ElementsAre(1, 2));
-  EXPECT_EQ(events->deleted.size(), 2u);
+  EXPECT_THAT(events.deletedIds, ElementsAre(1, 2));
+  EXPECT_EQ(events.deleted.size(), 2u);
 }
 
 TEST_F(CascadeTest, OpenCursorsAndSelectionsOfTheDependentsFollow) {

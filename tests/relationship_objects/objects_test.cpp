@@ -59,14 +59,14 @@ TEST_F(RelationshipObjectsTest, EnumeratorsYieldRelationshipsThatFindTheirEnds) 
       {linked, &Factory::CreateAttributedEnum, &Factory::CreateAttributedEnumEx, CLSID_AttributedRelationship}};
   for (const auto& [owner, ofObject, ofSet, clsid] : cases) {
     Ref<IEnumRelationship> found;
-    ASSERT_EQ((*factory.*ofObject)(owner.get(), object(parks, 1).get(), found.out()), S_OK) << lastError();
+    ASSERT_EQ((*factory.*ofObject)(owner.get(), objectAt(parks, 1).get(), found.out()), S_OK) << lastError();
     EXPECT_THAT(endsOf(found), IsEmpty());
     for (const auto& [park, tree] : {std::pair{1, 2}, {1, 3}, {2, 1}})
-      check(owner->CreateRelationship(object(parks, park).get(), object(trees, tree).get(), nullptr));
+      check(owner->CreateRelationship(objectAt(parks, park).get(), objectAt(trees, tree).get(), nullptr));
     check(found->Reset());
     EXPECT_THAT(endsOf(found), UnorderedElementsAre(12, 13)) << "Reset searches again";
 
-    check((*factory.*ofSet)(owner.get(), setOf(std::array{object(trees, 1), object(trees, 3)}).get(), found.out()));
+    check((*factory.*ofSet)(owner.get(), setOf(std::array{objectAt(trees, 1), objectAt(trees, 3)}).get(), found.out()));
     EXPECT_THAT(endsOf(found), UnorderedElementsAre(21, 13));
     check(found->Reset());
     const auto first = ask(*found, &IEnumRelationship::Next);
@@ -74,12 +74,12 @@ TEST_F(RelationshipObjectsTest, EnumeratorsYieldRelationshipsThatFindTheirEnds) 
     EXPECT_EQ(query<IRow>(first) != nullptr, clsid == CLSID_AttributedRelationship);
 
     EXPECT_EQ((*factory.*ofObject)(owner.get(), nullptr, found.out()), E_POINTER);
-    EXPECT_EQ((*factory.*ofObject)(nullptr, object(parks, 1).get(), found.out()), E_NOINTERFACE);
+    EXPECT_EQ((*factory.*ofObject)(nullptr, objectAt(parks, 1).get(), found.out()), E_NOINTERFACE);
   }
 }
 
 TEST_F(RelationshipObjectsTest, OnlyTheSimpleEnumeratorPassesOnTheCodeOfAFailedSearch) {
-  const auto park = object(parks, 1);
+  const auto park = objectAt(parks, 1);
   check(query<IDataset>(trees)->Delete());
   Ref<ICursor> cursor;
   const HRESULT refused = query<IRelationshipClassImpl>(simple)->OpenRelationshipCursor(park.get(), cursor.out());
@@ -152,7 +152,7 @@ TEST_F(RelationshipObjectsTest, ObjectsThatAreNotSetUpFailInAnOrderlyWay) {
 }
 
 TEST_F(RelationshipObjectsTest, ADirectRelationshipHoldsItsObjectsAndAValue) {
-  const auto park = object(parks, 1), tree = object(trees, 2);
+  const auto park = objectAt(parks, 1), tree = objectAt(trees, 2);
   const auto direct = create<IRelationship>(CLSID_SimpleDirectRelationship);
   check(query<IDirectRelationshipImpl>(direct)->Init(simple.get(), park.get(), tree.get()));
   check(query<ISimpleRelationshipChangesImpl>(direct)->put_ChangeValue(Variant(u"before")));

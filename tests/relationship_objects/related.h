@@ -4,11 +4,10 @@
 #include <set>
 
 #include <vorn/events.h>
-#include <vorn/relationship_internals.h>
 #include <vorn/row_changes.h>
 
 #include "platform/component.h"
-#include "storage/roads.h"
+#include "relationships/relations.h"
 
 namespace vorn::stored {
 
@@ -23,13 +22,6 @@ struct Relating {
   const char16_t* destinationKey = nullptr;
   vornRelNotification notification = vornRelNotificationNone;
 };
-
-template <class Objects>
-Ref<ISet> setOf(const Objects& objects) {
-  const auto set = create<ISet>(CLSID_Set);
-  for (const auto& object : objects) check(set->Add(object.get()));
-  return set;
-}
 
 class RelatedTest : public testing::Test {
  protected:
@@ -49,29 +41,22 @@ class RelatedTest : public testing::Test {
   static Ref<IRelationshipClass> relate(const char16_t* name, const Ref<ITable>& origin, const Ref<ITable>& destination,
                                         const Relating& how = {}) {
     const bool hasTable = how.destinationKey;
-    Ref<IRelationshipClass> created;
-    const BString called(name), primary(how.originKey), foreign(hasTable ? u"FromKey" : how.foreignKey);
-    const BString destinationPrimary(how.destinationKey), destinationForeign(u"ToKey");
-    const RelationshipClassDefinition definition{.name = called,
-                                                 .origin = query<IObjectClass>(origin).get(),
-                                                 .destination = query<IObjectClass>(destination).get(),
-                                                 .originPrimaryKey = primary,
-                                                 .originForeignKey = foreign,
-                                                 .cardinality = hasTable && !how.isComposite ? 3 : 2,
-                                                 .notification = how.notification,
-                                                 .isComposite = flag(how.isComposite),
-                                                 .isAttributed = flag(hasTable && how.isComposite),
-                                                 .destinationPrimaryKey = destinationPrimary,
-                                                 .destinationForeignKey = destinationForeign};
-    EXPECT_EQ(creationOf(origin.get())->CreateRelationshipClass(nullptr, &definition, created.out()), S_OK)
-        << lastError();
-    return created;
+    return newRelation(
+        origin, destination,
+        {.name = name,
+         .cardinality = hasTable && !how.isComposite ? vornRelCardinalityManyToMany : vornRelCardinalityOneToMany,
+         .notification = how.notification,
+         .isComposite = how.isComposite,
+         .isAttributed = hasTable && how.isComposite,
+         .originPrimaryKey = how.originKey,
+         .destinationPrimaryKey = hasTable ? how.destinationKey : u"",
+         .originForeignKey = hasTable ? u"FromKey" : how.foreignKey,
+         .destinationForeignKey = u"ToKey"});
   }
 
   static int32_t add(const Ref<ITable>& table, const Variant& parent = {}) {
     return static_cast<int32_t>(insert(table, {{}, {}, {}, parent}));
   }
-  static Ref<IObject> object(const Ref<ITable>& table, int64_t id) { return query<IObject>(getRow(table, id)); }
   void execute(const std::u16string& sql) { ASSERT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError(); }
 
   const Folder folder;

@@ -7,7 +7,7 @@
 #include <vorn/schema_caches.h>
 
 #include "core/workspace/schema_caching.h"
-#include "relationships/relations.h"
+#include "relationships/sample.h"
 #include "support/other_process.h"
 
 namespace vorn::stored {

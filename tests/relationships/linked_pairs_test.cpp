@@ -81,7 +81,7 @@ class LinkedPairsTest : public testing::TestWithParam<vornFieldType> {
   }
 
   void expectJoin(const Ref<IRelationshipClass>& links, const Ref<ITable>& from, const IdPairs& expected) {
-    const auto all = setOfRows(search(from, nullptr, false));
+    const auto all = setOf(rowsOf(from));
     Ref<IRelClassEnumRowPairs> pairs;
     ASSERT_EQ(links->EnumRelatedPairs(all.get(), pairs.out()), S_OK) << lastError();
     EXPECT_EQ(sorted(idPairsOf(pairs)), expected);

@@ -1,7 +1,5 @@
 // Creating, following and removing the relationships of stored relationship classes.
-#include <vorn/row_pairs.h>
-
-#include "relationships/relations.h"
+#include "relationships/sample.h"
 
 namespace vorn::stored {
 namespace {
@@ -88,6 +86,24 @@ TEST_F(NavigationTest, AnObjectThatStillHoldsARemovedKeyCanBeRelatedAgain) {
   EXPECT_EQ(relatedIds(parkTrees_, park(1)), Ids{1});
 }
 
+TEST_F(NavigationTest, TheStoredForeignKeyDecidesWhatAnOutdatedObjectIsLinkedTo) {
+  const auto moved = tree(1), replanted = tree(2), adopted = tree(4);
+  ASSERT_EQ(runSql(workspace_, u"UPDATE Trees SET ParkID = 3 WHERE OBJECTID <> 3"), S_OK);
+  Ref<IRelationship> link;
+  EXPECT_EQ(parkTrees_->GetRelationship(park(1).get(), moved.get(), link.out()), S_FALSE);
+  EXPECT_EQ(parkTrees_->GetRelationship(park(3).get(), moved.get(), link.out()), S_OK);
+  EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), moved.get()), S_FALSE);
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), (Ids{1, 2, 4}));
+  EXPECT_EQ(parkTrees_->DeleteRelationship(park(3).get(), moved.get()), S_OK);
+  EXPECT_TRUE(valueOf(moved, kParkField).isNull());
+
+  EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(adopted.get()), S_OK);
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{2});
+
+  ASSERT_EQ(parkTrees_->CreateRelationship(park(2).get(), replanted.get(), link.out()), S_OK);
+  EXPECT_EQ(ask(*query<ISimpleRelationshipChanges>(link), &ISimpleRelationshipChanges::get_ChangeValue).lVal, 3);
+}
+
 TEST_F(NavigationTest, AKeyThatWasNotFetchedIsReadFromTheTable) {
   const auto bare = query<IObject>(next(search(trees_, where(u"OBJECTID = 3", u"OBJECTID"), false)));
   EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{2});
@@ -160,18 +176,16 @@ TEST_F(NavigationTest, AKeyThatCannotBeHeldExactlyRelatesNothing) {
 }
 
 TEST_F(NavigationTest, PairsObeyTheFilterAndTheFlag) {
-  const auto sources = create<IArray>(CLSID_Array);
   const auto first = tree(1);
-  for (const auto& source : {tree(2), first, first, tree(4)}) ASSERT_EQ(sources->Add(source.get()), S_OK);
   const auto pairsOf = [&](const Ref<IQueryFilter>& filter, bool allRelated) {
-    Ref<IRelClassEnumRowPairs> pairs;
-    check(query<IRelationshipClass2>(treeCrews_)
-              ->EnumRelatedPairsEx2(sources.get(), filter.get(), flag(allRelated), pairs.out()));
-    return idPairsOf(pairs);
+    return idPairsOf(enumerate(treeCrews_, {tree(2), first, first, tree(4)}, filter, allRelated));
   };
   EXPECT_EQ(pairsOf(nullptr, true), (IdPairs{{2, 2}, {1, 1}, {1, 2}, {1, 1}, {1, 2}}));
   EXPECT_EQ(pairsOf(nullptr, false), (IdPairs{{2, 2}, {1, 1}, {1, 1}}));
   EXPECT_EQ(pairsOf(where(u"OBJECTID > 1", u"OBJECTID"), false), (IdPairs{{2, 2}, {1, 2}, {1, 2}}));
+  EXPECT_EQ(pairsOf(ordered(u"", u"ORDER BY OBJECTID DESC"), true), (IdPairs{{2, 2}, {1, 2}, {1, 1}, {1, 2}, {1, 1}}));
+  EXPECT_EQ(pairsOf(ordered(u"", u"ORDER BY OBJECTID DESC"), false), (IdPairs{{2, 2}, {1, 2}, {1, 2}}));
+  EXPECT_EQ(pairsOf(among({1}), true), pairsOf(nullptr, true)) << "the FID set is ignored";
 
   Ref<IRelClassEnumRowPairs> pairs;
   ASSERT_EQ(parkTrees_->EnumRelatedPairsEx(objectsAt(parks_, {1, 2, 3}).get(), where(u"OBJECTID > 1").get(),
@@ -186,9 +200,10 @@ TEST_F(NavigationTest, RelatedRowsAreFoundByIdsAndByKeys) {
   ASSERT_EQ(byIds->QueryRelatedUsingObjectIDs(idSetOf({1, 2, 77}).get(), vornRelRoleOrigin, BString(u"OBJECTID"),
                                               VARIANT_FALSE, found.out()),
             S_OK);
-  const auto crews = setOfRows(found);
-  EXPECT_EQ(sortedIds(crews), (Ids{1, 2}));
-  EXPECT_EQ(valueOf(query<IRow>(elementsOf(*crews).front()), 1).vt, VT_EMPTY);
+  Rows crews;
+  while (const auto row = next(found)) crews.push_back(row);
+  EXPECT_EQ(sortedIds(setOf(crews)), (Ids{1, 2}));
+  EXPECT_EQ(valueOf(crews.at(0), 1).vt, VT_EMPTY);
   EXPECT_EQ(byIds->QueryRelatedUsingObjectIDs(idSetOf({1}).get(), vornRelRoleAny, nullptr, VARIANT_FALSE, found.out()),
             E_INVALIDARG);
 

@@ -1,4 +1,4 @@
-// Helpers that create and follow stored relationship classes in tests, and a sample with one class of each kind.
+// Helpers that create and follow relationship classes in tests.
 #pragma once
 
 #include <algorithm>
@@ -7,13 +7,13 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/relationships/relationship_description.h"
-#include "core/relationships/relationship_ends.h"
 #include "datasets/listed.h"
 
 namespace vorn::stored {
 
 using Ids = std::vector<int64_t>;
 using IdPairs = std::vector<std::pair<int64_t, int64_t>>;
+using Rows = std::vector<Ref<IRow>>;
 
 inline HRESULT createFromDescription(const Ref<IWorkspace>& workspace, const RelationshipClassArguments& arguments,
                                      Ref<IRelationshipClass>& created) {
@@ -28,6 +28,13 @@ inline Ref<IRelationshipClass> newRelation(const Ref<IWorkspace>& workspace,
   EXPECT_EQ(createFromDescription(workspace, arguments, created), S_OK) << lastError();
   return created;
 }
+// Creates the class between two open tables, whose names it fills in.
+inline Ref<IRelationshipClass> newRelation(const Ref<ITable>& origin, const Ref<ITable>& destination,
+                                           RelationshipClassArguments arguments) {
+  arguments.originClass = ask(*query<IDataset>(origin), &IDataset::get_Name).str();
+  arguments.destinationClass = ask(*query<IDataset>(destination), &IDataset::get_Name).str();
+  return newRelation(ask(*query<IDataset>(origin), &IDataset::get_Workspace), arguments);
+}
 // Returns null if there is no such class.
 inline Ref<IRelationshipClass> openRelation(const Ref<IWorkspace>& workspace, const char16_t* name) {
   Ref<IUnknown> opened;
@@ -37,37 +44,68 @@ inline Ref<IRelationshipClass> openRelation(const Ref<IWorkspace>& workspace, co
 }
 
 inline Ref<IObject> objectAt(const Ref<ITable>& table, int64_t oid) { return query<IObject>(getRow(table, oid)); }
-inline Ref<ISet> setOfRows(const Ref<ICursor>& cursor) {
-  const auto set = create<ISet>(CLSID_Set);
-  while (const auto row = next(cursor)) EXPECT_EQ(set->Add(row.get()), S_OK);
-  return set;
+inline Rows rowsOf(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}) {
+  Rows rows;
+  const auto cursor = search(table, filter, false);
+  while (const auto row = next(cursor)) rows.push_back(row);
+  return rows;
 }
-inline Ref<ISet> objectsAt(const Ref<ITable>& table, const Ids& oids) {
-  return setOfRows(search(table, among(oids), false));
+
+template <class I, class Elements>
+Ref<I> collectionOf(const Guid& clsid, const Elements& elements) {
+  const auto collection = create<I>(clsid);
+  for (const auto& element : elements) {
+    if constexpr (requires { collection->Add(element); })
+      check(collection->Add(element));
+    else
+      check(collection->Add(element.get()));
+  }
+  return collection;
 }
-inline Ref<IFIDSet> idSetOf(const Ids& oids) {
-  return ask(*query<IQueryFilterFIDSet>(among(oids)), &IQueryFilterFIDSet::get_FIDSet);
+template <class Objects = Rows>
+Ref<ISet> setOf(const Objects& objects) {
+  return collectionOf<ISet>(CLSID_Set, objects);
 }
+inline Ref<IArray> arrayOf(const Rows& rows) { return collectionOf<IArray>(CLSID_Array, rows); }
+inline Ref<IFIDSet> idSetOf(const Ids& oids) { return collectionOf<IFIDSet>(CLSID_FIDSet, oids); }
+inline Ref<ISet> objectsAt(const Ref<ITable>& table, const Ids& oids) { return setOf(rowsOf(table, among(oids))); }
 
 template <class T>
 std::vector<T> sorted(std::vector<T> items) {
   std::ranges::sort(items);
   return items;
 }
+// Does not reset the set, because relationship classes must return it reset.
 inline Ids sortedIds(const Ref<ISet>& set) {
   Ids ids;
-  for (const auto& member : elementsOf(*set)) ids.push_back(oidOf(query<IRow>(member)));
+  for (Ref<IUnknown> row; set && fetched(set->Next(row.out()));) ids.push_back(oidOf(query<IRow>(row)));
   return sorted(ids);
 }
-inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Ref<IObject>& object) {
+inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Ref<IRow>& row) {
   Ref<ISet> related;
-  EXPECT_EQ(relation->GetObjectsRelatedToObject(object.get(), related.out()), S_OK) << lastError();
-  return related ? sortedIds(related) : Ids{-1};
+  EXPECT_EQ(relation->GetObjectsRelatedToObject(query<IObject>(row).get(), related.out()), S_OK) << lastError();
+  return sortedIds(related);
 }
-// In the order of the enumeration.
-inline IdPairs idPairsOf(const Ref<IRelClassEnumRowPairs>& pairs) {
+inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Rows& rows) {
+  Ref<ISet> related;
+  EXPECT_EQ(relation->GetObjectsRelatedToObjectSet(setOf(rows).get(), related.out()), S_OK) << lastError();
+  return sortedIds(related);
+}
+
+inline Ref<IRelClassEnumRowPairs> enumerate(const Ref<IRelationshipClass>& relation, const Rows& sources,
+                                            const Ref<IQueryFilter>& filter = {}, bool allRelated = true) {
+  Ref<IRelClassEnumRowPairs> pairs;
+  EXPECT_EQ(query<IRelationshipClass2>(relation)->EnumRelatedPairsEx2(arrayOf(sources).get(), filter.get(),
+                                                                      flag(allRelated), pairs.out()),
+            S_OK)
+      << lastError();
+  return pairs;
+}
+// The source and the related row of each pair, in the order of the enumeration.
+template <class Enumerator>
+IdPairs idPairsOf(const Ref<Enumerator>& pairs) {
   IdPairs ids;
-  for (Ref<IRow> source, related; fetched(pairs->Next(source.out(), related.out()));)
+  for (Ref<IRow> source, related; pairs && fetched(pairs->Next(source.out(), related.out()));)
     ids.emplace_back(oidOf(source), oidOf(related));
   return ids;
 }
@@ -80,65 +118,5 @@ inline IdPairs endIdsOf(const Ref<IEnumRelationship>& relationships) {
                      idOf(ask(*each, &IRelationship::get_DestinationObject)));
   return sorted(ids);
 }
-
-// ParkTrees   simple and composite: park 1 has the trees 1 and 2, park 2 has tree 3, and tree 4 has no park
-// TreeCrews   many-to-many with the attribute Hours: tree 1 has the crews 1 and 2, tree 2 has crew 2
-class ParksTest : public testing::Test {
- protected:
-  static constexpr int32_t kParkField = 2;  // of Trees
-
-  static RelationshipClassArguments parkTreesArguments() {
-    return {.name = u"ParkTrees",
-            .originClass = u"Parks",
-            .destinationClass = u"Trees",
-            .isComposite = true,
-            .originPrimaryKey = u"objectid",
-            .originForeignKey = u"parkid"};
-  }
-  static RelationshipClassArguments treeCrewsArguments() {
-    const auto hours = newField(u"Hours", vornFieldTypeInteger);
-    const Variant eight(8);
-    EXPECT_EQ(hours->put_DefaultValue(&eight), S_OK);
-    return {.name = u"TreeCrews",
-            .originClass = u"Trees",
-            .destinationClass = u"Crews",
-            .cardinality = vornRelCardinalityManyToMany,
-            .attributeFields = newFields({hours}),
-            .originPrimaryKey = u"OBJECTID",
-            .destinationPrimaryKey = u"Name",
-            .originForeignKey = u"TreeID",
-            .destinationForeignKey = u"CrewName"};
-  }
-
-  // Its fields are OBJECTID, Name and ParkID.
-  Ref<ITable> newClass(const char16_t* name) {
-    return newTable(workspace_, name,
-                    newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString, 40),
-                               newField(u"ParkID", vornFieldTypeInteger)}));
-  }
-
-  void SetUp() override {
-    for (const char16_t* name : {u"North", u"South", u"Empty"}) insert(parks_, {{}, name});
-    for (const char16_t* name : {u"O'Neil", u"Day", u"Night"}) insert(crews_, {{}, name});
-    for (const Variant& park : {Variant(1), Variant(1), Variant(2), Variant()}) insert(trees_, {{}, u"Oak", park});
-    parkTrees_ = newRelation(workspace_, parkTreesArguments());
-    treeCrews_ = newRelation(workspace_, treeCrewsArguments());
-    ASSERT_TRUE(parkTrees_ && treeCrews_);
-    links_ = query<ITable>(treeCrews_);
-    for (const auto& [origin, destination] : IdPairs{{1, 1}, {1, 2}, {2, 2}})
-      ASSERT_EQ(treeCrews_->CreateRelationship(tree(origin).get(), crew(destination).get(), nullptr), S_OK)
-          << lastError();
-  }
-
-  Ref<IObject> park(int64_t oid) { return objectAt(parks_, oid); }
-  Ref<IObject> tree(int64_t oid) { return objectAt(trees_, oid); }
-  Ref<IObject> crew(int64_t oid) { return objectAt(crews_, oid); }
-
-  Folder folder_;
-  Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
-  Ref<ITable> parks_ = newClass(u"Parks"), trees_ = newClass(u"Trees"), crews_ = newClass(u"Crews");
-  Ref<IRelationshipClass> parkTrees_, treeCrews_;
-  Ref<ITable> links_;
-};
 
 }  // namespace vorn::stored

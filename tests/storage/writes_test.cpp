@@ -9,6 +9,7 @@
 #include "core/schema/values.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/listeners.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -40,29 +41,13 @@ class WritesTest : public testing::Test {
   const Ref<ITable> things = newTable(workspace, u"Things", fields());
 };
 
-class RowListener final : public Implements<RowListener, IObjectClassEvents> {
- public:
-  static constexpr ClassInfo about{.name = u"RowListener"};
-  HRESULT OnCreate(IObject* object) noexcept override { return note('+', object); }
-  HRESULT OnDelete(IObject* object) noexcept override { return note('-', object); }
-  HRESULT OnChange(IObject* object) noexcept override { return note('*', object); }
+TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
   std::string events;
-
- private:
-  HRESULT note(char what, IObject* object) noexcept {
-    const auto row = query<IRow>(object);
+  const RowListener listener(things, [&](char what, IObject& object) {
+    const Ref<IRow> row(&object);
     EXPECT_FALSE(ask(*query<IRowSetup>(row), &IRowSetup::get_Recycled)) << "it may be kept";
     events += fmt::format("{}{}{} ", what, oidOf(row), textOf(valueOf(row, kName)));
-    return S_OK;
-  }
-};
-
-TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
-  const auto listener = Ref<RowListener>::adopt(new RowListener);
-  Ref<IConnectionPoint> events;
-  uint32_t cookie = 0;
-  ASSERT_EQ(query<IConnectionPointContainer>(things)->FindConnectionPoint(IObjectClassEvents::iid, events.out()), S_OK);
-  ASSERT_EQ(events->Advise(static_cast<IObjectClassEvents*>(listener.get()), &cookie), S_OK);
+  });
   const auto past = query<IStoredClassImpl>(things);
   const auto buffer = [&](const char16_t* name) { return newBuffer(things, {{}, name}); };
   const auto rename = [](const Ref<ICursor>& rows) {
@@ -95,10 +80,9 @@ TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
   };
   for (const auto& each : cases) {
     EXPECT_EQ(each.write(), S_OK) << &each - cases << lastError();
-    EXPECT_EQ(std::exchange(listener->events, ""), each.events) << &each - cases;
+    EXPECT_EQ(std::exchange(events, ""), each.events) << &each - cases;
   }
   EXPECT_EQ(count(things), 3);
-  EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
 // A host's own row class, whose OnNew hook sets the name.

@@ -2,13 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
 
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "framework/text/value_text.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -31,11 +30,8 @@ std::u16string oneOfCondition(const KeyField& field, std::span<const std::u16str
 }
 
 int64_t parsedSize(std::u16string_view text) {
-  const std::vector<std::u16string> items = commaSeparated(text);
-  const std::string digits = items.size() == 1 ? toUtf8(items.front()) : "";
   int64_t size = -1;
-  const auto [end, result] = std::from_chars(digits.data(), digits.data() + digits.size(), size);
-  if (result != std::errc() || end != digits.data() + digits.size() || size < 0)
+  if (failed(readValue(toUtf8(text), size)) || size < 0)
     throw Failure(E_INVALIDARG, u"A size range must be one number, or two separated by a comma.");
   return size;
 }
@@ -83,13 +79,6 @@ std::u16string globalIdCondition(ITable& table, std::span<const std::u16string> 
 std::u16string parentKeyFields(IRelationshipClass& relationshipClass) {
   const KeyField key = keyFieldAt(relationshipClass, vornRelRoleOrigin);
   return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u"," + sqlName(key.name());
-}
-
-Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
-  Ref<IQueryFilter> filter = filterOfSubFields(subFields);
-  check(filter->put_WhereClause(BString(whereClause)));
-  if (ids) check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
-  return filter;
 }
 
 // bothClauses validates each side, so a client's clause cannot escape from its parentheses.

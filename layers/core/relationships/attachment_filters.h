@@ -25,9 +25,6 @@ std::u16string globalIdCondition(ITable& table, std::span<const std::u16string> 
 // Returns the sub-fields that identify a parent: the ObjectID and the key of the relationship class.
 std::u16string parentKeyFields(IRelationshipClass& relationshipClass);
 
-// Returns a filter for the rows that match the clause and, unless `ids` is null, are in that set.
-Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids = nullptr);
-
 namespace MerivalUtil {
 
 // The conditions of IAttachmentManagerImpl::QueryAttachments, which describes them. The parents' GlobalIDs are not

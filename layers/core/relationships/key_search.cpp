@@ -2,6 +2,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/cursors.h>
+#include <vorn/id_sets.h>
 #include <vorn/query.h>
 
 #include "core/sql/sql.h"
@@ -57,6 +58,12 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
   Ref<IFields> fields_;
 };
 
+Ref<IQueryFilter> copyOfFilter(IQueryFilter& filter) {
+  Ref<IQueryFilter> copy = cloneOf(Ref(&filter));
+  if (!copy) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
+  return copy;
+}
+
 }  // namespace
 
 bool limitsRows(IQueryFilter* filter) {
@@ -74,6 +81,14 @@ bool limitsRows(IQueryFilter* filter) {
   return false;
 }
 
+Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
+  if (!filter) return nullptr;
+  check(filter->AddField(BString(relatedKey.name())));
+  Ref<IQueryFilter> copy = copyOfFilter(*filter);
+  if (const auto ids = query<IQueryFilterFIDSet>(copy)) check(ids->putref_FIDSet(nullptr));
+  return copy;
+}
+
 void KeySearch::add(std::optional<RelationKey> key) {
   if (key && known_.insert(*key).second) keys_.push_back(*std::move(key));
 }
@@ -81,10 +96,9 @@ void KeySearch::add(std::optional<RelationKey> key) {
 Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const {
   Ref<IQueryFilter> own;
   if (filter)
-    own = cloneOf(Ref<IQueryFilter>(filter));
+    own = copyOfFilter(*filter);
   else
     check(create(CLSID_QueryFilter, own));
-  if (!own) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
   const size_t batchSize = limitsRows(filter) ? keys_.size() : keysPerSearch_;
   if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, batchSize, std::move(own), recycling);
 

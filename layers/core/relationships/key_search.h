@@ -1,7 +1,7 @@
 // Follows keys to the rows that hold them. Stored and in-memory relationship classes both navigate with this:
 //
 //   KeySearch trees(KeyField(*treeTable, u"ParkID"));
-//   for (IRow* park : parks) trees.add(*park, parkKeyIndex);
+//   for (IRow* park : parks) trees.add(parkKey.valueIn(*park));
 //   const Ref<ISet> related = trees.rows();
 //
 // All functions throw Failure.
@@ -19,6 +19,13 @@ namespace vorn {
 // Whether the filter, which may be null, has an offset, a limit or a grouping. Each search would apply it anew, so a
 // caller must not divide its keys among several.
 bool limitsRows(IQueryFilter* filter);
+
+// Adds the key field to the sub-fields of a client's filter for row pairs, and returns a copy without the FID set.
+// Returns null for null.
+Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey);
+
+// The number of sources whose pairs are searched together.
+inline constexpr size_t kSourcesPerBatch = 100;
 
 class KeySearch {
  public:

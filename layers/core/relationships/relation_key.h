@@ -53,7 +53,7 @@ class KeyField {
   // Converts a value, of this field or of the other end's key, to a key of this field. Returns nullopt for null, and
   // for a value that the field cannot hold, such as the string "abc" for a number field.
   std::optional<RelationKey> keyOf(const VARIANT& value) const;
-  // The same, but returns nullopt instead of throwing for a value that can never be a key, such as a blob.
+  // Like keyOf, but returns nullopt instead of throwing for a value that can never be a key, such as a blob.
   std::optional<RelationKey> usableKeyOf(const VARIANT& value) const;
   // Like keyOf, for the value at `index` in a row.
   std::optional<RelationKey> keyOf(IRowBuffer& row, int32_t index) const;

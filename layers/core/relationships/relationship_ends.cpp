@@ -62,10 +62,12 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
 
 }  // namespace
 
-Ref<IQueryFilter> filterOfSubFields(std::u16string_view subFields) {
+Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
   Ref<IQueryFilter> filter;
   check(create(CLSID_QueryFilter, filter));
   if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
+  if (!whereClause.empty()) check(filter->put_WhereClause(BString(whereClause)));
+  if (ids) check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
   return filter;
 }
 
@@ -123,7 +125,7 @@ std::vector<Variant> keysOfObjects(const KeyField& key, IFIDSet& ids) {
   for (int64_t id = -1; fetched(each->Next(&id));) objects.add(Variant(id));
 
   std::vector<Variant> keys;
-  const Ref<ICursor> rows = objects.open(filterOfSubFields(sqlName(key.name())).get(), VARIANT_TRUE);
+  const Ref<ICursor> rows = objects.open(newFilter(sqlName(key.name())).get(), VARIANT_TRUE);
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(row->get_Value(key.index(), keys.emplace_back().out()));
   return keys;
 }
@@ -162,7 +164,7 @@ HRESULT MerivalUtil::QueryRelatedUsingObjectIDs(IRelationshipClass* relationship
       throw Failure(E_INVALIDARG);
     KeySearch search(keyFieldAt(*relationshipClass, oppositeOf(role)));
     for (const Variant& key : keysOfObjects(keyFieldAt(*relationshipClass, role), *objectIds)) search.add(key);
-    return search.open(filterOfSubFields(view(subFields)).get(), recycling);
+    return search.open(newFilter(view(subFields)).get(), recycling);
   });
 }
 

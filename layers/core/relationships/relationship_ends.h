@@ -17,8 +17,10 @@ namespace vorn {
 std::vector<Ref<IUnknown>> elementsOf(ISet& set);
 std::vector<Ref<IUnknown>> elementsOf(IArray& array);
 
-// Returns a new filter that fetches these fields of every row. An empty list means all fields.
-Ref<IQueryFilter> filterOfSubFields(std::u16string_view subFields);
+// Returns a filter for the rows that match the clause and, unless `ids` is null, are in that set. Empty sub-fields mean
+// all fields.
+Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause = {},
+                            IFIDSet* ids = nullptr);
 
 // Returns the class of an object, or the table of a row that is no object. Returns null for anything else.
 Ref<IUnknown> classOfRow(IUnknown* row);

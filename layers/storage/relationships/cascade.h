@@ -23,7 +23,7 @@
 
 namespace vorn::storage {
 
-// The table's schema must be current.
+// Every function that takes a table needs its schema to be current.
 class Cascade {
  public:
   // Whether other rows can depend on the table's rows. If not, a Cascade does nothing.

@@ -4,8 +4,9 @@
 #include <tuple>
 
 #include <vorn/collections.h>
-#include <vorn/id_sets.h>
 #include <vorn/relationship_internals.h>
+
+#include "storage/relationships/relation.h"
 
 namespace vorn::storage {
 namespace {
@@ -61,12 +62,9 @@ Ref<IRelationshipClass> notifyingClass(Workspace& workspace, const NotifyRule& r
 }
 
 Ref<ICursor> searchNotified(IRelationshipClass& relationshipClass, const NotifyRule& rule, RelatedNotifier::Rows rows) {
-  Ref<IFIDSet> ids;
-  check(create(CLSID_FIDSet, ids));
-  for (IRow* row : rows) check(ids->Add(requireObjectId(*row)));
   Ref<ICursor> related;
   const auto search = query<IRelatedRowSearch>(&relationshipClass);
-  check(search ? search->SearchRelated(ids.get(), rule.role, VARIANT_FALSE, related.out()) : E_NOINTERFACE);
+  check(search ? search->SearchRelated(idsOfRows(rows).get(), rule.role, VARIANT_FALSE, related.out()) : E_NOINTERFACE);
   return related;
 }
 

@@ -1,5 +1,7 @@
 #include "storage/relationships/relation.h"
 
+#include <array>
+
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
@@ -15,19 +17,6 @@ KeySearch searchOfKeys(KeyField target, std::span<const Variant> keys) {
 }
 
 }  // namespace
-
-Ref<IQueryFilter> filterOfIds(IFIDSet& ids, std::u16string_view subFields) {
-  Ref<IQueryFilter> filter = filterOfSubFields(subFields);
-  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(&ids));
-  return filter;
-}
-
-Ref<IFIDSet> idsOfRows(std::span<const Ref<IRow>> rows) {
-  Ref<IFIDSet> ids;
-  check(create(CLSID_FIDSet, ids));
-  for (const Ref<IRow>& row : rows) check(ids->Add(requireObjectId(*row)));
-  return ids;
-}
 
 Relation::Relation(Workspace& workspace, const DatasetRow& row, IRelationshipClass& owner, Table* table)
     : workspace_(workspace),
@@ -97,9 +86,11 @@ void Relation::requireEnds(IObject* origin, IObject* destination) {
 
 Variant Relation::keyOf(IRow& row, const KeyField& key) {
   Variant value = key.valueIn(row);
-  if (value.vt != VT_EMPTY) return value;
-  const Ref<IRow> object(&row);
-  const std::vector<Variant> stored = keysOfObjects(key, *idsOfRows({&object, 1}));
+  return value.vt == VT_EMPTY ? storedKeyOf(row, key) : value;
+}
+
+Variant Relation::storedKeyOf(IRow& row, const KeyField& key) {
+  const std::vector<Variant> stored = keysOfObjects(key, *idsOfRows(std::array{&row}));
   return stored.empty() ? Variant::null() : stored.front();
 }
 
@@ -114,7 +105,7 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
   if (!table_) return searchOfKeys(endKey(oppositeOf(role)), keys);
   KeySearch search(endKey(oppositeOf(role)));
   const KeyField far = linkKey(oppositeOf(role));
-  const auto links = searchOfKeys(linkKey(role), keys).open(filterOfSubFields(sqlName(far.name())).get(), VARIANT_TRUE);
+  const auto links = searchOfKeys(linkKey(role), keys).open(newFilter(sqlName(far.name())).get(), VARIANT_TRUE);
   for (Ref<IRow> link; fetched(links->NextRow(link.out()));) search.add(*link, far.index());
   return search;
 }
@@ -122,14 +113,14 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
 Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_view subFields) {
   if (table_ || objects.role == vornRelRoleOrigin) {
     const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
-    return searchOfKeys(foreignKey, keysOf(objects)).open(filterOfSubFields(subFields).get());
+    return searchOfKeys(foreignKey, keysOf(objects)).open(newFilter(subFields).get());
   }
   // A destination holds a relationship only if its foreign key refers to an origin.
   Table& destination = end(vornRelRoleDestination);
-  const auto filter = filterOfIds(*idsOfRows(objects.rows), subFields);
-  check(filter->put_WhereClause(BString(sqlName(properties_.originForeignKey) + u" IN (SELECT " +
-                                        sqlName(properties_.originPrimaryKey) + u" FROM " +
-                                        sqlName(end(vornRelRoleOrigin).schema()->name) + u")")));
+  const std::u16string hasOrigin = sqlName(properties_.originForeignKey) + u" IN (SELECT " +
+                                   sqlName(properties_.originPrimaryKey) + u" FROM " +
+                                   sqlName(end(vornRelRoleOrigin).schema()->name) + u")";
+  const auto filter = newFilter(subFields, hasOrigin, idsOfRows(objects.rows).get());
   Ref<ICursor> cursor;
   check(static_cast<ITable&>(destination).Search(filter.get(), VARIANT_FALSE, cursor.out()));
   return cursor;
@@ -138,7 +129,7 @@ Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_v
 Ref<ICursor> Relation::linksBetween(IRow& origin, IRow& destination) {
   KeySearch search(linkKey(vornRelRoleOrigin));
   const KeyField far = linkKey(vornRelRoleDestination);
-  const auto filter = filterOfSubFields(u"*");
+  const auto filter = newFilter(u"*");
   if (const auto farKey = far.keyOf(keyOf(destination, endKey(vornRelRoleDestination)))) {
     check(filter->put_WhereClause(BString(far.condition({&*farKey, 1}))));
     search.add(keyOf(origin, endKey(vornRelRoleOrigin)));
@@ -150,7 +141,7 @@ Ref<IRow> Relation::objectWithKey(vornRelRole role, const VARIANT& key, std::u16
   KeySearch search(endKey(role));
   search.add(key);
   Ref<IRow> object;
-  check(search.open(filterOfSubFields(subFields).get())->NextRow(object.out()));
+  check(search.open(newFilter(subFields).get())->NextRow(object.out()));
   return object;
 }
 

@@ -10,6 +10,7 @@
 #include <span>
 #include <vector>
 
+#include <vorn/class_ids.h>
 #include <vorn/id_sets.h>
 
 #include "core/relationships/key_search.h"
@@ -53,13 +54,15 @@ class Relation {
   // The field of the relationship table that refers to one end.
   KeyField linkKey(vornRelRole role);
 
-  // Both start an operation on objects, and call currentRow. They throw E_INVALIDARG for null, and E_FAIL for an object
-  // of the wrong class.
+  // Both check the objects that a client has passed, and call currentRow. They throw E_INVALIDARG for null, and E_FAIL
+  // for an object of the wrong class.
   EndRows classify(std::span<const Ref<IUnknown>> objects);
   void requireEnds(IObject* origin, IObject* destination);
 
   // Returns the key of a row. It is read from the table if the row was fetched without it.
   Variant keyOf(IRow& row, const KeyField& key);
+  // Returns the key that the table holds for a row, whatever the object holds. It is null if the row is not stored.
+  Variant storedKeyOf(IRow& row, const KeyField& key);
   std::vector<Variant> keysOf(const EndRows& objects);
 
   // Returns the search for the rows of the other end that are related to the objects with these keys.
@@ -83,9 +86,12 @@ class Relation {
   Ref<Table> origin_, destination_;
 };
 
-// Returns a filter that selects the rows with these ids.
-Ref<IQueryFilter> filterOfIds(IFIDSet& ids, std::u16string_view subFields = u"*");
-// Returns the ObjectIDs of the rows.
-Ref<IFIDSet> idsOfRows(std::span<const Ref<IRow>> rows);
+// Returns the ObjectIDs of a range of pointers to rows.
+Ref<IFIDSet> idsOfRows(const auto& rows) {
+  Ref<IFIDSet> ids;
+  check(create(CLSID_FIDSet, ids));
+  for (const auto& row : rows) check(ids->Add(requireObjectId(*row)));
+  return ids;
+}
 
 }  // namespace vorn::storage

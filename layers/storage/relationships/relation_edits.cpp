@@ -3,6 +3,7 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "storage/table/table.h"
 
@@ -39,10 +40,11 @@ Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& dest
   return queryOrThrow<IRelationship>(link);
 }
 
-bool refersTo(Relation& relation, IObject& destination, IObject& origin) {
+// Returns the stored foreign key of the destination if it refers to the origin. The object's own may be outdated.
+std::optional<RelationKey> keyBetween(Relation& relation, IObject& origin, IObject& destination) {
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
-  const auto held = foreignKey.keyOf(relation.keyOf(destination, foreignKey));
-  return held && held == foreignKey.keyOf(relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
+  const auto held = foreignKey.keyOf(relation.storedKeyOf(destination, foreignKey));
+  return held == foreignKey.keyOf(relation.keyOf(origin, relation.endKey(vornRelRoleOrigin))) ? held : std::nullopt;
 }
 
 std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
@@ -51,10 +53,10 @@ std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
   return rows;
 }
 
-// Removes the relationships that these rows hold, with one statement.
-void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows) {
+// Removes the relationships that these rows hold, with one statement. It skips the stored rows that fail `condition`.
+void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows, std::u16string_view condition = {}) {
   if (rows.empty()) return;
-  const auto filter = filterOfIds(*idsOfRows(rows));
+  const auto filter = newFilter(u"*", condition, idsOfRows(rows).get());
   if (relation.table()) return check(relation.table()->DeleteSearchedRows(filter.get()));
 
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
@@ -74,7 +76,8 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
   const Variant before = foreignKey.valueIn(destination);
   Ref<IRelationship> relationship = directRelationship(relation, origin, destination);
-  check(queryOrThrow<ISimpleRelationshipChangesImpl>(relationship)->put_ChangeValue(before));
+  check(queryOrThrow<ISimpleRelationshipChangesImpl>(relationship)
+            ->put_ChangeValue(relation.storedKeyOf(destination, foreignKey)));
   try {
     putForeignKey(destination, foreignKey, relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
     check(destination.Store());
@@ -88,20 +91,24 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
 
 Ref<IRelationship> findRelationship(Relation& relation, IObject& origin, IObject& destination) {
   if (!relation.table())
-    return refersTo(relation, destination, origin) ? directRelationship(relation, origin, destination) : nullptr;
+    return keyBetween(relation, origin, destination) ? directRelationship(relation, origin, destination) : nullptr;
   Ref<IRow> link;
   return fetched(relation.linksBetween(origin, destination)->NextRow(link.out())) ? queryOrThrow<IRelationship>(link)
                                                                                   : nullptr;
 }
 
 bool deleteRelationship(Relation& relation, IObject& origin, IObject& destination) {
-  std::vector<Ref<IRow>> rows;
-  if (relation.table())
-    rows = remainingRows(*relation.linksBetween(origin, destination));
-  else if (refersTo(relation, destination, origin))
-    rows.emplace_back(&destination);
-  unlinkRows(relation, rows);
-  return !rows.empty();
+  if (relation.table()) {
+    const std::vector<Ref<IRow>> links = remainingRows(*relation.linksBetween(origin, destination));
+    unlinkRows(relation, links);
+    return !links.empty();
+  }
+  const auto key = keyBetween(relation, origin, destination);
+  if (!key) return false;
+  // The condition spares a link that another process has made since the key was read.
+  const Ref<IRow> rows[] = {&destination};
+  unlinkRows(relation, rows, relation.endKey(vornRelRoleDestination).condition({&*key, 1}));
+  return true;
 }
 
 void deleteRelationships(Relation& relation, const EndRows& objects) {
@@ -110,10 +117,7 @@ void deleteRelationships(Relation& relation, const EndRows& objects) {
     const std::u16string idField = sqlName(holder.fieldName(holder.schema()->key));
     return unlinkRows(relation, remainingRows(*relation.relationshipRows(objects, idField)));
   }
-  const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
-  std::vector<Ref<IRow>> linked = objects.rows;
-  std::erase_if(linked, [&](const Ref<IRow>& row) { return relation.keyOf(*row, foreignKey).isNull(); });
-  unlinkRows(relation, linked);
+  unlinkRows(relation, objects.rows, sqlName(relation.properties().originForeignKey) + u" IS NOT NULL");
 }
 
 }  // namespace vorn::storage

@@ -1,5 +1,6 @@
 #include "storage/relationships/relation_pairs.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include <vorn/class_ids.h>
@@ -12,7 +13,6 @@
 namespace vorn::storage {
 namespace {
 
-constexpr size_t kSourcesPerBatch = 100;
 constexpr int32_t kNoSpareKey = -1;
 
 Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
@@ -38,24 +38,36 @@ Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& source
   return pairs;
 }
 
+struct FoundRow {
+  size_t position;  // in the cursor
+  Ref<IRow> row;
+};
+
 // The rows of a cursor, grouped by the value of a key field.
 class RowsByKey {
  public:
   RowsByKey(KeyField field, ICursor& cursor) : field_(std::move(field)) {
+    size_t position = 0;
     for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));)
-      if (auto key = field_.keyOf(*row, field_.index())) groups_[*std::move(key)].push_back(std::move(row));
+      if (auto key = field_.keyOf(*row, field_.index()))
+        groups_[*std::move(key)].push_back({position++, std::move(row)});
   }
 
-  std::span<const Ref<IRow>> find(const VARIANT& value) const {
+  std::span<const FoundRow> find(const VARIANT& value) const {
     const auto key = field_.keyOf(value);
     const auto group = key ? groups_.find(*key) : groups_.end();
-    return group == groups_.end() ? std::span<const Ref<IRow>>() : group->second;
+    return group == groups_.end() ? std::span<const FoundRow>() : group->second;
   }
 
  private:
   const KeyField field_;
-  std::unordered_map<RelationKey, std::vector<Ref<IRow>>, RelationKey::Hash> groups_;
+  std::unordered_map<RelationKey, std::vector<FoundRow>, RelationKey::Hash> groups_;
 };
+
+bool mayOrderRows(IQueryFilter* filter) {
+  const auto definition = query<IQueryFilterDefinition>(filter);
+  return definition && !ask(*definition, &IQueryFilterDefinition::get_PostfixClause).empty();
+}
 
 // Pairs each source with its rows of the relationship table, and adds the keys that these refer to to `targets`.
 Ref<IEnumRowPairsImpl> pairWithLinks(Relation& relation, const EndRows& sources, KeySearch& targets) {
@@ -65,31 +77,37 @@ Ref<IEnumRowPairsImpl> pairWithLinks(Relation& relation, const EndRows& sources,
   Ref<IEnumRowPairsImpl> pairs;
   check(create(CLSID_EnumRowPairsImpl, pairs));
   for (size_t i = 0; i < keys.size(); ++i) {
-    for (const Ref<IRow>& link : links.find(keys[i])) {
-      check(pairs->AddPair(sources.rows[i].get(), link.get()));
-      targets.add(*link, far.index());
+    for (const FoundRow& link : links.find(keys[i])) {
+      check(pairs->AddPair(sources.rows[i].get(), link.row.get()));
+      targets.add(*link.row, far.index());
     }
   }
   return pairs;
 }
 
-// Two rows of the relationship table that link the same objects give two pairs.
+// The pairs of a source are in the order of the filter, or else in that of their links. Two rows of the relationship
+// table that link the same objects give two pairs.
 void addLinkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
                     IAttributedRelClassEnumRowPairsImpl& pairs) {
   const KeyField far = relation.linkKey(oppositeOf(sources.role)), target = relation.endKey(oppositeOf(sources.role));
-  KeySearch targets(target);
+  const bool isOrdered = mayOrderRows(filter);
+  // An order holds only within one search.
+  KeySearch targets = isOrdered ? KeySearch(target, SIZE_MAX) : KeySearch(target);
   const Ref<IEnumRowPairsImpl> links = pairWithLinks(relation, sources, targets);
-  if (filter) check(filter->AddField(BString(target.name())));
-  const RowsByKey related(target, *targets.open(filter));
+  const RowsByKey related(target, *targets.open(filterForPairs(filter, target).get()));
 
-  // The source that was paired last, and the link that did it. That link comes again only if the source is repeated.
-  Ref<IRow> pairedSource, pairedLink;
-  for (Ref<IRow> source, link; fetched(links->Next(source.out(), link.out()));) {
-    const auto rows = related.find(far.valueIn(*link));
-    if (rows.empty() || (!allRelated && source == pairedSource && link != pairedLink)) continue;
-    for (const Ref<IRow>& row : allRelated ? rows : rows.first(1)) check(pairs.AddPair(source.get(), row.get()));
-    pairedSource = source;
-    pairedLink = link;
+  Ref<IRow> source, link;
+  for (bool more = fetched(links->Next(source.out(), link.out())); more;) {
+    // The first link comes again only if the source is repeated.
+    const Ref<IRow> current = source, firstLink = link;
+    std::vector<FoundRow> rows;
+    do {
+      std::ranges::copy(related.find(far.valueIn(*link)), std::back_inserter(rows));
+      more = fetched(links->Next(source.out(), link.out()));
+    } while (more && source == current && link != firstLink);
+    if (isOrdered) std::ranges::sort(rows, {}, &FoundRow::position);
+    if (!allRelated && !rows.empty()) rows.resize(1);
+    for (const FoundRow& found : rows) check(pairs.AddPair(current.get(), found.row.get()));
   }
 }
 
@@ -100,7 +118,7 @@ Ref<IRelClassEnumRowPairs> linkedPairs(Relation& relation, const EndRows& source
   Ref<IAttributedRelClassEnumRowPairsImpl> pairs;
   check(create(CLSID_AttributedRelClassEnumRowPairsImpl, pairs));
   for (std::span rest(sources.rows); !rest.empty();) {
-    const auto batch = rest.first(std::min(rest.size(), kSourcesPerBatch));
+    const auto batch = limitsRows(filter) ? rest : rest.first(std::min(rest.size(), kSourcesPerBatch));
     addLinkedPairs(relation, {sources.role, {batch.begin(), batch.end()}}, filter, allRelated, *pairs);
     rest = rest.subspan(batch.size());
   }

@@ -3,7 +3,6 @@
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
 
-#include "framework/text/text.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"

@@ -1,11 +1,10 @@
 #include "storage/relationships/relationship_entries.h"
 
-#include <charconv>
-
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
 #include "storage/relationships/relation_edits.h"
 #include "storage/relationships/relation_pairs.h"
 #include "storage/relationships/relationship_rules.h"
@@ -72,8 +71,7 @@ HRESULT endObject(Relation& relation, IRelationship* relationship, BSTR key, vor
       found = objectOfRelationshipRow(relation, *link, role, u"*");
     } else if (const std::string digits = toUtf8(view(key)); !digits.empty()) {
       int64_t id = 0;
-      const auto [end, result] = std::from_chars(digits.data(), digits.data() + digits.size(), id);
-      if (result != std::errc() || *end) throw Failure(E_INVALIDARG, u"The key of the relationship is invalid.");
+      if (failed(readValue(digits, id))) throw Failure(E_INVALIDARG, u"The key of the relationship is invalid.");
       Table& table = relation.end(role);
       KeySearch search(KeyField(table, table.schema()->key));
       search.add(Variant(id));
@@ -264,7 +262,7 @@ HRESULT RelatedRowSearchMethods::SearchRelatedToKeys(IVariantArray* keys, vornRe
 HRESULT RelatedObjectIdMethods::QueryRelatedUsingObjectIDs(IFIDSet* objectIds, vornRelRole role, BSTR subFields,
                                                            VARIANT_BOOL recycling, ICursor** related) noexcept {
   return produce<IRelationshipClassObjectIds>(related, [&] {
-    return searchRelatedToIds(relation(), objectIds, role, filterOfSubFields(view(subFields)).get(), recycling);
+    return searchRelatedToIds(relation(), objectIds, role, newFilter(view(subFields)).get(), recycling);
   });
 }
 

@@ -1,5 +1,5 @@
-// The interfaces of a stored relationship class, with their methods. Both RelationshipClass and Table list them, in
-// the way of plain interfaces, and override `relation`.
+// The interfaces of a stored relationship class, with their methods. RelationshipClass and Table both put these
+// classes in their interface lists, and override `relation` to supply the state.
 #pragma once
 
 #include <vorn/relationship_internals.h>

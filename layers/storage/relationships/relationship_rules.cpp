@@ -1,7 +1,6 @@
 #include "storage/relationships/relationship_rules.h"
 
 #include <vorn/class_ids.h>
-#include <vorn/errors.h>
 
 #include "framework/collections/enumerators.h"
 

@@ -26,8 +26,9 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   HRESULT Reserved7() noexcept override;
   HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
 
-  // The methods below throw on failure and fire no events for the row.
   struct WriteTools;
+
+  // The methods below throw on failure and fire no events for the row.
 
   // Inserts a row that this table created and that has not been stored yet. For any other row, which may
   // carry only some of the fields, updates the values that were set.
@@ -40,7 +41,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   bool removeRow(int64_t id, WriteTools& tools);
   // These take the rowid, since a cursor knows it even in a table without ObjectIDs.
   void updateRow(IRow& row, int64_t id) { updateRow(row, id, writeTools()); }
-  void deleteRow(IRow& row, int64_t id);
+  void deleteRow(IRow& row, int64_t id);  // runs the cascade, and fires the events of the dependent rows
 
   RowIds& ids() noexcept {
     if (!ids_) [[unlikely]]

@@ -21,12 +21,12 @@ class BatchedSimpleRelClassEnumRowPairsImpl final
   HRESULT InitFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey, int32_t,
                         int32_t destinationKey, int32_t, VARIANT_BOOL allRelated,
                         IQueryFilter* filter) noexcept override {
-    return initFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter});
+    return initFrom(sources, relationshipClass, originKey, destinationKey, allRelated, filter);
   }
   HRESULT InitFromSet(IRelationshipClass* relationshipClass, ISet* sources, int32_t originKey, int32_t,
                       int32_t destinationKey, int32_t, VARIANT_BOOL allRelated,
                       IQueryFilter* filter) noexcept override {
-    return initFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter});
+    return initFrom(sources, relationshipClass, originKey, destinationKey, allRelated, filter);
   }
 
   HRESULT Next(IRow** source, IRow** related) noexcept override {
@@ -47,15 +47,14 @@ class BatchedSimpleRelClassEnumRowPairsImpl final
   }
 
  private:
-  static constexpr size_t kSourcesPerBatch = 100;
-
-  HRESULT initFrom(auto* sources, PairRequest request) noexcept {
-    if (!sources || !request.relationshipClass) return E_INVALIDARG;
+  // `request` is the arguments of requestPairs.
+  HRESULT initFrom(auto* sources, auto... request) noexcept {
+    if (!sources) return E_INVALIDARG;
     return guard([&] {
       auto elements = elementsOf(*sources);
       if (elements.empty()) return E_INVALIDARG;
+      request_ = requestPairs(request...);
       sources_ = std::move(elements);
-      request_ = std::move(request);
       return Reset();
     });
   }

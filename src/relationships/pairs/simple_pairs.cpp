@@ -9,16 +9,21 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
-#include "framework/cloning/cloning.h"
 
 namespace vorn {
 namespace {
 
+std::u16string nameOfKeyAt(IRelationshipClass& relationshipClass, vornRelRole role, int32_t index) {
+  const Ref<IFields> fields = ask(*tableAt(relationshipClass, role), &ITable::get_Fields);
+  if (index < 0 || index >= ask(*fields, &IFields::get_FieldCount)) throw Failure(E_FAIL);
+  Ref<IField> field;
+  check(fields->get_Field(index, field.out()));
+  return ask(*field, &IField::get_Name).str();
+}
+
 KeyField requestedKey(const PairRequest& request, vornRelRole role) {
-  const Ref<ITable> table = tableAt(*request.relationshipClass, role);
-  const int32_t index = role == vornRelRoleOrigin ? request.originKey : request.destinationKey;
-  if (index < 0 || index >= ask(*ask(*table, &ITable::get_Fields), &IFields::get_FieldCount)) throw Failure(E_FAIL);
-  return KeyField(*table, index);
+  return KeyField(*tableAt(*request.relationshipClass, role),
+                  role == vornRelRoleOrigin ? request.originKey : request.destinationKey);
 }
 
 // Returns -1 for a row that has no ObjectID, or was read without it.
@@ -100,13 +105,7 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
   using Rows = std::vector<Ref<IRow>>;
 
   void fetchRelatedRows(IQueryFilter* filter) {
-    Ref<IQueryFilter> own;
-    if (filter) {
-      check(filter->AddField(BString(relatedKey_.name())));
-      own = cloneOf(Ref(filter));
-      if (!own) throw Failure(E_INVALIDARG);
-      if (const auto ids = query<IQueryFilterFIDSet>(own)) check(ids->putref_FIDSet(nullptr));
-    }
+    const Ref<IQueryFilter> own = filterForPairs(filter, relatedKey_);
     KeySearch search(relatedKey_, sources_.size());
     for (const Ref<IUnknown>& source : sources_) {
       const Variant value = sourceKey_.valueIn(*queryOrThrow<IRow>(source, E_FAIL));
@@ -178,6 +177,13 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
 
 }  // namespace
 
+PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,
+                         VARIANT_BOOL allRelated, IQueryFilter* filter) {
+  if (!relationshipClass) throw Failure(E_INVALIDARG);
+  return {relationshipClass, nameOfKeyAt(*relationshipClass, vornRelRoleOrigin, originKey),
+          nameOfKeyAt(*relationshipClass, vornRelRoleDestination, destinationKey), allRelated != VARIANT_FALSE, filter};
+}
+
 Ref<IRelClassEnumRowPairs> searchPairs(const PairRequest& request, std::vector<Ref<IUnknown>> sources) {
   if (sources.empty()) throw Failure(E_FAIL);
   const vornRelRole role = roleOfRow(*request.relationshipClass, sources.front().get());
@@ -194,19 +200,20 @@ class SimpleRelationshipClassEnumRowPairsFactoryImpl final
   HRESULT CreateFromArray(IRelationshipClass* relationshipClass, IArray* sources, int32_t originKey, int32_t,
                           int32_t destinationKey, int32_t, VARIANT_BOOL allRelated, IQueryFilter* filter,
                           IRelClassEnumRowPairs** pairs) noexcept override {
-    return createFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter}, pairs);
+    return createFrom(sources, pairs, relationshipClass, originKey, destinationKey, allRelated, filter);
   }
   HRESULT CreateFromSet(IRelationshipClass* relationshipClass, ISet* sources, int32_t originKey, int32_t,
                         int32_t destinationKey, int32_t, VARIANT_BOOL allRelated, IQueryFilter* filter,
                         IRelClassEnumRowPairs** pairs) noexcept override {
-    return createFrom(sources, {relationshipClass, originKey, destinationKey, allRelated != 0, filter}, pairs);
+    return createFrom(sources, pairs, relationshipClass, originKey, destinationKey, allRelated, filter);
   }
 
  private:
-  static HRESULT createFrom(auto* sources, const PairRequest& request, IRelClassEnumRowPairs** pairs) noexcept {
+  // `request` is the arguments of requestPairs.
+  static HRESULT createFrom(auto* sources, IRelClassEnumRowPairs** pairs, auto... request) noexcept {
     return produce(pairs, [&] {
-      if (!sources || !request.relationshipClass) throw Failure(E_INVALIDARG);
-      return searchPairs(request, elementsOf(*sources));
+      if (!sources) throw Failure(E_INVALIDARG);
+      return searchPairs(requestPairs(request...), elementsOf(*sources));
     });
   }
 };

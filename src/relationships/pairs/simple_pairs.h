@@ -1,6 +1,7 @@
 // The pairs of a simple relationship class for one group of sources.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include <vorn/query.h>
@@ -11,10 +12,14 @@ namespace vorn {
 
 struct PairRequest {
   Ref<IRelationshipClass> relationshipClass;
-  int32_t originKey = -1, destinationKey = -1;  // field indexes
-  bool allRelated = true;                       // false: only the first related row of each key
-  Ref<IQueryFilter> filter;                     // may be null; gains the key field in its sub-fields
+  std::u16string originKey, destinationKey;  // names, since deleting a field changes the indexes
+  bool allRelated = true;                    // false: only the first related row of each key
+  Ref<IQueryFilter> filter;                  // may be null; gains the key field in its sub-fields
 };
+
+// Takes the keys as field indexes. Throws E_INVALIDARG for a null class, and E_FAIL for an index out of range.
+PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,
+                         VARIANT_BOOL allRelated, IQueryFilter* filter);
 
 // Searches the related rows at once. The first source decides the direction. Throws Failure.
 Ref<IRelClassEnumRowPairs> searchPairs(const PairRequest& request, std::vector<Ref<IUnknown>> sources);

@@ -11,6 +11,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/attachment_filters.h"
 #include "core/relationships/key_search.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "framework/collections/enumerators.h"
 #include "relationships/attachments/manager/attachment_manager.h"
