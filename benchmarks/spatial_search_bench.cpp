@@ -1,14 +1,8 @@
 // Compares searches between points and large polygons with the R-tree and prepared GEOS geometries, used by hand on
 // the same file. The hand-written side neither validates nor repairs a polygon. Neither side keeps a row's shape
 // from one search to the next.
-#include <fmt/format.h>
-#include <geos_c.h>
-#include <sqlite3.h>
-#include <unistd.h>
-
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <random>
 #include <vector>
 
@@ -19,14 +13,14 @@
 
 #include "pairs.h"
 #include "platform/answer.h"
+#include "shapes.h"
 
-namespace vorn {
+namespace vorn::bench {
 namespace {
 
 using Ring = std::vector<WKSPoint>;
 
 constexpr int kCountries = 16, kCorners = 20'000, kCities = 100'000;
-constexpr size_t kPointOffset = 8, kRingOffset = 44;  // of the coordinates in a stored point and single-ring polygon
 
 // The countries lie in a 4 by 4 grid of cells of size 100. Every fourth one has a small twist in its border.
 Ring country(int number) {
@@ -50,61 +44,30 @@ std::vector<WKSPoint> cities() {
   return points;
 }
 
-Ref<IGeometry> geometryOf(const Ring& points) {
-  const auto shape = create<IGeometry>(points.size() == 1 ? CLSID_Point : CLSID_Polygon);
-  check(points.size() == 1
-            ? query<IPoint>(shape)->PutCoords(points[0].X, points[0].Y)
-            : query<IPointCollection>(shape)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
-  return shape;
+Ref<ITable> newShapeTable(const char16_t* name, vornGeometryType type, const std::vector<Ring>& shapes) {
+  const Ref<ITable> table = newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(type)});
+  Ref<ICursor> cursor;
+  check(table->Insert(VARIANT_TRUE, cursor.out()));
+  const Ref<IRowBuffer> buffer = ask(*table, &ITable::CreateRowBuffer);
+  for (const Ring& shape : shapes) {
+    const Variant value(geometryOf(shape));
+    check(buffer->put_Value(1, &value));
+    check(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  check(cursor->Flush());
+  return table;
 }
 
-class Atlas {
- public:
+struct Atlas {
   Atlas() {
-    create_directories(path.parent_path());
-    const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
-    check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
-                          nullptr));
-    check(factory->OpenFromFile(BString(path.u16string()), 0, workspace_.out()));
     std::vector<Ring> borders, places;
     for (int number = 0; number < kCountries; ++number) borders.push_back(country(number));
     for (const WKSPoint city : cities()) places.push_back({city});
-    polygons = newTable(u"Countries", vornGeometryPolygon, borders);
-    points = newTable(u"Cities", vornGeometryPoint, places);
+    polygons = newShapeTable(u"Countries", vornGeometryPolygon, borders);
+    points = newShapeTable(u"Cities", vornGeometryPoint, places);
   }
-  ~Atlas() { remove_all(path.parent_path()); }
 
-  const std::filesystem::path path = std::filesystem::temp_directory_path() / fmt::format("atlas{}", getpid()) / "a.db";
   Ref<ITable> polygons, points;
-
- private:
-  Ref<ITable> newTable(const char16_t* name, vornGeometryType type, const std::vector<Ring>& shapes) {
-    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
-    check(definition->put_GeometryType(type));
-    const auto fields = create<IFieldsEdit>(CLSID_Fields);
-    for (const bool isShape : {false, true}) {
-      const auto field = create<IFieldEdit>(CLSID_Field);
-      check(field->put_Name(BString(isShape ? u"Shape" : u"OBJECTID")));
-      check(field->put_Type(isShape ? vornFieldTypeGeometry : vornFieldTypeOID));
-      if (isShape) check(field->putref_GeometryDef(definition.get()));
-      check(fields->AddField(field.get()));
-    }
-    Ref<ITable> table;
-    check(query<IWorkspaceOpen>(workspace_)
-              ->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr, table.out()));
-    Ref<ICursor> cursor;
-    check(table->Insert(VARIANT_TRUE, cursor.out()));
-    const Ref<IRowBuffer> buffer = ask(*table, &ITable::CreateRowBuffer);
-    for (const Ring& shape : shapes) {
-      const Variant value(geometryOf(shape));
-      check(buffer->put_Value(1, &value));
-      check(cursor->InsertRow(buffer.get(), nullptr));
-    }
-    check(cursor->Flush());
-    return table;
-  }
-
-  Ref<IWorkspace> workspace_;
 };
 const Atlas& atlas() {
   static const Atlas made;
@@ -146,65 +109,37 @@ class TableSearch {
 class BareSearch {
  public:
   explicit BareSearch(vornSpatialRelEnum relation) : relation_(relation) {
-    const char* table = relation == vornSpatialRelContains ? "Countries" : "Cities";
-    require(sqlite3_open_v2(atlas().path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr));
-    // The trigger that fills the table's R-tree is named after that R-tree.
-    prepare(
-        fmt::format("SELECT substr(name, 1, length(name) - 3) FROM sqlite_schema WHERE type = 'trigger' AND "
-                    "tbl_name = '{}' AND name LIKE '%shapes%in'",
-                    table));
-    require(sqlite3_step(statement_), SQLITE_ROW);
-    // IN reads the table in the order of its pages, which is faster than a join in the order of the R-tree.
-    prepare(
-        fmt::format("SELECT OBJECTID, Shape FROM {} WHERE OBJECTID IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ? AND "
-                    "vorn$y1 >= ? AND vorn$x0 <= ? AND vorn$y0 <= ?)",
-                    table, reinterpret_cast<const char*>(sqlite3_column_text(statement_, 0))));
+    static_cast<void>(atlas());
+    search_ =
+        preparedWindowSearch(database_, "OBJECTID, Shape", relation == vornSpatialRelContains ? "Countries" : "Cities");
   }
-  ~BareSearch() {
-    sqlite3_finalize(statement_);
-    sqlite3_close(database_);
-    GEOS_finish_r(geos_);
-  }
+  ~BareSearch() { GEOS_finish_r(geos_); }
 
   int count(const Ring& shape) {
-    GEOSGeometry* filter = geometry(&shape[0].X, shape.size());
+    GEOSGeometry* filter = geosGeometryOf(geos_, shape);
     const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos_, filter);
-    double bounds[4];
-    GEOSGeom_getExtent_r(geos_, filter, &bounds[0], &bounds[1], &bounds[2], &bounds[3]);
-    for (int i = 0; i < 4; ++i) require(sqlite3_bind_double(statement_, i + 1, bounds[i]));
+    sqlite3_stmt* const statement = search_.get();
+    bindWindow(statement, geos_, filter);
     const size_t offset = relation_ == vornSpatialRelContains ? kRingOffset : kPointOffset;
-    int found = 0, stepped;
-    while ((stepped = sqlite3_step(statement_)) == SQLITE_ROW) {
-      const char* blob = static_cast<const char*>(sqlite3_column_blob(statement_, 1));
-      points_.resize((sqlite3_column_bytes(statement_, 1) - offset) / sizeof(WKSPoint));
+    int found = 0;
+    while (stepped(statement)) {
+      const char* blob = static_cast<const char*>(sqlite3_column_blob(statement, 1));
+      points_.resize((sqlite3_column_bytes(statement, 1) - offset) / sizeof(WKSPoint));
       std::memcpy(points_.data(), blob + offset, points_.size() * sizeof(WKSPoint));
-      GEOSGeometry* row = geometry(&points_[0].X, points_.size());
+      GEOSGeometry* row = geosGeometryOf(geos_, points_);
       if (holds(prepared, row)) {
         ++found;
-        benchmark::DoNotOptimize(sqlite3_column_int64(statement_, 0));
+        benchmark::DoNotOptimize(sqlite3_column_int64(statement, 0));
       }
       GEOSGeom_destroy_r(geos_, row);
     }
-    require(stepped, SQLITE_DONE);
-    sqlite3_reset(statement_);
+    sqlite3_reset(statement);
     GEOSPreparedGeom_destroy_r(geos_, prepared);
     GEOSGeom_destroy_r(geos_, filter);
     return found;
   }
 
  private:
-  static void require(int result, int expected = SQLITE_OK) {
-    if (result != expected) std::abort();
-  }
-  void prepare(const std::string& sql) {
-    sqlite3_finalize(statement_);
-    require(sqlite3_prepare_v2(database_, sql.c_str(), -1, &statement_, nullptr));
-  }
-  GEOSGeometry* geometry(const double* values, size_t count) const {
-    if (count == 1) return GEOSGeom_createPointFromXY_r(geos_, values[0], values[1]);
-    GEOSCoordSequence* ring = GEOSCoordSeq_copyFromBuffer_r(geos_, values, static_cast<unsigned>(count), 0, 0);
-    return GEOSGeom_createPolygon_r(geos_, GEOSGeom_createLinearRing_r(geos_, ring), nullptr, 0);
-  }
   // Uses only the predicates that locate a point, none of which computes a full relation. A polygon row is tested
   // only once, so it is scanned instead of indexed.
   bool holds(const GEOSPreparedGeometry* filter, const GEOSGeometry* row) const {
@@ -216,8 +151,8 @@ class BareSearch {
 
   const vornSpatialRelEnum relation_;
   const GEOSContextHandle_t geos_ = GEOS_init_r();
-  sqlite3* database_ = nullptr;
-  sqlite3_stmt* statement_ = nullptr;
+  const Database database_{openDatabase(), sqlite3_close};
+  Statement search_{nullptr, sqlite3_finalize};
   Ring points_;
 };
 
@@ -243,4 +178,4 @@ const Pair within = searchPair<vornSpatialRelWithin>("point-in-polygon within");
 const Pair touches = searchPair<vornSpatialRelTouches>("touches");
 
 }  // namespace
-}  // namespace vorn
+}  // namespace vorn::bench

@@ -2,7 +2,6 @@
 // by hand-written code.
 #include <geos_c.h>
 
-#include <cmath>
 #include <cstring>
 #include <random>
 #include <vector>
@@ -11,36 +10,20 @@
 #include <vorn/ref.h>
 
 #include "pairs.h"
+#include "shapes.h"
 
-namespace vorn {
+namespace vorn::bench {
 namespace {
 
 using Blob = std::vector<char>;
 
-std::vector<WKSPoint> star(double x, double y, double radius, int corners) {
-  std::vector<WKSPoint> points(corners);
-  for (int i = 0; i < corners; ++i) {
-    const double angle = 2 * M_PI * i / corners, reach = i % 2 ? radius : radius * 0.7;
-    points[i] = {x + reach * std::cos(angle), y + reach * std::sin(angle)};
-  }
-  return points;
-}
-Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
-  auto result = create<IGeometry>(CLSID_Polygon);
-  static_cast<void>(query<IPointCollection>(result)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
-  return result;
-}
-
-// The parcels are spread over a 1000 by 1000 square; the filter covers an eighth of it.
-std::vector<WKSPoint> filter() { return star(500, 500, 230, 60); }
 std::vector<Blob> makeParcels(int corners) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> place(0, 1000);
   std::vector<Blob> blobs(20000);
   for (Blob& blob : blobs) {
     const double x = place(random), y = place(random);
-    const auto shape = corners ? polygon(star(x, y, 5, corners)) : create<IGeometry>(CLSID_Point);
-    if (!corners) static_cast<void>(query<IPoint>(shape)->PutCoords(x, y));
+    const auto shape = geometryOf(corners ? star(x, y, 5, corners) : std::vector{WKSPoint{x, y}});
     const auto bytes = query<IGeometryBytes>(shape);
     int32_t size = 0;
     static_cast<void>(bytes->get_ByteCount(&size));
@@ -61,7 +44,7 @@ template <int corners>
 void ours(benchmark::State& state) {
   const auto& blobs = parcels<corners>();
   const auto test = create<ISpatialTest>(CLSID_SpatialTest);
-  static_cast<void>(test->Init(polygon(filter()).get(), vornSpatialRelIntersects, nullptr));
+  static_cast<void>(test->Init(geometryOf(searchArea()).get(), vornSpatialRelIntersects, nullptr));
   for (auto _ : state) {
     int found = 0;
     VARIANT_BOOL passes = VARIANT_FALSE;
@@ -73,23 +56,19 @@ void ours(benchmark::State& state) {
   }
 }
 
-GEOSGeometry* ring(GEOSContextHandle_t geos, const double* points, unsigned count) {
-  return GEOSGeom_createPolygon_r(
-      geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
-}
 template <int corners>
 void bare(benchmark::State& state) {
   const auto& blobs = parcels<corners>();
   const GEOSContextHandle_t geos = GEOS_init_r();
-  auto border = filter();
+  auto border = searchArea();
   border.push_back(border[0]);
-  GEOSGeometry* area = ring(geos, &border[0].X, static_cast<unsigned>(border.size()));
+  GEOSGeometry* area = geosGeometryOf(geos, border);
   const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos, area);
   double xMin, yMin, xMax, yMax;
   GEOSGeom_getExtent_r(geos, area, &xMin, &yMin, &xMax, &yMax);
   for (auto _ : state) {
     int found = 0;
-    std::vector<double> points(2 * (corners + 1));
+    std::vector<WKSPoint> points(corners + 1);
     for (const Blob& blob : blobs) {
       double bounds[4];
       std::memcpy(bounds, blob.data() + 8, corners ? 32 : 16);
@@ -97,8 +76,8 @@ void bare(benchmark::State& state) {
       if (bounds[0] > xMax || bounds[2] < xMin || bounds[1] > yMax || bounds[3] < yMin) continue;
       GEOSGeometry* shape = nullptr;
       if (corners) {
-        std::memcpy(points.data(), blob.data() + 44, points.size() * sizeof(double));
-        shape = ring(geos, points.data(), corners + 1);
+        std::memcpy(points.data(), blob.data() + kRingOffset, points.size() * sizeof(WKSPoint));
+        shape = geosGeometryOf(geos, points);
       } else {
         shape = GEOSGeom_createPointFromXY_r(geos, bounds[0], bounds[1]);
       }
@@ -117,4 +96,4 @@ const Pair small("search polygons by polygon", ours<6>, bare<6>);
 const Pair large("search large polygons by polygon", ours<200>, bare<200>);
 
 }  // namespace
-}  // namespace vorn
+}  // namespace vorn::bench

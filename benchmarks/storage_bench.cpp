@@ -5,7 +5,6 @@
 #include <unicode/coll.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <random>
 #include <span>
@@ -20,12 +19,11 @@
 
 #include "pairs.h"
 #include "platform/failure.h"
+#include "shapes.h"
 #include "workspace_file.h"
 
-namespace vorn {
+namespace vorn::bench {
 namespace {
-
-using namespace bench;
 
 constexpr int kRows = 100'000;
 
@@ -208,30 +206,10 @@ const Pair inserts("insert", insert, bareInsert);
 
 // --- Searching by polygon ------------------------------------------------------------------------------
 
-// The parcels are spread over a 1000 by 1000 square; the filter covers an eighth of it.
-std::vector<WKSPoint> star(double x, double y, double radius, int corners) {
-  std::vector<WKSPoint> points(corners);
-  for (int i = 0; i < corners; ++i) {
-    const double angle = 2 * M_PI * i / corners, reach = i % 2 ? radius : radius * 0.7;
-    points[i] = {x + reach * std::cos(angle), y + reach * std::sin(angle)};
-  }
-  return points;
-}
-std::vector<WKSPoint> searched() { return star(500, 500, 230, 60); }
-Ref<IGeometry> polygon(const std::vector<WKSPoint>& points) {
-  auto result = create<IGeometry>(CLSID_Polygon);
-  must(query<IPointCollection>(result)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
-  return result;
-}
-
 constexpr int kCorners = 10;
-constexpr size_t kPoints = 44;  // the offset of the vertices in the blob of a single-part shape
 const Ref<ITable>& shapes() {
   static const Ref<ITable> table = [] {
-    const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
-    must(definition->put_GeometryType(vornGeometryPolygon));
-    const auto shape = newField(u"Shape", vornFieldTypeGeometry);
-    must(shape->putref_GeometryDef(definition.get()));
+    const auto shape = newShapeField(vornGeometryPolygon);
     const auto made =
         newTable(u"Shapes", {newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Name", vornFieldTypeString)});
     Ref<ICursor> cursor;
@@ -241,7 +219,7 @@ const Ref<ITable>& shapes() {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> place(0, 1000);
     for (const Parcel& parcel : newParcels()) {
-      const Variant area(polygon(star(place(random), place(random), 2, kCorners))), name(parcel.wideName);
+      const Variant area(geometryOf(star(place(random), place(random), 2, kCorners))), name(parcel.wideName);
       must(buffer->put_Value(1, &area));
       must(buffer->put_Value(2, &name));
       must(cursor->InsertRow(buffer.get(), nullptr));
@@ -255,7 +233,7 @@ const Ref<ITable>& shapes() {
 void searchByPolygon(benchmark::State& state) {
   const auto& table = shapes();
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  must(filter->putref_Geometry(polygon(searched()).get()));
+  must(filter->putref_Geometry(geometryOf(searchArea()).get()));
   must(filter->put_SpatialRel(vornSpatialRelIntersects));
   must(filter->put_SubFields(BString(u"OBJECTID, Name")));
   for (auto _ : state) {
@@ -273,38 +251,25 @@ void searchByPolygon(benchmark::State& state) {
   }
 }
 
-GEOSGeometry* ring(GEOSContextHandle_t geos, const double* points, unsigned count) {
-  return GEOSGeom_createPolygon_r(
-      geos, GEOSGeom_createLinearRing_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, points, count, 0, 0)), nullptr, 0);
-}
 void bareSearchByPolygon(benchmark::State& state) {
   static_cast<void>(shapes());
-  sqlite3* database = openDatabase();
-  sqlite3_stmt* statement = nullptr;
-  mustBe(sqlite3_prepare_v2(database, "SELECT name FROM sqlite_schema WHERE sql LIKE '%USING rtree%'", -1, &statement,
-                            nullptr));
-  mustBe(sqlite3_step(statement), SQLITE_ROW);
-  const std::string index = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
-  sqlite3_finalize(statement);
-  const std::string sql = "SELECT OBJECTID, Name, Shape FROM Shapes WHERE OBJECTID IN (SELECT vorn$id FROM " + index +
-                          " WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? AND vorn$y0 <= ?)";
-  mustBe(sqlite3_prepare_v2(database, sql.c_str(), -1, &statement, nullptr));
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement search = preparedWindowSearch(database, "OBJECTID, Name, Shape", "Shapes");
+  sqlite3_stmt* const statement = search.get();
 
   const GEOSContextHandle_t geos = GEOS_init_r();
-  auto border = searched();
+  auto border = searchArea();
   border.push_back(border[0]);
-  GEOSGeometry* area = ring(geos, &border[0].X, static_cast<unsigned>(border.size()));
+  GEOSGeometry* area = geosGeometryOf(geos, border);
   const GEOSPreparedGeometry* prepared = GEOSPrepare_r(geos, area);
-  double bounds[4];
-  GEOSGeom_getExtent_r(geos, area, &bounds[0], &bounds[2], &bounds[1], &bounds[3]);
-  for (int i = 0; i < 4; ++i) mustBe(sqlite3_bind_double(statement, i + 1, bounds[i]));
+  bindWindow(statement, geos, area);
   for (auto _ : state) {
     int count = 0;
-    std::vector<double> points(2 * (kCorners + 1));
+    std::vector<WKSPoint> points(kCorners + 1);
     while (stepped(statement)) {
-      std::memcpy(points.data(), static_cast<const char*>(sqlite3_column_blob(statement, 2)) + kPoints,
-                  points.size() * sizeof(double));
-      GEOSGeometry* shape = ring(geos, points.data(), kCorners + 1);
+      std::memcpy(points.data(), static_cast<const char*>(sqlite3_column_blob(statement, 2)) + kRingOffset,
+                  points.size() * sizeof(WKSPoint));
+      GEOSGeometry* shape = geosGeometryOf(geos, points);
       const bool found = GEOSPreparedIntersects_r(geos, prepared, shape) == 1;
       GEOSGeom_destroy_r(geos, shape);
       if (!found) continue;
@@ -320,8 +285,6 @@ void bareSearchByPolygon(benchmark::State& state) {
   GEOSPreparedGeom_destroy_r(geos, prepared);
   GEOSGeom_destroy_r(geos, area);
   GEOS_finish_r(geos);
-  sqlite3_finalize(statement);
-  sqlite3_close(database);
 }
 
 const Pair polygons("polygon", searchByPolygon, bareSearchByPolygon);
@@ -511,4 +474,4 @@ void bareCombineAndRemove(benchmark::State& state) {
 const Pair combining("combine", combineAndRemove, bareCombineAndRemove);
 
 }  // namespace
-}  // namespace vorn
+}  // namespace vorn::bench
