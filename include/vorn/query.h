@@ -192,10 +192,14 @@ struct ISpatialFilter : IQueryFilter {
   // A performance hint. vornSearchOrderAttribute evaluates the where clause first and skips the spatial index.
   virtual HRESULT put_SearchOrder(vornSearchOrder order) noexcept = 0;
   virtual HRESULT get_SpatialRel(vornSpatialRelEnum* relation) noexcept = 0;
+  // The value is not checked. A number that vornSpatialRelEnum does not list matches no row.
   virtual HRESULT put_SpatialRel(vornSpatialRelEnum relation) noexcept = 0;
   virtual HRESULT get_Geometry(IGeometry** geometry) noexcept = 0;
   // Null removes the spatial condition. Searches do not modify the geometry: they project a copy if necessary. A
   // geometry without a spatial reference is assumed to be in the output reference, or else in the class's.
+  // If the geometry and the class are in different systems, the result may be wrong for rows where either projection
+  // breaks down: about 80 degrees or more from the meridian of a UTM zone, or for an azimuthal system such as
+  // EPSG:3035, along its opposite meridian and around its antipode.
   virtual HRESULT putref_Geometry(IGeometry* geometry) noexcept = 0;
   // Like putref_Geometry. `owns` is only stored for get_FilterOwnsGeometry; the filter always holds a reference.
   virtual HRESULT SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept = 0;

@@ -9,6 +9,7 @@ struct IFileByteStream : IStream {
   static constexpr Guid iid{"BC92995E-E736-11D0-9A93-080009EC734B"};
   virtual HRESULT get_Size(uint32_t* size) noexcept = 0;
   virtual HRESULT Reserved15() noexcept = 0;
+  // Replaces the file completely or not at all. A link at the path is replaced, not followed.
   virtual HRESULT SaveToFile(BSTR path) noexcept = 0;
   virtual HRESULT LoadFromFile(BSTR path) noexcept = 0;
 };
