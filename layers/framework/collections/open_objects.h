@@ -9,7 +9,7 @@
 
 namespace vorn {
 
-// The register is non-owning. Each object must own its factory, and have itself removed in FinalRelease. The factory
+// The list is non-owning. Each object must own its factory, and must be removed in its FinalRelease. The factory
 // may attach a Note to each object.
 template <class I, class Note = std::monostate>
 class OpenObjects {

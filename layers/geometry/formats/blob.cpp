@@ -13,7 +13,6 @@ constexpr uint32_t kHole = 0x80000000;
 bool hasParts(vornGeometryType type) {
   return type == vornGeometryPolyline || type == vornGeometryPolygon || type == vornGeometryMultiPatch;
 }
-bool hasRings(vornGeometryType type) { return type == vornGeometryPolygon || type == vornGeometryRing; }
 
 [[noreturn]] void throwDamaged() { throw Failure(E_FAIL, u"The bytes of the shape are damaged."); }
 void require(bool condition) {
@@ -136,7 +135,7 @@ class Reader {
     for (uint32_t part = 1; part <= partCount; ++part) {
       const size_t end = part < partCount ? breaks[part - 1] & ~kHole : count;
       require(begin < end && end <= count);
-      require(!hasRings(type()) || (end - begin > 1 && points[begin] == points[end - 1]));
+      require(!typeHasRings(type()) || (end - begin > 1 && points[begin] == points[end - 1]));
       begin = end;
     }
   }
@@ -158,7 +157,7 @@ void writeBlob(const Shape& shape, void* data) {
 
   std::vector<uint32_t> breaks;
   if (count) breaks = shape.breaks;
-  if (hasRings(shape.type) && !breaks.empty()) {
+  if (shape.hasRings() && !breaks.empty()) {
     const std::vector<uint32_t> owners = ringOwners(shape.points, breaks);
     uint32_t outer = 0;
     for (uint32_t ring = 0; ring < owners.size(); ++ring) {
@@ -195,7 +194,7 @@ void readBlob(const void* data, size_t size, PlanarShape& shape) {
   reader.points.copy(shape.points, reader.header.pointCount);
   reader.copyBreaks(shape.breaks);
   shape.owners.clear();
-  if (hasRings(shape.type) && !shape.breaks.empty())
+  if (shape.hasRings() && !shape.breaks.empty())
     shape.owners = reader.header.flags & kBlobUnordered ? ringOwners(shape.points, shape.breaks) : reader.owners();
 }
 

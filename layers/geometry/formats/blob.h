@@ -61,6 +61,8 @@ struct PlanarShape {
   std::vector<WKSPoint> points;
   std::vector<uint32_t> breaks;
   std::vector<uint32_t> owners;  // the result of ringOwners; empty unless there are several rings
+
+  bool hasRings() const noexcept { return typeHasRings(type); }
 };
 // Both overloads throw E_FAIL for a damaged blob and leave the shape unchanged. Time and memory are bounded by the
 // size of the blob, whatever counts it claims.

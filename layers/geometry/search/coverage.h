@@ -10,8 +10,8 @@ namespace vorn::geometry {
 struct Coverage {
   System geographic;  // the system itself, or the one that it is a projection of
   double turn = 360;  // a full circle in the unit of `geographic`
-  // The longitudes and latitudes within which the projection is continuous and can be inverted. The box is centred
-  // on the central meridian, so it may reach beyond the date line.
+  // The longitudes and latitudes within which the projection is continuous and can be inverted. The box extends up
+  // to half a turn from the central meridian, so it may reach beyond the date line.
   WKSEnvelope box;
   // False if the box misses much of the system's area of use, as for a world map with interruptions.
   bool isComplete = true;

@@ -34,7 +34,7 @@ class FilterProjection {
         tolerance_(to.xyTolerance),
         angularTolerance_(to.xyTolerance / defaultTolerance(*to.system) * defaultTolerance(*target_->geographic)) {}
 
-  // Returns true if straight segments between the projected vertices are a fair image of the shape.
+  // Returns true if straight segments between the projected vertices are close enough to the true image of the shape.
   bool keepsForm(const Shape& shape) const {
     if (overrunsMap(boundsOf(shape))) return false;
     for (size_t part = 0; part < shape.partCount(); ++part) {
@@ -219,8 +219,7 @@ Shape tracedWhole(const Shape& shape, const System& from, const Reference& to) {
 Shape projectedFilter(Shape filter, const System& from, const Reference& to) {
   if (filter.isEmpty() || !needsProjection(from, to.system)) return filter;
   const WKSEnvelope bounds = boundsOf(filter);
-  if (filter.type == vornGeometryMultipoint || (bounds.XMin == bounds.XMax && bounds.YMin == bounds.YMax))
-    return projectedPoints(filter, from, to.system);
+  if (filter.type == vornGeometryMultipoint || isOnePoint(bounds)) return projectedPoints(filter, from, to.system);
 
   const FilterProjection projection(from, to);
   if (filter.type == vornGeometryEnvelope) {

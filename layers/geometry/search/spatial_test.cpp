@@ -28,10 +28,6 @@ namespace {
 bool areDisjoint(const WKSEnvelope& a, const WKSEnvelope& b) noexcept {
   return a.XMin > b.XMax || b.XMin > a.XMax || a.YMin > b.YMax || b.YMin > a.YMax;
 }
-bool isOnePoint(const WKSEnvelope& bounds) noexcept { return bounds.XMin == bounds.XMax && bounds.YMin == bounds.YMax; }
-bool hasRings(const PlanarShape& shape) noexcept {
-  return shape.type == vornGeometryPolygon || shape.type == vornGeometryRing;
-}
 bool isPoints(const PlanarShape& shape) noexcept {
   return shape.type == vornGeometryPoint || shape.type == vornGeometryMultipoint;
 }
@@ -54,7 +50,7 @@ std::optional<int> evidentDimension(const PlanarShape& shape) {
   if (isPoints(shape) || isOnePoint(shape.bounds)) return 0;
   const auto first = std::span(shape.points).first(shape.breaks.empty() ? shape.points.size() : shape.breaks[0]);
   // The area of a ring that runs back along itself is not exactly 0, because the sum is rounded.
-  if (hasRings(shape))
+  if (shape.hasRings())
     return std::abs(doubleArea(first)) > 1e-12 * shape.bounds.Area() ? std::optional(2) : std::nullopt;
   if (shape.type == vornGeometryEnvelope) return shape.bounds.Area() > 0 ? 2 : 1;
   return isOnePoint(boundsOf(first)) ? std::nullopt : std::optional(1);
@@ -298,7 +294,7 @@ SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) {
     case vornSpatialRelCrosses:
     case vornSpatialRelRelation:
       return {};
-    default:
+    default:  // an unknown relation matches no shape
       return false;
   }
 }
@@ -322,7 +318,7 @@ SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> p
 }
 
 SpatialTest::Verdict SpatialTest::testFilterPointInRow() const {
-  if (!isOnePoint(bounds_) || !hasRings(row_) || !mustMeet_) return {};
+  if (!isOnePoint(bounds_) || !row_.hasRings() || !mustMeet_) return {};
   const Location location = locate(row_, {bounds_.XMin, bounds_.YMin});
   if (location == Location::Outside) return false;
   if (relation_ == vornSpatialRelIntersects) return true;
@@ -334,7 +330,7 @@ SpatialTest::Verdict SpatialTest::testFilterPointInRow() const {
 bool SpatialTest::isFilterDeepInRow() {
   constexpr size_t kMostParts = 16;  // each takes a pass over the row
   const PlanarShape& filter = filter_->planar;
-  if (!hasRings(row_) || !row_.bounds.Contains(bounds_)) return false;
+  if (!row_.hasRings() || !row_.bounds.Contains(bounds_)) return false;
   if ((isPoints(filter) ? filter.points.size() : filter.breaks.size() + 1) > kMostParts) return false;
   return !anyPartStart(filter, [&](WKSPoint point) { return locate(row_, point) != Location::Inside; }) &&
          !filter_->intersects(ringsToGeos(row_));
@@ -342,7 +338,7 @@ bool SpatialTest::isFilterDeepInRow() {
 
 // GEOS is not asked about the inside of a row, because it takes an area that a ring circles twice for a hole.
 bool SpatialTest::intersectsRow() {
-  if (!hasRings(row_)) return filter_->intersects(toGeos(row_));
+  if (!row_.hasRings()) return filter_->intersects(toGeos(row_));
   const auto isInRow = [&](WKSPoint point) {
     return row_.bounds.Contains({point.X, point.Y, point.X, point.Y}) && locate(row_, point) != Location::Outside;
   };

@@ -12,7 +12,7 @@ namespace {
 // S-shaped curve lies on its chord. Each piece is then halved as long as its middle deviates.
 constexpr double kLongestPiece = 1.0 / 16;
 constexpr double kDeviationPerLength = 2e-6;  // of a piece
-constexpr int kMostHalvings = 12;             // ends the work where the projection jumps
+constexpr int kMostHalvings = 12;             // limits the recursion where the projection is not continuous
 
 struct Sample {
   WKSPoint point, image;

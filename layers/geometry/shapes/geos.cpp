@@ -202,8 +202,8 @@ GeosGeometry toGeos(const PlanarShape& shape) {
   if (shape.type == vornGeometryEnvelope) return rectangleToGeos(shape.bounds);
   return build(shape.type, {shape.points, shape.breaks}, shape.owners);
 }
-GeosGeometry ringsToGeos(const PlanarShape& polygon) {
-  return build(vornGeometryPolyline, {polygon.points, polygon.breaks}, {});
+GeosGeometry ringsToGeos(const PlanarShape& shape) {
+  return build(vornGeometryPolyline, {shape.points, shape.breaks}, {});
 }
 
 Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {

@@ -37,7 +37,7 @@ inline int dimensionOf(const GEOSGeometry* geometry) noexcept { return GEOSGeom_
 GeosGeometry toGeos(const Shape& shape);
 GeosGeometry toGeos(const PlanarShape& shape);
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds);
-GeosGeometry ringsToGeos(const PlanarShape& polygon);  // as lines
+GeosGeometry ringsToGeos(const PlanarShape& shape);  // its rings or paths, as lines
 
 // Collects the polygons of a GEOS result. Vertices that occur in `source` get their Z and M back; new ones get
 // NaN.

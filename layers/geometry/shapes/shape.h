@@ -17,6 +17,13 @@ struct Range {
   size_t size() const noexcept { return end - begin; }
 };
 
+constexpr bool typeHasRings(vornGeometryType type) noexcept {
+  return type == vornGeometryPolygon || type == vornGeometryRing;
+}
+inline bool isOnePoint(const WKSEnvelope& bounds) noexcept {
+  return bounds.XMin == bounds.XMax && bounds.YMin == bounds.YMax;
+}
+
 // Rings, including a polygon's, are stored closed: the last vertex repeats the first. An envelope is stored as its
 // lower left and upper right corners. A point or envelope with a NaN coordinate is empty. In all other shapes X
 // and Y are finite.
@@ -32,7 +39,7 @@ struct Shape {
   std::vector<uint32_t> breaks;  // the index of the first point of each part but the first
 
   bool isEmpty() const noexcept;
-  bool hasRings() const noexcept { return type == vornGeometryPolygon || type == vornGeometryRing; }
+  bool hasRings() const noexcept { return typeHasRings(type); }
   bool isValidVertex(WKSPoint point) const noexcept;  // only an envelope may have infinite coordinates
   size_t partCount() const noexcept { return points.empty() ? 0 : breaks.size() + 1; }
   Range part(size_t index) const noexcept {

@@ -6,6 +6,7 @@
 #include <vorn/rows.h>
 #include <vorn/workspace.h>
 
+#include "core/relationships/attachment_filters.h"
 #include "core/relationships/relation_key.h"
 
 namespace vorn {
@@ -30,10 +31,7 @@ int64_t Attachment::searchParent() const {
   const std::optional<RelationKey> key = field.keyOf(Variant(parentGlobalId_));
   if (!key) return -1;
 
-  Ref<IQueryFilter> filter;
-  check(create(CLSID_QueryFilter, filter));
-  check(filter->put_SubFields(ask(*owningClass_, &ITable::get_OIDFieldName)));
-  check(filter->put_WhereClause(BString(field.condition({&*key, 1}))));
+  const auto filter = newFilter(ask(*owningClass_, &ITable::get_OIDFieldName).view(), field.condition({&*key, 1}));
   Ref<ICursor> cursor;
   check(owningClass_->Search(filter.get(), VARIANT_FALSE, cursor.out()));
   Ref<IRow> parent;
