@@ -6,8 +6,8 @@
 #include <vorn/rows.h>
 #include <vorn/workspace.h>
 
-#include "core/relationships/attachment_filters.h"
 #include "core/relationships/relation_key.h"
+#include "core/relationships/relationship_ends.h"
 
 namespace vorn {
 
