@@ -4,6 +4,7 @@
 //   produce(out, make)     the same for a value whose computation may throw
 //   clearOut(outs...)      checks and clears out parameters at the start of a longer method
 //   refuse<I>(out, code)   clears an out parameter and fails
+//   store(member, value)   assigns a parameter to a member
 //   keep(member, string)   copies a string parameter into a member
 //   ask(object, getter)    calls another object's getter and returns the value
 //
@@ -137,6 +138,14 @@ auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
     check((object.*getter)(&value));
     return value;
   }
+}
+
+// The whole body of a setter that only assigns its value. Copying a string may throw: use keep for that.
+template <class T, class U>
+requires std::is_nothrow_assignable_v<T&, const U&>
+[[nodiscard]] HRESULT store(T& member, const U& value) noexcept {
+  member = value;
+  return S_OK;
 }
 
 // Copies a string parameter into `target`. Null becomes the empty string.

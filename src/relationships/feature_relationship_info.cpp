@@ -28,11 +28,6 @@ class FeatureRelationshipInfo final : public Implements<FeatureRelationshipInfo,
   HRESULT putref_ThirdReference(IRowBuffer* attributes) noexcept override { return store(attributes_, attributes); }
 
  private:
-  static HRESULT store(auto& member, auto value) noexcept {
-    member = value;
-    return S_OK;
-  }
-
   Ref<IRelationshipClass> relationshipClass_;
   Ref<IObject> related_;
   Ref<IRowBuffer> attributes_;

@@ -79,13 +79,6 @@ class FdbDatasetName
   // Opens the dataset, as any of its interfaces. Throws on a failure; null makes Open return E_FAIL.
   virtual Ref<IUnknown> open() = 0;
 
-  // The whole body of a setter that only stores its value.
-  template <class T, class U>
-  static HRESULT store(T& member, const U& value) noexcept {
-    member = value;
-    return S_OK;
-  }
-
   // Stores the feature dataset name together with its workspace name. Null clears both.
   HRESULT setFeatureDatasetName(IDatasetName* name) noexcept;
 

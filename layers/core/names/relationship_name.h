@@ -14,24 +14,17 @@ struct RelationshipNameProperties {
   class Body : public Face<Self, IRelationshipClassName> {
    public:
     HRESULT get_Cardinality(int32_t* cardinality) noexcept override { return answer(cardinality, cardinality_); }
-    HRESULT put_Cardinality(int32_t cardinality) noexcept override { return assign(cardinality_, cardinality); }
+    HRESULT put_Cardinality(int32_t cardinality) noexcept override { return store(cardinality_, cardinality); }
     HRESULT get_Notification(int32_t* notification) noexcept override { return answer(notification, notification_); }
-    HRESULT put_Notification(int32_t notification) noexcept override { return assign(notification_, notification); }
+    HRESULT put_Notification(int32_t notification) noexcept override { return store(notification_, notification); }
     HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept override { return answer(composite, isComposite_); }
-    HRESULT put_IsComposite(VARIANT_BOOL composite) noexcept override { return assign(isComposite_, composite); }
+    HRESULT put_IsComposite(VARIANT_BOOL composite) noexcept override { return store(isComposite_, composite); }
     HRESULT get_IsAttributed(VARIANT_BOOL* attributed) noexcept override { return answer(attributed, isAttributed_); }
-    HRESULT put_IsAttributed(VARIANT_BOOL attributed) noexcept override { return assign(isAttributed_, attributed); }
+    HRESULT put_IsAttributed(VARIANT_BOOL attributed) noexcept override { return store(isAttributed_, attributed); }
 
    protected:
     int32_t cardinality_ = vornRelCardinalityOneToMany, notification_ = vornRelNotificationNone;
     VARIANT_BOOL isComposite_ = VARIANT_FALSE, isAttributed_ = VARIANT_FALSE;
-
-   private:
-    template <class T>
-    static HRESULT assign(T& member, T value) noexcept {
-      member = value;
-      return S_OK;
-    }
   };
 };
 

@@ -203,13 +203,13 @@ class FeatureClassRecordImpl final
   HRESULT get_FeatureNumber4(int32_t* number) noexcept override { return answer(number, own_.number4); }
   HRESULT get_FeatureNumberC(int32_t* number) noexcept override { return get_NumberC(number); }
 
-  HRESULT put_FeatureNumber1(int32_t number) noexcept override { return records::store(own_.number1, number); }
-  HRESULT put_FeatureNumber2(int32_t number) noexcept override { return records::store(own_.number2, number); }
+  HRESULT put_FeatureNumber1(int32_t number) noexcept override { return store(own_.number1, number); }
+  HRESULT put_FeatureNumber2(int32_t number) noexcept override { return store(own_.number2, number); }
   HRESULT SetFeaturePair1(int32_t number, BSTR text) noexcept override { return own_.pair1.set(number, text); }
   HRESULT SetFeaturePair2(int32_t number, BSTR text) noexcept override { return own_.pair2.set(number, text); }
   HRESULT SetFeaturePair3(int32_t number, BSTR text) noexcept override { return own_.pair3.set(number, text); }
-  HRESULT put_FeatureNumber3(int32_t number) noexcept override { return records::store(own_.number3, number); }
-  HRESULT put_FeatureNumber4(int32_t number) noexcept override { return records::store(own_.number4, number); }
+  HRESULT put_FeatureNumber3(int32_t number) noexcept override { return store(own_.number3, number); }
+  HRESULT put_FeatureNumber4(int32_t number) noexcept override { return store(own_.number4, number); }
   HRESULT put_FeatureNumberC(int32_t number) noexcept override { return put_NumberC(number); }
 
  private:

@@ -26,12 +26,12 @@ class ExtensionDatasetRecordImpl final
   HRESULT get_Guid(Guid* id) noexcept override { return answer(id, values_.id); }
   HRESULT get_AttachedObject(IDataElement** element) noexcept override { return answer(element, values_.attached); }
 
-  HRESULT put_Number(int32_t number) noexcept override { return records::store(values_.number, number); }
+  HRESULT put_Number(int32_t number) noexcept override { return store(values_.number, number); }
   HRESULT put_Text1(BSTR text) noexcept override { return keep(values_.text1, text); }
-  HRESULT put_NumberA(int32_t number) noexcept override { return records::store(values_.numberA, number); }
+  HRESULT put_NumberA(int32_t number) noexcept override { return store(values_.numberA, number); }
   HRESULT put_TextA(BSTR text) noexcept override { return keep(values_.textA, text); }
   HRESULT put_UID1(IUID* uid) noexcept override { return records::storeUid(values_.uid1, uid); }
-  HRESULT put_Guid(const Guid& id) noexcept override { return records::store(values_.id, id); }
+  HRESULT put_Guid(const Guid& id) noexcept override { return store(values_.id, id); }
   HRESULT put_AttachedObject(IDataElement* element) noexcept override {
     return records::storeAttached(values_.attached, element);
   }

@@ -23,11 +23,11 @@ class FeatureDatasetRecordImpl final
   }
 
   HRESULT get_Number(int32_t* number) noexcept override { return answer(number, values_.number); }
-  HRESULT put_Number(int32_t number) noexcept override { return records::store(values_.number, number); }
+  HRESULT put_Number(int32_t number) noexcept override { return store(values_.number, number); }
   HRESULT get_Text1(BSTR* text) noexcept override { return answer(text, values_.text1); }
   HRESULT put_Text1(BSTR text) noexcept override { return keep(values_.text1, text); }
   HRESULT get_Guid(Guid* id) noexcept override { return answer(id, values_.id); }
-  HRESULT put_Guid(const Guid& id) noexcept override { return records::store(values_.id, id); }
+  HRESULT put_Guid(const Guid& id) noexcept override { return store(values_.id, id); }
   HRESULT get_AttachedObject(IDataElement** element) noexcept override { return answer(element, values_.attached); }
   HRESULT putref_AttachedObject(IDataElement* element) noexcept override {
     values_.attached = element;

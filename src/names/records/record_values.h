@@ -51,12 +51,6 @@ struct NumberedText {
   std::u16string text;
 };
 
-template <class T>
-HRESULT store(T& member, const T& value) noexcept {
-  member = value;
-  return S_OK;
-}
-
 // Stores a clone. The member is null afterwards if the object is null or was not cloned.
 template <class I>
 HRESULT storeClone(Ref<I>& member, I* object) noexcept {

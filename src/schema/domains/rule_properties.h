@@ -26,13 +26,6 @@ struct RuleProperties {
     HRESULT get_Type(int32_t* type) noexcept override { return answer(type, RuleType); }
 
    protected:
-    // For setters. A rule's setters check nothing and never mark it dirty.
-    template <class T>
-    static HRESULT store(T& member, T value) noexcept {
-      member = value;
-      return S_OK;
-    }
-
     std::u16string helpString_;
     int32_t category_ = -1, id_ = -1;
   };
