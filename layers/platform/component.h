@@ -21,6 +21,8 @@
 // Reference counting is thread-safe. A class's own state is not, unless the class says so.
 #pragma once
 
+#include <sys/single_threaded.h>
+
 #include <atomic>
 #include <cstdint>
 #include <exception>
@@ -61,11 +63,11 @@ class Unknown : public IVORNInternalUnknown {
   void FinalRelease() noexcept override {}
 
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept final;
-  uint32_t AddRef() noexcept final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  uint32_t AddRef() noexcept final { return addTo(count_, 1, std::memory_order_relaxed); }
   uint32_t Release() noexcept final {
     // No other thread can change the count of a sole reference, so that case skips the atomic decrement.
     if (referenceCount() != 1)
-      if (const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1) return left;
+      if (const uint32_t left = addTo(count_, -1, std::memory_order_acq_rel)) return left;
     // FinalRelease may AddRef and Release this object; pin the count so that it is not destroyed twice.
     count_.store(kPinnedCount, std::memory_order_relaxed);
     FinalRelease();
@@ -97,12 +99,21 @@ class Unknown : public IVORNInternalUnknown {
 
  protected:
   VORN_OF_THIS_LIBRARY Unknown() noexcept : libraryCount_(ModuleLockCount) {
-    libraryCount_.fetch_add(1, std::memory_order_relaxed);
+    addTo(libraryCount_, 1, std::memory_order_relaxed);
   }
-  virtual ~Unknown() { libraryCount_.fetch_sub(1, std::memory_order_release); }
+  virtual ~Unknown() { addTo(libraryCount_, -1, std::memory_order_release); }
 
  private:
   static constexpr uint32_t kPinnedCount = 1u << 30;
+
+  // Returns the new count. Like std::shared_ptr, it avoids the locked instruction until the process starts a thread.
+  template <class T>
+  static T addTo(std::atomic<T>& count, int change, std::memory_order order) noexcept {
+    if (!__libc_single_threaded) return count.fetch_add(change, order) + change;
+    const T sum = count.load(std::memory_order_relaxed) + change;
+    count.store(sum, std::memory_order_relaxed);
+    return sum;
+  }
 
   // The count of the library that constructed the object. The destructor may be another library's copy.
   std::atomic<int32_t>& libraryCount_;
