@@ -139,7 +139,7 @@ class BString {
 // An owned VARIANT. A new one is VT_EMPTY.
 class Variant : public VARIANT {
  public:
-  Variant() noexcept { VariantInit(this); }
+  Variant() noexcept : VARIANT{} {}
   Variant(int16_t value) noexcept : Variant(VT_I2) { iVal = value; }
   Variant(int32_t value) noexcept : Variant(VT_I4) { lVal = value; }
   Variant(int64_t value) noexcept : Variant(VT_I8) { llVal = value; }
@@ -155,8 +155,8 @@ class Variant : public VARIANT {
   noexcept : Variant(VT_UNKNOWN) { punkVal = Ref<IUnknown>(object).detach(); }
   explicit Variant(const VARIANT& other) noexcept : Variant() { static_cast<void>(VariantCopy(this, &other)); }
   Variant(const Variant& other) noexcept : Variant(static_cast<const VARIANT&>(other)) {}
-  Variant(Variant&& other) noexcept : VARIANT(other) { VariantInit(&other); }
-  ~Variant() { static_cast<void>(VariantClear(this)); }
+  Variant(Variant&& other) noexcept : VARIANT(other.detach()) {}
+  ~Variant() { clear(); }
   Variant& operator=(Variant other) noexcept {
     std::swap(static_cast<VARIANT&>(*this), static_cast<VARIANT&>(other));
     return *this;
@@ -169,18 +169,21 @@ class Variant : public VARIANT {
   }
 
   VARIANT* out() noexcept {
-    static_cast<void>(VariantClear(this));
+    clear();
     return this;
   }
-  [[nodiscard]] VARIANT detach() noexcept {
-    const VARIANT value = *this;
-    VariantInit(this);
-    return value;
-  }
+  [[nodiscard]] VARIANT detach() noexcept { return std::exchange(static_cast<VARIANT&>(*this), {}); }
   [[nodiscard]] bool isNull() const noexcept { return vt == VT_NULL || vt == VT_EMPTY; }
 
  private:
   explicit Variant(VARTYPE type) noexcept : Variant() { vt = type; }
+  // The types before VT_BSTR are the most common ones and own nothing, so they need no call into the library.
+  void clear() noexcept {
+    if (vt < VT_BSTR)
+      vt = VT_EMPTY;
+    else
+      static_cast<void>(VariantClear(this));
+  }
 };
 static_assert(sizeof(Variant) == sizeof(VARIANT));
 
