@@ -244,9 +244,13 @@ constexpr std::u16string_view kStandardWords[] = {u"ABSOLUTE",
                                                   u"ZONE"};
 
 std::u16string quoted(std::u16string_view text, char16_t quote) {
-  std::u16string result(1, quote);
-  for (const char16_t c : text) result.append(c == quote ? 2 : 1, c);
-  return result += quote;
+  std::u16string result;
+  result.reserve(text.size() + 2);
+  result += quote;
+  for (size_t at; (at = text.find(quote)) != text.npos; text.remove_prefix(at + 1))
+    result.append(text.substr(0, at + 1)) += quote;
+  result.append(text) += quote;
+  return result;
 }
 
 bool isDatabaseWord(std::u16string_view word) {
@@ -291,14 +295,15 @@ std::u16string sqlName(std::u16string_view name) {
 }
 
 std::u16string sqlLiteral(std::u16string_view written) {
-  std::u16string result;
+  if (written.find(u'\0') == written.npos) return std::u16string(written);
+  std::u16string result = u"(";
   for (const char16_t c : written) {
     if (c)
       result += c;
     else
       result += u"'||char(0)||'";
   }
-  return result.size() == written.size() ? result : u'(' + result + u')';
+  return result += u')';
 }
 std::u16string sqlText(std::u16string_view text) { return sqlLiteral(quoted(text, u'\'')); }
 

@@ -51,6 +51,7 @@ int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
 int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* dataB) {
   const std::string_view a(static_cast<const char*>(dataA), sizeA);
   const std::string_view b(static_cast<const char*>(dataB), sizeB);
+  if (a == b) return 0;  // every match of a key ends here, without folding
   const size_t shared = std::min(a.size(), b.size());
   size_t i = 0;
   for (; i < shared && isAscii(a[i]) && isAscii(b[i]); ++i)
