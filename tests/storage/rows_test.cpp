@@ -265,5 +265,27 @@ TEST(StoredRowsTest, ObjectIdsMayExceed32Bits) {
   EXPECT_EQ(table->GetRow(kWide, gone.out()), error::RowNotFound);
 }
 
+// A row describes its first few fields inline, and allocates for more.
+TEST(StoredRowsTest, RowsWithManyFieldsRoundTrip) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  for (const int32_t width : {12, 13, 200}) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    std::vector<Variant> values;
+    for (int32_t i = 0; i < width; ++i) {
+      const std::u16string name = toUtf16("F" + std::to_string(i));
+      ASSERT_EQ(fields->AddField(newField(name.c_str(), vornFieldTypeInteger).get()), S_OK);
+      values.emplace_back(i);
+    }
+    const auto table = newTable(workspace, toUtf16("Wide" + std::to_string(width)).c_str(), fields);
+    insert(table, values);
+    insert(table, values);
+    const auto cursor = search(table);
+    setValue(next(cursor), 0, -1);  // makes the cursor set its recycled row up again
+    const auto row = next(cursor);
+    for (int32_t i = 0; i < width; ++i) EXPECT_TRUE(isSame(valueOf(row, i), values[i])) << width << " " << i;
+  }
+}
+
 }  // namespace
 }  // namespace vorn

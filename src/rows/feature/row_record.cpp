@@ -57,7 +57,7 @@ HRESULT RowRecord::placeValues() noexcept {
   RETURN_IF_FAILED(fields_->get_FieldCount(&count));
   RETURN_IF_FAILED(info->get_FieldMap(&map));
   RETURN_IF_FAILED(info->get_ValueTypes(&types));
-  RETURN_IF_FAILED(guard([&] { places_.resize(count); }));
+  RETURN_IF_FAILED(guard([&] { places_.reset(count); }));
   for (int32_t index = 0; index < count; ++index)
     places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
   if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;

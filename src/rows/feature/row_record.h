@@ -2,10 +2,10 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include <vorn/tables.h>
 
+#include "framework/collections/small_array.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
@@ -74,7 +74,7 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   const IFieldsInfo* fieldsInfo_ = nullptr;  // non-owning; an interface of fields_
   // One element for each field. Setup copies them, because the collection may change while the row is alive.
   // After a failed Setup a slot index may be out of range.
-  std::vector<Place> places_;
+  SmallArray<Place, 12> places_;
   // The slots own their values. The row frees only the array that it holds when it is destroyed: an array
   // that Setup replaces stays the table's responsibility.
   RowValueSlot* slots_ = nullptr;
