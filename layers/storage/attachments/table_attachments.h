@@ -5,8 +5,11 @@
 // origin is the owning class. Only a marked table is deleted together with its owning class.
 #pragma once
 
+#include <optional>
+
 #include <vorn/attachment_tables.h>
 
+#include "storage/sqlite/connection.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -16,6 +19,15 @@ class TableAttachments : public TableEntry<TableAttachments, IClassAttachments> 
   HRESULT get_HasAttachments(VARIANT_BOOL* has) noexcept override;
 
   bool isAttachmentTable();
+
+ private:
+  // The last result of isAttachmentTable, which holds for this class id until the next commit.
+  struct Checked {
+    int32_t classId = -1;
+    std::optional<Connection::CommitMark> commit;
+    bool isAttachmentTable = false;
+  };
+  Checked checked_;
 };
 
 class TableGlobalIdEdit : public TableEntry<TableGlobalIdEdit, IClassGlobalIDEdit> {
