@@ -161,8 +161,4 @@ requires std::is_nothrow_assignable_v<T&, const U&>
   return S_OK;
 }
 
-// Changes the length of a BSTR, reusing its allocation if that is large enough. The caller must then write all
-// of its characters. After a failure `text` is null.
-[[nodiscard]] HRESULT resize(BSTR& text, uint32_t length) noexcept;
-
 }  // namespace vorn

@@ -40,12 +40,13 @@ Ref<IRow> SearchCursor::nextRow() {
 }
 
 inline Ref<IRow> SearchCursor::readRow() {
+  const int64_t id = walk_.query().findsRows() ? walk_.id() : 0;
   if (isRecycling_) {
-    const Ref<IRow>& row = rows_.refill(walk_.values());
+    const Ref<IRow>& row = rows_.refill(walk_.values(), id);
     if (current_ != row) current_ = row;
     return row;
   }
-  Ref<IRow> row = rows_.make(walk_.values());
+  Ref<IRow> row = rows_.make(walk_.values(), id);
   if (edits_ != Edits::None) current_ = row;
   return row;
 }

@@ -61,9 +61,12 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
   }
 }
 
-void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
+void RowMaker::read(sqlite3_stmt* values, int64_t id, std::span<RowValueSlot> slots) const {
   for (int column = 0; const ValueReader& reader : readers_) {
-    reader.read(values, column, slots[column].value);
+    if (column == idColumn_ && id)
+      putObjectId(id, slots[column].value);
+    else
+      reader.read(values, column, slots[column].value);
     ++column;
   }
   if (shapeSlot_ < 0 || !output_) return;
@@ -78,16 +81,16 @@ void RowMaker::read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const {
   check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
 }
 
-Ref<IRow> RowMaker::make(sqlite3_stmt* values) {
+Ref<IRow> RowMaker::make(sqlite3_stmt* values, int64_t id) {
   RowSlots slots(readers_.size());
-  read(values, slots.get());
+  read(values, id, slots.get());
   return factory_.make(std::move(slots));
 }
 
-const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values) {
+const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values, int64_t id) {
   if (!recycled_) {
     RowSlots slots(readers_.size());
-    read(values, slots.get());
+    read(values, id, slots.get());
     recycledSlots_ = slots.get();
     recycled_ = factory_.make(std::move(slots));
     recycledSetup_ = query<IRowSetup>(recycled_);
@@ -98,7 +101,7 @@ const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values) {
   // Slots are overwritten in place. If the client set a value, the row must first drop its change tracking.
   const bool wasWritten = std::ranges::any_of(recycledSlots_, &RowValueSlot::changed);
   if (wasWritten) check(recycledSetup_->ClearValues());
-  read(values, recycledSlots_);
+  read(values, id, recycledSlots_);
   if (wasWritten) factory_.setUp(*recycledSetup_, recycledSlots_);
   check(recycledSetup_->ClearDeleted());
   if (WKSEnvelope none; recycledChanges_) check(recycledChanges_->put_CachedExtent(&none));

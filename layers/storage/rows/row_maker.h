@@ -23,15 +23,16 @@ class RowMaker {
 
   const Ref<IFields>& fields() const noexcept { return factory_.fields(); }
 
-  // Returns a new row. The statement's first columns must be the fields, in order.
-  Ref<IRow> make(sqlite3_stmt* values);
+  // Returns a new row. The statement's first columns must be the fields, in order. A caller that has already read the
+  // ObjectID passes it as `id`, which saves reading it again; 0 means that it is not known.
+  Ref<IRow> make(sqlite3_stmt* values, int64_t id = 0);
   // Like make, but reuses one row object.
-  const Ref<IRow>& refill(sqlite3_stmt* values);
+  const Ref<IRow>& refill(sqlite3_stmt* values, int64_t id = 0);
   // Returns a new row whose values are all empty and unchanged.
   Ref<IRow> makeEmpty() { return factory_.make(RowSlots(readers_.size())); }
 
  private:
-  void read(sqlite3_stmt* values, std::span<RowValueSlot> slots) const;
+  void read(sqlite3_stmt* values, int64_t id, std::span<RowValueSlot> slots) const;
 
   RowFactory factory_;
   std::vector<ValueReader> readers_;  // one for each slot

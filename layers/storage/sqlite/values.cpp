@@ -17,6 +17,7 @@
 #include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"
 #include "platform/answer.h"
+#include "platform/values/bstr.h"
 #include "platform/values/variant.h"
 
 namespace vorn::storage {
@@ -64,26 +65,29 @@ void putNumber(sqlite3_value* value, VARIANT& slot, VARTYPE type, T number) {
   std::memcpy(&slot.llVal, &number, sizeof number);
 }
 
-std::string_view textOf(sqlite3_value* value) {
-  const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value));
-  if (!characters) throw std::bad_alloc();
-  return {characters, static_cast<size_t>(sqlite3_value_bytes(value))};
+// SQLite returns no characters for null, and when memory runs out.
+std::optional<std::string_view> textOf(sqlite3_value* value) {
+  if (const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(value)))
+    return std::string_view(characters, sqlite3_value_bytes(value));
+  if (!isNull(value)) throw std::bad_alloc();
+  return std::nullopt;
 }
 
 // Flattened because strings are short: calling copyAscii costs about as much as the copy.
 [[gnu::flatten]] void readText(sqlite3_value* value, VARIANT& slot) {
-  const std::string_view text = textOf(value);
+  const std::optional<std::string_view> text = textOf(value);
+  if (!text) return setType(slot, VT_NULL);
   setType(slot, VT_BSTR);
-  check(resize(slot.bstrVal, static_cast<uint32_t>(text.size())));
-  if (copyAscii(text.data(), text.size(), slot.bstrVal) == text.size()) return;
+  check(resize(slot.bstrVal, static_cast<uint32_t>(text->size())));
+  if (copyAscii(text->data(), text->size(), slot.bstrVal) == text->size()) return;
   SysFreeString(std::exchange(slot.bstrVal, nullptr));
-  check(answer(&slot.bstrVal, text));
+  check(answer(&slot.bstrVal, *text));
 }
 
 // A string that is not a valid date, which another tool may have stored, is read as null.
 void readDate(sqlite3_value* value, VARIANT& slot) {
   const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
-  const std::optional<double> days = isText ? dateOfSql(textOf(value)) : std::optional(sqlite3_value_double(value));
+  const std::optional<double> days = isText ? dateOfSql(*textOf(value)) : std::optional(sqlite3_value_double(value));
   setType(slot, days ? VT_DATE : VT_NULL);
   if (days) slot.date = *days;
 }
@@ -91,7 +95,7 @@ void readDate(sqlite3_value* value, VARIANT& slot) {
 void readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {
   Ref<ITimestampOffset> timestamp = reusable<ITimestampOffset>(slot);
   if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
-  const BString text(toUtf16(textOf(value)));
+  const BString text(toUtf16(*textOf(value)));
   if (failed(timestamp->put_Text(text))) return setType(slot, VT_NULL);
   if (offset) check(timestamp->put_OffsetMinutes(*offset));
   put(slot, timestamp.get());
@@ -106,6 +110,16 @@ void readBytes(sqlite3_value* value, VARIANT& slot) {
 
 }  // namespace
 
+void putObjectId(int64_t id, VARIANT& slot) {
+  if (std::in_range<int32_t>(id)) {
+    setType(slot, VT_I4);
+    slot.lVal = static_cast<int32_t>(id);
+  } else {
+    setType(slot, VT_I8);
+    slot.llVal = id;
+  }
+}
+
 // The sqlite3_value functions are much faster than the sqlite3_column ones. Using them on a column value is safe
 // here, because only one thread uses the connection.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
@@ -119,15 +133,14 @@ void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const
       return putNumber(value, slot, VT_I8, sqlite3_value_int64(value));
     case vornFieldTypeOID: {
       const int64_t id = sqlite3_value_int64(value);
-      if (std::in_range<int32_t>(id)) return putNumber(value, slot, VT_I4, static_cast<int32_t>(id));
-      return putNumber(value, slot, VT_I8, id);
+      return id == 0 && isNull(value) ? setType(slot, VT_NULL) : putObjectId(id, slot);
     }
     case vornFieldTypeSingle:
       return putNumber(value, slot, VT_R4, static_cast<float>(sqlite3_value_double(value)));
     case vornFieldTypeDouble:
       return putNumber(value, slot, VT_R8, sqlite3_value_double(value));
     case vornFieldTypeString:
-      return isNull(value) ? setType(slot, VT_NULL) : readText(value, slot);
+      return readText(value, slot);
     default:
       return isNull(value) ? setType(slot, VT_NULL) : readOtherType(value, slot);
   }

@@ -31,6 +31,9 @@ class ValueReader {
   Ref<ISpatialReference> reference_;   // assigned to the shapes that are read
 };
 
+// Stores an ObjectID as VT_I4 if it fits, otherwise as VT_I8.
+void putObjectId(int64_t id, VARIANT& slot);
+
 // Whether the value is stored as a number.
 inline bool isNumber(const VARIANT& value) noexcept {
   return value.vt == VT_I2 || value.vt == VT_I4 || value.vt == VT_I8 || value.vt == VT_R4 || value.vt == VT_R8;
