@@ -92,7 +92,7 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
   }
 
  private:
-  // Applies the line, and returns a snapshot if the listener is due one.
+  // Applies the line, and returns a snapshot if one should be sent to the listener.
   Ref<ILocationSnapshot> process(std::string_view line) {
     constexpr std::chrono::seconds kInterval(1);
     if (line.size() < 3) return nullptr;

@@ -86,6 +86,33 @@ TEST_F(NavigationTest, AnObjectThatStillHoldsARemovedKeyCanBeRelatedAgain) {
   EXPECT_EQ(relatedIds(parkTrees_, park(1)), Ids{1});
 }
 
+TEST_F(NavigationTest, StoringAnUnlinkedObjectKeepsALinkThatWasMadeSince) {
+  const auto oak = tree(1);
+  setValue(oak, 1, u"Old oak");
+  ASSERT_EQ(parkTrees_->DeleteRelationship(park(1).get(), oak.get()), S_OK);
+  ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), tree(1).get(), nullptr), S_OK);
+  ASSERT_EQ(oak->Store(), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID = 3 AND Name = 'Old oak'"))), Ids{1});
+}
+
+TEST_F(NavigationTest, AFailedLinkLeavesNoKeyForALaterStoreToWrite) {
+  const auto oak = tree(1);
+  ASSERT_EQ(runSql(workspace_, u"CREATE UNIQUE INDEX OneTree ON Trees (ParkID) WHERE ParkID = 2"), S_OK) << lastError();
+  ASSERT_TRUE(failed(parkTrees_->CreateRelationship(park(2).get(), oak.get(), nullptr)));
+  ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), tree(1).get(), nullptr), S_OK);
+  ASSERT_EQ(oak->Store(), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{1});
+}
+
+TEST_F(NavigationTest, AnObjectThatWasReadBeforeAFieldWasDeletedCanBeLinkedAndUnlinked) {
+  const auto unlinked = tree(1), linked = tree(4);
+  ASSERT_EQ(trees_->DeleteField(fieldOf(trees_, u"Name").get()), S_OK) << lastError();
+  EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), unlinked.get()), S_OK) << lastError();
+  EXPECT_TRUE(valueOf(unlinked, kParkField).isNull());
+  EXPECT_EQ(parkTrees_->CreateRelationship(park(3).get(), linked.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{4});
+}
+
 TEST_F(NavigationTest, TheStoredForeignKeyDecidesWhatAnOutdatedObjectIsLinkedTo) {
   const auto moved = tree(1), replanted = tree(2), adopted = tree(4);
   ASSERT_EQ(runSql(workspace_, u"UPDATE Trees SET ParkID = 3 WHERE OBJECTID <> 3"), S_OK);

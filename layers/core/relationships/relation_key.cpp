@@ -121,10 +121,14 @@ KeyField::KeyField(ITable& table, int32_t index)
   ignoresCase_ = comparesWithoutCase(table, type_);
 }
 
+int32_t KeyField::indexIn(IRowBuffer& row) const {
+  const Ref<IFields> fields = ask(row, &IRowBuffer::get_Fields);
+  return !fields || fields == fields_ ? index_ : indexOfKey(*fields, name_);
+}
+
 Variant KeyField::valueIn(IRowBuffer& row) const {
   Variant value;
-  const Ref<IFields> fields = ask(row, &IRowBuffer::get_Fields);
-  check(row.get_Value(!fields || fields == fields_ ? index_ : indexOfKey(*fields, name_), value.out()));
+  check(row.get_Value(indexIn(row), value.out()));
   return value;
 }
 

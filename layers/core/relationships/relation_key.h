@@ -47,7 +47,8 @@ class KeyField {
   ITable& table() const noexcept { return *table_; }
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
-  // Reads this field in a row of its table. The row may have been read before the table gained or lost other fields.
+  // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
+  int32_t indexIn(IRowBuffer& row) const;
   Variant valueIn(IRowBuffer& row) const;
 
   // Converts a value, of this field or of the other end's key, to a key of this field. Returns nullopt for null, and

@@ -15,8 +15,23 @@ namespace {
 void putForeignKey(IRow& row, const KeyField& foreignKey, const Variant& key) {
   const auto wanted = foreignKey.keyOf(key);
   if (!wanted) throw Failure(error::InvalidForeignKey, u"The key of the object is null.");
-  check(row.put_Value(foreignKey.index(), &key));
-  if (foreignKey.keyOf(row, foreignKey.index()) != wanted) throw Failure(error::InvalidForeignKey, foreignKey.name());
+  const int32_t index = foreignKey.indexIn(row);
+  check(row.put_Value(index, &key));
+  if (foreignKey.keyOf(row, index) != wanted) throw Failure(error::InvalidForeignKey, foreignKey.name());
+}
+
+// Whether the next Store of the row would write this field.
+bool isPending(IRow& row, int32_t index) {
+  uint32_t state = 0;
+  if (const auto status = query<IRowStatusImpl>(&row)) check(status->get_FieldChangeState(index, &state));
+  return state != 0;
+}
+
+// Keeps a later Store of the row from writing the foreign key, which would undo a link made through another object.
+void markUnchanged(IRow& row, int32_t index) noexcept {
+  if (const auto status = query<IRowStatusImpl>(&row)) static_cast<void>(status->put_FieldChangeState(index, 0));
+  if (const auto changes = query<IRowChangesImpl>(&row))
+    static_cast<void>(changes->put_ValueChanged(index, VARIANT_FALSE));
 }
 
 Ref<IRelationship> directRelationship(Relation& relation, IObject& origin, IObject& destination) {
@@ -64,8 +79,11 @@ void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows, std::u16str
   const Ref<IRowBuffer> buffer = ask(foreignKey.table(), &ITable::CreateRowBuffer);
   check(buffer->put_Value(foreignKey.index(), &null));
   check(foreignKey.table().UpdateSearchedRows(filter.get(), buffer.get()));
-  for (const Ref<IRow>& row : rows)  // the caller's own objects must not keep the old key
-    if (!foreignKey.valueIn(*row).isNull()) check(row->put_Value(foreignKey.index(), &null));
+  for (const Ref<IRow>& row : rows) {  // the caller's own objects must not keep the old key
+    const int32_t index = foreignKey.indexIn(*row);
+    if (!foreignKey.valueIn(*row).isNull()) check(row->put_Value(index, &null));
+    markUnchanged(*row, index);
+  }
 }
 
 }  // namespace
@@ -74,7 +92,9 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
   if (relation.table()) return insertLink(relation, origin, destination);
 
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
+  const int32_t index = foreignKey.indexIn(destination);
   const Variant before = foreignKey.valueIn(destination);
+  const bool wasPending = isPending(destination, index);
   Ref<IRelationship> relationship = directRelationship(relation, origin, destination);
   check(queryOrThrow<ISimpleRelationshipChangesImpl>(relationship)
             ->put_ChangeValue(relation.storedKeyOf(destination, foreignKey)));
@@ -83,7 +103,8 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
     check(destination.Store());
   } catch (...) {
     if (const Variant now = foreignKey.valueIn(destination); foreignKey.keyOf(now) != foreignKey.keyOf(before))
-      static_cast<void>(destination.put_Value(foreignKey.index(), &before));
+      static_cast<void>(destination.put_Value(index, &before));
+    if (!wasPending) markUnchanged(destination, index);
     throw;
   }
   return relationship;

@@ -157,7 +157,7 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
     static_cast<void>(row->get_Table(table.out()));
     const bool isSource = sameObject(table.get(), &sourceChanges_->table());
     const bool isRelated = sameObject(table.get(), &relatedChanges_->table());
-    // The rows of a wrapped table name the inner table, which does not tell the end.
+    // The rows of a wrapped table return the inner table, so it is unknown which end they belong to.
     if (!isSource && !isRelated) return notifyBoth(&TableChanges::onUnknownRowWritten);
     if (isSource) sourceChanges_->onRowWritten(*row);
     if (isRelated) relatedChanges_->onRowWritten(*row);

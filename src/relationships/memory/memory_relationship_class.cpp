@@ -194,7 +194,7 @@ class MemoryRelationshipClass final
     std::u16string name, category;
     Ref<IObjectClass> origin, destination;
     std::u16string originKey, destinationKey;
-    BString forwardLabel, backwardLabel;  // null stays null, because the factory tells it from empty
+    BString forwardLabel, backwardLabel;  // null stays null, because the factory distinguishes it from empty
     int32_t cardinality = vornRelCardinalityOneToMany;
   } settings_;
   const Ref<IMemoryRelationshipClassFactoryImpl> factory_{};  // null for a class that was created by its class id

@@ -47,7 +47,7 @@ class BatchedSimpleRelClassEnumRowPairsImpl final
   }
 
  private:
-  // `request` is the arguments of requestPairs.
+  // Passes `request` on to requestPairs.
   HRESULT initFrom(auto* sources, auto... request) noexcept {
     if (!sources) return E_INVALIDARG;
     return guard([&] {

@@ -209,7 +209,7 @@ class SimpleRelationshipClassEnumRowPairsFactoryImpl final
   }
 
  private:
-  // `request` is the arguments of requestPairs.
+  // Passes `request` on to requestPairs.
   static HRESULT createFrom(auto* sources, IRelClassEnumRowPairs** pairs, auto... request) noexcept {
     return produce(pairs, [&] {
       if (!sources) throw Failure(E_INVALIDARG);
