@@ -74,7 +74,7 @@ void bareAddAttachment(benchmark::State& state) {
   const std::string parent = text(parents.get(), 0);
   mustBe(sqlite3_reset(parents.get()));
   timeAdding(state, album, [&] {
-    // Any GUID does for the attachment's own.
+    // The parent's GlobalID also serves as the attachment's, since its value does not affect the timing.
     for (int i = 0; const char* value : {parent.c_str(), "image/jpeg", "photo.jpeg"})
       mustBe(sqlite3_bind_text(insert.get(), ++i, value, -1, SQLITE_STATIC));
     mustBe(sqlite3_bind_int(insert.get(), 4, kFileSize));

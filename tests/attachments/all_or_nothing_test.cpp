@@ -13,7 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// What the caller has open around the call.
+// The transaction or edit operation, if any, inside which the manager is called.
 enum Bracket { kNothing, kTransaction, kEditOperation };
 
 // Runs `action` between two inserts of the caller's own, and checks that both are saved in the end.
@@ -117,7 +117,8 @@ TEST(AttachmentAtomicityTest, AParentIdThatDoesNotFitTheKeyIsNotCut) {
 
 TEST(AttachmentAtomicityTest, RunningOutOfMemoryLeavesNothing) {
   const BareTrees t;
-  // Returns after the first success. The step grows, because the longest call makes thousands of allocations.
+  // Repeats `action` with more and more allocations allowed, until it succeeds. The step grows, because the longest
+  // call makes thousands of allocations.
   const auto starve = [](auto action, auto expectUnchanged) {
     for (int32_t allowed = 0; !testing::Test::HasFailure(); allowed += 1 + allowed / 40) {
       SCOPED_TRACE(allowed);
@@ -161,12 +162,15 @@ TEST(AttachmentAtomicityTest, TheCallerCanUndoEachCall) {
 TEST(AttachmentAtomicityTest, ASinkCannotEndTheCallersBracketDuringAChange) {
   for (const Bracket bracket : {kTransaction, kEditOperation}) {
     const Trees t;
+    int events = 0;
     const RowListener listener(t.table(), [&](char, IObject&) {
+      ++events;
       EXPECT_EQ(query<ITransactions>(t.workspace)->AbortTransaction(), E_UNEXPECTED);
       EXPECT_EQ(query<IWorkspaceEdit>(t.workspace)->AbortEditOperation(), E_UNEXPECTED);
       EXPECT_EQ(query<IWorkspaceEdit>(t.workspace)->StopEditing(VARIANT_FALSE), E_UNEXPECTED);
     });
     runInside(bracket, t, [&] { t.manager.add(1, newFile(u"a")); });
+    EXPECT_EQ(events, 1);
     EXPECT_EQ(count(t.table()), 1);
   }
 }

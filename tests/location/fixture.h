@@ -181,7 +181,7 @@ class LocationTest : public testing::Test {
   }
 
   static void advanceClock(SteadyTime by) { now_ += by.count(); }
-  // Makes a second pass between any two readings of the clock, so that every sentence is due a snapshot.
+  // Advances the clock by one second at each reading, so that every sentence produces a snapshot.
   static void makeClockRace() { step_ = SteadyTime(1s).count(); }
 
   static std::vector<int32_t> findPorts(std::chrono::milliseconds timeout, uint32_t baudRate = kDefaultBaudRate) {

@@ -15,7 +15,7 @@ class LocationServiceTest : public LocationTest {
     return service->Open(BString(text), properties.get());
   }
   Ref<ILocationProvider> provider() { return ask(*service, &ILocationService::get_Provider); }
-  // For calls in the connection's place, on the test's own thread.
+  // Lets a test call the provider as the connection would, but on the test's own thread.
   Ref<IStreamingConnectionClient> client() { return query<IStreamingConnectionClient>(provider()); }
   uint32_t systemCode() {
     const auto reference = ask(*service, &ILocationService::get_SpatialReference);
@@ -90,7 +90,7 @@ TEST_F(LocationServiceTest, OnlyTheThresholdCarriesOverToANewProvider) {
       S_OK);
   EXPECT_EQ(reported(), std::tuple(VARIANT_FALSE, 543.4, 0.01, 4258u));
 
-  // Neither the host's reference nor one that the service returned is shared with the service.
+  // The service copies the spatial reference, both when it is set and when it is returned.
   const auto tolerance = [&] {
     return query<ISpatialReferenceTolerance>(ask(*service, &ILocationService::get_SpatialReference));
   };

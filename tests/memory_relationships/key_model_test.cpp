@@ -1,6 +1,5 @@
 // Every way of following a relationship class gives what a join in plain SQL gives, for every type of key.
 #include <fmt/format.h>
-#include <sqlite3.h>
 
 #include <random>
 #include <set>
@@ -9,11 +8,13 @@
 
 #include "memory_relationships/parks.h"
 #include "platform/system/locale.h"
+#include "relationships/plain_sql.h"
 
 namespace vorn::stored {
 namespace {
 
-// Each function returns the n-th of some hundred keys. Neighbours are equal if they are rounded or displayed.
+// Each function returns the n-th of a few hundred keys. Some neighbours differ so little that rounding or formatting
+// would make them equal.
 Variant smallKey(int n) { return static_cast<int16_t>(n - 100); }
 Variant integerKey(int n) { return n - 100; }
 Variant bigKey(int n) { return n % 2 ? INT64_MAX - n / 2 : INT64_MIN + n / 2; }
@@ -106,19 +107,6 @@ Ref<IRelationshipClass> inMemory(const Ref<ITable>& origin, const char16_t* key,
   return relate(origin, destination, key);
 }
 const ClassKind kInMemory{"Memory", inMemory}, kStored{"Stored", relateInWorkspace};
-
-IdPairs selectPairs(const std::string& path, const std::string& sql) {
-  sqlite3* database = nullptr;
-  EXPECT_EQ(sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READONLY, nullptr), SQLITE_OK);
-  IdPairs pairs;
-  const auto add = [](void* list, int, char** values, char**) {
-    static_cast<IdPairs*>(list)->emplace_back(std::stoll(values[0]), std::stoll(values[1]));
-    return 0;
-  };
-  EXPECT_EQ(sqlite3_exec(database, sql.c_str(), add, &pairs, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
-  sqlite3_close(database);
-  return pairs;
-}
 
 class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, KeyCase>> {
  protected:

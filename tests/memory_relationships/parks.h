@@ -11,6 +11,7 @@
 #include "relationships/maps/relationship_maps.h"
 #include "relationships/relations.h"
 #include "selections/wrapped_table.h"
+#include "support/class_stubs.h"
 
 namespace vorn::stored {
 
@@ -60,7 +61,7 @@ inline Ref<IRelClassEnumRowPairs> enumerateInBatches(const Ref<IRelationshipClas
 
 // An object class around a WrappedTable, which records searches and can fail. It adds what no stored table has: a
 // version and ITableUseHint. It has no write counts, and its rows name the inner table.
-class ObservedClass final : public Implements<ObservedClass, IObjectClass, When<IVersionedObject>, IVersion,
+class ObservedClass final : public Implements<ObservedClass, ClassStubs<IObjectClass>, When<IVersionedObject>, IVersion,
                                               ITableUseHint, Refuse<ITableWriteCounts>, Extends<Forwarding<Unknown>>> {
  public:
   static constexpr ClassInfo about{.name = u"ObservedClass"};
@@ -84,17 +85,6 @@ class ObservedClass final : public Implements<ObservedClass, IObjectClass, When<
   HRESULT FindField(BSTR name, int32_t* out) noexcept override { return real_->FindField(name, out); }
   HRESULT get_Fields(IFields** out) noexcept override { return real_->get_Fields(out); }
   HRESULT get_ObjectClassID(int32_t* out) noexcept override { return real_->get_ObjectClassID(out); }
-  HRESULT get_Indexes(IIndexes**) noexcept override { return E_NOTIMPL; }
-  HRESULT AddField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT AddIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OIDFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_EXTCLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Extension(IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ExtensionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
   HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass**) noexcept override { return E_NOTIMPL; }
   HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
 

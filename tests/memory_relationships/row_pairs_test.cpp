@@ -70,7 +70,7 @@ TEST_F(RowPairs, OrderAndLimitDoNotDependOnTheBatches) {
     for (const auto& each : {relationship, stored, linked})
       EXPECT_EQ(idPairsOf(enumerate(each, sources, filter)), expected);
 
-  // One source with more links than a search normally takes keys.
+  // One source has too many links for the key list of a normal search.
   check(runSql(workspace, u"INSERT INTO Links (Park, Tree) SELECT 4, OBJECTID FROM Trees"));
   EXPECT_EQ(idPairsOf(enumerate(linked, {sources[3]}, ordered(u"", u"ORDER BY OBJECTID DESC"), false)),
             (IdPairs{{4, 250}}));

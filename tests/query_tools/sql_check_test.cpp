@@ -5,6 +5,7 @@
 #include "core/tables/feature_class_of_table.h"
 #include "platform/answer.h"
 #include "storage/rows.h"
+#include "support/class_stubs.h"
 
 namespace vorn::stored {
 namespace {
@@ -85,7 +86,7 @@ TEST_F(SqlTranslationTest, TranslatesEveryKindAndListsItsFields) {
 }
 
 // A host's feature class, whose area and length fields have names that look qualified.
-class MeasuredClass final : public Implements<MeasuredClass, ITable, FeatureClassOfTable> {
+class MeasuredClass final : public Implements<MeasuredClass, ClassStubs<ITable>, FeatureClassOfTable> {
  public:
   static constexpr ClassInfo about{.name = u"MeasuredClass"};
   HRESULT get_AreaField(IField** field) noexcept override {
@@ -95,19 +96,6 @@ class MeasuredClass final : public Implements<MeasuredClass, ITable, FeatureClas
     return answer(field, newField(u"Shape.len", vornFieldTypeDouble));
   }
 
-  HRESULT FindField(BSTR, int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Indexes(IIndexes**) noexcept override { return E_NOTIMPL; }
-  HRESULT AddField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT AddIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OIDFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_EXTCLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Extension(IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ExtensionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
   HRESULT CreateRow(IRow**) noexcept override { return E_NOTIMPL; }
   HRESULT GetRow(int64_t, IRow**) noexcept override { return E_NOTIMPL; }
   HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }

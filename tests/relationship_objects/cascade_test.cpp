@@ -64,7 +64,7 @@ Ref<ISet> setInOrder(const Ref<ITable>& table, const Ids& ids) {
   for (const int64_t id : ids) rows.push_back(getRow(table, id));
   return setOf(rows);
 }
-// For the ways that delete one row at a time. An earlier row may have taken a later one along.
+// For the ways that delete one row at a time. Skips the rows that an earlier deletion cascaded to.
 template <class Delete>
 void deleteEach(const Ref<ITable>& table, const Ids& ids, Delete&& remove) {
   for (const int64_t id : ids)
@@ -87,7 +87,7 @@ const struct Way {
   const char* name;
   void (*remove)(Table, const Ids&);
   bool isOneCall = false;
-  bool isSilent = false;  // about the given rows
+  bool isSilent = false;  // fires no deletion events for the given rows
   bool takesAll = false;
 } kWays[] = {
     {"DeleteSet", [](Table t, const Ids& ids) { check(query<ITableWrite>(t)->DeleteSet(setInOrder(t, ids).get())); },
@@ -233,7 +233,7 @@ TEST_F(CascadeModelTest, EveryWayOfDeletingLeavesNoOrphanAndCanBeTakenBack) {
         for (const auto& [id, row] : before[t]) {
           const auto after = expected[t].find(id);
           if (after == expected[t].end()) deletedIds.insert(id);
-          if (after == expected[t].end() && t <= C) deleted.insert(row);  // relationship rows are no objects
+          if (after == expected[t].end() && t <= C) deleted.insert(row);  // link rows fire no object events
           if (after != expected[t].end() && after->second != row) changed.insert(after->second);
         }
         if (t != root) cascadedInto[t] += !deletedIds.empty();

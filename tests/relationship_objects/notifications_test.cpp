@@ -4,38 +4,19 @@
 #include <functional>
 
 #include "relationship_objects/related.h"
+#include "support/forwarding.h"
 
 namespace vorn::stored {
 
-// A host's row class. It aggregates one of the library's, and adds `Entry`.
-template <class Self, class Entry>
-class HostRow : public Implements<Self, Entry> {
- public:
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Unknown::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? inner_->QueryInterface(iid, out) : own;
-  }
-
- protected:
-  explicit HostRow(const Guid& clsid) {
-    void* inner = nullptr;
-    check(QxCreateInstance(clsid, this->controlling(), kAnyContext, IUnknown::iid, &inner));
-    inner_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
-  }
-  Ref<IRow> row() { return query<IRow>(inner_); }
-
- private:
-  Ref<IUnknown> inner_;
-};
-
-class ReactingRow final : public HostRow<ReactingRow, IRelatedObjectEvents> {
+// A host's row class that passes its notifications to `onChanged`.
+class ReactingRow final : public Implements<ReactingRow, IRelatedObjectEvents, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("5B0C1E0A-77D2-4C55-9A41-3E6F1D2B8C01"), .name = u"ReactingRow"};
   static inline std::function<HRESULT(const Ref<IRow>& self, const Ref<IRow>& changed)> onChanged;
 
-  ReactingRow() : HostRow(CLSID_Object) {}
+  ReactingRow() : Implements(CLSID_Object) {}
   HRESULT OnRelatedChanged(IRelationshipClass*, IObject* changed) noexcept override {
-    return onChanged(row(), changed);
+    return onChanged(query<IRow>(inner_), changed);
   }
   HRESULT OnRelatedMoved(IRelationshipClass*, IObject*, IUnknown*) noexcept override { return E_NOTIMPL; }
   HRESULT OnRelatedSetMoved(IRelationshipClass*, ISet*, ISet*, IUnknown*) noexcept override { return E_NOTIMPL; }
@@ -46,12 +27,12 @@ class ReactingRow final : public HostRow<ReactingRow, IRelatedObjectEvents> {
 };
 
 // Logs the edits that the library's feature asks of it.
-class EditableFeature final : public HostRow<EditableFeature, IFeatureEdit> {
+class EditableFeature final : public Implements<EditableFeature, IFeatureEdit, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("5B0C1E0A-77D2-4C55-9A41-3E6F1D2B8C02"), .name = u"EditableFeature"};
   static inline std::string log;
 
-  EditableFeature() : HostRow(CLSID_Feature) {}
+  EditableFeature() : Implements(CLSID_Feature) {}
   HRESULT MoveRowSet(ISet* rows, IUnknown* vector) noexcept override { return record(vector ? "move" : "?", *rows); }
   HRESULT RotateRowSet(ISet* rows, IUnknown*, double angle) noexcept override {
     return record("turn" + std::to_string(static_cast<int>(angle)), *rows);

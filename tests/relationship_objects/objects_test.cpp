@@ -9,16 +9,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::UnorderedElementsAre;
-
-// Each relationship as ten times its origin's ObjectID plus its destination's.
-std::vector<int64_t> endsOf(const Ref<IEnumRelationship>& relationships) {
-  std::vector<int64_t> ends;
-  for (Ref<IRelationship> each; fetched(relationships->Next(each.out()));)
-    ends.push_back(10 * oidOf(ask(*each, &IRelationship::get_OriginObject)) +
-                   oidOf(ask(*each, &IRelationship::get_DestinationObject)));
-  return ends;
-}
 
 std::vector<std::u16string> namesOf(const Ref<IEnumRelationshipClass>& classes) {
   std::vector<std::u16string> names;
@@ -60,14 +50,14 @@ TEST_F(RelationshipObjectsTest, EnumeratorsYieldRelationshipsThatFindTheirEnds) 
   for (const auto& [owner, ofObject, ofSet, clsid] : cases) {
     Ref<IEnumRelationship> found;
     ASSERT_EQ((*factory.*ofObject)(owner.get(), objectAt(parks, 1).get(), found.out()), S_OK) << lastError();
-    EXPECT_THAT(endsOf(found), IsEmpty());
+    EXPECT_THAT(endIdsOf(found), IsEmpty());
     for (const auto& [park, tree] : {std::pair{1, 2}, {1, 3}, {2, 1}})
       check(owner->CreateRelationship(objectAt(parks, park).get(), objectAt(trees, tree).get(), nullptr));
     check(found->Reset());
-    EXPECT_THAT(endsOf(found), UnorderedElementsAre(12, 13)) << "Reset searches again";
+    EXPECT_EQ(endIdsOf(found), (IdPairs{{1, 2}, {1, 3}})) << "Reset searches again";
 
     check((*factory.*ofSet)(owner.get(), setOf(std::array{objectAt(trees, 1), objectAt(trees, 3)}).get(), found.out()));
-    EXPECT_THAT(endsOf(found), UnorderedElementsAre(21, 13));
+    EXPECT_EQ(endIdsOf(found), (IdPairs{{1, 3}, {2, 1}}));
     check(found->Reset());
     const auto first = ask(*found, &IEnumRelationship::Next);
     EXPECT_TRUE(sameObject(ask(*first, &IRelationship::get_RelationshipClass).get(), owner.get()));

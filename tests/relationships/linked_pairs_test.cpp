@@ -1,6 +1,5 @@
 // Classes with a relationship table must find what a plain SQL join finds, for every type of key.
 #include <fmt/format.h>
-#include <sqlite3.h>
 
 #include <random>
 #include <set>
@@ -8,12 +7,12 @@
 #include <vorn/time_values.h>
 
 #include "platform/system/locale.h"
-#include "relationships/relations.h"
+#include "relationships/plain_sql.h"
 
 namespace vorn::stored {
 namespace {
 
-constexpr int kObjects = 230, kLinks = 500;  // more objects than one search takes keys
+constexpr int kObjects = 230, kLinks = 500;  // too many objects for the key list of one search
 
 // Different numbers give different keys, which are as alike and as awkward to write in SQL as the type allows.
 Variant keyNumbered(vornFieldType type, int number) {
@@ -66,18 +65,9 @@ class LinkedPairsTest : public testing::TestWithParam<vornFieldType> {
   }
 
   IdPairs joinedInSql(const char* columns) {
-    sqlite3* database = nullptr;
-    EXPECT_EQ(sqlite3_open(folder_.file().c_str(), &database), SQLITE_OK);
-    const auto add = [](void* pairs, int, char** ids, char**) {
-      static_cast<IdPairs*>(pairs)->emplace_back(std::atoi(ids[0]), std::atoi(ids[1]));
-      return 0;
-    };
     const std::string sql =
         fmt::format("SELECT {} FROM A JOIN Links ON A.Code = ToA JOIN B ON B.Code = ToB ORDER BY 1, 2", columns);
-    IdPairs pairs;
-    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), add, &pairs, nullptr), SQLITE_OK);
-    sqlite3_close(database);
-    return pairs;
+    return selectPairs(folder_.file(), sql);
   }
 
   void expectJoin(const Ref<IRelationshipClass>& links, const Ref<ITable>& from, const IdPairs& expected) {

@@ -2,6 +2,7 @@
 #include <vorn/relationships.h>
 
 #include "rows/recording_table.h"
+#include "support/forwarding.h"
 
 namespace vorn {
 namespace {
@@ -9,18 +10,10 @@ namespace {
 using namespace stored;
 
 // Aggregates a row and records its events.
-class Hooks final : public Implements<Hooks, IRowEvents> {
+class Hooks final : public Implements<Hooks, IRowEvents, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.name = u"Hooks"};
-  Hooks() {
-    void* inner = nullptr;
-    check(QxCreateInstance(CLSID_Object, controlling(), kAnyContext, IUnknown::iid, &inner));
-    row_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
-  }
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Implements::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? row_->QueryInterface(iid, out) : own;
-  }
+  Hooks() : Implements(CLSID_Object) {}
   HRESULT OnChanged() noexcept override { return record("changed"); }
   HRESULT OnDelete() noexcept override { return record("deleted"); }
   HRESULT OnInitialize() noexcept override { return record("initialized"); }
@@ -35,7 +28,6 @@ class Hooks final : public Implements<Hooks, IRowEvents> {
     calls.push_back(call);
     return result;
   }
-  Ref<IUnknown> row_;
 };
 
 using NoticesTest = RecordedStreetsTest;
@@ -148,18 +140,10 @@ class Relationship final : public Implements<Relationship, IRelationshipClass> {
 };
 
 // Aggregates a feature and supplies its own IFeatureEdit.
-class Mover final : public Implements<Mover, IFeatureEdit> {
+class Mover final : public Implements<Mover, IFeatureEdit, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.name = u"Mover"};
-  Mover() {
-    void* inner = nullptr;
-    check(QxCreateInstance(CLSID_Feature, controlling(), kAnyContext, IUnknown::iid, &inner));
-    feature_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
-  }
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Implements::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? feature_->QueryInterface(iid, out) : own;
-  }
+  Mover() : Implements(CLSID_Feature) {}
   HRESULT DeleteRowSet(ISet*) noexcept override { return E_NOTIMPL; }
   HRESULT DelegateQuery(IRowQueryDelegate*, double, IUnknown**) noexcept override { return E_NOTIMPL; }
   HRESULT MoveRowSet(ISet* rows, IUnknown*) noexcept override { return rows->Find(controlling(), &moved); }
@@ -167,9 +151,6 @@ class Mover final : public Implements<Mover, IFeatureEdit> {
   HRESULT Split(IGeometry*, ISet**) noexcept override { return E_NOTIMPL; }
 
   VARIANT_BOOL moved = VARIANT_FALSE, rotated = VARIANT_FALSE;
-
- private:
-  Ref<IUnknown> feature_;
 };
 
 TEST_F(NoticesTest, OnlyCompositeDestinationsFollowTheOrigin) {

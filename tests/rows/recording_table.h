@@ -12,6 +12,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "rows/streets.h"
+#include "support/forwarding.h"
 
 namespace vorn {
 
@@ -21,14 +22,10 @@ using Calls = std::vector<std::string>;
 class RecordingTable final
     : public Implements<RecordingTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
                         IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl,
-                        When<IUtilityNetworkClass>> {
+                        When<IUtilityNetworkClass>, Extends<Forwarding<ITable>>> {
  public:
   static constexpr ClassInfo about{.name = u"RecordingTable"};
-  explicit RecordingTable(Ref<ITable> table) : table_(std::move(table)) {}
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Implements::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? table_->QueryInterface(iid, out) : own;
-  }
+  explicit RecordingTable(Ref<ITable> table) : Implements(std::move(table)) {}
 
   Calls calls;
   std::string failing;
@@ -43,10 +40,10 @@ class RecordingTable final
   HRESULT OnStoringB(IObject*, void*) noexcept override { return record("storing B"); }
   HRESULT WriteRow(IRow* row) noexcept override {
     RETURN_IF_FAILED(record("write"));
-    return query<IClassRowWrite>(table_)->WriteRow(row);
+    return query<IClassRowWrite>(inner_)->WriteRow(row);
   }
   HRESULT WriteRowUnnoticed(IRow*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteRow(IRow* row) noexcept override { return query<IClassRowWrite>(table_)->DeleteRow(row); }
+  HRESULT DeleteRow(IRow* row) noexcept override { return query<IClassRowWrite>(inner_)->DeleteRow(row); }
   HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
   HRESULT CreateInsertCursor(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
@@ -60,23 +57,23 @@ class RecordingTable final
   HRESULT get_EventsValidate(VARIANT_BOOL* validate) noexcept override { return answer(validate, false); }
   HRESULT get_SkipsChangeNotices(VARIANT_BOOL* skips) noexcept override { return answer(skips, true); }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return table_->FindField(name, index); }
-  HRESULT get_Fields(IFields** fields) noexcept override { return table_->get_Fields(fields); }
-  HRESULT get_Indexes(IIndexes** indexes) noexcept override { return table_->get_Indexes(indexes); }
-  HRESULT AddField(IField* field) noexcept override { return table_->AddField(field); }
-  HRESULT DeleteField(IField* field) noexcept override { return table_->DeleteField(field); }
-  HRESULT AddIndex(IIndex* index) noexcept override { return table_->AddIndex(index); }
-  HRESULT DeleteIndex(IIndex* index) noexcept override { return table_->DeleteIndex(index); }
-  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return table_->get_HasOID(has); }
-  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return table_->get_OIDFieldName(name); }
-  HRESULT get_CLSID(IUID** clsid) noexcept override { return table_->get_CLSID(clsid); }
-  HRESULT get_EXTCLSID(IUID** clsid) noexcept override { return table_->get_EXTCLSID(clsid); }
-  HRESULT get_Extension(IUnknown** extension) noexcept override { return table_->get_Extension(extension); }
-  HRESULT get_ExtensionProperties(IPropertySet** p) noexcept override { return table_->get_ExtensionProperties(p); }
-  HRESULT CreateRow(IRow** row) noexcept override { return table_->CreateRow(row); }
-  HRESULT GetRow(int64_t oid, IRow** row) noexcept override { return table_->GetRow(oid, row); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return inner_->FindField(name, index); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return inner_->get_Fields(fields); }
+  HRESULT get_Indexes(IIndexes** indexes) noexcept override { return inner_->get_Indexes(indexes); }
+  HRESULT AddField(IField* field) noexcept override { return inner_->AddField(field); }
+  HRESULT DeleteField(IField* field) noexcept override { return inner_->DeleteField(field); }
+  HRESULT AddIndex(IIndex* index) noexcept override { return inner_->AddIndex(index); }
+  HRESULT DeleteIndex(IIndex* index) noexcept override { return inner_->DeleteIndex(index); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return inner_->get_HasOID(has); }
+  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return inner_->get_OIDFieldName(name); }
+  HRESULT get_CLSID(IUID** clsid) noexcept override { return inner_->get_CLSID(clsid); }
+  HRESULT get_EXTCLSID(IUID** clsid) noexcept override { return inner_->get_EXTCLSID(clsid); }
+  HRESULT get_Extension(IUnknown** extension) noexcept override { return inner_->get_Extension(extension); }
+  HRESULT get_ExtensionProperties(IPropertySet** p) noexcept override { return inner_->get_ExtensionProperties(p); }
+  HRESULT CreateRow(IRow** row) noexcept override { return inner_->CreateRow(row); }
+  HRESULT GetRow(int64_t oid, IRow** row) noexcept override { return inner_->GetRow(oid, row); }
   HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override { return table_->CreateRowBuffer(buffer); }
+  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override { return inner_->CreateRowBuffer(buffer); }
   HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
   HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
   HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
@@ -93,14 +90,14 @@ class RecordingTable final
     Ref<IDomain> domain;
     int32_t code = 0;
     RETURN_IF_FAILED(query<IRowSubtypes>(row)->get_SubtypeCode(&code));
-    if (query<IClassSubtypes>(table_)->get_Domain(code, name, domain.out()) != S_OK) return S_OK;
+    if (query<IClassSubtypes>(inner_)->get_Domain(code, name, domain.out()) != S_OK) return S_OK;
     const auto rule = create<IAttributeRuleImpl>(CLSID_AttributeRule);
     RETURN_IF_FAILED(rule->put_FieldName(name));
     return rule->Validate(row, message, valid);
   }
   HRESULT ValidateRow(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept override {
     *valid = VARIANT_TRUE;
-    const auto fields = stored::fieldsOf(table_);
+    const auto fields = stored::fieldsOf(inner_);
     int32_t count = 0;
     RETURN_IF_FAILED(fields->get_FieldCount(&count));
     for (int32_t i = 0; i < count && *valid; ++i) {
@@ -129,7 +126,6 @@ class RecordingTable final
     calls.push_back(call);
     return failing == call ? E_ABORT : S_OK;
   }
-  const Ref<ITable> table_;
 };
 
 namespace stored {

@@ -13,6 +13,7 @@
 #include "framework/streams/stream.h"
 #include "schema/foreign_workspace.h"
 #include "schema/samples.h"
+#include "support/forwarding.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -276,21 +277,10 @@ TEST(DomainTest, AnExclusiveLockIsRefusedForAnotherUsersDomain) {
 }
 
 // A host's own domain class. It aggregates one of ours, which is then reachable only through its interfaces.
-class HostDomain final : public Implements<HostDomain> {
+class HostDomain final : public Implements<HostDomain, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.name = u"HostDomain"};
-  explicit HostDomain(const Guid& kind) {
-    void* inner = nullptr;
-    check(QxCreateInstance(kind, controlling(), kAnyContext, IUnknown::iid, &inner));
-    inner_ = Ref<IUnknown>::adopt(static_cast<IUnknown*>(inner));
-  }
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Implements::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? inner_->QueryInterface(iid, out) : own;
-  }
-
- private:
-  Ref<IUnknown> inner_;
+  explicit HostDomain(const Guid& kind) : Implements(kind) {}
 };
 
 TEST(DomainTest, CopiesToAndComparesWithAHostsDomain) {

@@ -15,21 +15,9 @@
 #include "core/tables/cursors.h"
 #include "core/tables/dataset_defaults.h"
 #include "framework/cloning/cloning.h"
+#include "support/forwarding.h"
 
 namespace vorn::stored {
-
-// Forwards the interfaces that a wrapper does not list to the wrapped object.
-template <class I>
-class Forwarding : public Unknown {
- public:
-  explicit Forwarding(Ref<I> inner) : inner_(std::move(inner)) {}
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    return succeeded(Unknown::InternalQueryInterface(iid, out)) ? S_OK : inner_->QueryInterface(iid, out);
-  }
-
- protected:
-  const Ref<I> inner_;
-};
 
 // A real workspace that reports an id list limit.
 class LimitedWorkspace final

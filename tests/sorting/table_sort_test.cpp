@@ -64,16 +64,14 @@ class OtherWorkspace final
 };
 
 // Aggregates a wrapped table, reports an OtherWorkspace, and can claim to be a join.
-class OtherTable final : public Implements<OtherTable, DatasetDefaults<>, When<IRelQueryTableImpl>> {
+class OtherTable final
+    : public Implements<OtherTable, DatasetDefaults<>, When<IRelQueryTableImpl>, Extends<Forwarding<Unknown>>> {
  public:
   static constexpr ClassInfo about{.name = u"OtherTable"};
-  OtherTable(const Ref<ITable>& table, Dialect dialect) : wrapped(wrap(table)) {
+  OtherTable(const Ref<ITable>& table, Dialect dialect)
+      : Implements(wrap(table)), wrapped(static_cast<WrappedTable*>(inner_.get())) {
     workspace_ = make<OtherWorkspace, IWorkspace>(ask(*query<IDataset>(table), &IDataset::get_Workspace), dialect);
     wrapped->aggregateInto(controlling());
-  }
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    Unknown& inner = *wrapped;
-    return succeeded(Unknown::InternalQueryInterface(iid, out)) ? S_OK : inner.QueryInterface(iid, out);
   }
   bool offers(const IRelQueryTableImpl*) const noexcept { return joinsInDatabase.has_value(); }
   HRESULT get_UsesDatabaseJoin(VARIANT_BOOL* out) noexcept override { return answer(out, *joinsInDatabase); }

@@ -11,6 +11,7 @@
 #include "platform/component.h"
 #include "storage/listeners.h"
 #include "storage/rows.h"
+#include "support/forwarding.h"
 
 namespace vorn {
 namespace {
@@ -86,17 +87,10 @@ TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
 }
 
 // A host's own row class, whose OnNew hook sets the name.
-class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents> {
+class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents, Extends<Aggregating>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid{"5B0E3F6A-71C2-4D89-A4E7-2C96D8B1F035"}, .name = u"SelfNamingRow"};
-  SelfNamingRow() {
-    check(QxCreateInstance(CLSID_Object, controlling(), kAnyContext, IUnknown::iid,
-                           reinterpret_cast<void**>(row_.out())));
-  }
-  HRESULT InternalQueryInterface(const Guid& iid, void** out) noexcept override {
-    const HRESULT own = Implements::InternalQueryInterface(iid, out);
-    return own == E_NOINTERFACE ? row_->QueryInterface(iid, out) : own;
-  }
+  SelfNamingRow() : Implements(CLSID_Object) {}
   HRESULT OnNew() noexcept override {
     setValue(query<IRow>(controlling()), kName, u"found");
     return S_OK;
@@ -105,9 +99,6 @@ class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents> {
   HRESULT OnDelete() noexcept override { return S_OK; }
   HRESULT OnInitialize() noexcept override { return S_OK; }
   HRESULT OnValidate() noexcept override { return S_OK; }
-
- private:
-  Ref<IUnknown> row_;
 };
 
 TEST_F(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
