@@ -5,6 +5,7 @@
 #include <vorn/contingent_values.h>
 #include <vorn/data_elements.h>
 #include <vorn/file_name_validator.h>
+#include <vorn/file_stream.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/integer_map.h>
 #include <vorn/long_long_array.h>
@@ -22,6 +23,7 @@ static constexpr ClassRow kRows[] = {
     {u"Array", CLSID_Array, classMaker<class Array>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
     {u"FileNameValidator", CLSID_FileNameValidator, classMaker<class FileNameValidator>},
+    {u"FileStream", CLSID_FileStream, classMaker<class FileStream>},
     {u"GPMessage", CLSID_GPMessage, classMaker<class GPMessage>},
     {u"IntegerMap", CLSID_IntegerMap, classMaker<class IntegerMap>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},

@@ -1,13 +1,11 @@
 // The checks of file names, and the writer of the files that attachments are saved to.
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <csignal>
 
 #include <vorn/file_name_validator.h>
 
 #include "attachment_records/records.h"
+#include "support/full_disk.h"
 
 namespace vorn::stored::records {
 namespace {
@@ -74,14 +72,7 @@ TEST(FileWriterTest, AFailedWriteLeavesEverythingAsItWas) {
   for (const std::string& path : {folder.file("pipe"), folder.file("sub"), folder.file("file") + "\0.jpg"s})
     EXPECT_EQ(save("new", path), STG_E_WRITEFAULT) << path;
 
-  rlimit old{};
-  getrlimit(RLIMIT_FSIZE, &old);
-  const rlimit fourBytes{4, old.rlim_max};
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &fourBytes);
-  const HRESULT result = save("more than fits", folder.file("file"));
-  setrlimit(RLIMIT_FSIZE, &old);
-  std::signal(SIGXFSZ, handler);
+  const HRESULT result = (FullDisk(4), save("more than fits", folder.file("file")));
   EXPECT_EQ(result, STG_E_WRITEFAULT);
 
   EXPECT_EQ(contentOf(folder.file("file")), "old");

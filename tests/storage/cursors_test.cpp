@@ -1,7 +1,5 @@
 // Searches, and cursors that stay open while others write.
 #include <malloc.h>
-#include <signal.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <functional>
@@ -14,6 +12,7 @@
 #include "platform/values/variant.h"
 #include "storage/rows.h"
 #include "support/failing_memory.h"
+#include "support/full_disk.h"
 
 namespace vorn {
 namespace {
@@ -415,21 +414,6 @@ TEST_F(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
 }
 
-// Limits file growth while this object exists.
-class FullDisk {
- public:
-  explicit FullDisk(const std::string& path) {
-    signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit full{std::filesystem::file_size(path + "-wal") + 100'000, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
- private:
-  rlimit before_{};
-};
-
 TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
   const auto rows = openInsert(squares);
   const auto buffer = newBuffer(squares, {{}, {}, std::u16string(1000, u'x')});
@@ -437,7 +421,7 @@ TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
   ASSERT_EQ(rows->Flush(), S_OK);
   Variant lost;
   {
-    const FullDisk full(folder.file());
+    const FullDisk full(std::filesystem::file_size(folder.file() + "-wal") + 100'000);
     HRESULT inserted = rows->InsertRow(buffer.get(), lost.out());
     for (int i = 0; i < 10000 && succeeded(inserted); ++i) inserted = rows->InsertRow(buffer.get(), nullptr);
     const HRESULT flushed = rows->Flush();

@@ -15,6 +15,11 @@ std::filesystem::path nativePath(std::u16string_view name);
 // Throws a Failure whose message gives the reason and the path.
 [[noreturn]] void throwPathError(HRESULT result, const std::string& reason, const std::filesystem::path& path);
 
+// Returns the path of a file that does not exist yet in the directory: the prefix, a unique part, a dot and the
+// extension. Others cannot guess the name. Throws on a failure.
+std::filesystem::path GenerateFileName(const std::filesystem::path& directory, std::string_view prefix,
+                                       std::string_view extension);
+
 namespace VornOSDir {
 // Returns the directory for temporary files, with a trailing separator.
 std::u16string GetTempPathW();

@@ -10,6 +10,7 @@
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
 #include "framework/streams/stream.h"
+#include "framework/streams/stream_statistics.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -75,8 +76,7 @@ class MemoryStream final
   HRESULT UnlockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
   HRESULT Stat(StreamStatistics* statistics, uint32_t) noexcept override {
     if (!statistics) return E_POINTER;
-    constexpr uint32_t kIsStream = 2;
-    *statistics = {.type = kIsStream, .size = size_};
+    *statistics = statisticsOfStream(size_);
     return S_OK;
   }
   HRESULT Clone(IStream**) noexcept override { return E_NOTIMPL; }
