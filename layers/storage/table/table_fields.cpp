@@ -66,7 +66,14 @@ HRESULT TableFields::get_CLSID(IUID** clsid) noexcept {
 HRESULT TableFields::get_EXTCLSID(IUID** clsid) noexcept {
   return produce<IClass>(clsid, [&] { return uidOrNull(schema()->extension); });
 }
-HRESULT TableFields::get_Extension(IUnknown** extension) noexcept { return clearOut(extension); }
+HRESULT TableFields::get_Extension(IUnknown** extension) noexcept {
+  return produce<IClass>(extension, [&] {
+    if (!extension_ && schema()->extension != Guid{})
+      if (const HRESULT result = create(schema()->extension, extension_); failed(result))
+        throw Failure(result, u"The class extension of " + schema()->name + u" cannot be created.");
+    return extension_;
+  });
+}
 HRESULT TableFields::get_ExtensionProperties(IPropertySet** properties) noexcept { return clearOut(properties); }
 
 }  // namespace vorn::storage

@@ -26,6 +26,9 @@ class TableFields : public TableEntry<TableFields, ITable> {
   HRESULT get_EXTCLSID(IUID** clsid) noexcept override;
   HRESULT get_Extension(IUnknown** extension) noexcept override;
   HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept override;
+
+ private:
+  Ref<IUnknown> extension_;  // created on first use
 };
 
 }  // namespace vorn::storage
