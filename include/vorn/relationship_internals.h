@@ -67,6 +67,15 @@ struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
   static constexpr Guid iid{"0001DDE7-2E47-11D2-AA95-00C04FA37585"};
   // The dataset's id in the system tables, or -1.
   virtual HRESULT get_RegistrationID(int32_t* id) noexcept = 0;
+  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
+  // Returns the data element that describes the dataset, or S_OK and null if it keeps none.
+  virtual HRESULT get_Description(IUnknown** description) noexcept {
+    if (!description) return E_POINTER;
+    *description = nullptr;
+    return S_OK;
+  }
 };
 
 // --- Relationship objects --------------------------------------------------------------------------
