@@ -2,9 +2,11 @@
 #pragma once
 
 #include <vorn/unknown.h>
+#include <vorn/unused_slots.h>
 
 namespace vorn {
 
+struct IFields;
 struct IPropertySet;
 struct IWorkspaceFactory;
 
@@ -25,9 +27,13 @@ struct IWorkspaceNameImpl : IUnknown {
 };
 
 // Maps names for programs that use different ones. The default rules leave every name unchanged.
-struct INamingRules : IUnknown {
+struct INamingRules : Unused<IUnknown, 3, 6> {
   static constexpr Guid iid{"43D4528B-764A-422B-B893-37590DFF6CF7"};
   virtual HRESULT MapName(BSTR name, BSTR* mapped) noexcept = 0;
+  // Is called with the fields of a new table, and may refuse them. It must not change them.
+  virtual HRESULT CheckFields(IFields* fields) noexcept = 0;
+  // Splits a qualified name as ISQLSyntax::ParseTableName does.
+  virtual HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept = 0;
 };
 inline constexpr Guid CLSID_NamingRules{"14D31324-EF5A-49CD-BB18-8F679E4829B1"};
 

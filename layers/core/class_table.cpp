@@ -1,8 +1,10 @@
 // The classes of this layer: data elements, object-valued field types, times and type names.
 #include "platform/class_table.h"
 
+#include <vorn/bulk_load.h>
 #include <vorn/data_elements.h>
 #include <vorn/geoprocessing.h>
+#include <vorn/names.h>
 #include <vorn/schema.h>
 #include <vorn/time_values.h>
 
@@ -10,7 +12,9 @@ namespace vorn {
 
 // The rows cannot be in an anonymous namespace: `class X` must declare the class in namespace vorn.
 static constexpr ClassRow kRows[] = {
+    {u"DataConverter", CLSID_DataConverter, classMaker<class DataConverter>},
     {u"FieldTypeChoiceList", CLSID_FieldTypeChoiceList, classMaker<class FieldTypeChoiceList>},
+    {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
     {u"RasterDef", CLSID_RasterDef, classMaker<class RasterDef>},
     {u"TimeConverter", CLSID_TimeConverter, classMaker<class TimeConverter>},
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},

@@ -9,7 +9,6 @@
 #include <vorn/geoprocessing.h>
 #include <vorn/integer_map.h>
 #include <vorn/long_long_array.h>
-#include <vorn/names.h>
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
 #include <vorn/streaming_connection.h>
@@ -32,7 +31,6 @@ static constexpr ClassRow kRows[] = {
     {u"LongArray", CLSID_LongArray, classMaker<class LongArray>},
     {u"LongLongArray", CLSID_LongLongArray, classMaker<class LongLongArray>},
     {u"MemoryStream", CLSID_MemoryStream, classMaker<class MemoryStream>},
-    {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
     {u"PropertySet", CLSID_PropertySet, classMaker<class PropertySet>},
     {u"Set", CLSID_Set, classMaker<class Set>},
     {u"StatisticsCalculator", CLSID_StatisticsCalculator, classMaker<class StatisticsCalculator>},

@@ -71,8 +71,7 @@ TEST_F(RowCopyTest, ValuesThatTheTargetCannotHoldAreRejected) {
   const struct {
     std::vector<int32_t> map;
     HRESULT result;
-  } cases[] = {{{-1, kLanes}, error::FieldNotNullable},
-               {{-1, -1, kLength}, error::ValueTypeMismatch},
+  } cases[] = {{{-1, -1, kLength}, error::ValueTypeMismatch},
                {{-1, -1, kOid}, error::ValueTypeMismatch},
                {{-1, -1, kGlobalId}, error::FieldError},
                {{-1, -1, kFieldCount}, E_INVALIDARG}};

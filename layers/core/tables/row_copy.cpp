@@ -1,11 +1,13 @@
 #include "core/tables/row_copy.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include <vorn/geometry.h>
 #include <vorn/streams.h>
 
 #include "core/errors.h"
+#include "core/schema/field_types.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -13,72 +15,143 @@
 namespace vorn {
 namespace {
 
-Variant valueAt(IRowBuffer& row, int32_t index) {
-  Variant value;
-  check(row.get_Value(index, value.out()));
-  return value;
+bool isIdType(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
+
+VARTYPE verbatimTypeOf(vornFieldType type) {
+  VARTYPE values = VT_EMPTY;
+  const bool isChecked = type == vornFieldTypeGUID || type == vornFieldTypeGlobalID || type == vornFieldTypeDateOnly ||
+                         type == vornFieldTypeTimeOnly;
+  if (isChecked || failed(FdaCoreUtil::FieldTypeToVarType(type, values)) || values == VT_UNKNOWN) return VT_EMPTY;
+  return values;
 }
 
-// Clones object values, because clients and recycling cursors change shapes, blobs and timestamps in place.
-Variant clonedValueAt(IRowBuffer& row, int32_t index) {
-  Variant value = valueAt(row, index);
-  const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr;
-  if (copy) value = copy;
-  return value;
+// Maps those source fields that have no target yet, to target fields that have no source yet.
+void extendFieldMap(IFields& source, IFields& target, ISQLSyntax* syntax, FieldMap& map) {
+  for (int32_t from = 0; from < std::ssize(map); ++from) {
+    if (map[from] != -1) continue;
+    Ref<IField> field;
+    check(source.get_Field(from, field.out()));
+    const BString name = ask(*field, &IField::get_Name);
+    int32_t to = -1;
+    if (!name.empty()) check(syntax ? target.FindFieldWithSyntax(syntax, name, &to) : target.FindField(name, &to));
+    if (std::ranges::find(map, to) == map.end()) map[from] = to;
+  }
 }
-
-class CopyTarget {
- public:
-  explicit CopyTarget(IRowBuffer& row)
-      : row_(row), impl_(query<IRowBufferImpl>(&row)), fields_(ask(row, &IRowBuffer::get_Fields)) {}
-
-  Ref<IField> field(int32_t index) const {
-    Ref<IField> found;
-    check(fields_->get_Field(index, found.out()));
-    return found;
-  }
-
-  HRESULT write(int32_t index, IField& field, vornFieldType type, const Variant& value) const {
-    const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
-    if (value.vt == VT_EMPTY || (isId && value.isNull())) return unset(index);
-    if (!impl_ || (!isId && ask(field, &IField::get_Editable))) return row_.put_Value(index, &value);
-    if (const auto feature = type == vornFieldTypeGeometry ? query<IFeatureBufferImpl>(&row_) : nullptr)
-      if (const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr)
-        return feature->SetShape(shape.get());
-    if (!isId) return impl_->WriteValue(index, &value);
-    if (type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return impl_->PutGuidValue(index, value.bstrVal);
-    if (const auto oid = wholeNumberOf(value); oid && type == vornFieldTypeOID) return impl_->PutOID64(*oid);
-    return refuse<IRowBuffer>(error::ValueTypeMismatch, ask(field, &IField::get_Name).view());
-  }
-
- private:
-  // No method unsets a value, so this clears its slot directly. A row implemented by a host gets null instead.
-  HRESULT unset(int32_t index) const {
-    if (valueAt(row_, index).vt == VT_EMPTY) return S_OK;
-    const auto own = query<IRowSetup>(&row_);
-    const auto places = query<IFieldsInfo>(fields_);
-    if (const Variant null = Variant::null(); !own || !places) return row_.put_Value(index, &null);
-    int32_t* slotOfField = nullptr;
-    void* slots = nullptr;
-    uint32_t size = 0;
-    Ref<IByteBufferStream> carrier;
-    check(places->get_FieldMap(&slotOfField));
-    check(create(CLSID_MemoryStream, carrier));
-    check(own->CopyValuesTo(carrier.get()));
-    check(carrier->GetBuffer(&slots, &size));
-    const auto slot = static_cast<size_t>(slotOfField[index]);
-    if (slot >= size / sizeof(RowValueSlot)) return refuse<IRowBuffer>(error::IndexOutOfRange);
-    return VariantClear(&static_cast<RowValueSlot*>(slots)[slot].value);
-  }
-
-  IRowBuffer& row_;
-  const Ref<IRowBufferImpl> impl_;
-  const Ref<IFields> fields_;
-};
 
 }  // namespace
 
-HRESULT FdaCoreUtil::SetupIdentityFieldMap(IFields* fields, std::vector<int32_t>& map) noexcept {
+FieldMap mapFieldsByName(IFields& source, IFields& target) {
+  FieldMap map(ask(source, &IFields::get_FieldCount), -1);
+  extendFieldMap(source, target, nullptr, map);
+  return map;
+}
+
+FieldPlan::Step FieldPlan::makeStep(IFields& target, int32_t from, int32_t to) {
+  Ref<IField> field;
+  check(target.get_Field(to, field.out()));
+  const vornFieldType type = ask(*field, &IField::get_Type);
+  return {.from = from,
+          .to = to,
+          .field = field,
+          .type = type,
+          .verbatimType = verbatimTypeOf(type),
+          .isEditable = !isIdType(type) && ask(*field, &IField::get_Editable),
+          .isNullable = ask(*field, &IField::get_IsNullable) != VARIANT_FALSE};
+}
+
+FieldPlan::FieldPlan(IFields& target, std::span<const int32_t> map) {
+  steps_.reserve(map.size());
+  for (int32_t from = 0; from < std::ssize(map); ++from)
+    if (map[from] != -1) steps_.push_back(makeStep(target, from, map[from]));
+  // The shape is copied last, because setting it recomputes area and length in the target's spatial reference.
+  if (const auto shape = std::ranges::find(steps_, vornFieldTypeGeometry, &Step::type); shape != steps_.end())
+    std::rotate(shape, shape + 1, steps_.end());
+}
+
+void FieldPlan::unsetUnmappedIds(IFields& target) {
+  for (int32_t to = 0, count = ask(target, &IFields::get_FieldCount); to < count; ++to)
+    if (Step step = makeStep(target, -1, to); isIdType(step.type) && !std::ranges::count(steps_, to, &Step::to))
+      steps_.push_back(std::move(step));
+}
+
+void FieldPlan::copy(IRowBuffer& source, IRowBuffer& target) const {
+  PlannedRow(*this, target, PlannedRow::Changes::Tracked).fill(source);
+}
+void FieldPlan::copy(std::span<const Variant> values, IRowBuffer& target) const {
+  PlannedRow(*this, target, PlannedRow::Changes::Tracked).fill(values);
+}
+
+PlannedRow::PlannedRow(const FieldPlan& plan, IRowBuffer& row, Changes changes)
+    : plan_(plan), row_(row), changes_(changes), impl_(query<IRowBufferImpl>(&row)) {}
+
+void PlannedRow::fill(IRowBuffer& source) {
+  for (const FieldPlan::Step& step : plan_.steps_) {
+    Variant value;
+    if (step.from >= 0) check(source.get_Value(step.from, &value));
+    write(step, std::move(value));
+  }
+}
+
+void PlannedRow::fill(std::span<const Variant> values) {
+  for (const FieldPlan::Step& step : plan_.steps_)
+    write(step, step.from >= 0 && step.from < std::ssize(values) ? Variant(values[step.from]) : Variant());
+}
+
+// No method of a row unsets a value or puts null into a non-nullable field, so those go straight to the slot.
+void PlannedRow::write(const FieldPlan::Step& step, Variant&& value) {
+  if (value.vt == VT_NULL && isIdType(step.type)) value = Variant();
+  const bool isUnset = value.vt == VT_EMPTY;
+  const bool isUntracked = changes_ == Changes::Untracked;
+  const bool isDirect = value.vt == VT_NULL ? step.type != vornFieldTypeGeometry && (isUntracked || !step.isNullable)
+                                            : isUnset || (isUntracked && value.vt == step.verbatimType);
+  if (RowValueSlot* slot = isDirect ? findSlot(step.to) : nullptr) {
+    std::swap(slot->value, static_cast<VARIANT&>(value));
+    slot->changed |= !isUnset;
+    return;
+  }
+  if (isUnset) {  // a row that a host implements gets null instead
+    check(row_.get_Value(step.to, &value));
+    if (value.vt == VT_EMPTY) return;
+    value = Variant::null();
+  }
+  // Clients and recycling cursors change shapes, blobs and timestamps in place.
+  if (const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr) value = copy;
+  check(put(step, value));
+}
+
+HRESULT PlannedRow::put(const FieldPlan::Step& step, const Variant& value) {
+  if (!impl_ || step.isEditable) return row_.put_Value(step.to, &value);
+  if (const auto feature = step.type == vornFieldTypeGeometry ? query<IFeatureBufferImpl>(&row_) : nullptr) {
+    const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
+    if ((shape || value.vt == VT_NULL) && ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) == step.to)
+      return feature->SetShape(shape.get());
+  }
+  if (!isIdType(step.type)) return impl_->WriteValue(step.to, &value);
+  if (step.type == vornFieldTypeGlobalID && value.vt == VT_BSTR) return impl_->PutGuidValue(step.to, value.bstrVal);
+  if (const auto oid = wholeNumberOf(value); oid && step.type == vornFieldTypeOID) return impl_->PutOID64(*oid);
+  return refuse<IRowBuffer>(error::ValueTypeMismatch, ask(*step.field, &IField::get_Name).view());
+}
+
+// Returns null if the row does not expose its slots, or has none for the field.
+RowValueSlot* PlannedRow::findSlot(int32_t field) {
+  if (!slotOfField_) {
+    const auto own = query<IRowSetup>(&row_);
+    const auto places = own ? query<IFieldsInfo>(ask(*own, &IRowSetup::get_Fields)) : nullptr;
+    if (!places) return nullptr;
+    void* slots = nullptr;
+    uint32_t size = 0;
+    Ref<IByteBufferStream> carrier;
+    check(create(CLSID_MemoryStream, carrier));
+    check(own->CopyValuesTo(carrier.get()));
+    check(carrier->GetBuffer(&slots, &size));
+    slots_ = {static_cast<RowValueSlot*>(slots), size / sizeof(RowValueSlot)};
+    check(places->get_FieldMap(&slotOfField_));
+  }
+  const auto slot = static_cast<size_t>(slotOfField_[field]);
+  return slot < slots_.size() ? &slots_[slot] : nullptr;
+}
+
+HRESULT FdaCoreUtil::SetupIdentityFieldMap(IFields* fields, FieldMap& map) noexcept {
   if (!fields) return E_POINTER;
   return guard([&] {
     map.resize(ask(*fields, &IFields::get_FieldCount));
@@ -86,26 +159,18 @@ HRESULT FdaCoreUtil::SetupIdentityFieldMap(IFields* fields, std::vector<int32_t>
   });
 }
 
-HRESULT FdaCoreUtil::CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept {
+HRESULT FdaCoreUtil::SetupFieldMap(IFields* source, ISQLSyntax* sourceSyntax, IFields* target, ISQLSyntax* targetSyntax,
+                                   FieldMap& map) noexcept {
   if (!source || !target) return E_POINTER;
   return guard([&] {
-    const CopyTarget to(*target);
-    int32_t shape = -1;
-    const auto copy = [&](int32_t from, IField& field, vornFieldType type) {
-      check(to.write(map[from], field, type, clonedValueAt(*source, from)));
-    };
-    for (int32_t from = 0; from < std::ssize(map); ++from) {
-      if (map[from] == -1) continue;
-      const Ref<IField> field = to.field(map[from]);
-      const vornFieldType type = ask(*field, &IField::get_Type);
-      if (type == vornFieldTypeGeometry && shape == -1)
-        shape = from;
-      else
-        copy(from, *field, type);
-    }
-    // The shape is copied last, because setting it recomputes area and length in the target's spatial reference.
-    if (shape != -1) copy(shape, *to.field(map[shape]), vornFieldTypeGeometry);
+    map = mapFieldsByName(*source, *target);
+    if (ISQLSyntax* syntax = targetSyntax ? targetSyntax : sourceSyntax) extendFieldMap(*source, *target, syntax, map);
   });
+}
+
+HRESULT FdaCoreUtil::CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept {
+  if (!source || !target) return E_POINTER;
+  return guard([&] { FieldPlan(*ask(*target, &IRowBuffer::get_Fields), map).copy(*source, *target); });
 }
 
 }  // namespace vorn

@@ -51,12 +51,12 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   });
 }
 
-// Returns 0 to let SQLite assign the rowid.
+// Returns 0 to let SQLite assign the rowid. In a buffer, both 0 and -1 mean that there is no ObjectID.
 int64_t InsertCursor::chooseId(bool keep) {
   if (schema_->key < 0) return 0;
   const VARIANT& given = values_.value(schema_->key);
   const int64_t kept = !keep ? 0 : given.vt == VT_I4 ? given.lVal : given.vt == VT_I8 ? given.llVal : 0;
-  return kept ? kept : table_->ids().next(*schema_);
+  return kept && kept != -1 ? kept : table_->ids().next(*schema_);
 }
 
 BString InsertCursor::chooseGlobalId(bool keep) {

@@ -4,6 +4,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/sql/qualified_name.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_query.h"
 #include "framework/collections/enumerators.h"
@@ -11,31 +12,6 @@
 
 namespace vorn::storage {
 namespace {
-
-// Splits a name at the dots outside quotes, and unquotes each part.
-std::vector<std::u16string> partsOf(std::u16string_view name) {
-  std::vector<std::u16string> parts;
-  size_t begin = 0;
-  bool quoted = false;
-  for (size_t i = 0; i <= name.size(); ++i) {
-    if (i < name.size() && name[i] == u'"') quoted = !quoted;
-    if (i < name.size() && (quoted || name[i] != u'.')) continue;
-    parts.push_back(withoutSqlQuotes(name.substr(begin, i - begin)));
-    begin = i + 1;
-  }
-  return parts;
-}
-
-// Stores the parts of the name right-aligned in `outs`. Missing and empty parts are null.
-HRESULT split(BSTR name, std::initializer_list<BSTR*> outs) noexcept {
-  for (BSTR* out : outs) RETURN_IF_FAILED(clearOut(out));
-  return attempt<ISQLSyntax>([&] {
-    std::vector<std::u16string> parts = partsOf(view(name));
-    if (parts.size() > outs.size()) throw Failure(error::InvalidName, std::u16string(view(name)));
-    for (auto out = std::rbegin(outs); !parts.empty(); ++out, parts.pop_back())
-      if (!parts.back().empty()) check(answer(*out, parts.back()));
-  });
-}
 
 HRESULT join(std::initializer_list<BSTR> parts, BSTR* name) noexcept {
   return produce<ISQLSyntax>(name, [&] {
@@ -64,11 +40,11 @@ HRESULT WorkspaceSqlSyntax::QualifyColumnName(BSTR table, BSTR column, BSTR* nam
   return join({table, column}, name);
 }
 HRESULT WorkspaceSqlSyntax::ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept {
-  return split(name, {database, owner, table});
+  return splitQualifiedName(name, {database, owner, table});
 }
 HRESULT WorkspaceSqlSyntax::ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table,
                                             BSTR* column) noexcept {
-  return split(name, {database, owner, table, column});
+  return splitQualifiedName(name, {database, owner, table, column});
 }
 
 HRESULT WorkspaceSqlSyntax::GetFunctionName(int32_t code, BSTR* name) noexcept {

@@ -1,0 +1,46 @@
+#include "core/schema/shape_measures.h"
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+// Returns null if there is no such field.
+Ref<IField> fieldNamed(IFields& fields, std::u16string_view name) {
+  int32_t index = -1;
+  if (!name.empty()) check(fields.FindField(BString(name), &index));
+  Ref<IField> field;
+  if (index >= 0) check(fields.get_Field(index, field.out()));
+  return field;
+}
+
+}  // namespace
+
+MeasureFieldNames measureFieldNames(std::u16string_view shapeField, vornGeometryType type) {
+  constexpr int32_t kLinear[] = {vornGeometryPolyline, 6, 11, 13, 14, 15, 16};  // also paths, rings and segments
+  const bool hasArea = type == vornGeometryPolygon || type == vornGeometryEnvelope;
+  MeasureFieldNames names;
+  if (hasArea || std::ranges::count(kLinear, type)) names.length = std::u16string(shapeField) + u"_Length";
+  if (hasArea) names.area = std::u16string(shapeField) + u"_Area";
+  return names;
+}
+
+HRESULT MerivalUtil::DropGeometryAttributes(IFields* fields, std::u16string_view shapeField) noexcept {
+  const auto edit = query<IFieldsEdit>(fields);
+  if (!edit) return fields ? E_NOINTERFACE : E_POINTER;
+  return guard([&] {
+    const Ref<IField> shape = fieldNamed(*fields, shapeField);
+    if (!shape) throw Failure(error::FieldNotFound, std::u16string(shapeField));
+    const Ref<IGeometryDef> definition = ask(*shape, &IField::get_GeometryDef);
+    if (!definition) return;
+    const MeasureFieldNames names = measureFieldNames(shapeField, ask(*definition, &IGeometryDef::get_GeometryType));
+    for (const std::u16string& name : {names.length, names.area})
+      if (const Ref<IField> measure = fieldNamed(*fields, name)) check(edit->DeleteField(measure.get()));
+  });
+}
+
+}  // namespace vorn
