@@ -17,7 +17,7 @@ static constexpr ClassRow kRows[] = {
     {u"XMLIndexTag", CLSID_XMLIndexTag, classMaker<class XMLIndexTag>},
     {u"XMLIndexTemplate", CLSID_XMLIndexTemplate, classMaker<class XMLIndexTemplate>},
     {u"ClassHelper", CLSID_ClassHelper, classMaker<class ClassHelper>},
-    {u"SpatialCache", CLSID_SpatialCache, nullptr},
+    {u"SpatialCache", CLSID_SpatialCache, classMaker<class SpatialCache>},
     {u"ObjectClassValidator", CLSID_ObjectClassValidator, nullptr},
     {u"ObjectCursor", CLSID_ObjectCursor, classMaker<class ObjectCursor>},
     {u"CodedValueDomain", CLSID_CodedValueDomain, classMaker<class CodedValueDomain>},

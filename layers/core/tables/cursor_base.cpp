@@ -54,6 +54,11 @@ HRESULT CursorBase::SetupSpatialFilter(IQueryFilter* filter) noexcept {
   return attempt<ISpatialFilter>([&] { test_ = spatialTestOf(filter, stored_.get()); });
 }
 
+std::optional<WKSEnvelope> CursorBase::searchBounds() const {
+  WKSEnvelope bounds;
+  return test_ && fetched(test_->QuerySearchBounds(&bounds)) ? std::optional(bounds) : std::nullopt;
+}
+
 HRESULT CursorBase::ShapePassesFilter(IGeometry* shape, bool& passes) const noexcept {
   passes = !test_;
   if (!test_ || !shape) return S_OK;

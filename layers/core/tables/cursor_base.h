@@ -34,6 +34,11 @@ class CursorBase {
 
   // The filter's output spatial reference, or else the class's; null if neither has one.
   ISpatialReference* outputSpatialReference() const noexcept { return output_.get(); }
+  // Whether the filter asks for another spatial reference than the class's own object.
+  bool projectsOutput() const noexcept { return output_ != stored_; }
+  // Returns the rectangle that every passing shape intersects, in the class's spatial reference, or nothing if a
+  // shape may pass anywhere. Throws on a failure.
+  std::optional<WKSEnvelope> searchBounds() const;
 
   // Tests in the class's spatial reference, because a line that is straight in one projection is curved in
   // another. A copy of the shape is projected and snapped first. A null shape fails any spatial condition.

@@ -1,0 +1,150 @@
+#include "records/cache/cache_search.h"
+
+#include <algorithm>
+#include <optional>
+
+#include <vorn/class_ids.h>
+#include <vorn/id_sets.h>
+#include <vorn/workspace.h>
+
+#include "core/sql/sql_query.h"
+#include "core/tables/cursor_base.h"
+#include "core/tables/cursors.h"
+#include "core/tables/row_factory.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn {
+namespace {
+
+// A where clause, bound to the fields of a class.
+class RowCondition {
+ public:
+  RowCondition(std::u16string_view clause, IFeatureClass& featureClass) : query_(clause) {
+    if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
+    const Ref<IFields> fields = ask(featureClass, &IClass::get_Fields);
+    std::vector<vornFieldType> types;
+    for (const std::u16string& column : query_.QueryExpressionColumns()) {
+      Ref<IField> field;
+      check(
+          fields->get_Field(indexes_.emplace_back(indexOfColumn(BString(column), *fields, featureClass)), field.out()));
+      types.push_back(ask(*field, &IField::get_Type));
+    }
+    query_.SetColumnTypes(types);
+    if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
+    values_.resize(indexes_.size());
+  }
+
+  bool holdsFor(IRow& row) {
+    for (size_t i = 0; i < indexes_.size(); ++i) check(row.get_Value(indexes_[i], values_[i].out()));
+    return query_.EvaluateExpression(values_);
+  }
+
+ private:
+  static int32_t indexOfColumn(const BString& name, IFields& fields, IFeatureClass& featureClass) {
+    int32_t index = -1;
+    check(fields.FindField(name, &index));
+    if (const auto dataset = query<IDataset>(&featureClass); index < 0 && dataset)
+      if (const auto syntax = query<ISQLSyntax>(ask(*dataset, &IDataset::get_Workspace)))
+        check(fields.FindFieldWithSyntax(syntax.get(), name, &index));
+    if (index < 0) throw Failure(error::ColumnNotFound, name.str());
+    return index;
+  }
+
+  SqlQuery query_;
+  std::vector<int32_t> indexes_;
+  std::vector<Variant> values_;
+};
+
+// Returns a feature of the same table with the same values and a copy of the shape.
+Ref<IFeature> copyOfFeature(IFeature& feature) {
+  RowLayout layout{.rowClass = CLSID_Feature, .fields = ask(feature, &IRowBuffer::get_Fields)};
+  const Ref<IFieldsInfo> places = query<IFieldsInfo>(layout.fields);
+  const Ref<ITable> table = ask(feature, &IRow::get_Table);
+  if (!places || !table) throw Failure(E_FAIL, u"The cached feature cannot be copied.");
+  int32_t* slotOfField = nullptr;
+  check(places->get_FieldMap(&slotOfField));
+  const int32_t count = ask(*layout.fields, &IFields::get_FieldCount);
+  RowSlots slots(count);
+  for (int32_t index = 0; index < count; ++index) {
+    const int32_t slot = slotOfField[index];
+    if (slot < 0 || slot >= count) continue;
+    const vornFieldType type = ask(*places->PeekField(index), &IField::get_Type);
+    Variant value;
+    check(feature.get_Value(index, value.out()));
+    if (type == vornFieldTypeOID) layout.oidField = index;
+    if (type == vornFieldTypeGeometry) layout.shapeField = index;
+    if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN) value = cloneOf(query<IGeometry>(value.punkVal));
+    slots.get()[slot].value = value.detach();
+  }
+  return query<IFeature>(RowFactory(*table, std::move(layout)).make(std::move(slots)));
+}
+
+// Tests the candidates' shapes only as they are read, because a caller may want no more than the first match.
+class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureCursor> {
+ public:
+  static constexpr ClassInfo about{.name = u"CacheCursor"};
+  static constexpr CursorResults cursorResults{.describesErrors = false};
+
+  CacheCursor(IFeatureClass& featureClass, CursorBase spatial, std::vector<Ref<IFeature>> candidates)
+      : fields_(ask(featureClass, &IClass::get_Fields)),
+        spatial_(std::move(spatial)),
+        candidates_(std::move(candidates)) {}
+
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() {
+    while (next_ < candidates_.size()) {
+      Ref<IFeature> feature = std::move(candidates_[next_++]);
+      bool passes = false;
+      check(spatial_.RowPassesFilter(feature.get(), passes));
+      if (passes) return query<IRow>(spatial_.projectsOutput() ? projectedCopy(*feature) : feature);
+    }
+    return nullptr;
+  }
+
+ private:
+  Ref<IFeature> projectedCopy(IFeature& feature) const {
+    Ref<IFeature> copy = copyOfFeature(feature);
+    const Ref<IGeometry> shape = ask(*copy, &IFeature::get_Shape);
+    if (!shape) return copy;
+    ISpatialReference& output = *spatial_.outputSpatialReference();
+    if (const HRESULT result = query<IFeatureProject>(copy)->Project(&output); failed(result))
+      throwProjectionFailure(result, *shape, output, ask(feature, &IRow::get_OID));
+    check(query<IChangeMark>(shape)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
+    return copy;
+  }
+
+  const Ref<IFields> fields_;
+  const CursorBase spatial_;
+  std::vector<Ref<IFeature>> candidates_;
+  size_t next_ = 0;
+};
+
+}  // namespace
+
+Ref<ICursor> searchCache(const FeatureGrid& grid, IFeatureClass& featureClass, ISpatialFilter& filter,
+                         const WKSEnvelope& window, WhereClause whereClause) {
+  CursorBase spatial;
+  check(spatial.SetupSpatialReference(&filter, &featureClass));
+  check(spatial.SetupSpatialFilter(&filter));
+  const std::optional<WKSEnvelope> reach = spatial.searchBounds();
+
+  const auto withIds = query<IQueryFilterFIDSet>(&filter);
+  const Ref<IFIDSet> ids = withIds ? ask(*withIds, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+  std::optional<RowCondition> condition;
+  if (whereClause == WhereClause::Applied) {
+    const BString clause = ask(filter, &IQueryFilter::get_WhereClause);
+    if (clause.view().find_first_not_of(u" \t\r\n") != std::u16string_view::npos)
+      condition.emplace(clause.view(), featureClass);
+  }
+
+  std::vector<Ref<IFeature>> candidates;
+  grid.forEachNear(reach.value_or(window), [&](const FeatureGrid::Entry& entry) {
+    if (reach && !reach->Intersects(entry.bounds)) return;
+    VARIANT_BOOL isListed = VARIANT_TRUE;
+    if (ids) check(ids->Find(entry.oid, &isListed));
+    if (isListed && (!condition || condition->holdsFor(*entry.feature))) candidates.push_back(entry.feature);
+  });
+  return make<CacheCursor, ICursor>(featureClass, std::move(spatial), std::move(candidates));
+}
+
+}  // namespace vorn
