@@ -14,6 +14,7 @@
 #include <vorn/streaming_connection.h>
 #include <vorn/streams.h>
 #include <vorn/text_converter.h>
+#include <vorn/xml_streams.h>
 
 namespace vorn {
 
@@ -43,6 +44,13 @@ static constexpr ClassRow kRows[] = {
     {u"TextConverter", CLSID_TextConverter, classMaker<class TextConverter>},
     {u"UID", CLSID_UID, classMaker<class UID>},
     {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},
+    {u"XMLAttributes", CLSID_XMLAttributes, classMaker<class XMLAttributes>},
+    {u"XMLFlags", CLSID_XMLFlags, classMaker<class XMLFlags>},
+    {u"XMLNamespaces", CLSID_XMLNamespaces, classMaker<class XMLNamespaces>},
+    {u"XMLReader", CLSID_XMLReader, classMaker<class XMLReader>},
+    {u"XMLSerializer", CLSID_XMLSerializer, classMaker<class XMLSerializer>},
+    {u"XMLStream", CLSID_XMLStream, classMaker<class XMLStream>},
+    {u"XMLWriter", CLSID_XMLWriter, classMaker<class XMLWriter>},
 };
 
 static const ObjectMap classes(kRows);

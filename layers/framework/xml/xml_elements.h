@@ -1,44 +1,29 @@
-// A compact, read-only XML tree in which the children of an element are contiguous.
-//
-// The input is untrusted. A document type declaration is rejected because it could define entities, no external
-// resource is fetched, and memory use is proportional to the size of the document.
+// A compact, read-only XML tree in which the children of an element are contiguous. It is built from the events of
+// an XmlParser, which must outlive it. Memory use is proportional to the size of the document.
 #pragma once
 
-#include <libxml/tree.h>
-
-#include <cstdint>
-#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include <vorn/results.h>
-
-#include "framework/documents/document_error.h"
+#include "framework/xml/xml_parser.h"
 
 namespace vorn {
 
-struct XmlElement {
-  const char* name;
-  const char* type = nullptr;  // the xsi:type without its prefix
-  const char* typeNamespace = nullptr;
-  XmlPosition position;
-  uint32_t first = 0;  // index of the first child, or offset of the text
-  uint32_t size = 0;   // number of children, or length of the text in bytes
-  bool hasChildren = false;
-  bool isNull = false;
-  bool isEscaped = false;
-};
-
-class XmlElements {
+class XmlElements final : public XmlEvents {
  public:
-  // For malformed XML the error information gives the position and the reason.
-  HRESULT parse(std::string_view xml) noexcept;
+  void startElement(const XmlElement& element, XmlAttributeViews) override;
+  void characters(std::string_view text) override;
+  void endElement() override;
+  // Empties the tree and keeps its memory for the next one.
+  void clear() noexcept;
 
-  const XmlElement& root() const noexcept { return root_; }
+  // Valid once the root element has ended.
+  const XmlElement& root() const noexcept { return pending_.front(); }
   std::span<const XmlElement> children(const XmlElement& element) const noexcept {
-    return {elements_.data() + element.first, element.hasChildren ? element.size : 0};
+    if (!element.hasChildren) return {};
+    return {elements_.data() + element.first, element.size};
   }
   // Returns an empty string for an element with children: text between child elements is ignored.
   std::string_view text(const XmlElement& element) const noexcept {
@@ -46,11 +31,16 @@ class XmlElements {
   }
 
  private:
-  friend class XmlParser;
-  XmlElement root_{};
   std::vector<XmlElement> elements_;
   std::string text_;
-  std::unique_ptr<xmlDict, decltype(&xmlDictFree)> names_{nullptr, xmlDictFree};
+  // Elements stay here until their parent is closed. Its children then move to elements_ as one block.
+  std::vector<XmlElement> pending_;
+  std::vector<uint32_t> open_;  // indexes of the pending elements that are not closed yet
 };
+
+// Convert the text of an element. An element with children, or a malformed text, gives DISP_E_TYPEMISMATCH.
+HRESULT readXmlString(const XmlElement& element, std::string_view text, BSTR* value) noexcept;
+// Reads any value except a non-null object into an empty VARIANT.
+HRESULT readXmlValue(const XmlElement& element, std::string_view text, VARIANT& value) noexcept;
 
 }  // namespace vorn

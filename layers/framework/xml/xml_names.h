@@ -24,6 +24,9 @@ inline constexpr NarrowText kXsi(c_xml_ns_xsi);
 // attribute. Its text spells such characters as \u0000 and doubles every backslash.
 inline constexpr char kEscaped[] = "escaped";
 
+// Like findXmlType in document.h, for a name as the parser reports it.
+bool findXmlType(const char* name, Guid& clsid) noexcept;
+
 // Returns the XML Schema type for a VARTYPE, or null if there is none.
 const char* xsdTypeOf(VARTYPE type) noexcept;
 VARTYPE vartypeOf(const char* xsdType) noexcept;  // VT_EMPTY when unknown

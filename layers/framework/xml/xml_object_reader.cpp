@@ -8,59 +8,23 @@
 #include "framework/xml/xml_context.h"
 #include "framework/xml/xml_elements.h"
 #include "framework/xml/xml_names.h"
+#include "framework/xml/xml_objects.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
-namespace {
-
-bool is(const char* text, const char* expected) { return text && std::string_view(text) == expected; }
-
-bool findXmlType(const char* name, Guid& clsid) {
-  char16_t wide[128];
-  size_t length = 0;
-  for (; name[length]; ++length) {
-    if (length == std::size(wide)) return false;
-    wide[length] = static_cast<unsigned char>(name[length]);
-  }
-  return vorn::findXmlType({wide, length}, clsid);
-}
-
-// Reverses the writer's escaping (see kEscaped). Returns false for a malformed escape sequence.
-bool unescape(std::u16string& text) {
-  size_t length = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] != u'\\') {
-      text[length++] = text[i];
-    } else if (text.compare(i, 2, u"\\\\") == 0) {
-      text[length++] = text[i++];
-    } else if (text.compare(i, 2, u"\\u") == 0 && i + 6 <= text.size()) {
-      const std::string digits = toUtf8(std::u16string_view(text).substr(i + 2, 4));
-      uint16_t unit = 0;
-      if (digits.size() != 4 || std::from_chars(digits.data(), digits.data() + 4, unit, 16).ptr != digits.data() + 4)
-        return false;
-      text[length++] = unit;
-      i += 5;
-    } else {
-      return false;
-    }
-  }
-  text.resize(length);
-  return true;
-}
-
-}  // namespace
 
 // One reader serves the whole document. Its methods apply to the innermost object that is being read.
 class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeData, IXMLSerializeData64> {
  public:
   static constexpr ClassInfo about{.name = u"XmlObjectReader"};
 
-  explicit XmlObjectReader(IPropertySet* properties) : context_{properties, {}} {}
+  // `document` is used only while readRoot runs.
+  XmlObjectReader(const XmlElements& document, XmlContext context)
+      : context_(std::move(context)), document_(document) {}
 
-  HRESULT readDocument(std::string_view xml, Ref<IUnknown>& object) noexcept {
-    RETURN_IF_FAILED(document_.parse(xml));
-    return guard([&] { return readObject(document_.root(), toUtf16(document_.root().name), object); });
+  HRESULT readRoot(Ref<IUnknown>& object) {
+    return readObject(document_.root(), toUtf16(document_.root().name), object);
   }
 
   HRESULT get_TypeName(BSTR* name) noexcept override {
@@ -73,7 +37,7 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return answer(properties, context_.properties);
   }
   HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
-    if (document_.root().typeNamespace) return answer(uri, text(document_.root().typeNamespace));
+    if (level_ && document_.root().typeNamespace) return answer(uri, text(document_.root().typeNamespace));
     return answer(uri, std::u16string_view(c_xml_ns_vorn));
   }
   HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
@@ -102,7 +66,8 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   }
 
   HRESULT GetString(int32_t index, BSTR* value) noexcept override {
-    return read(index, value, [&](const XmlElement& element) { return readText(element, value); });
+    return read(index, value,
+                [&](const XmlElement& element) { return readXmlString(element, document_.text(element), value); });
   }
   HRESULT GetBoolean(int32_t index, VARIANT_BOOL* value) noexcept override {
     bool yes = false;
@@ -126,9 +91,10 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   HRESULT GetVariant(int32_t index, VARIANT* value) noexcept override {
     if (value) VariantInit(value);
     const XmlElement* element = child(index);
-    const bool isObject = element && element->type && !is(element->typeNamespace, kXsd);
+    const bool isObject = element && element->type && text(element->typeNamespace) != kXsd.text;
     if (!value || !isObject)
-      return read(index, value, [&](const XmlElement& each) { return readVariant(each, *value); });
+      return read(index, value,
+                  [&](const XmlElement& each) { return readXmlValue(each, document_.text(each), *value); });
     Ref<IUnknown> object;
     RETURN_IF_FAILED(guard([&] { return readObject(*element, {}, object); }));
     value->vt = VT_UNKNOWN;
@@ -196,38 +162,13 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     });
   }
 
-  HRESULT readText(const XmlElement& element, BSTR* value) noexcept {
-    if (element.hasChildren) return DISP_E_TYPEMISMATCH;
-    if (element.isNull) return answer(value, BString());
-    if (!element.isEscaped) return answer(value, document_.text(element));
-    return guard([&] {
-      std::u16string text = toUtf16(document_.text(element));
-      return unescape(text) ? answer(value, std::u16string_view(text)) : DISP_E_TYPEMISMATCH;
-    });
-  }
-
-  // Reads any value except a non-null object.
-  HRESULT readVariant(const XmlElement& element, VARIANT& value) noexcept {
-    const VARTYPE type = element.type ? vartypeOf(element.type) : VARTYPE{VT_BSTR};
-    if (type == VT_UNKNOWN || element.isNull) {
-      value.vt = type == VT_UNKNOWN ? VT_UNKNOWN : VT_NULL;
-      return element.isNull ? S_OK : DISP_E_TYPEMISMATCH;
-    }
-    if (element.hasChildren) return DISP_E_TYPEMISMATCH;
-    if (type != VT_BSTR) return readValue(document_.text(element), type, value);
-    if (!element.type && document_.text(element).empty()) return S_OK;
-    RETURN_IF_FAILED(readText(element, &value.bstrVal));
-    value.vt = VT_BSTR;
-    return S_OK;
-  }
-
   // The element's own type takes precedence over `expectedType`, which is often only a base type.
   HRESULT readObject(const XmlElement& element, std::u16string_view expectedType, Ref<IUnknown>& object) {
     if (element.isNull) return S_OK;
     if (!trimmed(document_.text(element)).empty()) return reportAt(element, DISP_E_TYPEMISMATCH);
     if (!element.type && !element.hasChildren) return S_OK;
     Guid clsid;
-    if (!(element.type ? findXmlType(element.type, clsid) : vorn::findXmlType(expectedType, clsid))) {
+    if (!(element.type ? findXmlType(element.type, clsid) : findXmlType(expectedType, clsid))) {
       return explainXml(
           REGDB_E_CLASSNOTREG, element.position,
           fmt::format("no class is known for the type \"{}\"", element.type ? element.type : toUtf8(expectedType)));
@@ -245,16 +186,22 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
   }
 
   XmlContext context_;
-  XmlElements document_;
+  const XmlElements& document_;
   std::vector<Position> positions_;
   size_t level_ = 0;
 };
 
+HRESULT deserializeObject(const XmlElements& elements, XmlContext context, Ref<IUnknown>& object) noexcept {
+  return guard([&] { return make<XmlObjectReader, XmlObjectReader>(elements, std::move(context))->readRoot(object); });
+}
+
 HRESULT loadXml(std::string_view xml, IPropertySet* properties, Ref<IUnknown>& object) noexcept {
   object = nullptr;
   return guard([&] {
-    const auto reader = Ref<IXMLSerializeData>::adopt(new XmlObjectReader(properties));
-    return static_cast<XmlObjectReader*>(reader.get())->readDocument(xml, object);
+    XmlElements elements;
+    XmlParser parser(elements);
+    parser.parse(xml);
+    return deserializeObject(elements, XmlContext(properties), object);
   });
 }
 

@@ -1,101 +1,23 @@
 // Serializes an object graph directly to XML text, without building a tree.
-#include <fmt/format.h>
-#include <libxml/tree.h>
-#include <unicode/utf16.h>
-
-#include <array>
-
 #include "framework/documents/document.h"
 #include "framework/documents/document_error.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "framework/xml/xml_context.h"
 #include "framework/xml/xml_names.h"
+#include "framework/xml/xml_objects.h"
+#include "framework/xml/xml_text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
-namespace {
-
-enum : uint8_t { kText = 1, kName = 2 };  // the contexts in which a character needs no escaping
-constexpr auto kPlain = [] {
-  std::array<uint8_t, 128> plain{};
-  for (int c = ' '; c < 128; ++c) {
-    const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-    plain[c] = (c != '&' && c != '<' && c != '>' ? kText : 0) | (letter || (c >= '0' && c <= '9') ? kName : 0);
-  }
-  plain['\t'] = plain['\n'] = kText;
-  return plain;
-}();
-bool isPlain(char16_t character, uint8_t where) { return character < 128 && kPlain[character] & where; }
-
-void appendName(std::string& xml, std::u16string_view name) {
-  const size_t start = xml.size();
-  appendUtf8(xml, name);
-  if (!name.empty() && (name[0] < '0' || name[0] > '9') &&
-      std::ranges::all_of(name, [](char16_t c) { return isPlain(c, kName); }))
-    return;
-  if (name.find(u'\0') != name.npos || xmlValidateNCName(reinterpret_cast<const xmlChar*>(xml.c_str() + start), 0) != 0)
-    throw Failure(E_INVALIDARG, u"\"" + std::u16string(name) + u"\" is not a valid XML name.");
-}
-
-bool isXmlCharacter(char32_t character) {
-  return character >= ' ' ? !U_IS_SURROGATE(character) && character != 0xFFFE && character != 0xFFFF
-                          : character == '\t' || character == '\n' || character == '\r';
-}
-
-// Returns false on reaching a character that XML cannot represent.
-bool appendText(std::string& xml, std::u16string_view text) {
-  for (size_t i = 0;;) {
-    size_t end = i;
-    while (end < text.size() && isPlain(text[end], kText)) ++end;
-    const size_t start = xml.size();
-    xml.resize(start + end - i);
-    for (char* target = xml.data() + start; i < end; ++i) *target++ = static_cast<char>(text[i]);
-    if (i == text.size()) return true;
-    char32_t character;
-    U16_NEXT(text.data(), i, text.size(), character);
-    if (!isXmlCharacter(character)) return false;
-    if (character < 128)
-      xml += character == '&' ? "&amp;" : character == '<' ? "&lt;" : character == '>' ? "&gt;" : "&#13;";
-    else
-      appendUtf8(xml, text.substr(i - U16_LENGTH(character), U16_LENGTH(character)));
-  }
-}
-
-std::u16string escaped(std::u16string_view text) {
-  std::u16string result;
-  for (size_t i = 0; i < text.size();) {
-    const size_t start = i;
-    char32_t character;
-    U16_NEXT(text.data(), i, text.size(), character);
-    if (character == '\\')
-      result += u"\\\\";
-    else if (isXmlCharacter(character))
-      result += text.substr(start, i - start);
-    else
-      result += toUtf16(fmt::format("\\u{:04x}", static_cast<uint32_t>(character)));
-  }
-  return result;
-}
-
-void appendContent(std::string& xml, std::u16string_view text) {
-  const size_t start = xml.size();
-  if (appendText(xml += '>', text)) return;
-  xml.resize(start);
-  xml.append(" ").append(kEscaped).append("=\"true\">");
-  appendText(xml, escaped(text));
-}
-
-}  // namespace
-
 // One writer serves the whole document. Its methods apply to the innermost object that is being written.
 class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeData, IXMLSerializeData64> {
  public:
   static constexpr ClassInfo about{.name = u"XmlObjectWriter"};
 
-  explicit XmlObjectWriter(IPropertySet* properties) : context_{properties, {}} {
-    documentNamespace_ = XmlNamespaceUtil::GetNamespace(properties);
+  XmlObjectWriter(XmlContext context, size_t depth) : context_(std::move(context)), depth_(depth) {
+    documentNamespace_ = XmlNamespaceUtil::GetNamespace(context_.properties.get());
     if (documentNamespace_.empty()) documentNamespace_ = c_xml_ns_vorn;
   }
 
@@ -103,20 +25,24 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     return guard([&] {
       xml_.reserve(4096);
       const HRESULT result = element(name, [&] {
-        xml_.append(" xmlns:xsi=\"").append(kXsi).append("\" xmlns:xs=\"").append(kXsd).append("\" xmlns:vorn=\"");
-        appendUri(xml_, documentNamespace_);
-        xml_ += '"';
+        xml_.append(" xmlns:xsi=\"").append(kXsi).append("\" xmlns:xs=\"").append(kXsd).append("\" xmlns:vorn=");
+        appendXmlAttributeValue(xml_, documentNamespace_);
         return writeObject(object);
       });
       if (succeeded(result)) xml = std::move(xml_);
       return result;
     });
   }
+  SerializedObject writeFragment(IUnknown* object) {
+    xml_.reserve(512);
+    check(writeObject(object));
+    return {object ? elements_.front().type : "", documentNamespace_, std::move(xml_)};
+  }
 
   HRESULT put_TypeName(BSTR name) noexcept override {
     return changeType([&](Element& element) {
       element.type.clear();
-      appendName(element.type, view(name));
+      appendXmlName(element.type, view(name));
     });
   }
   HRESULT put_TypeNamespaceURI(BSTR uri) noexcept override {
@@ -138,7 +64,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
 
   HRESULT AddString(BSTR name, BSTR value) noexcept override {
-    return child(name, [&] { value ? appendContent(xml_, view(value)) : appendNull(); });
+    return child(name, [&] { value ? void(appendXmlContent(xml_, view(value))) : appendNull(); });
   }
   HRESULT AddBoolean(BSTR name, VARIANT_BOOL value) noexcept override { return add(name, value != VARIANT_FALSE); }
   HRESULT AddByte(BSTR name, uint8_t value) noexcept override { return add(name, value); }
@@ -203,7 +129,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   HRESULT element(std::u16string_view name, Content&& content) {
     const size_t start = xml_.size();
     const HRESULT result = guard([&] {
-      appendName(xml_ += '<', name);
+      appendXmlName(xml_ += '<', name);
       const size_t nameEnd = xml_.size();
       HRESULT written = S_OK;
       if constexpr (std::is_void_v<std::invoke_result_t<Content>>)
@@ -238,7 +164,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     }
     const auto serializable = query<IXMLSerialize>(object);
     if (!serializable) return E_NOINTERFACE;
-    if (level_ == kDeepestNesting)
+    if (depth_ + level_ >= kDeepestNesting)
       return explain(E_FAIL, IXMLSerialize::iid, "The objects are nested too deeply for a document.");
     const size_t flags = context_.flags.size();
     if (level_ == elements_.size()) elements_.emplace_back();
@@ -273,7 +199,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     xml_.append(" xsi:type=\"xs:").append(type) += '"';
     switch (value.vt) {
       case VT_BSTR:
-        appendContent(xml_, view(value.bstrVal));
+        appendXmlContent(xml_, view(value.bstrVal));
         return S_OK;
       case VT_UNKNOWN:
       case VT_DISPATCH:
@@ -310,17 +236,13 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
       prefix = "";
     } else if (element.typeNamespace != c_xml_ns_vorn && element.typeNamespace != documentNamespace_) {
       prefix = "ns:";
-      appendUri(xml += " xmlns:ns=\"", element.typeNamespace);
-      xml += '"';
+      appendXmlAttributeValue(xml += " xmlns:ns=", element.typeNamespace);
     }
     xml.append(" xsi:type=\"").append(prefix).append(element.type) += '"';
   }
-  static void appendUri(std::string& xml, std::u16string_view uri) {
-    if (uri.find(u'"') != uri.npos || !appendText(xml, uri))
-      throw Failure(E_INVALIDARG, u"The namespace URI contains an invalid character.");
-  }
 
   XmlContext context_;
+  const size_t depth_;  // the number of elements around the outermost object
   std::u16string documentNamespace_;
   std::string xml_;
   std::vector<Element> elements_;  // reused; those below `level_` are being written
@@ -330,9 +252,12 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
 HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties,
                 std::string& xml) noexcept {
   return guard([&] {
-    const auto writer = Ref<IXMLSerializeData>::adopt(new XmlObjectWriter(properties));
-    return static_cast<XmlObjectWriter*>(writer.get())->writeDocument(elementName, object, xml);
+    return make<XmlObjectWriter, XmlObjectWriter>(XmlContext(properties), 0)->writeDocument(elementName, object, xml);
   });
+}
+
+SerializedObject serializeObject(IUnknown* object, XmlContext context, size_t depth) {
+  return make<XmlObjectWriter, XmlObjectWriter>(std::move(context), depth)->writeFragment(object);
 }
 
 }  // namespace vorn

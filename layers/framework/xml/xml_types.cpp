@@ -68,6 +68,16 @@ bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept {
   return known;
 }
 
+bool findXmlType(const char* name, Guid& clsid) noexcept {
+  char16_t wide[128];
+  size_t length = 0;
+  for (; name[length]; ++length) {
+    if (length == std::size(wide)) return false;
+    wide[length] = static_cast<unsigned char>(name[length]);
+  }
+  return findXmlType(std::u16string_view(wide, length), clsid);
+}
+
 const char* xsdTypeOf(VARTYPE type) noexcept {
   for (const SchemaType& each : kSchemaTypes)
     if (each.vartype == type) return each.name;
