@@ -3,6 +3,7 @@
 #pragma once
 
 #include <vorn/query.h>
+#include <vorn/records.h>
 #include <vorn/schema.h>
 
 namespace vorn {
@@ -24,9 +25,6 @@ struct ICollection : IUnknown {
 };
 
 // Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
-struct IRecord : IUnknown {
-  static constexpr Guid iid{"7FC39E06-D6F0-456D-B3F4-2AD431CC7ECF"};
-};
 struct IItemInfo : IUnknown {
   static constexpr Guid iid{"506A8D89-C3AF-4C4B-8F03-8F83B36B5329"};
 };

@@ -5,6 +5,7 @@
 #include <vorn/data_elements.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/names.h>
+#include <vorn/rasters.h>
 #include <vorn/schema.h>
 #include <vorn/time_values.h>
 
@@ -15,7 +16,10 @@ static constexpr ClassRow kRows[] = {
     {u"DataConverter", CLSID_DataConverter, classMaker<class DataConverter>},
     {u"FieldTypeChoiceList", CLSID_FieldTypeChoiceList, classMaker<class FieldTypeChoiceList>},
     {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
+    {u"RasterDatasetName", CLSID_RasterDatasetName, classMaker<class RasterDatasetName>},
     {u"RasterDef", CLSID_RasterDef, classMaker<class RasterDef>},
+    {u"RasterStorageDef", CLSID_RasterStorageDef, classMaker<class RasterStorageDef>},
+    {u"RasterValue", CLSID_RasterValue, classMaker<class RasterValue>},
     {u"TimeConverter", CLSID_TimeConverter, classMaker<class TimeConverter>},
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},
     {u"TimeValue", CLSID_TimeValue, classMaker<class TimeValue>},

@@ -97,11 +97,19 @@ struct BlankAttachmentData : IAttachmentData {
   HRESULT put_TransportType(vornTransportType) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankRecord : IRecord {
+  HRESULT get_Count(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Value(int32_t, VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT AddValue(const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+};
+
 // An element that fits every collection. It holds a string and supports every persisted form.
-class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, IRecord, IFilterDef, BlankFieldInfo,
-                                      BlankAttachmentInfo, BlankAttachmentData, IItemInfo, BlankCatalogItem,
-                                      ICatalogItemType, ICatalogRelationshipType, ICatalogRelationship, IDocMap,
-                                      IDocType, IDocProp, INode, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+class Piece final
+    : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef, BlankFieldInfo,
+                        BlankAttachmentInfo, BlankAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
+                        ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp, INode,
+                        IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};

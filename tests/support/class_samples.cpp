@@ -7,10 +7,13 @@
 #include <vorn/collections.h>
 #include <vorn/dataset_names.h>
 #include <vorn/geometry_editing.h>
+#include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/names.h>
 #include <vorn/query_definitions.h>
+#include <vorn/rasters.h>
+#include <vorn/records.h>
 #include <vorn/relationship_rule.h>
 #include <vorn/serialize.h>
 #include <vorn/time_values.h>
@@ -49,6 +52,34 @@ Ref<IQueryFilter> filter(const Guid& clsid) {
   const auto filter = made<IQueryFilter>(clsid);
   check(filter->put_WhereClause(BString(u"FieldB > 5")));
   return filter;
+}
+
+Ref<IRecord> record(const Guid& clsid) {
+  const auto record = made<IRecord>(clsid);
+  for (const Variant& value : {Variant(7), Variant::null(), Variant(u"a<b"), makeArray(VT_UI1, 3)})
+    check(record->AddValue(&value));
+  return record;
+}
+
+Ref<IRasterValue> rasterValue(const Guid& clsid) {
+  const auto value = made<IRasterValue>(clsid);
+  check(value->SetBytes("pixels", 6));
+  check(value->putref_StorageDef(made<IRasterStorageDef>(CLSID_RasterStorageDef).get()));
+  return value;
+}
+
+Ref<IRasterData> rasterData(const Guid& clsid) {
+  const auto data = made<IRasterData>(clsid);
+  check(data->put_File(BString(u"rd_1.img")));
+  check(data->putref_StorageDef(made<IRasterStorageDef>(CLSID_RasterStorageDef).get()));
+  return data;
+}
+
+Ref<IGeometryResultOptions> resultOptions(const Guid& clsid) {
+  const auto options = made<IGeometryResultOptions>(clsid);
+  check(options->put_GeneralizeGeometries(VARIANT_TRUE));
+  check(options->put_MaximumAllowableOffset(2.5));
+  return options;
 }
 
 Ref<IFIDSet> ids(const Guid& clsid) {
@@ -257,6 +288,10 @@ constexpr struct {
     {CLSID_PropertySet, filled<properties>},
     {CLSID_QueryFilter, filled<filter>},
     {CLSID_RangeDomain, filled<sample::range>},
+    {CLSID_RasterData, filled<rasterData>},
+    {CLSID_RasterValue, filled<rasterValue>},
+    {CLSID_Record, filled<record>},
+    {CLSID_GeometryResultOptions, filled<resultOptions>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_RelationshipRule, filled<relationshipRule>},
     {CLSID_SpatialFilter, filled<filter>},
