@@ -1,4 +1,13 @@
-// Editing, simplifying and drawing features. IFeatureEdit, which moves and rotates sets of features, is in rows.h.
+// Editing, simplifying and drawing features.
+//
+// IFeatureEdit::MoveRowSet (by an ILine), RotateRowSet (about an IPoint; both in rows.h) and TransformRowSet change and
+// store the features of a set, which may belong to several classes:
+//
+// - The feature that is called need not be in the set. The edited features are removed from the set; other rows stay.
+// - Outside a transaction, the edit commits once. It stops at the first failure, and the classes that were written
+//   before it stay written. For all or nothing, call it in a transaction or edit operation, and abort that.
+// - The parts of a composite feature follow it if the relationship class notifies them. Each part is edited once,
+//   whether or not it is in the set.
 #pragma once
 
 #include <vorn/rows.h>
@@ -8,6 +17,11 @@ namespace vorn {
 
 struct IDisplay;
 struct IRedrawArea;
+
+namespace error {
+// IFeatureEditImpl::ProjectAndSnap could not snap the geometry. The code has no message.
+inline constexpr HRESULT SnapFailed = static_cast<HRESULT>(0x80041590);
+}  // namespace error
 
 // --- Implemented by features -----------------------------------------------------------------------
 

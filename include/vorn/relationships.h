@@ -87,8 +87,7 @@ struct IRelClassEnumRowPairs : IUnknown {
 // gives. ITableWrite::MoveSet and RotateSet call OnRelatedSetMoved and OnRelatedSetRotated, on one related object for
 // all of them. IRow::Store, the other methods of ITableWrite and UpdateSearchedRows call OnRelatedChanged on each.
 //
-// - What the objects store in response is part of the same atomic change, and a failure cancels all of it. The
-//   exception is a feature that cannot follow its origin because it lacks IFeatureEdit: it stays where it is.
+// - What the objects store in response is part of the same atomic change, and a failure cancels all of it.
 // - A row that has been written in the course of one change is not notified, and notifies its related objects only
 //   once. More than 200 nested responses fail.
 // - Inserts, the keys that a deletion clears, and the cursors of IStoredClassImpl notify no related object.

@@ -191,16 +191,5 @@ TEST_F(NotificationsTest, CompositeFeaturesAreAskedOnceToFollowTheirOrigin) {
   EXPECT_EQ(edits(write->RotateSet(setOf(std::array{getRow(poles, 2)}).get(), point(0, 0).get(), 3)), "turn3 2;");
 }
 
-TEST_F(NotificationsTest, APartThatCannotFollowDoesNotKeepItsOriginFromMoving) {
-  const auto poles = points(u"Poles"), lamps = points(u"Lamps");
-  relate(u"PoleLamps", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
-  insert(poles, {{}, {}, {}, {}, {}, point(0, 0)});
-  insert(lamps, {{}, {}, {}, 1, {}, point(0, 0)});
-  const auto pole = query<IFeature>(getRow(poles, 1));
-  check(pole->putref_Shape(point(5, 5).get()));
-  EXPECT_EQ(pole->Store(), S_OK) << lastError();
-  EXPECT_EQ(count(poles, lying(vornSpatialRelIntersects, envelope(4, 4, 6, 6))), 1);
-}
-
 }  // namespace
 }  // namespace vorn::stored

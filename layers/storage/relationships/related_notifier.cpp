@@ -68,13 +68,6 @@ Ref<ICursor> searchNotified(IRelationshipClass& relationshipClass, const NotifyR
   return related;
 }
 
-// A feature follows its origin through its own IFeatureEdit. One that lacks the interface stays where it is, which is
-// no reason to refuse the origin's change.
-void checkReaction(HRESULT result, IRelatedObjectEvents& target) {
-  if (result == E_NOINTERFACE && query<IFeature>(&target) && !query<IFeatureEdit>(&target)) return;
-  check(result);
-}
-
 }  // namespace
 
 // Inside a round, even rows without targets must be recorded as written.
@@ -95,7 +88,7 @@ void RelatedNotifier::changed(Rows rows) {
       const WholeRowReading wholeTargets(table_.workspace().findOpen(rule.notifiedClass));
       const auto related = searchNotified(*relationshipClass, rule, {&row, 1});
       while (const auto target = round.nextTarget(*related, rule))
-        checkReaction(target->OnRelatedChanged(relationshipClass.get(), object.get()), *target);
+        check(target->OnRelatedChanged(relationshipClass.get(), object.get()));
     }
   }
 }
@@ -131,7 +124,7 @@ void RelatedNotifier::notifySets(Rows rows, const SetEvent& event) {
     for (IRow* row : round.sources()) check(changed->Add(row));
     check(toChange->Reset());
     check(changed->Reset());
-    checkReaction(event(*first, relationshipClass.get(), toChange.get(), changed.get()), *first);
+    check(event(*first, relationshipClass.get(), toChange.get(), changed.get()));
   }
 }
 

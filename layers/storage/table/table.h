@@ -51,7 +51,7 @@ class Table final
           When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
           When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
-          AttachmentTableRemoval, Extends<WorkspaceMember>> {
+          AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

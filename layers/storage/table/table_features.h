@@ -5,6 +5,7 @@
 #include <vorn/tables.h>
 
 #include "core/tables/feature_class_of_table.h"
+#include "platform/answer.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -35,6 +36,18 @@ class TableFeatureClassImpl : public TableEntry<TableFeatureClassImpl, IFeatureC
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override;
   HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
                              int32_t* kind) noexcept override;
+};
+
+class TableRedrawArea : public TableEntry<TableRedrawArea, IRedrawAreaHolder> {
+ public:
+  HRESULT putref_RedrawArea(IRedrawArea* area) noexcept override {
+    area_ = Ref<IRedrawArea>(area);
+    return S_OK;
+  }
+  HRESULT get_RedrawArea(IRedrawArea** area) noexcept override { return answer(area, area_); }
+
+ private:
+  Ref<IRedrawArea> area_;
 };
 
 }  // namespace vorn::storage

@@ -83,13 +83,14 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
   });
 }
 
-// The caller has already moved or rotated the shapes, so the rows only need to be written.
+// The caller has already changed the shapes, so the rows only need to be written.
 HRESULT TableSetWrite::MoveSet(ISet* set, IUnknown* vector) noexcept {
   return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.moved(rows, vector); });
 }
 HRESULT TableSetWrite::RotateSet(ISet* set, IUnknown* origin, double angle) noexcept {
   return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.rotated(rows, origin, angle); });
 }
+HRESULT TableTransformWrite::TransformSet(ISet* set, IUnknown*) noexcept { return table().WriteSet(set); }
 HRESULT TableSetWrite::HandOverSet(ISet* set) noexcept { return WriteSet(set); }
 
 HRESULT TableSetWrite::DeleteAllRows() noexcept { return table().DeleteSearchedRows(nullptr); }

@@ -1,6 +1,7 @@
 // Writes or deletes a set of rows atomically. Events are fired after all rows have been written.
 #pragma once
 
+#include <vorn/feature_edits.h>
 #include <vorn/tables.h>
 
 #include "storage/table/table_entry.h"
@@ -20,6 +21,11 @@ class TableSetWrite : public TableEntry<TableSetWrite, ITableWrite2> {
   // `notify` takes a RelatedNotifier and the rows that were updated.
   template <class Notify>
   HRESULT write(ISet* set, Notify&& notify) noexcept;
+};
+
+class TableTransformWrite : public TableEntry<TableTransformWrite, ITableTransformWrite> {
+ public:
+  HRESULT TransformSet(ISet* set, IUnknown* transformation) noexcept override;
 };
 
 }  // namespace vorn::storage

@@ -2,11 +2,11 @@
 // or a feature. Each concern is an entry with its own file and state; feature_entry.h shows how to add one.
 #pragma once
 
+#include "rows/edit/feature_edit.h"
 #include "rows/feature/feature_shape.h"
 #include "rows/feature/related_objects.h"
 #include "rows/feature/row_changes.h"
 #include "rows/feature/row_compare.h"
-#include "rows/feature/row_edit.h"
 #include "rows/feature/row_hooks.h"
 #include "rows/feature/row_pools.h"
 #include "rows/feature/row_record.h"
@@ -15,6 +15,8 @@
 #include "rows/feature/row_subtypes.h"
 #include "rows/feature/row_validation.h"
 #include "rows/feature/value_access.h"
+#include "rows/geometry/feature_draw.h"
+#include "rows/geometry/feature_simplify.h"
 
 namespace vorn {
 
@@ -22,14 +24,18 @@ enum class RowKind : uint32_t { Row = 0, Object = 1, Feature = 2 };
 
 class Feature
     : public Implements<Feature,  // in the order in which QueryInterface searches
-                        ValueAccess, When<From<ValueAccess, IFeature>>, When<From<ValueAccess, IFeatureBuffer>>,
-                        Also<IRowBuffer, IFeature>, Also<IRow, IFeature>, RowRecord, RowHooks,
-                        From<ValueAccess, IRowBufferImpl>, RowCompare, Also<IObject, IFeature>, RelatedObjects,
-                        From<RelatedObjects, IRelatedObjectEventsExImpl>, RowStore, RowChanges,
-                        From<RowChanges, IRowChangesImpl>, RowSubtypes, RowEdit, RowValidation, When<FeatureShape>,
-                        When<ShapeChanges>, When<From<ShapeChanges, IFeatureChangesImpl>>, When<FeatureHooks>,
-                        When<From<FeatureShape, IFeatureSetup>>, When<From<FeatureShape, IFeatureProject>>,
-                        FieldChangeStates, RestoredRow, ReplicaTracking, RowPools, TileSupport, TimeOffsetProjection> {
+                        ValueAccess, When<From<ValueAccess, IFeature>>, When<FeatureDraw>, When<FeatureEditSteps>,
+                        When<From<ValueAccess, IFeatureBuffer>>, Also<IRowBuffer, IFeature>, Also<IRow, IFeature>,
+                        RowRecord, RowHooks, From<ValueAccess, IRowBufferImpl>, RowCompare, Also<IObject, IFeature>,
+                        RelatedObjects, From<RelatedObjects, IRelatedObjectEventsExImpl>, RowStore, RowChanges,
+                        From<RowChanges, IRowChangesImpl>, RowSubtypes, Also<IRowEdit, IFeatureEdit3>, RowValidation,
+                        When<FeatureShape>, When<ShapeChanges>, When<From<ShapeChanges, IFeatureChangesImpl>>,
+                        When<FeatureHooks>, When<From<FeatureShape, IFeatureSetup>>,
+                        When<Also<IFeatureEdit, IFeatureEdit3>>, When<Also<IFeatureEdit2, IFeatureEdit3>>,
+                        When<FeatureEdit>, When<From<FeatureEdit, IFeatureEditExImpl>>,
+                        When<From<FeatureEdit, IFeatureEdit3D>>, When<Also<IFeatureSimplify, IFeatureSimplify2>>,
+                        When<FeatureSimplify>, When<From<FeatureShape, IFeatureProject>>, FieldChangeStates,
+                        RestoredRow, ReplicaTracking, RowPools, TileSupport, TimeOffsetProjection> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",

@@ -44,4 +44,6 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   int32_t field_ = -1;
 };
 
+bool isZAware(IGeometry* geometry) noexcept;
+
 }  // namespace vorn

@@ -10,12 +10,6 @@
 namespace vorn {
 namespace {
 
-bool isZAware(IGeometry* geometry) noexcept {
-  VARIANT_BOOL aware = VARIANT_FALSE;
-  const auto z = query<IZAware>(geometry);
-  return z && succeeded(z->get_ZAware(&aware)) && aware;
-}
-
 bool acceptsPoints(IFeatureClass* featureClass) noexcept {
   Ref<IUnknown> extension;
   VARIANT_BOOL accepts = VARIANT_FALSE;
@@ -38,6 +32,12 @@ HRESULT supportsVerticalSegments(ITable* table, bool& supports) noexcept {
 }
 
 }  // namespace
+
+bool isZAware(IGeometry* geometry) noexcept {
+  VARIANT_BOOL aware = VARIANT_FALSE;
+  const auto z = query<IZAware>(geometry);
+  return z && succeeded(z->get_ZAware(&aware)) && aware;
+}
 
 HRESULT FeatureShape::PrepareGeometry(IGeometry* geometry) noexcept {
   const auto dataset = query<IGeoDataset>(record().owner());

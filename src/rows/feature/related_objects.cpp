@@ -4,6 +4,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
 
+#include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
@@ -39,7 +40,8 @@ bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClas
          sameObject(destination.get(), query<IObjectClass>(record().owner()).get());
 }
 
-// Applies the edit to `rows`, or to this row alone if `rows` is null.
+// Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that the running edit has taken on
+// already are left out.
 template <class Edit>
 HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept {
   if (!isCompositeDestination(relationshipClass)) return S_OK;
@@ -50,6 +52,7 @@ HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows
     RETURN_IF_FAILED(create(CLSID_Set, set));
     RETURN_IF_FAILED(set->Add(row()));
   }
+  RETURN_IF_FAILED(guard([&] { EditedRows::removeFrom(*set); }));
   return edit(editor.get(), set.get());
 }
 

@@ -1,0 +1,37 @@
+// Records which rows the move, rotation or transformation that is running on this thread has taken on.
+//
+// The parts of a composite feature follow it, through row objects of their own. Without this record, a part would be
+// moved twice if it is in the set itself, or has two origins there.
+#pragma once
+
+#include <set>
+#include <utility>
+#include <vector>
+
+#include <vorn/collections.h>
+#include <vorn/ref.h>
+
+namespace vorn {
+
+// One object lives for the duration of each edit. Nested edits add to the record of the outermost one.
+class EditedRows {
+ public:
+  // Records the members of the set. Throws Failure.
+  explicit EditedRows(ISet& rows);
+  ~EditedRows();
+  EditedRows(const EditedRows&) = delete;
+  EditedRows& operator=(const EditedRows&) = delete;
+
+  // Removes the members that stand for the same stored row as a recorded one. Throws Failure.
+  static void removeFrom(ISet& rows);
+
+ private:
+  static inline thread_local EditedRows* outermost_ = nullptr;
+
+  // Most edits have no parts to move, so rows_ is indexed only on demand.
+  std::vector<Ref<IUnknown>> rows_;  // keeps the tables in keys_ alive
+  size_t indexedCount_ = 0;
+  std::set<std::pair<const IUnknown*, int64_t>> keys_;  // the table's identity and the ObjectID
+};
+
+}  // namespace vorn

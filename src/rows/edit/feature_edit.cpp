@@ -1,0 +1,190 @@
+#include "rows/edit/feature_edit.h"
+
+#include <vorn/collections.h>
+#include <vorn/geometry_editing.h>
+#include <vorn/row_owner.h>
+
+#include "core/errors.h"
+#include "rows/edit/edited_rows.h"
+#include "rows/feature/feature.h"
+
+namespace vorn {
+namespace {
+
+// The three edits of a set. Each checks its arguments, changes one shape, has a table write the changed rows, and
+// passes a set on to the Editor of another feature.
+struct SetMove {
+  using Editor = IFeatureEdit;
+  IUnknown* vector;
+  Ref<ILine> line = query<ILine>(vector);
+
+  HRESULT checkArguments() const noexcept {
+    if (!vector) return E_POINTER;
+    return line ? S_OK : refuse<Editor>(E_INVALIDARG, u"The vector of a move must be a line.");
+  }
+  HRESULT change(ITransform2D& shape) const noexcept { return shape.Move(line.get()); }
+  HRESULT write(ITable* table, ISet* rows) const noexcept {
+    const auto writer = query<ITableWrite>(table);
+    return writer ? writer->MoveSet(rows, vector) : E_FAIL;
+  }
+  HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.MoveRowSet(rows, vector); }
+};
+
+struct SetRotation {
+  using Editor = IFeatureEdit;
+  IUnknown* origin;
+  double angle;
+  Ref<IPoint> point = query<IPoint>(origin);
+
+  HRESULT checkArguments() const noexcept {
+    if (!origin) return E_POINTER;
+    return point ? S_OK : refuse<Editor>(E_INVALIDARG, u"The origin of a rotation must be a point.");
+  }
+  HRESULT change(ITransform2D& shape) const noexcept { return shape.Rotate(point.get(), angle); }
+  HRESULT write(ITable* table, ISet* rows) const noexcept {
+    const auto writer = query<ITableWrite>(table);
+    return writer ? writer->RotateSet(rows, origin, angle) : E_FAIL;
+  }
+  HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.RotateRowSet(rows, origin, angle); }
+};
+
+struct SetTransformation {
+  using Editor = IFeatureEditExImpl;
+  static constexpr int32_t kForward = 0;
+  IUnknown* transformation;
+
+  HRESULT checkArguments() const noexcept { return transformation ? S_OK : E_POINTER; }
+  // The geometry lets an IGeometryTransformation apply itself.
+  HRESULT change(ITransform2D& shape) const noexcept { return shape.Transform(kForward, transformation); }
+  HRESULT write(ITable* table, ISet* rows) const noexcept {
+    const auto writer = query<ITableTransformWrite>(table);
+    return writer ? writer->TransformSet(rows, transformation) : S_OK;
+  }
+  HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.TransformRowSet(rows, transformation); }
+};
+
+// Changes the shapes in memory. `area` may be null.
+template <class Edit>
+void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area) {
+  for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;) {
+    const auto feature = query<IFeature>(member);
+    if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
+    const auto shape = ask(*feature, &IFeature::get_ShapeCopy);
+    if (!shape) continue;
+    if (area) static_cast<void>(area->AddGeometry(shape.get()));
+    const auto movable = query<ITransform2D>(shape);
+    check(movable ? edit.change(*movable) : E_NOINTERFACE);
+    check(feature->putref_Shape(shape.get()));
+    if (area) static_cast<void>(area->AddGeometry(shape.get()));
+  }
+  check(features.Reset());
+}
+
+// Each feature that receives the set removes the rows of its own class from it.
+template <class Edit>
+HRESULT passOnRemainingRows(ISet* rows, const Edit& edit) noexcept {
+  if (!rows) return E_POINTER;
+  return attempt<typename Edit::Editor>([&] {
+    check(rows->Reset());
+    for (Ref<IUnknown> member; fetched(rows->Next(member.out())) && member;)
+      if (const auto editor = query<typename Edit::Editor>(member)) check(edit.passOn(*editor, rows));
+  });
+}
+
+// Ends the set edit if `end` is true, even after a failure. Returns the first failure.
+HRESULT finishSetEdit(IRowImpl& row, VARIANT_BOOL end, HRESULT result) noexcept {
+  const HRESULT ended = end ? row.EndSetEdit() : S_OK;
+  RETURN_IF_FAILED(result);
+  return failed(ended) ? ended : S_OK;
+}
+
+}  // namespace
+
+// Removes the members of this row's table from `rows`, and returns those that are not deleted.
+Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
+  const Ref<ITable>& owner = record().owner();
+  check(rows.Reset());
+  Ref<ISet> found;
+  check(create(CLSID_Set, found));
+  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
+    Ref<ITable> table;
+    if (const auto buffer = query<IBufferTargetClass>(member))
+      table = ask(*buffer, &IBufferTargetClass::get_TargetClass);
+    else if (const auto other = query<IRow>(member))
+      table = ask(*other, &IRow::get_Table);
+    if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
+    if (table != owner && !sameObject(table.get(), owner.get())) continue;
+    const auto setup = query<IRowSetup>(member);
+    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
+    check(rows.Remove(member.get()));
+  }
+  check(rows.Reset());
+  check(found->Reset());
+  return found;
+}
+
+HRESULT FeatureEdit::DeleteRowSet(ISet* rows) noexcept {
+  if (!rows) return E_POINTER;
+  const auto table = query<ITableWrite>(record().owner());
+  if (!table) return E_FAIL;
+  return attempt<IRowEdit>([&] { return table->DeleteSet(extractRowsOfClass(*rows).get()); });
+}
+
+// A failing delegate yields null and S_OK.
+HRESULT FeatureEdit::DelegateQuery(IRowQueryDelegate* delegate, double value, IUnknown** result) noexcept {
+  if (!delegate) return E_POINTER;
+  RETURN_IF_FAILED(clearOut(result));
+  static_cast<void>(delegate->Query(row(), value, result));
+  return S_OK;
+}
+
+// --- Moving, rotating and transforming ---------------------------------------------------------------
+
+template <class Edit>
+HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
+  if (!record().owner()) return E_FAIL;
+  if (!rows) return E_POINTER;
+  RETURN_IF_FAILED(edit.checkArguments());
+  const Ref<IFeature> self(row());  // the set may hold the only other reference
+  VARIANT_BOOL started = VARIANT_FALSE;
+  const HRESULT result = attempt<typename Edit::Editor>([&] {
+    check(entry<RowStore>().BeginSetEdit(rows, &started));
+    const EditedRows edited(*rows);
+    const auto own = extractRowsOfClass(*rows);
+    changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get());
+    check(edit.write(record().owner().get(), own.get()));
+    check(passOnRemainingRows(rows, edit));
+  });
+  return finishSetEdit(entry<RowStore>(), started, result);
+}
+
+HRESULT FeatureEdit::MoveRowSet(ISet* rows, IUnknown* vector) noexcept { return editSet(rows, SetMove{vector}); }
+HRESULT FeatureEdit::RotateRowSet(ISet* rows, IUnknown* origin, double angle) noexcept {
+  return editSet(rows, SetRotation{origin, angle});
+}
+HRESULT FeatureEdit::TransformRowSet(ISet* rows, IUnknown* transformation) noexcept {
+  return editSet(rows, SetTransformation{transformation});
+}
+
+HRESULT FeatureEditSteps::MoveRemainingRows(ISet* rows, IUnknown* vector, VARIANT_BOOL end) noexcept {
+  return finishSetEdit(entry<RowStore>(), end, passOnRemainingRows(rows, SetMove{vector}));
+}
+HRESULT FeatureEditSteps::RotateRemainingRows(ISet* rows, IUnknown* origin, double angle, VARIANT_BOOL end) noexcept {
+  return finishSetEdit(entry<RowStore>(), end, passOnRemainingRows(rows, SetRotation{origin, angle}));
+}
+HRESULT FeatureEditSteps::TransformRemainingRows(ISet* rows, IUnknown* transformation, VARIANT_BOOL end) noexcept {
+  return finishSetEdit(entry<RowStore>(), end, passOnRemainingRows(rows, SetTransformation{transformation}));
+}
+
+HRESULT FeatureEditSteps::BeginSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept {
+  return entry<RowStore>().BeginSetEdit(rows, started);
+}
+
+HRESULT FeatureEditSteps::BeginCheckedSetEdit(ISet* rows, VARIANT_BOOL* started) noexcept {
+  RETURN_IF_FAILED(clearOut(started));
+  VARIANT_BOOL match = VARIANT_FALSE;
+  RETURN_IF_FAILED(RowSetMatchesClass(rows, &match));
+  return match ? BeginSetEdit(rows, started) : refuse<IFeature>(error::SpatialReferencesDiffer);
+}
+
+}  // namespace vorn

@@ -1,0 +1,42 @@
+// A workspace with small feature classes.
+#pragma once
+
+#include <vorn/feature_edits.h>
+#include <vorn/geometry_editing.h>
+#include <vorn/row_owner.h>
+
+#include "geometry/shapes.h"
+#include "relationship_objects/related.h"
+
+namespace vorn::stored {
+
+class EditedClassesTest : public RelatedTest {
+ protected:
+  // `system` is the code of a coordinate system, or 0 for none.
+  Ref<ITable> features(const char16_t* name, vornGeometryType type, int32_t system = 0) {
+    const auto field = newShapeField(u"Shape", type);
+    if (system) {
+      const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
+      check(definition->putref_SpatialReference(reference(system).get()));
+      check(field->putref_GeometryDef(definition.get()));
+    }
+    return table(name, field);
+  }
+  static Ref<IFeature> place(const Ref<ITable>& table, const Ref<IGeometry>& shape, const Variant& parent = {},
+                             const Variant& otherParent = {}) {
+    const int64_t oid = insert(table, {{}, {}, {}, parent, otherParent, shape ? Variant(shape) : Variant()});
+    return query<IFeature>(getRow(table, oid));
+  }
+  static Ref<IGeometry> shapeOf(const Ref<IRow>& row) { return ask(*query<IFeature>(row), &IFeature::get_Shape); }
+  static Ref<IGeometry> inSystem(int32_t system, Ref<IGeometry> geometry) {
+    check(geometry->putref_SpatialReference(reference(system).get()));
+    return geometry;
+  }
+  static Ref<ILine> vectorOf(double dx, double dy) {
+    const auto vector = create<ILine>(CLSID_Line);
+    check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(dx, dy)).get()));
+    return vector;
+  }
+};
+
+}  // namespace vorn::stored
