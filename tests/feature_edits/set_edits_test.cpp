@@ -155,6 +155,18 @@ TEST_F(SetEditsTest, PartsFollowOnceWhicheverOfThemAreInTheSet) {
   EXPECT_EQ(countAt(arms, {70, 70}), 1);
 }
 
+TEST_F(SetEditsTest, APartWithTwoOriginsInTheSetFollowsOnce) {
+  const auto poles = features(u"Poles", vornGeometryPoint), walls = features(u"Walls", vornGeometryPoint);
+  const auto lamps = features(u"Lamps", vornGeometryPoint);
+  compose(u"PoleLamps", poles, lamps);
+  relate(u"WallLamps", walls, lamps,
+         {.foreignKey = u"Friend", .isComposite = true, .notification = vornRelNotificationForward});
+  const Rows rows{place(poles, point(0, 0)), place(walls, point(0, 0))};
+  place(lamps, point(1, 1), 1, 1);
+  ASSERT_EQ(edits()[0].run(rows[0], setOf(rows).get()), S_OK) << lastError();
+  EXPECT_EQ(countAt(lamps, {101, 51}), 1);
+}
+
 TEST_F(SetEditsTest, PartsFollowEachStoreOfAPointAndFailWithIt) {
   const auto poles = features(u"Poles", vornGeometryPoint), wires = features(u"Wires", vornGeometryPolyline);
   compose(u"PoleWires", poles, wires);
