@@ -12,8 +12,9 @@ struct IQueryFilter;
 // Implemented by stored tables. In load mode, the rows that are inserted into the table share one transaction,
 // whether they come from buffered cursors, unbuffered cursors or IRow::Store. What is written does not change.
 //
-// The transaction is committed when load mode is turned off, or earlier by any other write to the workspace. Until
-// then, other connections cannot write. Inside a client's transaction, load mode has no effect.
+// The transaction is committed when load mode is turned off, or earlier by any other write to the workspace, but not
+// by flushing or releasing this table's cursors. Until then, other connections cannot write. Inside a client's
+// transaction, load mode has no effect.
 struct ITableLoadMode : IUnknown {
   static constexpr Guid iid{"C3BFF943-E069-11D1-AA82-00C04FA37585"};
   virtual HRESULT get_LoadMode(VARIANT_BOOL* on) noexcept = 0;

@@ -131,7 +131,6 @@ TEST(StoredSchemaTest, InvalidTableDefinitionsAreRejected) {
       {u"T", newFields({newField(u"a) ; --", vornFieldTypeInteger)}), error::InvalidFieldName},
       {u"T", newFields({id, shapeless}), error::NoGeometryDef},
       {u"T", newFields({newShapeField(u"Shape", vornGeometryPoint)}), error::NoOidField},
-      {u"T", newFields({newField(u"Picture", vornFieldTypeRaster)}), error::InvalidFieldType},
   };
   for (const auto& [name, fields, result] : cases) {
     Ref<ITable> table;

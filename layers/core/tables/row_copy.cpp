@@ -64,8 +64,13 @@ FieldPlan::FieldPlan(IFields& target, std::span<const int32_t> map) {
   for (int32_t from = 0; from < std::ssize(map); ++from)
     if (map[from] != -1) steps_.push_back(makeStep(target, from, map[from]));
   // The shape is copied last, because setting it recomputes area and length in the target's spatial reference.
-  if (const auto shape = std::ranges::find(steps_, vornFieldTypeGeometry, &Step::type); shape != steps_.end())
+  if (const auto shape = std::ranges::find(steps_, vornFieldTypeGeometry, &Step::type); shape != steps_.end()) {
+    shape->isShape = true;
+    // put_Value would refuse every shape, because none has the type vornGeometryAny.
+    const Ref<IGeometryDef> definition = ask(*shape->field, &IField::get_GeometryDef);
+    if (definition && ask(*definition, &IGeometryDef::get_GeometryType) == vornGeometryAny) shape->isEditable = false;
     std::rotate(shape, shape + 1, steps_.end());
+  }
 }
 
 void FieldPlan::unsetUnmappedIds(IFields& target) {
@@ -102,7 +107,7 @@ void PlannedRow::write(const FieldPlan::Step& step, Variant&& value) {
   if (value.vt == VT_NULL && isIdType(step.type)) value = Variant();
   const bool isUnset = value.vt == VT_EMPTY;
   const bool isUntracked = changes_ == Changes::Untracked;
-  const bool isDirect = value.vt == VT_NULL ? step.type != vornFieldTypeGeometry && (isUntracked || !step.isNullable)
+  const bool isDirect = value.vt == VT_NULL ? !step.isShape && (isUntracked || !step.isNullable)
                                             : isUnset || (isUntracked && value.vt == step.verbatimType);
   if (RowValueSlot* slot = isDirect ? findSlot(step.to) : nullptr) {
     std::swap(slot->value, static_cast<VARIANT&>(value));

@@ -44,7 +44,9 @@ class FieldPlan {
     Ref<IField> field;
     vornFieldType type;
     VARTYPE verbatimType;  // values of this type need no conversion or check; VT_EMPTY if there is no such type
-    bool isEditable, isNullable;
+    bool isEditable;       // put_Value can write it
+    bool isNullable;
+    bool isShape = false;  // the first geometry field
   };
   static Step makeStep(IFields& target, int32_t from, int32_t to);
 

@@ -18,7 +18,7 @@ InsertCursor::InsertCursor(Table& table, Options options)
 
 // A failure cannot be reported here. Callers that need the result call Flush first.
 void InsertCursor::FinalRelease() noexcept {
-  if (waiting_) static_cast<void>(guard([&] { table_->connection().flush(); }));
+  if (waiting_ && !table_->isLoading()) static_cast<void>(guard([&] { table_->connection().flush(); }));
 }
 
 void InsertCursor::requireNothingLost() {
@@ -30,16 +30,13 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   if (!buffer) return E_POINTER;
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
-    Connection& connection = table_->connection();
-    uint64_t waiting = 0;
-    if (options_.buffering)
-      waiting = connection.beforeWaitingWrite();
-    else
-      connection.beforeWrite();
+    const uint64_t waiting = table_->beforeInsert(options_.buffering);
     if (waiting != waiting_) requireNothingLost();
     if (!waiting || waiting != waiting_) watch_.require();
     waiting_ = waiting;
 
+    keep.id |= table_->areObjectIdsSuspended();
+    keep.globalId |= table_->areGlobalIdsSuspended();
     values_.read(*buffer);
     const BString globalId = chooseGlobalId(keep.globalId);
     const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
@@ -79,7 +76,7 @@ HRESULT InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& g
 
 HRESULT InsertCursor::Flush() noexcept {
   return attempt<ICursor>([&] {
-    const bool flushed = table_->connection().flush();
+    const bool flushed = !table_->isLoading() && table_->connection().flush();
     requireNothingLost();
     return flushed ? S_OK : S_FALSE;
   });

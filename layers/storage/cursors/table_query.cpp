@@ -147,9 +147,11 @@ void TableQuery::addField(const TableSchema& table, int field) {
   fieldColumns_ += column(table, field);
   fields_.push_back(field);
 }
-void TableQuery::addKey(const TableSchema& table) {
+void TableQuery::addFieldsForEditing(const TableSchema& table) {
   if (distinct_) return;
   addField(table, table.key);
+  if (std::ranges::count(fields_, table.shape))
+    for (const int measure : {table.length, table.area}) addField(table, measure);
   locateId(table);
 }
 void TableQuery::narrow(const TableSchema& table, const std::vector<std::u16string>& names) {

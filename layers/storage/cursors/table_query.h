@@ -28,8 +28,9 @@ class TableQuery {
 
   // The fields to fetch, in the order that the filter lists them.
   const std::vector<int>& fields() const noexcept { return fields_; }
-  // Adds the ObjectID field, which rows need in order to be stored. Does nothing for a DISTINCT query.
-  void addKey(const TableSchema& table);
+  // Adds the fields that rows need in order to be stored: the ObjectID and, with the shape, its length and area. Does
+  // nothing for a DISTINCT query.
+  void addFieldsForEditing(const TableSchema& table);
   // Drops the fields that are not among `names`, unless that list is empty. Throws ColumnNotFound if none is left.
   void narrow(const TableSchema& table, const std::vector<std::u16string>& names);
   // Whether the query has no condition, order or limit.

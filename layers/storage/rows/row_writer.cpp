@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
 
@@ -12,24 +14,35 @@ namespace vorn::storage {
 
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value) {
   const vornFieldType type = table_->fields[field].type;
+  if (type == vornFieldTypeGeometry)
+    bindShape(statement, parameter, field, value);
+  else
+    bindValue(statement, parameter, type, value, memory_[field]);
+}
+
+void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value) {
+  const Ref<ISpatialReference>& wanted = field == table_->shape ? table_->reference : table_->fields[field].reference;
+  auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
   Variant projected;
   const VARIANT* stored = &value;
-  if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN && table_->reference) {
-    // A buffer from another table may hold a shape in any spatial reference.
-    auto shape = query<IGeometry>(value.punkVal);
-    Ref<ISpatialReference> reference;
-    if (shape) check(shape->get_SpatialReference(reference.out()));
-    if (reference && reference != table_->reference) {
+  // A buffer from another table may hold a shape in any spatial reference.
+  if (const auto reference = shape && wanted ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr) {
+    if (reference != wanted) {
       shape = cloneOf(shape);
       if (!shape) throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
-      check(shape->Project(table_->reference.get()));
+      check(shape->Project(wanted.get()));
       projected = Variant(shape);
       stored = &projected;
     }
     // Searches rely on the grid, and a shape may have been changed in place since it was set and snapped.
-    if (reference) check(shape->SnapToSpatialReference());
+    check(shape->SnapToSpatialReference());
   }
-  bindValue(statement, parameter, type, *stored, memory_[field]);
+  bindValue(statement, parameter, vornFieldTypeGeometry, *stored, memory_[field]);
+  if (field == table_->shape && (table_->length >= 0 || table_->area >= 0)) measures_ = measuresOf(shape.get());
+}
+
+void RowWriter::bindMeasure(Statement& statement, int parameter, int field) {
+  statement.bind(parameter, field == table_->area ? measures_.area : measures_.length);
 }
 
 bool RowWriter::write(Statement& statement) {
@@ -54,9 +67,11 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
       id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
     else if (i == table_->globalId)
       bindGuid(insert_, i + 1, globalId, memory_[i]);
-    else
+    else if (!table_->isMeasure(i))
       bind(insert_, i + 1, i, values.value(i));
   }
+  for (const int field : {table_->length, table_->area})
+    if (field >= 0) bindMeasure(insert_, field + 1, field);
   write(insert_);
   return sqlite3_last_insert_rowid(connection_.get());
 }
@@ -66,20 +81,28 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
 Statement RowWriter::prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options) {
   const int except = options.keepGlobalId ? table_->globalId : -1;
   std::vector<int> written;
-  std::string columns;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     const RowValueSlot* slot = values[i];
-    if (!slot || i == table_->key || i == except || slot->value.vt == VT_EMPTY) continue;
-    if (!slot->changed && !(options.includeShape && i == table_->shape)) continue;
-    columns += fmt::format("{}{} = ?{}", written.empty() ? "" : ", ", table_->fields[i].sqlName,
-                           TableQuery::kParameters + 1 + written.size());
-    written.push_back(i);
+    if (!slot || i == table_->key || i == except || table_->isMeasure(i) || slot->value.vt == VT_EMPTY) continue;
+    if (slot->changed || (options.includeShape && i == table_->shape)) written.push_back(i);
   }
   if (written.empty()) return {};
+  // The measures come last, because binding the shape computes them.
+  for (const int measure : {table_->length, table_->area})
+    if (measure >= 0 && std::ranges::count(written, table_->shape)) written.push_back(measure);
+  std::string columns;
+  for (size_t i = 0; i < written.size(); ++i)
+    columns +=
+        fmt::format("{}{} = ?{}", i ? ", " : "", table_->fields[written[i]].sqlName, TableQuery::kParameters + 1 + i);
   Statement update =
       connection_.prepare(fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
   int parameter = TableQuery::kParameters;
-  for (const int field : written) bind(update, ++parameter, field, values.value(field));
+  for (const int field : written) {
+    if (table_->isMeasure(field))
+      bindMeasure(update, ++parameter, field);
+    else
+      bind(update, ++parameter, field, values.value(field));
+  }
   return update;
 }
 

@@ -1,6 +1,7 @@
 // Writes the rows of a table.
 //
-// The caller must first prepare the connection for writing, with beforeWrite or a Change.
+// The caller must first prepare the connection for writing, with beforeWrite or a Change. The length and area fields
+// are computed from the shape that is written; a buffer's own values for them are ignored.
 #pragma once
 
 #include <memory>
@@ -9,6 +10,7 @@
 
 #include "storage/cursors/table_query.h"
 #include "storage/rows/row_values.h"
+#include "storage/schema/measure_fields.h"
 
 namespace vorn::storage {
 
@@ -38,6 +40,8 @@ class RowWriter {
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
+  void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
+  void bindMeasure(Statement& statement, int parameter, int field);
   Statement prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options);
   // Runs a statement and counts the rows that it writes. Returns false if there are none.
   bool write(Statement& statement);
@@ -46,6 +50,7 @@ class RowWriter {
   const std::shared_ptr<const TableSchema> table_;
   uint64_t& rowWrites_;
   Statement insert_;
+  ShapeMeasures measures_;           // of the shape that was bound last
   std::vector<std::string> memory_;  // one buffer per field, for bound strings and blobs
 };
 

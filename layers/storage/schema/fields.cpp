@@ -25,6 +25,7 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domai
   if (schema.domainFixed) check(field->put_DomainFixed(VARIANT_TRUE));
   if (schema.type == vornFieldTypeGeometry)
     check(field->putref_GeometryDef((schema.geometryDef ? schema.geometryDef : table.geometryDef).get()));
+  if (schema.rasterDef) check(field->putref_RasterDef(schema.rasterDef.get()));
   if (!schema.domain.empty()) check(field->putref_Domain(domains.find(schema.domain).get()));
   if (!schema.defaultValue.isNull()) check(field->put_DefaultValue(&schema.defaultValue));
   return field;
@@ -59,6 +60,7 @@ FieldSchema describeField(IField& field) {
   schema.required = ask(field, &IField::get_Required);
   schema.editable = ask(field, &IField::get_Editable);
   schema.domainFixed = ask(field, &IField::get_DomainFixed);
+  if (schema.type == vornFieldTypeRaster) schema.rasterDef = ask(field, &IField::get_RasterDef);
   Variant value;
   check(field.get_DefaultValue(value.out()));
   schema.defaultValue = inFieldType(value, schema);
@@ -75,7 +77,8 @@ void describeFields(IFields& fields, TableSchema& table) {
     check(fields.get_Field(i, field.out()));
     table.fields.push_back(describeField(*field));
     if (table.fields.back().type != vornFieldTypeGeometry) continue;
-    check(field->get_GeometryDef(table.geometryDef.out()));
+    const bool isFirstShape = table.findType(vornFieldTypeGeometry) == std::ssize(table.fields) - 1;
+    check(field->get_GeometryDef((isFirstShape ? table.geometryDef : table.fields.back().geometryDef).out()));
     if (table.geometryDef) table.geometryType = ask(*table.geometryDef, &IGeometryDef::get_GeometryType);
   }
 }

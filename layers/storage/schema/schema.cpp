@@ -13,6 +13,7 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
+#include "storage/schema/measure_fields.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
@@ -41,6 +42,7 @@ constexpr ColumnType kColumnTypes[] = {
     {vornFieldTypeTimestampOffset, "TIMESTAMP"},
     {vornFieldTypeGeometry, "GEOMETRY"},
     {vornFieldTypeBlob, "BLOB"},
+    {vornFieldTypeRaster, "RASTER"},
     {vornFieldTypeGUID, "GUID COLLATE NOCASE"},
     {vornFieldTypeGlobalID, "GLOBALID COLLATE NOCASE"},
     {vornFieldTypeXML, "XML"},
@@ -103,21 +105,65 @@ void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
   if (sqlName(name) != name) throw Failure(keyword, std::u16string(name));
 }
 
-// Validates a list of fields. Those before `firstNew` already exist, so their names need not be valid.
-void requireFields(const std::vector<FieldSchema>& fields, size_t firstNew = 0) {
+// The engine's own statements use these names beside those of the fields.
+void requireQuotableName(std::u16string_view name) {
+  if (name.empty() || name.find(u'\0') != name.npos || FoldCaseEqual()(name, toUtf16(kRowId)) ||
+      FoldCaseEqual()(name.substr(0, 5), u"vorn$"))
+    throw Failure(error::InvalidFieldName, std::u16string(name));
+}
+
+// Validates a list of fields. Those before `firstNew` already exist, so they need not follow the rules.
+void requireFields(const std::vector<FieldSchema>& fields, FieldRules rules, size_t firstNew = 0) {
   int keys = 0;
   int shapes = 0;
+  bool addsShape = false;
   for (size_t i = 0; i < fields.size(); ++i) {
-    if (i >= firstNew) requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
+    if (rules == FieldRules::AnyResult)
+      requireQuotableName(fields[i].name);
+    else if (i >= firstNew)
+      requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
     for (size_t j = 0; j < i; ++j)
       if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
     shapes += fields[i].type == vornFieldTypeGeometry;
+    addsShape |= fields[i].type == vornFieldTypeGeometry && i >= firstNew;
   }
   if (fields.empty()) throw Failure(error::FieldError, u"A table needs a field.");
   if (keys > 1) throw Failure(error::SeveralOidFields);
+  if (!addsShape || rules == FieldRules::AnyResult) return;
   if (shapes > 1) throw Failure(error::SeveralGeometryFields);
-  if (shapes && !keys) throw Failure(error::NoOidField, u"A table with a shape field needs an ObjectID field.");
+  if (!keys) throw Failure(error::NoOidField, u"A table with a shape field needs an ObjectID field.");
+}
+
+// A missing spatial reference is not an error here, so its error information is discarded.
+Ref<ISpatialReference> referenceOrNull(IGeometryDef& definition) {
+  Ref<ISpatialReference> reference;
+  if (failed(definition.get_SpatialReference(reference.out()))) static_cast<void>(SetErrorInfo(0, nullptr));
+  return reference;
+}
+
+// Saves the field's own raster or geometry definition, if it has one.
+void saveFieldDefinition(Connection& connection, int32_t classId, const FieldSchema& field) {
+  if (!field.rasterDef && !field.geometryDef) return;
+  const auto bytes = field.rasterDef ? bytesOf(field.rasterDef) : bytesOf(field.geometryDef);
+  Statement update = connection.prepare(
+      "UPDATE vorn_FieldInfo SET Definition = ?3 WHERE ClassID = ?1 AND FieldName = ?2", classId, field.name);
+  bindBytes(update, 3, *bytes);
+  update.run();
+}
+
+void loadFieldDefinition(Connection& connection, int32_t classId, FieldSchema& field) {
+  constexpr char16_t kDamaged[] = u"The definition of a field is damaged.";
+  Statement row = connection.prepare(
+      "SELECT Definition FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ? AND Definition IS NOT NULL", classId,
+      field.name);
+  if (!row.step()) return;
+  if (field.type == vornFieldTypeRaster) {
+    field.rasterDef = objectOf<IRasterDef>(row.blob(0), kDamaged);
+  } else {
+    field.geometryDef = objectOf<IGeometryDef>(row.blob(0), kDamaged);
+    field.reference = referenceOrNull(*field.geometryDef);
+  }
 }
 
 void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
@@ -133,10 +179,12 @@ void saveField(Connection& connection, int32_t classId, int position, const Fiel
     bindValue(insert, isNumber(field.defaultValue) ? 16 : 15, field.type, field.defaultValue, memory);
   }
   insert.run();
+  saveFieldDefinition(connection, classId, field);
 }
 
 std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   std::vector<FieldSchema> fields;
+  bool hasShape = false;
   Statement rows = connection.prepare(
       "SELECT FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, IsEditable, IsNullable, "
       "Type, Length, Precision, Scale, coalesce(DefaultValueNumber, DefaultValueString) FROM vorn_FieldInfo "
@@ -158,6 +206,8 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
     field.scale = static_cast<int32_t>(rows.integer(11));
     if (!rows.isNull(12)) ValueReader(field.type).read(rows.get(), 12, field.defaultValue);
     field.sqlName = quotedName(field.name);
+    const bool isFurtherShape = field.type == vornFieldTypeGeometry && std::exchange(hasShape, true);
+    if (isFurtherShape || field.type == vornFieldTypeRaster) loadFieldDefinition(connection, classId, field);
   }
   return fields;
 }
@@ -231,6 +281,7 @@ void TableSchema::locateFields() {
   key = findType(vornFieldTypeOID);
   shape = findType(vornFieldTypeGeometry);
   globalId = findType(vornFieldTypeGlobalID);
+  locateMeasureFields(*this);
 }
 
 bool isEngineTable(std::u16string_view name) noexcept {
@@ -304,9 +355,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
       table.featureType = static_cast<int32_t>(row.integer(4));
       table.geometryType = static_cast<vornGeometryType>(row.integer(5));
       table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
-      // A missing spatial reference is not an error here, so its error information is discarded.
-      if (failed(table.geometryDef->get_SpatialReference(table.reference.out())))
-        static_cast<void>(SetErrorInfo(0, nullptr));
+      table.reference = referenceOrNull(*table.geometryDef);
     }
     table.fields = loadFields(connection, table.id);
     table.subtype = row.isNull(7) ? -1 : table.find(row.text(7));
@@ -355,9 +404,9 @@ void touchTable(Connection& connection, const TableSchema& table) {
   connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
 }
 
-void createTable(Connection& connection, TableSchema table) {
+void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   requireTableName(table.name);
-  requireFields(table.fields);
+  requireFields(table.fields, rules);
   table.locateFields();
   if (table.shape >= 0 && !table.geometryDef) throw Failure(error::NoGeometryDef, table.fields[table.shape].name);
   table.sqlName = quotedName(table.name);
@@ -367,6 +416,8 @@ void createTable(Connection& connection, TableSchema table) {
     columns += (columns.empty() ? "" : ", ") + columnSql(field);
     if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
+  // The spatial index refers to rowids, which compacting the file may change unless a column declares them.
+  if (table.shape >= 0 && table.key < 0) columns += ", vorn$row INTEGER PRIMARY KEY";
 
   Connection::Change change(connection);
   if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
@@ -389,6 +440,8 @@ void createTable(Connection& connection, TableSchema table) {
     bindBytes(insert, 5, *definition);
     insert.run();
     createSpatialIndex(connection, table);
+    locateMeasureFields(table);
+    for (const int field : {table.length, table.area}) startMeasuring(connection, table, field);
   }
   change.commit();
 }
@@ -454,17 +507,19 @@ void purgeDroppedTables(Connection& connection) {
 }
 
 void addField(Connection& connection, const TableSchema& table, FieldSchema field) {
-  std::vector<FieldSchema> fields = table.fields;
+  TableSchema extended = table;
   field.sqlName = quotedName(field.name);
-  fields.push_back(std::move(field));
-  requireFields(fields, table.fields.size());
-  const FieldSchema& added = fields.back();
+  extended.fields.push_back(std::move(field));
+  requireFields(extended.fields, FieldRules::Strict, table.fields.size());
+  locateMeasureFields(extended);
+  const FieldSchema& added = extended.fields.back();
   if (added.isKey() || added.type == vornFieldTypeGeometry)
     throw Failure(error::InvalidFieldType,
                   u"An ObjectID or shape field cannot be added to an existing table: " + added.name);
   Connection::Change change(connection);
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
   if (added.type == vornFieldTypeGlobalID) fillGlobalIds(connection, table, added);
+  startMeasuring(connection, extended, static_cast<int>(table.fields.size()));
   if (table.id >= 0) {
     const int64_t position =
         connection.prepare("SELECT 1 + max(Position) FROM vorn_FieldInfo WHERE ClassID = ?", table.id).number();
@@ -491,6 +546,7 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   for (const std::string& index : indexes) connection.run("DROP INDEX " + index);
   if (deleted.type == vornFieldTypeGlobalID)
     connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
+  stopMeasuring(connection, table, field);
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
     connection.run(

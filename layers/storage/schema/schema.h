@@ -29,7 +29,9 @@ struct FieldSchema {
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
-  // Set only for a query's shape fields after the first, which the table's own members do not describe.
+  Ref<IRasterDef> rasterDef;
+  // Set only for the shape fields after the first, in a query or a scratch table, which the table's own members do not
+  // describe.
   Ref<IGeometryDef> geometryDef;
   Ref<ISpatialReference> reference;
 
@@ -77,11 +79,14 @@ struct TableSchema {
   int shape = -1;
   int globalId = -1;
   int subtype = -1;
+  int length = -1;  // see measure_fields.h
+  int area = -1;
 
+  bool isMeasure(int field) const noexcept { return field >= 0 && (field == length || field == area); }
   // Both return the position of the first matching field, or -1.
   int find(std::u16string_view field) const noexcept;
   int findType(vornFieldType type) const noexcept;
-  // Sets `key`, `shape` and `globalId` from `fields`.
+  // Sets `key`, `shape`, `globalId`, `length` and `area` from `fields`.
   void locateFields();
 };
 
@@ -108,8 +113,13 @@ bool isSystemTable(std::u16string_view name) noexcept;
 // Throws InvalidName unless a table or another dataset may have this name.
 void requireTableName(std::u16string_view name);
 
-// Rejects table and field names that would need quotes in SQL.
-void createTable(Connection& connection, TableSchema table);
+enum class FieldRules {
+  Strict,  // names need no quotes in SQL; there is at most one shape field, and it comes with an ObjectID field
+  // A scratch table holds the result of any query, with names like "T.F" or "COUNT(*)", and any number of shape fields.
+  AnyResult,
+};
+// Rejects a table name that would need quotes in SQL.
+void createTable(Connection& connection, TableSchema table, FieldRules rules = FieldRules::Strict);
 // Also drops the table's dependent tables; see dataset_rows.h.
 void dropTable(Connection& connection, const TableSchema& table);
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name);

@@ -22,7 +22,7 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnFeatureClasses, SystemTable::Engine, system_columns::kFeatureClasses, "GeometryDef BLOB"},
     {c_tnFieldInfo, SystemTable::Engine, system_columns::kFieldInfo,
      "IsNullable SMALLINT, Position INTEGER, Type INTEGER, Length INTEGER, Precision INTEGER, Scale INTEGER, "
-     "UNIQUE (ClassID, FieldName)"},
+     "Definition BLOB, UNIQUE (ClassID, FieldName)"},
     {c_tnDomains, SystemTable::Engine, system_columns::kDomains,
      "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)"},
     {c_tnSubtypes, SystemTable::Engine, system_columns::kSubtypes, "UNIQUE (ClassID, SubtypeCode)"},

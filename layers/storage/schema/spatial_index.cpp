@@ -53,8 +53,9 @@ void createSpatialIndex(Connection& connection, const TableSchema& table) {
   connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
   connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
   // An UPDATE can refer to the rowid by any of four names.
+  const std::string key = table.key >= 0 ? table.fields[table.key].sqlName : "vorn$row";
   connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {}, _rowid_, rowid, oid ON {} BEGIN {} {} END",
-                             index, shape, table.fields[table.key].sqlName, table.sqlName, removal, entry));
+                             index, shape, key, table.sqlName, removal, entry));
 }
 
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {

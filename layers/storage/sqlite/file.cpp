@@ -21,6 +21,7 @@
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "storage/cursors/table_query.h"
+#include "storage/schema/measure_fields.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
 
@@ -132,6 +133,7 @@ Database connect(const std::string& path, int flags) {
   // Without this, a row that REPLACE deletes would stay in the spatial index.
   require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
   registerSpatialFunctions(opened);
+  registerMeasureFunctions(opened);
   registerSearchFunctions(opened);
   sqlite3_busy_timeout(opened, kWaitMilliseconds);
   return database;

@@ -8,6 +8,7 @@
 
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
+#include <vorn/rasters.h>
 #include <vorn/streams.h>
 #include <vorn/time_values.h>
 
@@ -19,6 +20,7 @@
 #include "platform/answer.h"
 #include "platform/values/bstr.h"
 #include "platform/values/variant.h"
+#include "storage/schema/object_bytes.h"
 
 namespace vorn::storage {
 namespace {
@@ -108,6 +110,14 @@ void readBytes(sqlite3_value* value, VARIANT& slot) {
   std::swap(slot, static_cast<VARIANT&>(bytes));
 }
 
+void bindCopyOfBytes(Statement& statement, int index, IByteBufferStream& stream, std::string& memory) {
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(stream.GetBuffer(&data, &size));
+  memory.assign(static_cast<const char*>(data), size);
+  statement.bindBlob(index, memory.data(), memory.size());
+}
+
 }  // namespace
 
 void putObjectId(int64_t id, VARIANT& slot) {
@@ -150,6 +160,7 @@ void ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
   switch (type_) {
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
+    case vornFieldTypeRaster:
       return readObject(value, slot);
     case vornFieldTypeXML:
       return readBytes(value, slot);
@@ -163,6 +174,9 @@ void ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
 void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
   const void* data = sqlite3_value_blob(value);
   const auto size = static_cast<uint32_t>(sqlite3_value_bytes(value));
+  if (type_ == vornFieldTypeRaster)
+    return put(slot,
+               objectOf<IRasterValue>({static_cast<const char*>(data), size}, u"A stored raster is damaged.").get());
   if (type_ == vornFieldTypeBlob) {
     Ref<IByteBufferStream> stream = reusable<IByteBufferStream>(slot);
     if (!stream) check(create(CLSID_MemoryStream, stream));
@@ -237,6 +251,11 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
     if (!timestamp) throw Failure(error::ValueTypeMismatch, u"The value is not a timestamp with an offset.");
     appendUtf8(memory, ask(*timestamp, &ITimestampOffset::get_Text).view());
     return statement.bindText(index, memory);
+  }
+  if (type == vornFieldTypeRaster) {
+    const auto raster = query<IRasterValue>(value.punkVal);
+    if (!raster) throw Failure(error::ValueTypeMismatch, u"The value is not a raster.");
+    return bindCopyOfBytes(statement, index, *bytesOf(raster), memory);
   }
   const auto stream = query<IByteBufferStream>(value.punkVal);
   if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is not a byte stream.");

@@ -21,10 +21,11 @@ class ValueReader {
                        std::optional<int16_t> timeOffset = {}) noexcept
       : type_(type), timeOffset_(timeOffset), reference_(std::move(reference)) {}
   void read(sqlite3_stmt* statement, int column, VARIANT& slot) const;
+  // Reads a shape, blob or raster that is not null.
+  void readObject(sqlite3_value* value, VARIANT& slot) const;
 
  private:
   void readOtherType(sqlite3_value* value, VARIANT& slot) const;
-  void readObject(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;
   std::optional<int16_t> timeOffset_;  // minutes from UTC; replaces the offset of the timestamps that are read

@@ -14,6 +14,7 @@
 #include "storage/attachments/table_attachments.h"
 #include "storage/relationships/table_relationships.h"
 #include "storage/schema/schema.h"
+#include "storage/table/table_bulk_load.h"
 #include "storage/table/table_capabilities.h"
 #include "storage/table/table_dataset.h"
 #include "storage/table/table_events.h"
@@ -51,7 +52,8 @@ class Table final
           When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
           When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
-          AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, Extends<WorkspaceMember>> {
+          AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
+          When<TableGlobalIdGeneration>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
@@ -60,13 +62,18 @@ class Table final
 
   Table(Workspace& workspace, Schema schema);
   ~Table() override;
-  void FinalRelease() noexcept override { workspace_->forget(*this); }
+  void FinalRelease() noexcept override {
+    static_cast<void>(guard([&] { endLoad(); }));
+    workspace_->forget(*this);
+  }
 
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
+  bool offers(const IObjectIdGeneration*) const noexcept { return isOnServer(); }
+  bool offers(const IGlobalIdGeneration*) const noexcept { return isOnServer(); }
   bool offers(const IRelationshipClass*) const noexcept { return isRelationshipClass(); }
   bool offers(const IRelationshipClassImpl*) const noexcept { return isRelationshipClass(); }
   bool offers(const IAttributedRelationshipClassImpl*) const noexcept { return isRelationshipClass(); }
@@ -112,6 +119,7 @@ class Table final
   void requireRow(bool exists, int64_t id) const;
 
  private:
+  bool isOnServer() const noexcept { return workspace_->kind().type == vornRemoteDatabaseWorkspace; }
   Relation& relation() noexcept override { return loadedRelation(); }
 
   // Never null. A schema is immutable: a reload replaces the pointer, so whatever is derived from a schema

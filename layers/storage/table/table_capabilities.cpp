@@ -6,8 +6,8 @@ namespace vorn::storage {
 
 HRESULT TableFieldIndexes::get_OIDFieldIndex(int32_t* index) noexcept { return answer(index, schema()->key); }
 HRESULT TableFieldIndexes::get_ShapeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->shape); }
-HRESULT TableFieldIndexes::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
-HRESULT TableFieldIndexes::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
+HRESULT TableFieldIndexes::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, schema()->area); }
+HRESULT TableFieldIndexes::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, schema()->length); }
 HRESULT TableFieldIndexes::get_SubtypeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->subtype); }
 HRESULT TableFieldIndexes::get_GlobalIDFieldIndex(int32_t* index) noexcept { return answer(index, schema()->globalId); }
 HRESULT TableFieldIndexes::get_HasQualifiedNames(VARIANT_BOOL* has) noexcept { return answer(has, false); }

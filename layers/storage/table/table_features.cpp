@@ -24,6 +24,12 @@ HRESULT TableFeatureClass::get_FeatureType(int32_t* type) noexcept { return answ
 HRESULT TableFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return answer(name, table().fieldName(schema()->shape));
 }
+HRESULT TableFeatureClass::get_AreaField(IField** field) noexcept {
+  return schema()->area < 0 ? clearOut(field) : schema()->fieldObjects->get_Field(schema()->area, field);
+}
+HRESULT TableFeatureClass::get_LengthField(IField** field) noexcept {
+  return schema()->length < 0 ? clearOut(field) : schema()->fieldObjects->get_Field(schema()->length, field);
+}
 
 HRESULT TableGeoDataset::get_SpatialReference(ISpatialReference** reference) noexcept {
   return answer(reference, schema()->reference);
@@ -41,8 +47,8 @@ HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
 }
 
 HRESULT TableFeatureClassImpl::get_ShapeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->shape); }
-HRESULT TableFeatureClassImpl::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
-HRESULT TableFeatureClassImpl::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, -1); }
+HRESULT TableFeatureClassImpl::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, schema()->area); }
+HRESULT TableFeatureClassImpl::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, schema()->length); }
 
 // There is no stored extent to update: get_Extent computes it from the shapes.
 HRESULT TableFeatureClassImpl::OnShapeWritten(const WKSEnvelope*) noexcept { return S_OK; }

@@ -20,6 +20,8 @@ class TableFeatureClass : public TableEntry<TableFeatureClass, IFeatureClass, Fe
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override;
   HRESULT get_FeatureType(int32_t* type) noexcept override;
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override;
+  HRESULT get_AreaField(IField** field) noexcept override;
+  HRESULT get_LengthField(IField** field) noexcept override;
 };
 
 class TableGeoDataset : public TableEntry<TableGeoDataset, IGeoDataset> {

@@ -29,7 +29,7 @@ void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
     const VARIANT& given = tools.values.value(schema()->globalId);
     globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
   }
-  connection().beforeWrite();
+  table().beforeInsert(false);
   tools.writer.insert(tools.values, id, globalId);
 }
 

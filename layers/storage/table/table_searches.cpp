@@ -32,7 +32,7 @@ HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, 
   return produce<ITable>(cursor, [&] {
     TableQuery rows(*table().currentSchema(), filter);
     rows.narrow(*schema(), table().definedFields());
-    if (edits != Edits::None) rows.addKey(*schema());
+    if (edits != Edits::None) rows.addFieldsForEditing(*schema());
     return make<SearchCursor, ICursor>(table(), std::move(rows), recycling != VARIANT_FALSE, edits);
   });
 }

@@ -103,7 +103,8 @@ HRESULT WorkspaceTables::OpenTable(BSTR name, ITable** table) noexcept {
 void WorkspaceTables::addTable(const TableSchema& schema, IFields& fields) {
   Connection::Change change(connection());
   workspace().domains().addFrom(fields);
-  createTable(connection(), schema);
+  const bool isScratch = workspace().kind().factory == CLSID_ScratchWorkspaceFactory;
+  createTable(connection(), schema, isScratch ? FieldRules::AnyResult : FieldRules::Strict);
   change.commit();
 }
 

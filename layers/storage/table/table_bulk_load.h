@@ -1,0 +1,52 @@
+// The settings that a loader changes while it fills a table: load mode, and the generation of ids.
+#pragma once
+
+#include <vorn/bulk_load.h>
+
+#include "storage/table/table_entry.h"
+
+namespace vorn::storage {
+
+// In load mode, every insert joins the connection's batch of buffered rows, and cursors do not flush it.
+class TableLoadMode : public TableEntry<TableLoadMode, ITableLoadMode> {
+ public:
+  HRESULT get_LoadMode(VARIANT_BOOL* on) noexcept override;
+  HRESULT put_LoadMode(VARIANT_BOOL on) noexcept override;
+
+  bool isLoading() const noexcept { return isLoading_; }
+  // Call this before an insert. It buffers the insert if `buffered` is set or the table is in load mode, and then
+  // returns the result of Connection::beforeWaitingWrite. Otherwise it returns 0.
+  uint64_t beforeInsert(bool buffered);
+  // Turns load mode off and commits. Throws if any of the loaded rows were rolled back.
+  void endLoad();
+
+ private:
+  void requireBatchKept(uint64_t batch);
+
+  bool isLoading_ = false;
+  uint64_t batch_ = 0;  // the batch with the latest loaded rows, or the first one that was lost; 0 if none
+};
+
+class TableObjectIdGeneration : public TableEntry<TableObjectIdGeneration, IObjectIdGeneration> {
+ public:
+  HRESULT ResumeObjectIds(BSTR field, BSTR configuration) noexcept override;
+  HRESULT SuspendObjectIds(BSTR field) noexcept override;
+
+  bool areObjectIdsSuspended() const noexcept { return isSuspended_; }
+
+ private:
+  bool isSuspended_ = false;
+};
+
+class TableGlobalIdGeneration : public TableEntry<TableGlobalIdGeneration, IGlobalIdGeneration> {
+ public:
+  HRESULT ResumeGlobalIds(BSTR field) noexcept override;
+  HRESULT SuspendGlobalIds(BSTR field) noexcept override;
+
+  bool areGlobalIdsSuspended() const noexcept { return isSuspended_; }
+
+ private:
+  bool isSuspended_ = false;
+};
+
+}  // namespace vorn::storage

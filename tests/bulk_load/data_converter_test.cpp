@@ -1,0 +1,72 @@
+// Copying a table into another workspace.
+#include <vorn/dataset_names.h>
+#include <vorn/names.h>
+
+#include "bulk_load/loading.h"
+
+namespace vorn::stored {
+namespace {
+
+class DataConverterTest : public LoadingTest {
+ protected:
+  static Ref<IName> nameOf(IUnknown* dataset) { return ask(*query<IDataset>(dataset), &IDataset::get_FullName); }
+  static Ref<IName> copyIn(const Ref<IWorkspace>& in, const Guid& kind = CLSID_TableName) {
+    const auto name = create<IDatasetName>(kind);
+    EXPECT_EQ(name->put_Name(BString(u"Copy")), S_OK);
+    EXPECT_EQ(name->putref_WorkspaceName(query<IWorkspaceName>(nameOf(in.get())).get()), S_OK);
+    return query<IName>(name);
+  }
+  HRESULT convert(const Ref<ITable>& source, const Ref<IWorkspace>& into, const Ref<IFields>& fields = {},
+                  const Ref<IQueryFilter>& filter = {}) const {
+    return converter->ConvertTable(nameOf(source.get()).get(), filter.get(), copyIn(into).get(), fields.get(), nullptr,
+                                   0, 0, nullptr);
+  }
+
+  Ref<IDataConverter> converter = create<IDataConverter>(CLSID_DataConverter);
+  Ref<IWorkspace> target = newWorkspace(folder.file("target.db"), CLSID_FolderWorkspaceFactory);
+};
+
+TEST_F(DataConverterTest, CopiesTheMatchingRowsWithNewObjectIds) {
+  const auto source = newNumbers(workspace);
+  for (const int32_t number : {10, 20, 30}) insert(source, {{}, number});
+  for (const auto& into : {target, workspace}) {
+    ASSERT_EQ(convert(source, into, {}, where(u"Number > 10")), S_OK) << lastError();
+    const auto copy = openTable(into, u"Copy");
+    EXPECT_EQ(oidsOf(search(copy)), (std::vector<int64_t>{1, 2}));
+    EXPECT_EQ(valueOf(getRow(copy, 2), 1).lVal, 30);
+    EXPECT_EQ(view(valueOf(getRow(copy, 2), 2).bstrVal), view(valueOf(getRow(source, 3), 2).bstrVal));
+    EXPECT_EQ(convert(source, into), error::TableExists);
+    EXPECT_EQ(count(copy), 2);
+  }
+}
+
+TEST_F(DataConverterTest, AFeatureClassTakesRenamedFieldsAndGainsAnObjectId) {
+  const auto scratch = newWorkspace(folder.file("scratch.db"), CLSID_ScratchWorkspaceFactory);
+  const auto source =
+      newTable(scratch, u"Joined",
+               newFields({newField(u"OBJECTID", vornFieldTypeInteger), newShapeField(u"T.Shape", vornGeometryPoint)}));
+  insert(source, {7, point(1, 2)});
+  const auto renamed =
+      newFields({newField(u"OBJECTID", vornFieldTypeInteger), newShapeField(u"T_Shape", vornGeometryPoint)});
+  const auto name = copyIn(target, CLSID_FeatureClassName);
+  ASSERT_EQ(converter->ConvertFeatureClass(nameOf(source.get()).get(), nullptr, nullptr, name.get(), nullptr,
+                                           renamed.get(), nullptr, 0, 0, nullptr),
+            S_OK)
+      << lastError();
+  const auto copy = query<ITable>(ask(*name, &IName::Open));
+  EXPECT_EQ(count(copy, lying(vornSpatialRelIntersects, point(1, 2), u"OBJECTID = 7 AND OBJECTID_1 = 1")), 1);
+  EXPECT_EQ(ask(*renamed, &IFields::get_FieldCount), 2);
+}
+
+TEST_F(DataConverterTest, AFailureLeavesNoTable) {
+  const auto source = newTable(workspace, u"Texts", newFields({newField(u"Text", vornFieldTypeString)}));
+  for (const char16_t* text : {u"1", u"two"}) insert(source, {text});
+  const auto number = newField(u"Number", vornFieldTypeInteger);
+  EXPECT_EQ(convert(source, target, newFields({number})), error::ValueTypeMismatch);
+  EXPECT_EQ(convert(source, target, newFields({number, idField()})), E_INVALIDARG);
+  Ref<ITable> copy;
+  EXPECT_EQ(query<IWorkspaceOpen>(target)->OpenTable(BString(u"Copy"), copy.out()), error::TableNotFound);
+}
+
+}  // namespace
+}  // namespace vorn::stored

@@ -1,0 +1,102 @@
+// Load mode, and suspending the generation of ids.
+#include <sqlite3.h>
+
+#include "bulk_load/loading.h"
+#include "support/full_disk.h"
+
+namespace vorn::stored {
+namespace {
+
+class LoadModeTest : public LoadingTest {
+ protected:
+  // Counts the rows that another connection sees.
+  int committedRows() const {
+    sqlite3* database = nullptr;
+    sqlite3_stmt* counting = nullptr;
+    sqlite3_open(folder.file().c_str(), &database);
+    sqlite3_prepare_v2(database, "SELECT count(*) FROM Numbers", -1, &counting, nullptr);
+    const int rows = sqlite3_step(counting) == SQLITE_ROW ? sqlite3_column_int(counting, 0) : -1;
+    sqlite3_finalize(counting);
+    sqlite3_close(database);
+    return rows;
+  }
+
+  Ref<ITable> table = newNumbers(workspace);
+};
+
+TEST_F(LoadModeTest, AllKindsOfInsertsAreCommittedTogether) {
+  LoadMode loading(table.get());
+  insert(table, {{}, 1});
+  ASSERT_EQ(createRow(table, {{}, 2})->Store(), S_OK);
+  {
+    LoadMode inner(table.get());
+    RowPump pump(*fieldsOf(table), *table, RowPump::Ids::New);
+    pump.pushAll(*search(table, where(u"OBJECTID < 3")));
+    pump.flush();
+    inner.finish();
+  }
+  EXPECT_EQ(count(table), 4);
+  EXPECT_EQ(committedRows(), 0);
+  loading.finish();
+  EXPECT_EQ(committedRows(), 4);
+  insert(table, {{}, 5});
+  EXPECT_EQ(committedRows(), 5);
+}
+
+TEST_F(LoadModeTest, ReleasingTheTableCommits) {
+  ASSERT_EQ(query<ITableLoadMode>(table)->put_LoadMode(VARIANT_TRUE), S_OK);
+  insert(table, {{}, 1});
+  table = nullptr;
+  EXPECT_EQ(committedRows(), 1);
+}
+
+TEST_F(LoadModeTest, TheClientsTransactionDecides) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  LoadMode loading(table.get());
+  insert(table, {{}, 1});
+  loading.finish();
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(count(table), 0);
+}
+
+TEST_F(LoadModeTest, RowsThatAnotherWriteFailedToCommitAreReported) {
+  const auto mode = query<ITableLoadMode>(table);
+  ASSERT_EQ(mode->put_LoadMode(VARIANT_TRUE), S_OK);
+  insert(table, {{}, 1});
+  {
+    const FullDisk full(0);
+    ASSERT_EQ(workspace->ExecuteSQL(BString(u"CREATE TABLE Other (A)")), error::DatabaseError);
+  }
+  EXPECT_EQ(createRow(table, {{}, 2})->Store(), error::DatabaseError);
+  EXPECT_EQ(mode->put_LoadMode(VARIANT_FALSE), error::DatabaseError);
+  insert(table, {{}, 3});
+  EXPECT_EQ(committedRows(), 1);
+}
+
+TEST_F(LoadModeTest, AServerTableKeepsGivenIdsWhileGenerationIsSuspended) {
+  EXPECT_FALSE(query<IObjectIdGeneration>(table));
+  const auto served = newNumbers(newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory));
+  const auto objectIds = query<IObjectIdGeneration>(served);
+  const auto globalIds = query<IGlobalIdGeneration>(served);
+  const auto insertWithIds = [&](int64_t id) {
+    const auto buffer = newBuffer(served, {});
+    EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(id), S_OK);
+    EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutDesignatedGuid(BString(kSomeGlobalId)), S_OK);
+    Variant oid;
+    EXPECT_EQ(openInsert(served)->InsertRow(buffer.get(), oid.out()), S_OK);
+    return std::pair(oid.lVal, view(valueOf(getRow(served, oid.lVal), 2).bstrVal) == kSomeGlobalId);
+  };
+  EXPECT_EQ(objectIds->SuspendObjectIds(BString(u"Number")), error::FieldNotFound);
+  EXPECT_EQ(insertWithIds(40), std::pair(1, false));
+  ASSERT_EQ(objectIds->SuspendObjectIds(BString(u"objectid")), S_OK);
+  EXPECT_EQ(insertWithIds(40), std::pair(40, false));
+  ASSERT_EQ(globalIds->SuspendGlobalIds(BString(u"GlobalID")), S_OK);
+  EXPECT_EQ(insertWithIds(30), std::pair(30, true));
+  ASSERT_EQ(objectIds->ResumeObjectIds(BString(u"OBJECTID"), nullptr), S_OK);
+  ASSERT_EQ(globalIds->ResumeGlobalIds(BString(u"GlobalID")), S_OK);
+  EXPECT_EQ(insertWithIds(20), std::pair(41, false));
+}
+
+}  // namespace
+}  // namespace vorn::stored
