@@ -1,16 +1,19 @@
 // The methods of the edit interfaces that split a feature.
 #include "rows/feature/feature.h"
+#include "rows/split/feature_split.h"
+#include "rows/split/shared_values.h"
+#include "rows/split/split_relationships.h"
 
 namespace vorn {
 
-HRESULT FeatureEdit::Split(IGeometry*, ISet** newFeatures) noexcept {
-  return refuse<IFeatureEdit>(newFeatures, E_NOTIMPL);
+HRESULT FeatureEdit::Split(IGeometry* splitter, ISet** newFeatures) noexcept {
+  return splitIntoNewFeatures(entry<Feature>(), splitter, newFeatures);
 }
-HRESULT FeatureEdit::SplitWithAttributes(IGeometry*, ISet** newFeatures) noexcept {
-  return refuse<IFeatureEdit>(newFeatures, E_NOTIMPL);
+HRESULT FeatureEdit::SplitWithAttributes(IGeometry* splitter, ISet** newFeatures) noexcept {
+  return SplitFeature(entry<Feature>(), splitter, SplitZs::Ignored, newFeatures);
 }
-HRESULT FeatureEdit::SplitWithAttributes3D(IGeometry*, ISet** newFeatures) noexcept {
-  return refuse<IFeatureEdit>(newFeatures, E_NOTIMPL);
+HRESULT FeatureEdit::SplitWithAttributes3D(IGeometry* splitter, ISet** newFeatures) noexcept {
+  return SplitFeature(entry<Feature>(), splitter, SplitZs::Compared, newFeatures);
 }
 
 HRESULT FeatureEdit::SplitByClassMode(IGeometry* splitter, ISet** newFeatures) noexcept {
@@ -33,12 +36,14 @@ HRESULT FeatureEditSteps::SplitAttributesToRow(IGeometry* piece, IRowBuffer* tar
   return SplitAttributeValues(piece, 0, target);
 }
 
-HRESULT FeatureEditSteps::SplitAttributeValues(IGeometry*, double, IRowBuffer*) noexcept {
-  return refuse<IFeatureEditImpl>(E_NOTIMPL);
+HRESULT FeatureEditSteps::SplitAttributeValues(IGeometry* piece, double measureBefore, IRowBuffer* target) noexcept {
+  return splitAttributeValues(entry<Feature>(), piece, measureBefore, target);
 }
 HRESULT FeatureEditSteps::CollectRelationships(ISet** records) noexcept {
-  return refuse<IFeatureEditImpl>(records, E_NOTIMPL);
+  return collectRelationships(entry<Feature>(), records);
 }
-HRESULT FeatureEditSteps::RestoreRelationships(ISet*, ISet*) noexcept { return refuse<IFeatureEditImpl>(E_NOTIMPL); }
+HRESULT FeatureEditSteps::RestoreRelationships(ISet* features, ISet* records) noexcept {
+  return restoreRelationships(entry<Feature>(), features, records);
+}
 
 }  // namespace vorn

@@ -35,9 +35,16 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
     if (!readOriginals_.empty()) readOriginals_.clear();
   }
 
- private:
   using Values = std::map<int32_t, Variant>;  // by field index
+  // A copy of this entry's state, for a change that may be rolled back.
+  using Originals = std::pair<Values, Values>;
+  Originals originals() const { return {editOriginals_, readOriginals_}; }
+  void restoreOriginals(Originals saved) noexcept {
+    editOriginals_ = std::move(saved.first);
+    readOriginals_ = std::move(saved.second);
+  }
 
+ private:
   // The value of each field before its first change since the last Setup or Store. A field counts as
   // changed exactly when it has an element here.
   Values editOriginals_;

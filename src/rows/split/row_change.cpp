@@ -1,0 +1,51 @@
+#include "rows/split/row_change.h"
+
+#include <vorn/workspace.h>
+
+#include "rows/feature/feature.h"
+
+namespace vorn {
+namespace {
+
+Ref<IWorkspace> workspaceOfRow(RowRecord& record) {
+  const auto dataset = query<IDataset>(record.owner());
+  return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
+}
+
+}  // namespace
+
+AtomicRowChange::AtomicRowChange(Feature& row)
+    : row_(row),
+      change_(workspaceOfRow(row).get()),
+      originals_(row.originals()),
+      wasNew_(row.isNew()),
+      wasDeleted_(row.isDeleted()) {
+  slots_.reserve(row.fieldCount());
+  row.forEachSlot([&](const RowValueSlot& slot) { slots_.push_back({Variant(slot.value), slot.changed}); });
+}
+
+AtomicRowChange::~AtomicRowChange() {
+  if (isOpen_ && isAtomic()) restoreRowObject();
+}
+
+void AtomicRowChange::restoreRowObject() noexcept {
+  isOpen_ = false;
+  auto saved = slots_.begin();
+  row_.forEachSlot([&](RowValueSlot& slot) {
+    if (saved == slots_.end()) return;
+    std::swap(slot.value, static_cast<VARIANT&>(saved->value));
+    slot.changed = saved->changed;
+    ++saved;
+  });
+  row_.restoreOriginals(std::move(originals_));
+  row_.setWatched(row_.peekShape());
+  row_.setNew(wasNew_);
+  if (!wasDeleted_) static_cast<void>(row_.ClearDeleted());
+}
+
+void AtomicRowChange::commit() {
+  change_.commit();
+  isOpen_ = false;
+}
+
+}  // namespace vorn

@@ -1,0 +1,38 @@
+// An AtomicChange that also covers one row object in memory. Without that, a row would keep the values of a change
+// that was rolled back, and its next Store would write them.
+#pragma once
+
+#include <vector>
+
+#include "core/workspace/atomic_change.h"
+#include "rows/feature/row_changes.h"
+
+namespace vorn {
+
+class AtomicRowChange {
+ public:
+  // Throws Failure. Objects in the row, such as its shape, may be replaced but must not be changed in place.
+  explicit AtomicRowChange(Feature& row);
+  ~AtomicRowChange();
+
+  // False if the workspace cannot roll back. Neither the stored rows nor the row object are restored then.
+  bool isAtomic() const noexcept { return change_.isAtomic(); }
+  void commit();
+  // Restores the row object now, for a caller that takes the stored changes back by itself.
+  void restoreRowObject() noexcept;
+
+ private:
+  struct SavedSlot {
+    Variant value;
+    uint32_t changed;
+  };
+
+  Feature& row_;
+  AtomicChange change_;
+  std::vector<SavedSlot> slots_;  // in the order of RowRecord::forEachSlot
+  RowChanges::Originals originals_;
+  const bool wasNew_, wasDeleted_;
+  bool isOpen_ = true;
+};
+
+}  // namespace vorn

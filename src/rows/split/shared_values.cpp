@@ -1,0 +1,159 @@
+#include "rows/split/shared_values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include <vorn/errors.h>
+#include <vorn/row_owner.h>
+
+#include "core/names/dataset_name.h"
+#include "core/schema/field_types.h"
+#include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
+#include "rows/feature/feature.h"
+#include "rows/split/pieces.h"
+
+namespace vorn {
+namespace {
+
+std::vector<int32_t> editorTrackingIndexes(RowRecord& record) {
+  MerivalUtil::EditorTrackingFields names;
+  check(MerivalUtil::GetEditorTrackingFieldNames(query<IDataset>(record.owner()).get(), names));
+  std::vector<int32_t> indexes;
+  for (const BString* name : {&names.creator, &names.creationDate, &names.editor, &names.editDate})
+    if (names.isOn && !name->empty()) check(record.fields()->FindField(*name, &indexes.emplace_back(-1)));
+  return indexes;
+}
+
+// The subtype's default takes precedence over the field's.
+Variant defaultValueFor(IClassSubtypes& subtypes, int32_t subtype, IField& field) {
+  Variant value;
+  check(subtypes.get_DefaultValue(subtype, ask(field, &IField::get_Name), value.out()));
+  return value.isNull() ? ask(field, &IField::get_DefaultValue) : value;
+}
+
+// Rounds halves upwards.
+template <class Integer>
+Integer shareOfInteger(Integer value, double share, IField& field) {
+  using Limits = std::numeric_limits<Integer>;
+  const long double rounded = std::floor(static_cast<long double>(value) * share + 0.5L);
+  if (rounded >= Limits::min() && rounded <= Limits::max()) return static_cast<Integer>(rounded);
+  throw Failure(error::ValueTypeMismatch, ask(field, &IField::get_Name).str());
+}
+
+Variant shareOfValue(const Variant& value, double share, IField& field) {
+  switch (value.vt) {
+    case VT_I2:
+      return shareOfInteger(value.iVal, share, field);
+    case VT_I4:
+      return shareOfInteger(value.lVal, share, field);
+    case VT_I8:
+      return shareOfInteger(value.llVal, share, field);
+    case VT_R4:
+      return static_cast<float>(value.fltVal * share);
+    case VT_R8:
+      return value.dblVal * share;
+    default:
+      return value;
+  }
+}
+
+}  // namespace
+
+SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(source)) {
+  RowRecord& record = source;
+  int32_t subtype = 0;
+  const bool hasPolicies = succeeded(static_cast<RowSubtypes&>(source).get_SubtypeCode(&subtype));
+  if (!hasPolicies) SetErrorInfo(0, nullptr);  // the failure is handled here
+  const auto featureClass = query<IFeatureClassImpl>(record.owner());
+  isSupported_ = featureClass || !hasPolicies;
+  if (!isSupported_) return;
+
+  const int32_t areaField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_AreaFieldIndex) : -1;
+  const int32_t lengthField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_LengthFieldIndex) : -1;
+  const std::vector<int32_t> trackingFields = editorTrackingIndexes(record);
+  const auto subtypes = query<IClassSubtypes>(record.owner());
+  for (int32_t index = 0; index < record.fieldCount(); ++index) {
+    if (index == areaField || index == lengthField || !record.slotOf(index)) continue;
+    Item item{.index = index, .field = {}, .value = {}};
+    check(record.fields()->get_Field(index, item.field.out()));
+    const vornFieldType type = ask(*item.field, &IField::get_Type);
+    if (type == vornFieldTypeOID || type == vornFieldTypeGeometry || type == vornFieldTypeGlobalID) continue;
+    check(source_.get_Value(index, item.value.out()));
+
+    if (std::ranges::count(trackingFields, index) == 0) {
+      item.isEditable = !hasPolicies || ask(*item.field, &IField::get_Editable);
+      const auto rule = hasPolicies ? applyPolicy(*subtypes, subtype, item) : Rule::CopyIfAllowed;
+      if (!rule) continue;
+      item.rule = *rule;
+    }
+    items_.push_back(std::move(item));
+  }
+}
+
+// Replaces the item's value by the default where that is due. Returns nothing for an unknown policy.
+std::optional<SharedValues::Rule> SharedValues::applyPolicy(IClassSubtypes& subtypes, int32_t subtype, Item& item) {
+  if (item.value.isNull()) return Rule::Copy;
+  Ref<IDomain> domain;
+  check(subtypes.get_Domain(subtype, ask(*item.field, &IField::get_Name), domain.out()));
+  const vornSplitPolicy policy = domain ? ask(*domain, &IDomain::get_SplitPolicy) : vornSPTDuplicate;
+  if (policy == vornSPTDefaultValue || !item.isEditable) item.value = defaultValueFor(subtypes, subtype, *item.field);
+  switch (policy) {
+    case vornSPTDuplicate:
+      return Rule::Copy;
+    case vornSPTDefaultValue:
+      return Rule::Replace;
+    case vornSPTGeometryRatio:
+      return item.isEditable ? Rule::Scale : Rule::Replace;
+  }
+  return std::nullopt;
+}
+
+void SharedValues::writeTo(IRowBuffer& target, std::optional<double> share) const {
+  for (const Item& item : items_) write(target, item, share);
+}
+
+void SharedValues::writeToSource(std::optional<double> share) const {
+  for (const Item& item : items_)
+    if (item.rule == Rule::Replace || item.rule == Rule::Scale) write(source_, item, share);
+}
+
+void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double> share) {
+  if (item.rule == Rule::Scale && !share) throw Failure(E_FAIL, u"A value cannot be divided without a shape.");
+  Variant value = item.rule == Rule::Scale ? shareOfValue(item.value, *share, *item.field) : item.value;
+  // Clients change blobs and timestamps in place, so rows must not share them.
+  if (const auto copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr) value = copy;
+  if (value.isNull()) value = Variant::null();
+
+  if (item.rule == Rule::CopyIfAllowed) {
+    if (failed(row.put_Value(item.index, &value))) SetErrorInfo(0, nullptr);
+    return;
+  }
+  if (value.isNull() && !ask(*item.field, &IField::get_IsNullable))
+    check(MerivalUtil::AssignDefaultValueBasic(ask(*item.field, &IField::get_Type), value));
+  check(item.isEditable ? row.put_Value(item.index, &value)
+                        : queryOrThrow<IRowBufferImpl>(&row)->WriteValue(item.index, &value));
+}
+
+HRESULT splitAttributeValues(Feature& source, IGeometry* piece, double measureBefore, IRowBuffer* target) noexcept {
+  return attempt<IFeatureEditImpl>([&] {
+    const SharedValues values(source);
+    IGeometry* shape = static_cast<FeatureShape&>(source).peekShape();
+    // If the whole shape has no length or area, the source keeps everything.
+    std::optional<double> share;
+    if (piece) {
+      IGeometry* part = target || !shape ? piece : shape;
+      const vornGeometryType kind = ask(*part, &IGeometry::get_GeometryType);
+      const double whole = target ? SplitMeasure(shape, kind) : measureBefore;
+      share = whole > 0 ? SplitMeasure(part, kind) / whole : target ? 0 : 1;
+    }
+    if (target)
+      values.writeTo(*target, share);
+    else
+      values.writeToSource(share);
+    return values.isSupported() ? S_OK : S_FALSE;
+  });
+}
+
+}  // namespace vorn

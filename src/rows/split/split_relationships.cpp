@@ -1,0 +1,263 @@
+#include "rows/split/split_relationships.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <unordered_map>
+
+#include <vorn/errors.h>
+#include <vorn/feature_relationship_info.h>
+
+#include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/tables/row_copy.h"
+#include "rows/feature/feature.h"
+#include "rows/split/pieces.h"
+#include "rows/split/row_change.h"
+
+namespace vorn {
+namespace {
+
+// Copies the values between two rows of one table, except the ids and the named fields.
+void copyValuesExcept(IRowBuffer& source, IRowBuffer& target, std::initializer_list<BString> skipped = {}) {
+  const Ref<IFields> fields = ask(source, &IRowBuffer::get_Fields);
+  std::vector<int32_t> map;
+  check(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), map));
+  for (int32_t& index : map) {
+    Ref<IField> field;
+    check(fields->get_Field(index, field.out()));
+    const vornFieldType type = ask(*field, &IField::get_Type);
+    if (type == vornFieldTypeOID || type == vornFieldTypeGlobalID) index = -1;
+  }
+  for (const BString& name : skipped) {
+    int32_t index = -1;
+    check(fields->FindField(name, &index));
+    if (index != -1) map.at(index) = -1;
+  }
+  check(FdaCoreUtil::CopyRowBuffer(&source, &target, map));
+}
+
+// --- Detaching ---------------------------------------------------------------------------------------
+
+Ref<IRelationshipSplitPolicyProvider> activePolicyProvider(IClass& featureClass) {
+  auto provider = query<IRelationshipSplitPolicyProvider>(ask(featureClass, &IClass::get_Extension));
+  return provider && ask(*provider, &IRelationshipSplitPolicyProvider::get_IsActive) ? provider : nullptr;
+}
+
+int32_t splitPolicyOf(IRelationshipClass& relationshipClass, bool isOrigin, IRelationshipSplitPolicyProvider* provider,
+                      IUnknown& firstRelated) {
+  int32_t policy = vornRSPUseDefault;
+  if (provider)
+    check(provider->GetSplitPolicy(queryOrThrow<IRow>(&firstRelated).get(), &relationshipClass, &policy));
+  else if (const auto withPolicy = query<IRelationshipClass4>(&relationshipClass); withPolicy && isOrigin)
+    check(withPolicy->get_SplitPolicy(&policy));
+  const bool isIgnored = policy == vornRSPUseDefault && ask(relationshipClass, &IRelationshipClass::get_IsComposite);
+  return isIgnored ? vornRSPIgnore : policy;
+}
+
+// Copies the feature's rows of a relationship table. They are found by the ObjectID at the other end, because each
+// call of a relationship class returns new row objects.
+using AttributesByObject = std::unordered_map<int64_t, std::vector<Ref<IRowBuffer>>>;
+AttributesByObject copyRelationshipRows(IRelationshipClass& relationshipClass, ITable& table, IFeature& feature,
+                                        bool isOrigin) {
+  AttributesByObject copies;
+  std::vector<int32_t> map;
+  check(FdaCoreUtil::SetupIdentityFieldMap(ask(table, &IClass::get_Fields).get(), map));
+  Ref<IEnumRelationship> relationships;
+  check(relationshipClass.GetRelationshipsForObject(&feature, relationships.out()));
+  for (Ref<IRelationship> each; fetched(relationships->Next(each.out()));) {
+    const auto other = ask(*each, isOrigin ? &IRelationship::get_DestinationObject : &IRelationship::get_OriginObject);
+    if (!other) continue;
+    Ref<IRowBuffer> copy = ask(table, &ITable::CreateRowBuffer);
+    check(FdaCoreUtil::CopyRowBuffer(queryOrThrow<IRowBuffer>(each).get(), copy.get(), map));
+    copies[ask(*other, &IRow::get_OID)].push_back(std::move(copy));
+  }
+  return copies;
+}
+
+std::vector<DetachedRelationship> detachFrom(IRelationshipClass& relationshipClass, IFeature& feature,
+                                             IRelationshipSplitPolicyProvider* provider) {
+  Ref<ISet> relatedSet;
+  check(relationshipClass.GetObjectsRelatedToObject(&feature, relatedSet.out()));
+  const auto relatedObjects = relatedSet ? elementsOf(*relatedSet) : std::vector<Ref<IUnknown>>();
+  if (relatedObjects.empty()) return {};
+  const bool isOrigin = roleOfRow(relationshipClass, &feature) == vornRelRoleOrigin;
+  const int32_t policy = splitPolicyOf(relationshipClass, isOrigin, provider, *relatedObjects.front());
+  if (policy == vornRSPIgnore) return {};
+
+  const auto table = query<ITable>(&relationshipClass);
+  AttributesByObject rows;
+  if (table) rows = copyRelationshipRows(relationshipClass, *table, feature, isOrigin);
+  std::vector<DetachedRelationship> detached;
+  for (const Ref<IUnknown>& element : relatedObjects) {
+    const auto related = queryOrThrow<IObject>(element);
+    if (table) {
+      for (const Ref<IRowBuffer>& attributes : rows[ask(*related, &IRow::get_OID)])
+        detached.push_back({&relationshipClass, related, isOrigin, policy, attributes});
+    } else {
+      detached.push_back({&relationshipClass, related, isOrigin, policy, nullptr});
+    }
+  }
+  check(relationshipClass.DeleteRelationshipsForObject(&feature));
+  return detached;
+}
+
+// --- Relating ----------------------------------------------------------------------------------------
+
+void relateWithAttributes(const DetachedRelationship& model, IObject& piece, IObject& related) {
+  IRelationshipClass& relationshipClass = *model.relationshipClass;
+  Ref<IRelationship> created;
+  check(model.isOrigin ? relationshipClass.CreateRelationship(&piece, &related, created.out())
+                       : relationshipClass.CreateRelationship(&related, &piece, created.out()));
+  const auto row = query<IRow>(created);
+  if (!row || !model.attributes) return;
+  copyValuesExcept(*model.attributes, *row,
+                   {ask(relationshipClass, &IRelationshipClass::get_OriginForeignKey),
+                    ask(relationshipClass, &IRelationshipClass::get_DestinationForeignKey)});
+  check(row->Store());
+}
+
+bool allowsSeveralPieces(const DetachedRelationship& relationship) {
+  const int32_t cardinality = ask(*relationship.relationshipClass, &IRelationshipClass::get_Cardinality);
+  return cardinality == vornRelCardinalityManyToMany ||
+         (cardinality == vornRelCardinalityOneToMany && !relationship.isOrigin);
+}
+
+// Makes one copy of a related object for each piece, however many relationships lead to that object.
+class RelatedDuplicates {
+ public:
+  IObject& of(const DetachedRelationship& relationship, IFeature& piece) {
+    const auto destination = ask(*relationship.relationshipClass, &IRelationshipClass::get_DestinationClass);
+    const auto table = queryOrThrow<ITable>(destination, E_INVALIDARG);
+    const int64_t oid = ask(*relationship.related, &IRow::get_OID);
+    Ref<IObject>& duplicate = made_[{&piece, ask(*destination, &IObjectClass::get_ObjectClassID), oid}];
+    if (duplicate) return *duplicate;
+
+    Ref<IRow> original;  // read again, because other relationship classes may have changed its foreign keys
+    check(table->GetRow(oid, original.out()));
+    const Ref<IRow> row = ask(*table, &ITable::CreateRow);
+    copyValuesExcept(*original, *row);
+    check(row->Store());
+    duplicate = queryOrThrow<IObject>(row);
+    return *duplicate;
+  }
+
+ private:
+  std::map<std::tuple<IFeature*, int32_t, int64_t>, Ref<IObject>> made_;  // by piece, class id and ObjectID
+};
+
+// --- Records -----------------------------------------------------------------------------------------
+
+Ref<IFeatureRelationshipInfo> recordOf(const DetachedRelationship& relationship) {
+  Ref<IFeatureRelationshipInfo> record;
+  check(create(CLSID_FeatureRelationshipInfo, record));
+  check(record->putref_FirstReference(relationship.relationshipClass.get()));
+  check(record->putref_SecondReference(relationship.related.get()));
+  check(record->put_Flag(flag(relationship.isOrigin)));
+  check(record->put_Code(relationship.policy));
+  check(record->putref_ThirdReference(relationship.attributes.get()));
+  return record;
+}
+
+DetachedRelationship relationshipOf(IFeatureRelationshipInfo& record) {
+  DetachedRelationship relationship{.relationshipClass = ask(record, &IFeatureRelationshipInfo::get_FirstReference),
+                                    .related = ask(record, &IFeatureRelationshipInfo::get_SecondReference),
+                                    .isOrigin = ask(record, &IFeatureRelationshipInfo::get_Flag) != VARIANT_FALSE,
+                                    .policy = ask(record, &IFeatureRelationshipInfo::get_Code),
+                                    .attributes = ask(record, &IFeatureRelationshipInfo::get_ThirdReference)};
+  if (!relationship.relationshipClass || !relationship.related)
+    throw Failure(E_INVALIDARG, u"A record lacks its relationship class or its related object.");
+  return relationship;
+}
+
+}  // namespace
+
+void detachRelationships(IFeature& feature, std::vector<DetachedRelationship>& detached) {
+  const auto shape = ask(feature, &IFeature::get_Shape);
+  const auto reference = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+  const auto featureClass = ask(feature, &IObject::get_Class);
+  Ref<IEnumRelationshipClass> classes;
+  check(featureClass->get_RelationshipClasses(vornRelRoleAny, classes.out()));
+  const auto provider = activePolicyProvider(*featureClass);
+  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
+    std::ranges::move(detachFrom(*each, feature, provider.get()), std::back_inserter(detached));
+  // A relationship class may have stored the feature, which projects its shape to the class's coordinate system.
+  if (reference) static_cast<void>(queryOrThrow<IFeatureProject>(&feature)->Project(reference.get()));
+}
+
+void dropDeletedRelationships(std::vector<DetachedRelationship>& detached) {
+  std::erase_if(detached, [](const DetachedRelationship& each) { return each.policy == vornRSPDelete; });
+}
+
+void reattachRelationship(const DetachedRelationship& relationship, IObject& feature) {
+  relateWithAttributes(relationship, feature, *relationship.related);
+}
+
+void distributeRelationships(std::span<const DetachedRelationship> relationships, std::span<const Ref<IFeature>> pieces,
+                             vornGeometryType shapeType) {
+  if (relationships.empty()) return;
+  if (pieces.empty()) throw Failure(E_INVALIDARG, u"There is no feature to relate.");
+  std::vector<double> sizes;
+  for (const Ref<IFeature>& piece : pieces)
+    sizes.push_back(SplitMeasure(ask(*piece, &IFeature::get_Shape).get(), shapeType));
+  IFeature* const largest = pieces[std::ranges::max_element(sizes) - sizes.begin()].get();
+  IFeature* const smallest = pieces[std::ranges::min_element(sizes) - sizes.begin()].get();
+
+  RelatedDuplicates duplicates;
+  IFeature* chosen = nullptr;  // an unknown policy takes the piece of the previous relationship
+  for (const DetachedRelationship& relationship : relationships) {
+    const int32_t policy = relationship.policy;
+    if (policy == vornRSPSmallest)
+      chosen = smallest;
+    else if (policy == vornRSPUseDefault || policy == vornRSPLargest || policy == vornRSPAll ||
+             policy == vornRSPDuplicateRelated)
+      chosen = largest;
+    if (!chosen) throw Failure(E_INVALIDARG, u"The split policy of a relationship is unknown.");
+    reattachRelationship(relationship, *chosen);
+
+    const bool duplicatesRelated = policy == vornRSPDuplicateRelated && relationship.isOrigin;
+    if (!duplicatesRelated && !(policy == vornRSPAll && allowsSeveralPieces(relationship))) continue;
+    for (const Ref<IFeature>& piece : pieces)
+      if (piece.get() != chosen)
+        relateWithAttributes(relationship, *piece,
+                             duplicatesRelated ? duplicates.of(relationship, *piece) : *relationship.related);
+  }
+}
+
+vornGeometryType splittableShapeType(Feature& feature) {
+  const auto featureClass = query<IFeatureClass>(feature.owner());
+  if (!featureClass) throw Failure(E_FAIL, u"The feature belongs to no feature class.");
+  const vornGeometryType type = ask(*featureClass, &IFeatureClass::get_ShapeType);
+  if (type != vornGeometryPolyline && type != vornGeometryPolygon) throw Failure(error::SplitNotSupported);
+  return type;
+}
+
+HRESULT collectRelationships(Feature& feature, ISet** records) noexcept {
+  return produce<IFeatureEdit>(records, [&] {
+    Ref<ISet> found;
+    check(create(CLSID_Set, found));
+    AtomicRowChange change(feature);
+    std::vector<DetachedRelationship> detached;
+    detachRelationships(feature, detached);
+    dropDeletedRelationships(detached);
+    for (const DetachedRelationship& relationship : detached) check(found->Add(recordOf(relationship).get()));
+    change.commit();
+    return found;
+  });
+}
+
+HRESULT restoreRelationships(Feature& feature, ISet* features, ISet* records) noexcept {
+  if (!features || !records) return E_INVALIDARG;
+  return attempt<IFeatureEdit>([&] {
+    const vornGeometryType shapeType = splittableShapeType(feature);
+    std::vector<Ref<IFeature>> pieces;
+    for (const Ref<IUnknown>& element : elementsOf(*features))
+      if (!pieces.emplace_back(query<IFeature>(element))) throw Failure(E_FAIL, u"A member of the set is no feature.");
+    std::vector<DetachedRelationship> relationships;
+    for (const Ref<IUnknown>& element : elementsOf(*records))
+      relationships.push_back(relationshipOf(*queryOrThrow<IFeatureRelationshipInfo>(element, E_INVALIDARG)));
+    distributeRelationships(relationships, pieces, shapeType);
+  });
+}
+
+}  // namespace vorn

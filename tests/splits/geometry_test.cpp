@@ -1,0 +1,253 @@
+// How a split divides the shape of a feature, and which piece the feature keeps.
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+#include <set>
+
+#include "splits/assets.h"
+
+namespace vorn::stored {
+namespace {
+
+using testing::DoubleNear;
+using testing::Pointwise;
+using Numbers = std::vector<double>;
+
+Ref<IGeometry> lines(std::initializer_list<Points> parts) { return shape(vornGeometryPolyline, parts); }
+Ref<IGeometry> pointWithZ(double x, double y, double z) {
+  const auto place = point(x, y);
+  check(query<IZAware>(place)->put_ZAware(VARIANT_TRUE));
+  check(query<IPoint>(place)->put_Z(z));
+  return place;
+}
+double sumOf(const Numbers& numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0); }
+
+TEST(SplitGeometry, DividesTheShapeAndTheCost) {
+  const struct {
+    const char* name;
+    Ref<IGeometry> whole, splitter;
+    Numbers keeping;    // the sizes of the source and then of the new features
+    Numbers replacing;  // empty if this kind of split finds nothing to divide
+  } cases[] = {
+      {"longest stays", line({{0, 0}, {10, 0}}), point(3, 0), {7, 3}, {3, 7}},
+      {"within ten tolerances", line({{0, 0}, {10, 0}}), point(8, 0.0009), {8, 2}, {8, 2}},
+      {"loop", line({{0, 0}, {4, 0}, {4, 2}, {2, 2}, {2, -1}}), point(2, 0), {8, 2, 1}, {2, 8, 1}},
+      {"several parts, far off", lines({{{0, 0}, {2, 0}}, {{3, 0}, {9, 0}}}), point(4, 50), {5, 3}, {3, 5}},
+      {"shared end", lines({{{0, 0}, {8, 0}}, {{8, 0}, {8, 2}}}), point(8, 0), {2, 8}, {}},
+      {"shared end of the first and the third part",
+       lines({{{0, 0}, {5, 0}}, {{0, 9}, {1, 9}}, {{5, 2}, {5, 0}}}),
+       point(5, 0),
+       {3, 5},
+       {}},
+      {"three pieces",
+       polygon(square(0, 0, 10)),
+       line({{1, -1}, {1, 11}, {7, 11}, {7, -1}}),
+       {60, 10, 30},
+       {10, 30, 60}},
+      // The lobes of this ring cancel each other out until it is simplified.
+      {"twisted ring", polygon({{0, 0}, {4, 4}, {4, 0}, {0, 4}}), line({{1, -1}, {1, 5}}), {7, 1}, {1, 7}},
+  };
+  for (const auto& [name, whole, splitter, keeping, replacing] : cases)
+    for (const SplitKind kind : {SplitKind::Keeping, SplitKind::Replacing}) {
+      SCOPED_TRACE(name);
+      const Assets assets({.type = get(whole, &IGeometry::get_GeometryType)});
+      const auto result = split(assets.add(clone(whole)), splitter, kind);
+      Numbers expected = kind == SplitKind::Keeping ? keeping : replacing;
+      ASSERT_EQ(result.code, expected.empty() ? error::SplitGivesZeroLength : S_OK) << lastError();
+      if (expected.empty()) continue;
+      EXPECT_THAT(assets.sizes(), Pointwise(DoubleNear(1e-9), expected));
+      EXPECT_EQ(result.created.size(), expected.size() - (kind == SplitKind::Keeping));
+      EXPECT_EQ(count(assets.table, where(u"OBJECTID = 1")), kind == SplitKind::Keeping);
+      const double total = sumOf(expected);
+      for (double& size : expected) size *= 100 / total;
+      EXPECT_THAT(assets.costs(), Pointwise(DoubleNear(1e-9), expected));
+    }
+}
+
+TEST(SplitGeometry, TheFirstOfEqualPiecesStays) {
+  const Assets assets;
+  ASSERT_EQ(split(assets.add(line({{0, 0}, {10, 0}})), point(5, 0)).code, S_OK);
+  EXPECT_EQ(pointsOf(shapeOf(assets.read(1))), (Points{{0, 0}, {5, 0}}));
+}
+
+TEST(SplitGeometry, RefusesAndChangesNothing) {
+  const auto straight = line({{0, 0}, {10, 0}}), box = polygon(square(0, 0, 10));
+  const struct {
+    Ref<IGeometry> whole, splitter;
+    HRESULT replacing, keeping = replacing;
+  } cases[] = {
+      {straight, nullptr, E_INVALIDARG},
+      {straight, straight, error::PolylineNeedsPointSplitter, E_INVALIDARG},
+      {straight, point(5, 0.002), error::SplitGivesZeroLength},
+      {straight, point(10, 0), error::SplitGivesZeroLength},
+      {newGeometry(vornGeometryPolyline), point(0, 0), error::SplitGivesZeroLength},
+      {box, point(5, 5), error::PolygonNeedsPolylineSplitter},
+      {box, line({{5, -1}, {5, 5}}), error::CutGivesZeroArea},
+      {point(1, 1), point(1, 1), error::SplitNotSupported},
+  };
+  for (const auto& [whole, splitter, replacing, keeping] : cases) {
+    const Assets assets({.type = get(whole, &IGeometry::get_GeometryType)});
+    const Links links(assets, {});
+    const auto feature = assets.add(clone(whole));
+    links.relate(feature, links.addOther(1));
+    links.setPolicy(vornRSPDelete);
+    EXPECT_EQ(split(feature, splitter, SplitKind::Replacing).code, replacing);
+    EXPECT_EQ(split(feature, splitter).code, keeping);
+    EXPECT_EQ(assets.costs(), Numbers{100});
+    EXPECT_EQ(relatedIds(links.relation, feature), Ids{1});
+    EXPECT_TRUE(isEqual(shapeOf(feature), whole));
+  }
+  const Assets assets;
+  const auto edit = query<IFeatureEdit2>(assets.add(straight));
+  EXPECT_EQ(edit->Split(nullptr, nullptr), E_POINTER);
+  EXPECT_EQ(edit->SplitWithAttributes(nullptr, nullptr), E_INVALIDARG);
+}
+
+TEST(SplitGeometry, RefusesAFeatureThatWouldLoseValuesOrCannotBeStored) {
+  const Assets assets;
+  assets.add(line({{0, 0}, {10, 0}}));
+  const auto firstOf = [&](const char16_t* fields) {
+    return query<IFeature>(next(search(assets.table, where(u"", fields), true)));
+  };
+  EXPECT_EQ(split(firstOf(u"OBJECTID, Shape"), point(3, 0), SplitKind::Replacing).code, E_FAIL);
+
+  ASSERT_EQ(query<IWorkspaceEdit>(assets.workspace)->StartEditing(), S_OK);
+  const auto cursor = search(assets.table);
+  EXPECT_EQ(split(query<IFeature>(next(cursor)), point(3, 0)).code, error::RecycledRow);
+  EXPECT_EQ(assets.sizes(), Numbers{10});
+}
+
+TEST(SplitGeometry, ZValuesDecideOnlyInAThreeDimensionalSplit) {
+  // The steep first segment is the shorter one on the map, but the longer one in space.
+  for (const auto& [kind, splitter, keptLength] : {std::tuple{SplitKind::Keeping, pointWithZ(3, 0, 50), 7.0},
+                                                   {SplitKind::KeepingWithZs, point(3, 0), 3.0},
+                                                   {SplitKind::ByClassMode, point(3, 0), 7.0},
+                                                   {SplitKind::ByClassMode, pointWithZ(3, 0, 50), 3.0}}) {
+    const Assets assets({.hasZ = true});
+    const auto feature = assets.add(withZs(vornGeometryPolyline, {{0, 0, 0}, {3, 0, 50}, {10, 0, 50}}));
+    ASSERT_EQ(split(feature, splitter, kind).code, S_OK) << lastError();
+    EXPECT_EQ(assets.sizes(), (Numbers{keptLength, 10 - keptLength}));
+    EXPECT_NEAR(assets.costs()[0], keptLength * 10, 1e-9);
+  }
+}
+
+TEST(SplitGeometry, PartsShareAnEndOnlyAtTheHeightOfTheSplitter) {
+  // Both parts are vertical, so they have no length on the map by which to divide the cost.
+  const auto risers = withZs(vornGeometryPolyline, {{0, 0, 0}, {0, 0, 5}});
+  check(query<IGeometryCollection>(risers)->AddGeometry(withZs(vornGeometryPath, {{0, 0, 5}, {0, 0, 9}}).get(), nullptr,
+                                                        nullptr));
+  const Assets assets({.hasZ = true});
+  const auto feature = assets.add(risers);
+  EXPECT_EQ(split(feature, pointWithZ(0, 0, 5)).code, error::IndexOutOfRange);
+  EXPECT_EQ(split(feature, pointWithZ(0, 0, 6), SplitKind::KeepingWithZs).code, error::SplitGivesZeroLength);
+  ASSERT_EQ(split(feature, pointWithZ(0, 0, 5), SplitKind::KeepingWithZs).code, S_OK) << lastError();
+  EXPECT_EQ(zsOf(shapeOf(assets.read(1))), (Numbers{5, 9}));
+  EXPECT_EQ(assets.costs(), (Numbers{100, 0}));
+}
+
+TEST(SplitGeometry, NewVerticesOfAPolygonReceiveZValues) {
+  const Assets assets({.type = vornGeometryPolygon, .hasZ = true});
+  const auto slope = assets.add(withZs(vornGeometryPolygon, {{0, 0, 0}, {0, 10, 0}, {10, 10, 10}, {10, 0, 10}}));
+  // The middle strip has no vertex of the original, so its heights come from the plane.
+  const auto strips = split(slope, line({{1, -1}, {1, 11}, {3, 11}, {3, -1}}));
+  ASSERT_EQ(strips.code, S_OK) << lastError();
+  const auto middle = shapeOf(assets.read(oidOf(strips.created.at(1))));
+  Numbers xs;
+  for (const WKSPoint vertex : pointsOf(middle)) xs.push_back(vertex.X);
+  EXPECT_THAT(zsOf(middle), Pointwise(DoubleNear(1e-6), xs));
+
+  const auto triangle = assets.add(withZs(vornGeometryPolygon, {{0, 0, 4}, {0, 10, 5}, {10, 0, 6}}));
+  const double firstZ = zsOf(shapeOf(triangle))[0];
+  const auto bands = split(triangle, line({{-1, 1}, {11, 1}, {11, 2}, {-1, 2}}));
+  ASSERT_EQ(bands.code, S_OK) << lastError();
+  EXPECT_THAT(zsOf(shapeOf(bands.created.at(0))), testing::Each(firstZ));
+}
+
+TEST(SplitGeometry, PartsShareAnEndAtASplitterFromAnotherCoordinateSystem) {
+  const Assets assets({.reference = reference(kUtm32)});
+  const auto feature = assets.add(lines({{{5e5, 5e6}, {500'008, 5e6}}, {{500'008, 5e6}, {500'008, 5'000'002}}}));
+  const auto corner = point(500'008, 5e6);
+  check(corner->putref_SpatialReference(reference(kUtm32).get()));
+  check(corner->Project(reference(kWebMercator).get()));
+  const Points given = pointsOf(corner);
+  ASSERT_EQ(split(feature, corner).code, S_OK) << lastError();
+  EXPECT_THAT(assets.sizes(), Pointwise(DoubleNear(1e-3), Numbers{2, 8}));
+  EXPECT_EQ(pointsOf(corner), given);
+}
+
+// Splits a feature and its pieces over and over. Features and splitters are sometimes in another coordinate system.
+class RandomSplits : public testing::TestWithParam<std::tuple<vornGeometryType, bool>> {
+ protected:
+  const vornGeometryType type = std::get<0>(GetParam());
+  const bool hasZ = std::get<1>(GetParam());
+  const Ref<ISpatialReference> own = reference(kUtm32), foreign = reference(kWebMercator);
+  const Assets assets{{.type = type, .hasZ = hasZ, .reference = own}};
+  std::mt19937 random{7};
+
+  double between(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
+  bool sometimes() { return random() % 3 == 0; }
+
+  // Three parts: random walks, which cross themselves, or stars that lie side by side.
+  Ref<IGeometry> randomShape() {
+    const auto whole = newGeometry(type);
+    for (int part = 0; part < 3; ++part) {
+      std::vector<Vertex> vertices;
+      for (int i = 0; i < 12; ++i) {
+        const double angle = type == vornGeometryPolygon ? -i * M_PI / 6 : between(0, 7), reach = between(300, 900);
+        vertices.push_back({5e5 + part * 2000 + reach * std::cos(angle), 5e6 + reach * std::sin(angle), between(0, 9)});
+      }
+      const auto member = withZs(type == vornGeometryPolygon ? vornGeometryRing : vornGeometryPath, vertices);
+      check(query<IGeometryCollection>(whole)->AddGeometry(member.get(), nullptr, nullptr));
+    }
+    check(query<IZAware>(whole)->put_ZAware(flag(hasZ)));
+    return whole;
+  }
+
+  Ref<IGeometry> randomSplitter(const Ref<IGeometry>& whole) {
+    auto splitter = newGeometry(vornGeometryPoint);
+    check(query<ICurve>(whole)->QueryPointAlong(0, between(0.1, 0.9), VARIANT_TRUE, query<IPoint>(splitter).get()));
+    if (type == vornGeometryPolygon) {
+      const auto [x, y] = pointsOf(splitter)[0];
+      const double lean = between(-2000, 2000);
+      splitter = line({{x - lean, y - 4000}, {x + lean, y + 4000}});
+    }
+    check(splitter->putref_SpatialReference(ask(*whole, &IGeometry::get_SpatialReference).get()));
+    check(splitter->Project((sometimes() ? foreign : own).get()));
+    return splitter;
+  }
+};
+
+TEST_P(RandomSplits, SizesAndCostsAddUp) {
+  const double total = sizeOf(shapeOf(assets.add(randomShape())));
+  size_t expectedCount = 1;
+  ASSERT_EQ(query<ITransactions>(assets.workspace)->StartTransaction(), S_OK);
+  for (int round = 0; round < 40; ++round) {
+    const auto filter = ordered(u"", u"ORDER BY Cost DESC");
+    if (sometimes()) check(filter->putref_OutputSpatialReference(BString(u"Shape"), foreign.get()));
+    const auto feature = query<IFeature>(next(search(assets.table, filter, false)));
+    const auto kind = static_cast<SplitKind>(random() % 4);
+    const auto result = split(feature, randomSplitter(shapeOf(feature)), kind);
+    if (result.code == error::CutGivesZeroArea) continue;  // the line only touched the polygon
+    ASSERT_EQ(result.code, S_OK) << round << lastError();
+    expectedCount += result.created.size() - (kind == SplitKind::Replacing);
+  }
+  ASSERT_EQ(query<ITransactions>(assets.workspace)->CommitTransaction(), S_OK);
+
+  const Numbers sizes = assets.sizes(), costs = assets.costs();
+  ASSERT_EQ(sizes.size(), expectedCount);
+  EXPECT_GT(sizes.size(), 30u);
+  EXPECT_NEAR(sumOf(sizes), total, total * 1e-4);
+  EXPECT_NEAR(sumOf(costs), 100, 1e-9);
+  for (size_t i = 0; i < sizes.size(); ++i) EXPECT_NEAR(costs[i], 100 * sizes[i] / total, 0.05);
+  const auto ids =
+      assets.each([](const auto& row) { return std::u16string(view(valueOf(row, Assets::kGlobalId).bstrVal)); });
+  EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), sizes.size());
+  EXPECT_EQ(count(assets.table, where(u"Name = 'Main'")), std::ssize(sizes));
+}
+
+INSTANTIATE_TEST_SUITE_P(SplitGeometry, RandomSplits,
+                         testing::Combine(testing::Values(vornGeometryPolyline, vornGeometryPolygon), testing::Bool()));
+
+}  // namespace
+}  // namespace vorn::stored
