@@ -57,6 +57,18 @@ TEST(SplitValues, FollowThePolicyOfEachField) {
   }
 }
 
+TEST(SplitValues, AreaAndLengthFieldsFollowTheShape) {
+  const Folder folder;
+  const auto table = newTable(
+      newWorkspace(folder.file()), u"Parcels",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon),
+                 newField(u"Shape_Area", vornFieldTypeDouble), newField(u"Shape_Length", vornFieldTypeDouble)}));
+  const auto source = getRow(table, insert(table, {{}, polygon(square(0, 0, 10))}));
+  ASSERT_EQ(split(query<IFeature>(source), line({{3, -1}, {3, 11}})).code, S_OK) << lastError();
+  EXPECT_EQ(count(table, where(u"OBJECTID = 1 AND Shape_Area = 70 AND Shape_Length = 34")), 1);
+  EXPECT_EQ(count(table, where(u"OBJECTID = 2 AND Shape_Area = 30 AND Shape_Length = 26")), 1);
+}
+
 TEST(SplitValues, TheSubtypeChoosesThePolicyAndANullSubtypeHasNone) {
   for (const auto& [subtype, costs] :
        {std::pair<Variant, std::vector<double>>{1, {75, 25}}, {2, {9, 9}}, {Variant::null(), {100, 100}}}) {
