@@ -72,7 +72,8 @@ int64_t RowPump::insert() {
 int64_t RowPump::insertWithNewId() {
   Variant id;
   const HRESULT result = keeping_ ? keeping_->InsertRowWithGlobalID(buffer_.get(), id.out()) : E_NOTIMPL;
-  check(result == E_NOTIMPL ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
+  const bool isUnsupported = result == E_NOTIMPL || result == E_FAIL;  // a record set's cursor returns E_FAIL
+  check(isUnsupported ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
   return wholeNumberOf(id).value_or(-1);
 }
 
