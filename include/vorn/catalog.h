@@ -16,6 +16,8 @@ inline constexpr Guid kGeometricNetworkItemType{"73718A66-AFB9-4B88-A551-CFFA0AE
 // The types of relationships. The container is the origin.
 inline constexpr Guid kDatasetInFolder{"DC78F1AB-34E4-43AC-BA47-1C4EABD0E7C7"};
 inline constexpr Guid kDatasetInFeatureDataset{"A1633A59-46BA-4448-8706-D8ABE2B2B02E"};
+// From a class to a domain that it uses.
+inline constexpr Guid kDomainInDataset{"17E08ADB-2B31-4DCD-8FDD-DF529E88F843"};
 
 // Which end of a relationship the given item is.
 enum vornRelationshipDirection : int32_t { vornFromOrigin = 0, vornFromDestination = 1, vornFromEitherEnd = 2 };
@@ -40,6 +42,17 @@ struct ICatalogItem : Unused<catalog_slots::ItemSubtype, 15, 29> {
   static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
   // The qualified name of the dataset, in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
+};
+
+// One row of the catalog's table of relationships between items (CLSID_CatalogRelationship).
+struct ICatalogRelationship : catalog_slots::ItemIdentity {
+  static constexpr Guid iid{"55FE2D4B-8D18-43C9-B8C1-A6AB41313722"};
+  virtual HRESULT get_OriginID(Guid* item) noexcept = 0;
+  virtual HRESULT put_OriginID(const Guid& item) noexcept = 0;
+  virtual HRESULT get_DestID(Guid* item) noexcept = 0;
+  virtual HRESULT put_DestID(const Guid& item) noexcept = 0;
+  virtual HRESULT get_Type(Guid* type) noexcept = 0;
+  virtual HRESULT put_Type(const Guid& type) noexcept = 0;
 };
 
 // One page of the result of a search.
@@ -69,11 +82,22 @@ struct ICatalogSearch : Unused<catalog_slots::SearchRelated, 13, 24> {
   static constexpr Guid iid{"8F7733A3-89E6-43B9-BD4A-FB65375E4B85"};
   // The item that contains all datasets outside feature datasets.
   virtual HRESULT GetRootFolder(ICatalogItem** folder) noexcept = 0;
+  // Fails with error::ItemNotFound.
+  virtual HRESULT GetRelationshipByEnds(const Guid& type, const Guid& origin, const Guid& destination,
+                                        ICatalogRelationship** relationship) noexcept = 0;
+};
+
+// Changes the catalog.
+struct ICatalogEdit : Unused<IUnknown, 3, 5> {
+  static constexpr Guid iid{"08638295-2605-4CD4-8DC7-FF95ABEAD6FA"};
+  // Fails with error::ItemRelationshipExists if the items already have a relationship of that type.
+  virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;
+  virtual HRESULT DeleteRelationship(const Guid& uuid) noexcept = 0;
 };
 
 struct IWorkspaceCatalog : IUnknown {
   static constexpr Guid iid{"4EF22531-6417-4E59-9664-BF241B4B3CF2"};
-  // Returns the workspace's catalog; query it for ICatalogSearch.
+  // Returns the workspace's catalog; query it for ICatalogSearch or ICatalogEdit.
   virtual HRESULT GetCatalogDataset(IUnknown** catalog) noexcept = 0;
 };
 

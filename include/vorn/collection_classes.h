@@ -11,6 +11,7 @@ namespace vorn {
 struct IAttachmentData;
 struct IAttachmentInfo;
 struct ICatalogItem;
+struct ICatalogRelationship;
 struct IWorkspaceFieldInfo;
 
 template <class T>
@@ -33,9 +34,6 @@ struct ICatalogItemType : IUnknown {
 };
 struct ICatalogRelationshipType : IUnknown {
   static constexpr Guid iid{"97F363CA-84EB-458F-B589-DD63F372445D"};
-};
-struct ICatalogRelationship : IUnknown {
-  static constexpr Guid iid{"55FE2D4B-8D18-43C9-B8C1-A6AB41313722"};
 };
 struct IDocMap : IUnknown {
   static constexpr Guid iid{"A845D2B2-DE0A-46C9-A6F6-23A5798E3B58"};

@@ -7,6 +7,11 @@ namespace vorn {
 
 // Says which subtypes may be related, and how many related objects each end may have. Its type is 5. Every value is -1
 // until it is set, and the setters check nothing.
+//
+// Once a rule names a row's subtype, IValidation requires that every related object is allowed by some rule, and that
+// their number is within each rule's bounds for the other end. If both bounds are -1, there must be at least one, and
+// no more than the class's cardinality allows. A destination of a composite class needs exactly one origin, whatever
+// the bounds.
 struct IRelationshipRule : IRule {
   static constexpr Guid iid{"EB3B2F82-7E5C-11D2-AAB5-00C04FA37B82"};
   virtual HRESULT get_DestinationClassID(int32_t* id) noexcept = 0;

@@ -18,7 +18,7 @@ static constexpr ClassRow kRows[] = {
     {u"XMLIndexTemplate", CLSID_XMLIndexTemplate, classMaker<class XMLIndexTemplate>},
     {u"ClassHelper", CLSID_ClassHelper, classMaker<class ClassHelper>},
     {u"SpatialCache", CLSID_SpatialCache, classMaker<class SpatialCache>},
-    {u"ObjectClassValidator", CLSID_ObjectClassValidator, nullptr},
+    {u"ObjectClassValidator", CLSID_ObjectClassValidator, classMaker<class ObjectClassValidator>},
     {u"ObjectCursor", CLSID_ObjectCursor, classMaker<class ObjectCursor>},
     {u"CodedValueDomain", CLSID_CodedValueDomain, classMaker<class CodedValueDomain>},
     {u"RangeDomain", CLSID_RangeDomain, classMaker<class RangeDomain>},

@@ -278,6 +278,9 @@ struct RootFolder final : Implements<RootFolder, ICatalogSearch, ICatalogItem> {
   HRESULT get_DatasetSubtype1(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT GetItemByName(const Guid&, BSTR, ICatalogItem**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetRelationshipByEnds(const Guid&, const Guid&, const Guid&, ICatalogRelationship**) noexcept override {
+    return E_NOTIMPL;
+  }
   HRESULT GetItemsOfType(const Guid&, IUnknown*, Items**) noexcept override { return E_NOTIMPL; }
   HRESULT GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&, IUnknown*,
                                 Items**) noexcept override {

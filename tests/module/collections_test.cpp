@@ -58,6 +58,17 @@ struct BlankCatalogItem : ICatalogItem {
   HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
 };
 
+struct BlankCatalogRelationship : ICatalogRelationship {
+  HRESULT get_UUID(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ObjectID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OriginID(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_OriginID(const Guid&) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DestID(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_DestID(const Guid&) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Type(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_Type(const Guid&) noexcept override { return E_NOTIMPL; }
+};
+
 struct BlankFieldInfo : IWorkspaceFieldInfo {
   HRESULT Init(BSTR, BSTR, int16_t) noexcept override { return E_NOTIMPL; }
   HRESULT get_Text1(BSTR*) noexcept override { return E_NOTIMPL; }
@@ -108,7 +119,7 @@ struct BlankRecord : IRecord {
 class Piece final
     : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef, BlankFieldInfo,
                         BlankAttachmentInfo, BlankAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
-                        ICatalogRelationshipType, ICatalogRelationship, IDocMap, IDocType, IDocProp, INode,
+                        ICatalogRelationshipType, BlankCatalogRelationship, IDocMap, IDocType, IDocProp, INode,
                         IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{

@@ -20,7 +20,7 @@
 namespace vorn::stored {
 
 // A real workspace that reports an id list limit.
-class LimitedWorkspace final
+class LimitedWorkspace
     : public Implements<LimitedWorkspace, IWorkspace, IWorkspaceProperties, Extends<Forwarding<IWorkspace>>> {
  public:
   static constexpr ClassInfo about{.name = u"LimitedWorkspace"};
@@ -56,7 +56,7 @@ struct Wrapping {
   bool isVirtual = false;   // implements IVirtualTable
 };
 
-class WrappedTable final
+class WrappedTable
     : public Implements<WrappedTable, Also<IClass, ITable>, ITable, DatasetDefaults<>, When<IVirtualTable>,
                         Refuse<IFIDSetFilterCapability>, Extends<Forwarding<ITable>>> {
  public:

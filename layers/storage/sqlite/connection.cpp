@@ -274,6 +274,20 @@ std::optional<Connection::CommitMark> Connection::readCommitMark() {
   return mark;
 }
 
+std::optional<Connection::ContentMark> Connection::readContentMark() {
+  ContentMark mark{.lastCommit = std::nullopt,
+                   .ownChanges = sqlite3_total_changes64(database_),
+                   .rollbacks = rollbacks_,
+                   .clientWrites = clientWrites_};
+  if (sqlite3_txn_state(database_, nullptr) == SQLITE_TXN_NONE) {
+    mark.lastCommit = readCommitMark();
+    if (!mark.lastCommit) return std::nullopt;
+  } else if (sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_DATA_VERSION, &mark.snapshot) != SQLITE_OK) {
+    return std::nullopt;
+  }
+  return mark;
+}
+
 sqlite3_file* Connection::findFileWithSharedIndex() {
   if (readOnly_) return nullptr;  // it may have a private copy of the index
   constexpr char kSharesIndex[] =

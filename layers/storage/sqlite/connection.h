@@ -209,6 +209,16 @@ class Connection {
   // transaction, or if the connection does not share the write-ahead log's index with other processes.
   using CommitMark = std::array<uint32_t, 12>;
   std::optional<CommitMark> readCommitMark();
+  // While it stays the same, so does everything that this connection can read, also inside a transaction. Reading it
+  // takes no query and no file lock. There is none if there is neither a transaction nor a commit mark.
+  struct ContentMark {
+    std::optional<CommitMark> lastCommit;  // outside a transaction
+    unsigned snapshot = 0;                 // inside one
+    int64_t ownChanges = 0;
+    uint64_t rollbacks = 0, clientWrites = 0;
+    friend bool operator==(const ContentMark&, const ContentMark&) = default;
+  };
+  std::optional<ContentMark> readContentMark();
 
   // Starts the rowid sequence of a table, unless a table of that name whose creation was rolled back has left one.
   void addSequence(std::u16string_view table);

@@ -28,6 +28,7 @@
 #include "storage/table/table_stored_class.h"
 #include "storage/table/table_subtypes.h"
 #include "storage/table/table_undo_report.h"
+#include "storage/table/table_validation.h"
 #include "storage/table/table_write_counter.h"
 #include "storage/workspace/workspace.h"
 
@@ -53,7 +54,8 @@ class Table final
           When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
           AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
-          When<TableGlobalIdGeneration>, Extends<WorkspaceMember>> {
+          When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>, TableValidation, TableRowValidation,
+          Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include <vorn/validation.h>
+
 #include "platform/values/variant.h"
 #include "storage/schema/fields.h"
 #include "storage/sqlite/values.h"
@@ -10,8 +12,6 @@
 
 namespace vorn::storage {
 namespace {
-
-constexpr int32_t kAttributeRule = 1;
 
 // Deletes a subtype's attribute rules for one field, or for all fields if `field` is empty.
 void deleteRules(Connection& connection, int32_t table, int32_t subtype, std::u16string_view field) {
@@ -125,21 +125,30 @@ HRESULT TableSubtypes::put_DefaultValue(int32_t code, BSTR fieldName, const VARI
   });
 }
 
+Ref<IDomain> TableSubtypes::readDomain(int32_t code, int field) {
+  std::u16string name = schema()->fields[field].domain;
+  if (schema()->id >= 0) {
+    Statement rule = connection().prepare(
+        "SELECT DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
+        "WHERE ClassID = ? AND Subtype = ? AND FieldName = ?",
+        schema()->id, code, schema()->fields[field].name);
+    if (rule.step()) name = rule.text(0);
+  }
+  if (name.empty()) return nullptr;
+  auto found = table().workspace().domains().find(name);
+  if (!found) throw Failure(error::DefaultDomainNotFound, name);
+  return found;
+}
+
 HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
-  return produce<IClassSubtypes>(domain, [&]() -> std::optional<Ref<IDomain>> {
-    const int field = table().requireField(view(fieldName));
-    std::u16string name = schema()->fields[field].domain;
-    if (schema()->id >= 0) {
-      Statement rule = connection().prepare(
-          "SELECT DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
-          "WHERE ClassID = ? AND Subtype = ? AND FieldName = ?",
-          schema()->id, code, schema()->fields[field].name);
-      if (rule.step()) name = rule.text(0);
-    }
-    if (name.empty()) return std::nullopt;
-    auto found = table().workspace().domains().find(name);
-    if (!found) throw Failure(error::DefaultDomainNotFound, name);
-    return found;
+  return produce<IClassSubtypes>(domain, [&] {
+    const std::pair key(code, table().requireField(view(fieldName)));
+    // The mark is read first, so that a commit between the two reads is noticed by the next call.
+    const auto mark = connection().readContentMark();
+    if (!mark || mark != cache_.mark || schema() != cache_.schema) cache_ = {mark, schema()};
+    auto known = cache_.domains.find(key);
+    if (known == cache_.domains.end()) known = cache_.domains.emplace(key, readDomain(code, key.second)).first;
+    return known->second ? std::optional(known->second) : std::nullopt;
   });
 }
 
@@ -151,7 +160,7 @@ HRESULT TableSubtypes::putref_Domain(int32_t code, BSTR fieldName, IDomain* doma
     const BString name = ask(*domain, &IDomain::get_Name);
     if (!table().workspace().domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());
     connection().run("INSERT INTO vorn_ValidationRules (RuleType, ClassID, RuleCategory) VALUES (?, ?, -1)",
-                     kAttributeRule, schema()->id);
+                     int32_t{vornRTAttribute}, schema()->id);
     connection().run(
         "INSERT INTO vorn_AttributeRules (RuleID, Subtype, FieldName, DomainName) "
         "VALUES (last_insert_rowid(), ?, ?, ?)",

@@ -4,6 +4,9 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <optional>
+#include <utility>
 
 #include <vorn/schema.h>
 #include <vorn/tables.h>
@@ -32,6 +35,17 @@ class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
  private:
   // Runs `action` as a schema change, then reloads the schema and fires OnSchemaChanged.
   HRESULT changeSubtypes(const std::function<void()>& action) noexcept;
+  // Returns null if the field has no domain in this subtype.
+  Ref<IDomain> readDomain(int32_t code, int field);
+
+  // The results of readDomain. They are dropped after any write to the file, because clients and other processes can
+  // change the rule tables and the domains without this table.
+  struct DomainCache {
+    std::optional<Connection::ContentMark> mark;
+    std::shared_ptr<const TableSchema> schema;
+    std::map<std::pair<int32_t, int>, Ref<IDomain>> domains{};  // by subtype code and field
+  };
+  DomainCache cache_;
 };
 
 }  // namespace vorn::storage

@@ -15,14 +15,6 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
   HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
 
  private:
-  // Can be read without a query or a file lock. While it stays the same, nobody has written to the file.
-  struct FileState {
-    std::optional<Connection::CommitMark> lastCommit;  // outside a transaction
-    std::optional<unsigned> snapshot;                  // inside one
-    int64_t ownChanges = 0;
-    uint64_t rollbacks = 0, clientWrites = 0;
-    friend bool operator==(const FileState&, const FileState&) = default;
-  };
   // What TableWriteCounts::others follows.
   struct OtherChanges {
     int64_t dataVersion = 0;
@@ -32,10 +24,9 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
     friend bool operator==(const OtherChanges&, const OtherChanges&) = default;
   };
 
-  FileState readFileState();
   void checkForOtherChanges();
 
-  FileState checkedAt_;
+  std::optional<Connection::ContentMark> checkedAt_;
   OtherChanges seen_;
   uint64_t others_ = 0;
   const uint64_t* rowWrites_ = nullptr;  // the connection's count for seen_.schema

@@ -62,7 +62,7 @@ BSTR SchemaRow::text(size_t column) const noexcept {
 }
 
 std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view tables,
-                                 std::span<const BString> columns, std::u16string_view where) {
+                                 std::span<const BString> columns, std::u16string_view where, MissingTable missing) {
   std::u16string subFields;
   for (const BString& column : columns) subFields.append(subFields.empty() ? u"" : u", ").append(column.view());
   const auto definition = ask(workspace, &IWorkspaceOpen::CreateQueryDefinition);
@@ -72,7 +72,7 @@ std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view 
 
   Ref<ICursor> cursor;
   const HRESULT result = definition->Evaluate(cursor.out());
-  if (result == error::TableNotFound) return {};
+  if (result == S_FALSE || (result == error::TableNotFound && missing == MissingTable::HasNoRows)) return {};
   check(result);
   return readRows(*cursor, columns);
 }

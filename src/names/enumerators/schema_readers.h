@@ -49,9 +49,11 @@ class SchemaRow {
   std::vector<Variant> values_;
 };
 
-// Runs a query on system tables. A workspace that lacks one of the tables has no such rows.
+enum class MissingTable { HasNoRows, Throws };
+// Runs a query on system tables.
 std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view tables,
-                                 std::span<const BString> columns, std::u16string_view where);
+                                 std::span<const BString> columns, std::u16string_view where,
+                                 MissingTable missing = MissingTable::HasNoRows);
 std::vector<SchemaRow> cachedRows(ISchemaCacheCursorImpl& cursor, std::span<const BString> columns);
 
 // Unlike GdbCatalogUtil::IsCatalogSchema, this throws on a failure. A workspace with a catalog has no system tables,

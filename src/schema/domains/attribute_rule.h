@@ -14,7 +14,7 @@ namespace vorn {
 
 class AttributeRule final
     : public Implements<AttributeRule, Also<IRule, IAttributeRuleImpl>, Also<IAttributeRule, IAttributeRuleImpl>,
-                        RuleProperties<IAttributeRuleImpl, 1>> {
+                        RuleProperties<IAttributeRuleImpl, vornRTAttribute>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_AttributeRule, .name = u"AttributeRule"};
 

@@ -1,0 +1,166 @@
+#include "rows/validation/described_rules.h"
+
+#include <algorithm>
+#include <functional>
+
+#include <vorn/class_data_elements.h>
+
+#include "core/errors.h"
+#include "core/workspace/catalog.h"
+#include "names/enumerators/schema_readers.h"
+#include "platform/component.h"
+#include "rows/validation/rule_change.h"
+
+namespace vorn::validation {
+namespace {
+
+// A null array has no elements.
+template <class I>
+std::vector<Ref<I>> elementsOf(const Ref<IArray>& array) {
+  std::vector<Ref<I>> elements;
+  for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
+    Ref<IUnknown> element;
+    check(array->get_Element(i, element.out()));
+    elements.push_back(queryOrThrow<I>(element));
+  }
+  return elements;
+}
+
+// --- The description -------------------------------------------------------------------------------
+
+using DescriptionEdit = std::function<void(IDataElementSubtypes&)>;
+
+class DescriptionEditor final : public Implements<DescriptionEditor, IDataElementEditor> {
+ public:
+  static constexpr ClassInfo about{.name = u"DescriptionEditor"};
+  explicit DescriptionEditor(DescriptionEdit edit) : edit_(std::move(edit)) {}
+  HRESULT Edit(IDataElement* element) noexcept override {
+    return guard([&] { edit_(*queryOrThrow<IDataElementSubtypes>(element)); });
+  }
+
+ private:
+  const DescriptionEdit edit_;
+};
+
+void editDescription(const ValidatedClass& owner, DescriptionEdit edit) {
+  const auto editor = make<DescriptionEditor, IDataElementEditor>(std::move(edit));
+  check(owner.tableAs<IClassDataElement>()->EditDataElement(editor.get()));
+}
+
+// Calls `edit` with the field infos of the place's subtype and the index of the place's field, which is -1 if the
+// field has no info. Then writes the arrays back.
+void editFieldInfos(IDataElementSubtypes& description, const RulePlace& place,
+                    const std::function<void(IArray&, int32_t)>& edit) {
+  const auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
+  for (const auto& subtype : elementsOf<ISubtypeDescription>(subtypes)) {
+    if (ask(*subtype, &ISubtypeDescription::get_SubtypeCode) != place.subtype) continue;
+    const auto fields = queryOrThrow<ISubtypeFieldInfos>(subtype);
+    auto array = ask(*fields, &ISubtypeFieldInfos::get_FieldInfos);
+    if (!array) check(create(CLSID_Array, array));
+    const auto infos = elementsOf<ISubtypeFieldInfo>(array);
+    const auto found = std::ranges::find_if(infos, [&](const auto& info) {
+      const BString name = ask(*info, &ISubtypeFieldInfo::get_FieldName);
+      return !name.empty() && FoldCaseEqual()(name.view(), place.field);
+    });
+    edit(*array, found == infos.end() ? -1 : static_cast<int32_t>(found - infos.begin()));
+    check(fields->putref_FieldInfos(array.get()));
+    check(description.putref_Subtypes(subtypes.get()));
+  }
+}
+
+bool usesDomain(IDataElementSubtypes& description, const BString& domain) {
+  bool uses = false;
+  check(GdbCatalogUtil::DataElementUsesDomain(description, domain.view(), uses));
+  return uses;
+}
+
+// --- The relationship between a class and a domain -------------------------------------------------
+
+class DomainLink {
+ public:
+  DomainLink(const ValidatedClass& owner, BSTR domain)
+      : catalog_(schema_readers::openCatalog(owner.workspace)),
+        classItem_(ask(*owner.tableAs<IDatasetItemID>(), &IDatasetItemID::get_ItemID)) {
+    check(GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_));
+  }
+
+  void add() const {
+    Ref<ICatalogRelationship> link, added;
+    check(create(CLSID_CatalogRelationship, link));
+    check(link->put_Type(kDomainInDataset));
+    check(link->put_OriginID(classItem_));
+    check(link->put_DestID(domainItem_));
+    const HRESULT result = queryOrThrow<ICatalogEdit>(catalog_)->AddRelationship(link.get(), added.out());
+    check(result == error::ItemRelationshipExists ? SetErrorInfo(0, nullptr) : result);
+  }
+
+  void remove() const {
+    Ref<ICatalogRelationship> link;
+    const HRESULT result = catalog_->GetRelationshipByEnds(kDomainInDataset, classItem_, domainItem_, link.out());
+    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+    if (link)
+      check(queryOrThrow<ICatalogEdit>(catalog_)->DeleteRelationship(ask(*link, &ICatalogRelationship::get_UUID)));
+  }
+
+ private:
+  const Ref<ICatalogSearch> catalog_;
+  const Guid classItem_;
+  Guid domainItem_{};
+};
+
+}  // namespace
+
+void loadDescribedRules(const ValidatedClass& owner, RuleSet& rules) {
+  const auto description =
+      queryOrThrow<IDataElementSubtypes>(ask(*owner.tableAs<IClassDataElement>(), &IClassDataElement::get_DataElement));
+  for (const auto& subtype : elementsOf<ISubtypeDescription>(ask(*description, &IDataElementSubtypes::get_Subtypes))) {
+    const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
+    const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
+    for (const auto& info : elementsOf<ISubtypeFieldInfo>(infos))
+      if (const BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
+        rules.add(*newAttributeRule(code, ask(*info, &ISubtypeFieldInfo::get_FieldName), domain));
+  }
+}
+
+void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
+  const RulePlace place = placeOf(rule);
+  const BString domain = ask(rule, &IAttributeRule::get_DomainName);
+  BString previous;
+  bool isDomainNew = false, isPreviousUnused = false;
+  RuleChange change(owner.workspace);
+  editDescription(owner, [&](IDataElementSubtypes& description) {
+    isDomainNew = !usesDomain(description, domain);
+    editFieldInfos(description, place, [&](IArray& infos, int32_t index) {
+      Ref<ISubtypeFieldInfo> info;
+      if (index >= 0) {
+        info = elementsOf<ISubtypeFieldInfo>(Ref<IArray>(&infos))[index];
+        previous = ask(*info, &ISubtypeFieldInfo::get_DomainName);
+      } else {
+        check(create(CLSID_SubtypeFieldInfo, info));
+        check(info->put_FieldName(BString(place.field)));
+        check(infos.Add(info.get()));
+      }
+      check(info->put_DomainName(domain));
+    });
+    isPreviousUnused = !previous.empty() && !usesDomain(description, previous);
+  });
+  if (isPreviousUnused) DomainLink(owner, previous).remove();
+  if (isDomainNew) DomainLink(owner, domain).add();
+  change.commit();
+}
+
+void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
+  const BString domain = ask(rule, &IAttributeRule::get_DomainName);
+  bool isUnused = false;
+  RuleChange change(owner.workspace);
+  editDescription(owner, [&](IDataElementSubtypes& description) {
+    editFieldInfos(description, placeOf(rule), [](IArray& infos, int32_t index) {
+      if (index >= 0) check(infos.Remove(index));
+    });
+    isUnused = !domain.empty() && !usesDomain(description, domain);
+  });
+  if (isUnused) DomainLink(owner, domain).remove();
+  change.commit();
+}
+
+}  // namespace vorn::validation

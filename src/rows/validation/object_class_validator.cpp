@@ -1,0 +1,384 @@
+// Holds the attribute rules of one class, and checks rows against these and the class's other rules. The class's table
+// owns the validator, and forwards its validation interfaces to it.
+#include <optional>
+
+#include <vorn/selections.h>
+
+#include "core/errors.h"
+#include "core/tables/cursor_util.h"
+#include "framework/collections/enumerators.h"
+#include "names/enumerators/schema_readers.h"
+#include "rows/validation/described_rules.h"
+#include "rows/validation/network_rules.h"
+#include "rows/validation/row_check.h"
+#include "rows/validation/rule_tables.h"
+#include "rows/validation/validation_log.h"
+
+namespace vorn {
+namespace {
+
+bool isConnectivityRule(int32_t type) { return type == vornRTEdgeConnectivity || type == vornRTJunctionConnectivity; }
+
+Ref<IEnumRule> enumerateRules(validation::RuleList rules) {
+  return make<SimpleEnumerator2<IEnumRule>, IEnumRule>(std::move(rules));
+}
+
+// Returns a copy of the filter, or a new one, that fetches every field. A field that is not fetched cannot be checked.
+Ref<IQueryFilter> withAllFields(IQueryFilter* filter) {
+  Ref<IQueryFilter> copy;
+  check(filter ? CursorUtil::CloneFilter(filter, copy) : create(CLSID_QueryFilter, copy));
+  check(copy->put_SubFields(BString(u"*")));
+  return copy;
+}
+
+void giveVerdict(validation::Verdict& verdict, BSTR* message, VARIANT_BOOL* valid) noexcept {
+  *valid = flag(verdict.isValid);
+  if (message && !verdict.isValid) *message = verdict.message.detach();
+}
+
+}  // namespace
+
+class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<IValidation, IValidation2>,
+                                                     IValidation2, IValidationImpl, IAttributeRuleLookup> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_ObjectClassValidator, .name = u"ObjectClassValidator"};
+
+  // --- Loading -------------------------------------------------------------------------------------
+
+  HRESULT Init(IWorkspace* workspace, ITable* table, int32_t classId) noexcept override {
+    if (!workspace || !table) return E_POINTER;
+    owner_ = {workspace, table, classId};
+    rules_.clear();
+    return attempt<IValidation>([&] { load(); });
+  }
+
+  HRESULT Refresh() noexcept override {
+    rules_.clear();
+    if (!query<IWorkspaceOpen>(owner_.workspace)) return S_OK;
+    return attempt<IValidation>([&] { load(); });
+  }
+
+  // --- Queries -------------------------------------------------------------------------------------
+
+  HRESULT get_Rules(IEnumRule** rules) noexcept override {
+    return produce<IValidation>(rules, [&] { return enumerateRules(findRules(std::nullopt)); });
+  }
+  HRESULT get_RulesBySubtypeCode(int32_t code, IEnumRule** rules) noexcept override {
+    return produce<IValidation>(rules, [&] { return enumerateRules(findRules(code)); });
+  }
+  HRESULT get_RulesByField(BSTR fieldName, IEnumRule** rules) noexcept override {
+    return produce<IValidation>(rules, [&] {
+      validation::RuleList found;
+      if (!view(fieldName).empty())
+        for (const auto& [subtype, fields] : rules_.subtypes())
+          if (const auto rule = findFieldRule(subtype, fieldName)) found.push_back(rule);
+      return enumerateRules(std::move(found));
+    });
+  }
+
+  HRESULT GetAttributeRule(int32_t subtypeCode, BSTR fieldName, IAttributeRule** rule) noexcept override {
+    return produce(rule, [&] {
+      if (view(fieldName).empty()) throw Failure(E_INVALIDARG);
+      const auto found = findFieldRule(subtypeCode, fieldName);
+      return found ? std::optional(found) : std::nullopt;
+    });
+  }
+
+  HRESULT get_ClassRules(IEnumRule** rules) noexcept override {
+    RETURN_IF_FAILED(clearOut(rules));
+    return attempt<IValidation>([&] { return owner().tableAs<IValidationImpl>()->get_ClassRules(rules); });
+  }
+
+  HRESULT ReservedCheck(int32_t, int32_t, int32_t, VARIANT_BOOL* result) noexcept override {
+    RETURN_IF_FAILED(clearOut(result));
+    return E_NOTIMPL;
+  }
+
+  // --- Stored changes ------------------------------------------------------------------------------
+
+  HRESULT AddRule(IRule* rule) noexcept override {
+    if (!rule) return E_POINTER;
+    return attempt<IValidation>([&] {
+      const int32_t type = ask(*rule, &IRule::get_Type);
+      if (isConnectivityRule(type)) return network(E_FAIL)->AddRule(queryOrThrow<IConnectivityRule>(rule).get());
+      if (type != vornRTAttribute) throw Failure(E_INVALIDARG, u"A rule of this type cannot be added to a class.");
+      const auto added = queryOrThrow<IAttributeRule>(rule, E_FAIL);
+      if (usesCatalog())
+        validation::addDescribedRule(owner(), *added);
+      else
+        validation::storeRuleRows(owner(), *added);
+      rules_.add(*added);
+      return S_OK;
+    });
+  }
+
+  HRESULT DeleteRule(IRule* rule) noexcept override {
+    if (!rule) return E_POINTER;
+    return attempt<IValidation>([&] {
+      const int32_t type = ask(*rule, &IRule::get_Type);
+      if (type == vornRTRelationship)
+        throw Failure(E_INVALIDARG, u"A relationship rule is deleted through its relationship class.");
+      if (isConnectivityRule(type)) return network(E_FAIL)->DeleteRule(queryOrThrow<IConnectivityRule>(rule).get());
+      if (usesCatalog()) {
+        const auto deleted = queryOrThrow<IAttributeRule>(rule);
+        validation::deleteDescribedRule(owner(), *deleted);
+        rules_.remove(validation::placeOf(*deleted));
+      } else {
+        deleteFromRuleTables(*rule);
+      }
+      return S_OK;
+    });
+  }
+
+  HRESULT AlterRule(IRule* rule) noexcept override {
+    if (!rule) return E_POINTER;
+    return attempt<IValidation2>([&] {
+      if (!isConnectivityRule(ask(*rule, &IRule::get_Type))) throw Failure(error::RuleNotAlterable);
+      return queryOrThrow<INetworkRuleEdit>(network(error::NoConnectivityRules))
+          ->AlterRule(queryOrThrow<IConnectivityRule>(rule).get());
+    });
+  }
+
+  HRESULT DeleteSubtypeRules(int32_t subtypeCode) noexcept override {
+    return attempt<IValidation>([&] {
+      std::vector<int32_t> ids;
+      for (const auto& [field, rule] : rules_.rulesOf(subtypeCode))
+        if (const int32_t id = ask(*rule, &IRule::get_ID); id >= 0) ids.push_back(id);
+      if (!ids.empty()) validation::deleteRuleRows(owner(), ids);
+      rules_.removeSubtype(subtypeCode);
+      const auto network = validation::networkOf(owner_);
+      if (!network) return S_OK;
+      const int32_t classId = ask(*owner_.tableAs<IFeatureClass>(), &IFeatureClass::get_FeatureClassID);
+      return queryOrThrow<INetworkRuleSupport>(network)->DeleteSubtypeRules(classId, subtypeCode);
+    });
+  }
+
+  // --- Changes in memory ---------------------------------------------------------------------------
+
+  HRESULT AddAttributeRule(IAttributeRule* rule) noexcept override {
+    return rule ? guard([&] { rules_.add(*rule); }) : E_POINTER;
+  }
+  HRESULT ReplaceFieldRule(IAttributeRule* rule) noexcept override {
+    if (!rule) return E_POINTER;
+    return guard([&] {
+      const Ref<IAttributeRule> held(rule);  // it may be the rule that is removed
+      rules_.remove({0, validation::placeOf(*held).field});
+      rules_.add(*held);
+    });
+  }
+  HRESULT RemoveFieldRule(BSTR fieldName) noexcept override {
+    if (view(fieldName).empty()) return E_INVALIDARG;
+    return guard([&] { rules_.remove({0, std::u16string(view(fieldName))}); });
+  }
+
+  // --- One row -------------------------------------------------------------------------------------
+
+  HRESULT ValidateRow(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept override {
+    if (message) *message = nullptr;
+    if (!valid || !row) return E_POINTER;
+    return attempt<IValidation>([&] {
+      validation::Verdict verdict = validation::RowCheck(owner(), rules_).evaluate(*row);
+      giveVerdict(verdict, message, valid);
+    });
+  }
+
+  HRESULT ValidateField(IRow* row, BSTR fieldName, BSTR* message, VARIANT_BOOL* valid) noexcept override {
+    if (message) *message = nullptr;
+    RETURN_IF_FAILED(answer(valid, true));
+    if (view(fieldName).empty()) return E_INVALIDARG;
+    if (!row) return E_POINTER;
+    return attempt<IValidation>([&] {
+      validation::Verdict verdict;
+      const HRESULT result = validation::evaluateField(owner(), rules_, *row, fieldName, verdict);
+      giveVerdict(verdict, message, valid);
+      return result;
+    });
+  }
+
+  HRESULT GetBrokenRules(IRow* row, IEnumRule** rules) noexcept override {
+    return produce<IValidation>(rules, [&] {
+      if (!row) throw Failure(E_POINTER);
+      const int32_t subtype = validation::subtypeCodeOf(*row);
+      validation::RuleList broken = validation::brokenAttributeRules(rules_, *row, subtype);
+      validation::RelationshipCheck(owner()).appendBrokenRules(*row, subtype, broken);
+      return enumerateRules(std::move(broken));
+    });
+  }
+
+  HRESULT GetBrokenFieldRules(IRow* row, BSTR fieldName, IEnumRule** rules) noexcept override {
+    return produce<IValidation>(rules, [&] {
+      if (view(fieldName).empty()) throw Failure(E_INVALIDARG);
+      if (!row) throw Failure(E_POINTER);
+      return enumerateRules(validation::brokenAttributeRules(rules_, *row, validation::subtypeCodeOf(*row)));
+    });
+  }
+
+  // --- Many rows -----------------------------------------------------------------------------------
+
+  HRESULT Validate(IQueryFilter* filter, IWorkspace* container, ISelectionSet** invalid) noexcept override {
+    RETURN_IF_FAILED(clearOut(invalid));
+    return attempt<IValidation>([&] {
+      Ref<ICursor> rows;
+      check(owner().table->Search(withAllFields(filter).get(), VARIANT_TRUE, rows.out()));
+      selectInvalidRows(*rows, container, invalid);
+    });
+  }
+
+  HRESULT ValidateSelection(ISelectionSet* selection, IWorkspace* container,
+                            ISelectionSet** invalid) noexcept override {
+    RETURN_IF_FAILED(clearOut(invalid));
+    if (!selection) return E_POINTER;
+    return attempt<IValidation>([&] {
+      Ref<ICursor> rows;
+      check(selection->Search(withAllFields(nullptr).get(), VARIANT_TRUE, rows.out()));
+      selectInvalidRows(*rows, container, invalid);
+    });
+  }
+
+  HRESULT ValidateSet(ISet* rows, ISet** invalid) noexcept override {
+    return produce<IValidation>(invalid, [&] {
+      if (!rows) throw Failure(E_POINTER);
+      Ref<ISet> found;
+      check(create(CLSID_Set, found));
+      check(rows->Reset());
+      const auto next = [&] {
+        Ref<IUnknown> member;
+        return fetched(rows->Next(member.out())) ? queryOrThrow<IRow>(member) : nullptr;
+      };
+      validateRows(next, [&](IRow& row, int64_t) { check(found->Add(&row)); });
+      check(found->Reset());
+      return found;
+    });
+  }
+
+  HRESULT ResetLog() noexcept override {
+    log_.reset();
+    return S_OK;
+  }
+
+ private:
+  const validation::ValidatedClass& owner() const {
+    if (!owner_.table) throw Failure(E_UNEXPECTED, u"The validator has not been initialized.");
+    return owner_;
+  }
+  bool usesCatalog() const { return schema_readers::usesCatalog(owner().workspace); }
+  Ref<INetworkRules> network(HRESULT missing) const {
+    auto network = validation::networkOf(owner_);
+    if (!network) throw Failure(missing);
+    return network;
+  }
+
+  void load() {
+    Ref<IUnknown> subtypes;
+    const bool suppliesOwnRules = !fetched(owner_.tableAs<IClassSubtypes>()->get_Subtypes(subtypes.out()));
+    if (suppliesOwnRules) {
+      for (const auto& rule : validation::listRules(ask(*this, &IValidationImpl::get_ClassRules)))
+        if (const auto attributeRule = query<IAttributeRule>(rule)) rules_.add(*attributeRule);
+    } else if (!validation::loadCachedRules(owner_, rules_)) {
+      if (usesCatalog())
+        validation::loadDescribedRules(owner_, rules_);
+      else
+        validation::loadRulesBySql(owner_, rules_);
+    }
+  }
+
+  // Returns the rules of one subtype, or of all.
+  validation::RuleList findRules(std::optional<int32_t> subtype) const {
+    validation::RuleList found;
+    for (const auto& [code, fields] : rules_.subtypes())
+      if (!subtype || code == *subtype)
+        for (const auto& [field, rule] : fields) found.push_back(rule);
+    if (owner_.table) {
+      validation::appendRelationshipRules(owner_, subtype, found);
+      validation::appendConnectivityRules(owner_, subtype, found);
+    }
+    return found;
+  }
+
+  // The name may be qualified. Returns null if there is no such rule.
+  Ref<IAttributeRule> findFieldRule(int32_t subtype, BSTR fieldName) const {
+    if (auto rule = rules_.find(subtype, view(fieldName))) return rule;
+    const auto syntax = query<ISQLSyntax>(owner_.workspace);
+    if (!syntax || rules_.rulesOf(subtype).empty()) return nullptr;
+    BString database, tableOwner, table, column;
+    check(syntax->ParseColumnName(fieldName, database.out(), tableOwner.out(), table.out(), column.out()));
+    return column.empty() ? nullptr : rules_.find(subtype, column.view());
+  }
+
+  // Finds the rule by its id. All rules that are not stored have the same id, so their place must match too.
+  std::optional<validation::RulePlace> findPlace(IRule& rule, int32_t id) const {
+    if (id < 0) {
+      auto place = validation::placeOf(*queryOrThrow<IAttributeRule>(&rule, E_FAIL));
+      const auto held = rules_.find(place.subtype, place.field);
+      return held && ask(*held, &IRule::get_ID) == id ? std::optional(std::move(place)) : std::nullopt;
+    }
+    for (const auto& [subtype, fields] : rules_.subtypes())
+      for (const auto& [field, held] : fields)
+        if (ask(*held, &IRule::get_ID) == id) return validation::RulePlace{subtype, field};
+    return std::nullopt;
+  }
+
+  void deleteFromRuleTables(IRule& rule) {
+    const int32_t id = ask(rule, &IRule::get_ID);
+    const auto place = findPlace(rule, id);
+    if (!place) throw Failure(E_FAIL, u"The class has no such rule.");
+    const auto fields = ask(*owner_.table, &IClass::get_Fields);
+    int32_t index = -1;
+    check(fields->FindField(BString(place->field), &index));
+    if (index < 0) throw Failure(E_FAIL, u"The class has no field " + place->field + u".");
+    Ref<IField> field;
+    check(fields->get_Field(index, field.out()));
+    if (ask(*field, &IField::get_DomainFixed)) throw Failure(E_FAIL, u"The domain of " + place->field + u" is fixed.");
+    if (id >= 0) validation::deleteRuleRows(owner_, {&id, 1});
+    rules_.remove(*place);
+  }
+
+  // Checks the rows that `next` returns, up to the first null, and writes one block of the log.
+  template <class Next, class OnInvalid>
+  void validateRows(Next&& next, OnInvalid&& onInvalid) {
+    validation::RowCheck rowCheck(owner(), rules_);
+    BString className;
+    if (const auto dataset = query<IDataset>(owner_.table)) static_cast<void>(dataset->get_Name(className.out()));
+    int64_t validated = 0, invalid = 0;
+    log_.beginBlock(className.view());
+    try {
+      while (const Ref<IRow> row = next()) {
+        ++validated;
+        const validation::Verdict verdict = rowCheck.evaluate(*row);
+        if (verdict.isValid) continue;
+        ++invalid;
+        const int64_t oid = ask(*row, &IRow::get_OID);
+        onInvalid(*row, oid);
+        if (verdict.message) log_.addInvalidRow(oid, verdict.message.view());
+      }
+    } catch (...) {
+      log_.endBlock(validated, invalid);
+      throw;
+    }
+    log_.endBlock(validated, invalid);
+  }
+
+  // The ids are added in one call, because a selection that holds rows reads and searches them for every Add.
+  void selectInvalidRows(ICursor& rows, IWorkspace* container, ISelectionSet** invalid) {
+    check(owner().table->Select(nullptr, vornSelectionTypeRowsOrIDs, vornSelectionOptionNone, container, invalid));
+    std::vector<int64_t> oids;
+    const auto addFound = [&] { return oids.empty() ? S_OK : (*invalid)->AddList(std::ssize(oids), oids.data()); };
+    const auto next = [&] {
+      Ref<IRow> row;
+      return fetched(rows.NextRow(row.out())) ? std::move(row) : nullptr;
+    };
+    try {
+      validateRows(next, [&](IRow&, int64_t oid) { oids.push_back(oid); });
+    } catch (...) {
+      static_cast<void>(addFound());
+      throw;
+    }
+    check(addFound());
+  }
+
+  validation::ValidatedClass owner_;
+  validation::RuleSet rules_;
+  validation::ValidationLog log_;
+};
+
+}  // namespace vorn

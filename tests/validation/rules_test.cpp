@@ -1,0 +1,193 @@
+// Adding, finding, storing and deleting the attribute rules of a class.
+#include <sqlite3.h>
+
+#include "core/workspace/schema_caching.h"
+#include "selections/wrapped_table.h"
+#include "validation/pipes.h"
+
+namespace vorn::stored {
+namespace {
+
+// A validator can load its rules from this workspace only through the schema caches.
+struct WorkspaceWithoutQueries final
+    : Implements<WorkspaceWithoutQueries, Refuse<IWorkspaceOpen>, Extends<LimitedWorkspace>> {
+  static constexpr ClassInfo about{.name = u"WorkspaceWithoutQueries"};
+  using Implements::Implements;
+};
+
+struct RulesTest : PipesTest {
+  const Lines kOwnDomains = {"1 Size Small", "2 Size Small"};
+
+  using Counts = std::pair<int64_t, int64_t>;
+  Counts storedRows() const {
+    return {count(openTable(workspace, u"vorn_ValidationRules")), count(openTable(workspace, u"vorn_AttributeRules"))};
+  }
+  Lines rulesOfField(const char16_t* name) const {
+    Ref<IEnumRule> rules;
+    check(validation()->get_RulesByField(BString(name), rules.out()));
+    return linesOf(rules);
+  }
+  static Ref<IAttributeRule> lookUp(const Ref<IValidationImpl>& validator, int32_t subtype, const char16_t* field) {
+    Ref<IAttributeRule> rule;
+    const HRESULT result =
+        query<IAttributeRuleLookup>(validator)->GetAttributeRule(subtype, BString(field), rule.out());
+    EXPECT_EQ(result, rule ? S_OK : S_FALSE);
+    return rule;
+  }
+};
+
+TEST_F(RulesTest, RulesSurviveAddReplaceDeleteAndReopen) {
+  addRule(kService, u"Material", u"Metals");
+  addRule(kMain, u"Size", u"Small");
+  const auto large = addRule(kMain, u"SIZE", u"Large");
+  EXPECT_EQ(storedRows(), Counts(2, 2));
+  EXPECT_EQ(ask(*ask(*validation(), &IValidation::get_Rules), &IEnumRule::Next).get(), large.get());
+  const Lines added = {"1 SIZE Large", "2 Material Metals", "2 Size Small"};
+  EXPECT_EQ(rulesOf(pipes), added);
+  reopen();
+  EXPECT_EQ(rulesOf(pipes), added);
+
+  EXPECT_EQ(validation()->DeleteRule(large.get()), S_OK) << lastError();
+  const Lines left = {"1 Size Small", "2 Material Metals", "2 Size Small"};
+  EXPECT_EQ(rulesOf(pipes), left) << "the field's own domain applies again";
+  EXPECT_EQ(validation()->DeleteRule(large.get()), E_FAIL);
+  reopen();
+  EXPECT_EQ(rulesOf(pipes), left);
+  EXPECT_EQ(query<IValidationImpl>(pipes)->DeleteSubtypeRules(kService), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(pipes), kOwnDomains);
+  EXPECT_EQ(storedRows(), Counts(0, 0));
+}
+
+TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {
+  addRule(kService, u"Material", u"Metals");
+  EXPECT_EQ(rulesOf(pipes, kService), (Lines{"2 Material Metals", "2 Size Small"}));
+  EXPECT_EQ(rulesOf(pipes, 7), Lines{});
+  EXPECT_EQ(rulesOfField(u"size"), kOwnDomains);
+  EXPECT_EQ(rulesOfField(u"Pipes.Material"), Lines{"2 Material Metals"});
+  EXPECT_EQ(rulesOfField(u"Colour"), Lines{});
+  EXPECT_EQ(rulesOfField(u""), Lines{});
+}
+
+TEST_F(RulesTest, EveryKindOfChangeShowsAtOnce) {
+  const int64_t small = addPipe(kMain, 5), large = addPipe(kMain, 50, u"wood");
+  const auto subtypes = query<IClassSubtypes>(pipes);
+  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  check(subtypes->putref_Domain(kMain, BString(u"Size"), domain(u"Large").get()));
+  EXPECT_EQ(invalidIds(pipes), Ids{small});
+  check(query<IWorkspaceDomains>(workspace)->AlterDomain(newRange(u"Large", 1, 100).get()));
+  EXPECT_EQ(invalidIds(pipes), Ids{});
+
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  addRule(kMain, u"Material", u"Metals");
+  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  check(transactions->AbortTransaction());
+  EXPECT_EQ(invalidIds(pipes), Ids{});
+
+  check(runSql(workspace, u"UPDATE vorn_AttributeRules SET DomainName = 'Small'"));
+  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  check(subtypes->DeleteSubtype(kMain));
+  EXPECT_EQ(rulesOf(pipes), Lines{"2 Size Small"});
+  check(pipes->DeleteField(fieldOf(pipes, u"Size").get()));
+  EXPECT_EQ(rulesOf(pipes), Lines{});
+}
+
+TEST_F(RulesTest, ARuleOfAnotherConnectionShowsAtOnce) {
+  const auto row = getRow(pipes, addPipe(kMain, 50));
+  EXPECT_NE(messageOf(row), "");
+  const auto other = openTable(openWorkspace(folder.file(), CLSID_ScratchWorkspaceFactory), u"Pipes");
+  check(query<IValidation>(other)->AddRule(newRule(kMain, u"Size", u"Large").get()));
+  EXPECT_EQ(messageOf(row), "");
+
+  check(query<ISchemaLock>(other)->ChangeSchemaLock(vornExclusiveSchemaLock));
+  EXPECT_EQ(validation()->AddRule(newRule(kMain, u"Size", u"Small").get()), error::LockRefused);
+}
+
+TEST_F(RulesTest, AnUnstoredRuleIsDeletedByItsSubtypeAndField) {
+  const auto fixed = sizeField(u"Bore");
+  check(fixed->put_DomainFixed(VARIANT_TRUE));
+  check(pipes->AddField(fixed.get()));
+  EXPECT_EQ(validation()->DeleteRule(newRule(kMain, u"Bore", u"Small").get()), E_FAIL);
+  EXPECT_EQ(validation()->DeleteRule(newRule(kMain, u"Material", u"Metals").get()), E_FAIL);
+  EXPECT_EQ(validation()->DeleteRule(newRule(kService, u"Size", u"Small").get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Bore Small", "1 Size Small", "2 Bore Small"}));
+}
+
+TEST_F(RulesTest, RefusesRulesThatItCannotKeep) {
+  const auto relationshipRule = create<IRule>(CLSID_RelationshipRule);
+  EXPECT_EQ(validation()->AddRule(relationshipRule.get()), E_INVALIDARG);
+  EXPECT_EQ(validation()->DeleteRule(relationshipRule.get()), E_INVALIDARG);
+  EXPECT_EQ(validation()->AddRule(newRule(kMain, u"Colour", u"Metals").get()), error::FieldNotFound);
+  EXPECT_EQ(validation()->AddRule(newRule(kMain, u"Size", u"Huge").get()), error::DatasetNotFound);
+  EXPECT_EQ(validation()->AlterRule(newRule(kMain, u"Size", u"Large").get()), error::RuleNotAlterable);
+  EXPECT_EQ(lastError(), "Altering this type of validation rule is not supported.");
+  EXPECT_EQ(storedRows(), Counts(0, 0));
+}
+
+TEST_F(RulesTest, AFailedReplacementKeepsTheOldRuleEvenInTheCallersTransaction) {
+  addRule(kMain, u"Size", u"Large");
+  addRule(kService, u"Material", u"Metals");
+  const auto validator = newValidator(pipes);
+  // The second insert of the replacement violates this index.
+  sqlite3* database = nullptr;
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(database, "CREATE UNIQUE INDEX once ON vorn_AttributeRules (DomainName)", {}, {}, {}),
+            SQLITE_OK);
+  sqlite3_close(database);
+
+  check(query<ITransactions>(workspace)->StartTransaction());
+  const auto rule = newRule(kMain, u"Size", u"Metals");
+  EXPECT_EQ(query<IValidation>(validator)->AddRule(rule.get()), error::DatabaseError);
+  check(query<ITransactions>(workspace)->CommitTransaction());
+  EXPECT_EQ(ask(*rule, &IRule::get_ID), -1);
+  const Lines before = {"1 Size Large", "2 Material Metals"};
+  EXPECT_EQ(rulesOf(validator), before);
+  EXPECT_EQ(rulesOf(newValidator(pipes)), before);
+  EXPECT_EQ(storedRows(), Counts(2, 2));
+}
+
+TEST_F(RulesTest, SqlAndTheSchemaCachesLoadTheSameRules) {
+  const auto added = newRule(kService, u"Material", u"Metals");
+  check(added->put_Category(7));
+  check(added->put_HelpString(BString(u"It's metal")));
+  check(validation()->AddRule(added.get()));
+  check(
+      runSql(workspace, u"INSERT INTO vorn_ValidationRules (RuleType, ClassID) SELECT 5, ID FROM vorn_ObjectClasses"));
+  const auto expectLoaded = [&](const Ref<IValidationImpl>& validator) {
+    ASSERT_EQ(rulesOf(validator), Lines{"2 Material Metals"});
+    const auto rule = lookUp(validator, kService, u"Pipes.material");
+    EXPECT_EQ(ask(*rule, &IRule::get_ID), ask(*added, &IRule::get_ID));
+    EXPECT_EQ(ask(*rule, &IRule::get_Category), 7);
+    EXPECT_EQ(ask(*rule, &IRule::get_HelpString).str(), u"It's metal");
+    EXPECT_FALSE(lookUp(validator, kMain, u"Material"));
+  };
+  expectLoaded(newValidator(pipes));
+
+  const auto withoutQueries = make<WorkspaceWithoutQueries, IWorkspace>(workspace, 0);
+  const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
+  const int32_t id = ask(*query<IObjectClass>(pipes), &IObjectClass::get_ObjectClassID);
+  EXPECT_EQ(validator->Init(withoutQueries.get(), pipes.get(), id), E_NOINTERFACE);
+  MerivalUtil::AutoWorkspaceSchemaCache caching;
+  check(caching.Activate(u"rules", query<IWorkspaceSchemaCacheImpl>(workspace).get()));
+  EXPECT_EQ(validator->Init(withoutQueries.get(), pipes.get(), id), S_OK) << lastError();
+  expectLoaded(validator);
+  addRule(kService, u"Material", u"Large");
+  EXPECT_EQ(rulesOf(newValidator(pipes)), Lines{"2 Material Large"});
+}
+
+TEST_F(RulesTest, ChangesInMemoryLastUntilTheNextLoad) {
+  const auto validator = newValidator(pipes);
+  check(validator->AddAttributeRule(newRule(0, u"Size", u"Small").get()));
+  check(validator->AddAttributeRule(newRule(0, u"Material", u"Metals").get()));
+  check(validator->ReplaceFieldRule(newRule(3, u"size", u"Large").get()));
+  EXPECT_EQ(rulesOf(validator), (Lines{"0 Material Metals", "3 size Large"}));
+  check(validator->RemoveFieldRule(BString(u"MATERIAL")));
+  check(validator->RemoveFieldRule(BString(u"Size")));
+  EXPECT_EQ(rulesOf(validator), Lines{"3 size Large"});
+  EXPECT_EQ(linesOf(ask(*validator, &IValidationImpl::get_ClassRules)), kOwnDomains);
+  check(validator->Refresh());
+  EXPECT_EQ(rulesOf(validator), Lines{});
+}
+
+}  // namespace
+}  // namespace vorn::stored
