@@ -124,7 +124,7 @@ static constexpr ClassRow kRows[] = {
     {u"IndexedFIDSets", CLSID_IndexedFIDSets, classMaker<class IndexedFIDSets>},
     {u"IndexedGUIDSets", CLSID_IndexedGUIDSets, classMaker<class IndexedGUIDSets>},
     {u"IndexedIDMapping", CLSID_IndexedIDMapping, classMaker<class IndexedIDMapping>},
-    {u"RecordSet", CLSID_RecordSet, nullptr},
+    {u"RecordSet", CLSID_RecordSet, classMaker<class RecordSet>},
     {u"Record", CLSID_Record, classMaker<class Record>},
     {u"ValueArray", CLSID_ValueArray, classMaker<class ValueArray>},
     {u"RasterData", CLSID_RasterData, classMaker<class RasterData>},

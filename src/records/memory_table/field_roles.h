@@ -1,0 +1,45 @@
+// Lookups in a collection of fields. They throw on a failure.
+#pragma once
+
+#include <vorn/rows.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
+  Ref<IField> field;
+  check(fields.get_Field(index, field.out()));
+  return field;
+}
+
+// Returns -1 if there is no such field.
+inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
+  int32_t index = -1;
+  if (!name.empty()) check(fields.FindField(BString(name), &index));
+  return index;
+}
+
+// Throws E_FAIL unless the buffer's values can be copied to `fields` by position.
+inline void requireSameFieldCount(IRowBuffer& buffer, IFields& fields) {
+  const auto given = ask(buffer, &IRowBuffer::get_Fields);
+  if (!given || ask(*given, &IFields::get_FieldCount) != ask(fields, &IFields::get_FieldCount))
+    throw Failure(E_FAIL, u"The row does not have the fields of the table.");
+}
+
+// An index is -1 if there is no such field.
+struct FieldRoles {
+  FieldRoles() = default;
+  explicit FieldRoles(IFields& fields) {
+    for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
+      const vornFieldType type = ask(*fieldAt(fields, i), &IField::get_Type);
+      if (type == vornFieldTypeOID) oid = i;
+      if (type == vornFieldTypeGeometry && shape == -1) shape = i;
+    }
+  }
+
+  int32_t oid = -1;
+  int32_t shape = -1;  // the first geometry field
+};
+
+}  // namespace vorn

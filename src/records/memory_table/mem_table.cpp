@@ -1,0 +1,184 @@
+#include "records/memory_table/mem_table.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include <vorn/collections.h>
+
+#include "core/errors.h"
+#include "core/schema/shape_measures.h"
+#include "framework/classes/uid_of.h"
+#include "records/memory_table/mem_search_cursor.h"
+#include "resources/texts.h"
+
+namespace vorn {
+namespace {
+
+// Returns the index of the new field, or -1 for an empty name.
+int32_t addMeasureField(IFields& fields, std::u16string_view name) {
+  if (name.empty()) return -1;
+  Ref<IFieldEdit> field;
+  check(create(CLSID_Field, field));
+  check(field->put_Name(BString(name)));
+  check(field->put_IsNullable(VARIANT_FALSE));
+  check(field->put_Required(VARIANT_TRUE));
+  check(field->put_Type(vornFieldTypeDouble));
+  check(query<IFieldsEdit>(&fields)->AddField(field.get()));
+  return fieldIndexOf(fields, name);
+}
+
+Guid rowClassFor(const FieldRoles& roles) { return roles.shape == -1 ? CLSID_Row : CLSID_Feature; }
+
+}  // namespace
+
+// --- Fields --------------------------------------------------------------------------------------
+
+void MemTableSchema::setFields(IFields& fields) {
+  shapeType_ = vornGeometryAny;
+  reference_ = nullptr;
+  areaField_ = lengthField_ = -1;
+  if (const int32_t shape = FieldRoles(fields).shape; shape != -1) describeShapes(fields, shape);
+  roles_ = FieldRoles(fields);
+  fields_ = &fields;
+  factory_.emplace(*this, RowLayout{rowClassFor(roles_), fields_, roles_.oid, roles_.shape});
+}
+
+void MemTableSchema::describeShapes(IFields& fields, int32_t shapeField) {
+  const Ref<IField> field = fieldAt(fields, shapeField);
+  const auto definition = ask(*field, &IField::get_GeometryDef);
+  if (!definition) {  // the table is still usable for rows without shapes
+    static_cast<void>(refuse<ITable>(error::NoGeometryDef));
+    return;
+  }
+  shapeType_ = ask(*definition, &IGeometryDef::get_GeometryType);
+  reference_ = ask(*definition, &IGeometryDef::get_SpatialReference);
+  if (!query<IFieldsEdit>(&fields)) return;
+  const BString name = ask(*field, &IField::get_Name);
+  check(MerivalUtil::DropGeometryAttributes(&fields, name.view()));
+  const auto measures = measureFieldNames(name.view(), shapeType_);
+  lengthField_ = addMeasureField(fields, measures.length);
+  areaField_ = addMeasureField(fields, measures.area);
+}
+
+HRESULT MemTableSchema::get_OIDFieldName(BSTR* name) noexcept {
+  return produce(name, [&] {
+    if (roles_.oid == -1) throw Failure(E_FAIL);
+    return ask(*fieldAt(*fields_, roles_.oid), &IField::get_Name);
+  });
+}
+
+HRESULT MemTableSchema::get_CLSID(IUID** clsid) noexcept {
+  return produce(clsid, [&] { return uidOf(fields_ ? rowClassFor(roles_) : Guid{}); });
+}
+
+HRESULT MemTableSchema::CreateRowBuffer(IRowBuffer** buffer) noexcept {
+  return produce<ITable>(buffer, [&] { return newRow(); });
+}
+
+Ref<IRow> MemTableSchema::newRow() {
+  if (!factory_) throw Failure(E_FAIL, u"The table has no fields.");
+  return factory_->make(RowSlots(ask(*fields_, &IFields::get_FieldCount)));
+}
+
+// --- Rows ----------------------------------------------------------------------------------------
+
+MemTableSchema& MemTableRows::schema() noexcept { return static_cast<MemTable&>(*this); }
+
+HRESULT MemTableRows::SetFields(IFields* fields) noexcept {
+  if (!fields) return E_POINTER;
+  copying_.reset();
+  return guard([&] { schema().setFields(*fields); });
+}
+
+HRESULT MemTableRows::Search(VARIANT_BOOL, ICursor** cursor) noexcept {
+  return produce(cursor, [&] {
+    const auto opened = make<MemSearchCursor, IMemCursorImpl>();
+    check(opened->Init(this, flag(schema().roles().shape != -1)));
+    return query<ICursor>(opened);
+  });
+}
+
+HRESULT MemTableRows::GetRow(int64_t index, IRow** row) noexcept {
+  RETURN_IF_FAILED(clearOut(row));
+  return index >= 0 && index < std::ssize(rows_) ? answer(row, rows_[index]) : E_FAIL;
+}
+
+HRESULT MemTableRows::addCopy(IRowBuffer* buffer, RowId id, int64_t* oid) noexcept {
+  if (!buffer) return E_POINTER;
+  return guard([&] {
+    Ref<IRow> row = schema().newRow();
+    IFields& fields = *schema().fields();
+    requireSameFieldCount(*buffer, fields);
+    if (!copying_) {
+      FieldMap map;
+      check(FdaCoreUtil::SetupIdentityFieldMap(&fields, map));
+      copying_.emplace(fields, map);
+    }
+    copying_->copy(*buffer, *row);
+    const int64_t added = append(std::move(row), id);
+    if (oid) *oid = added;
+  });
+}
+
+// The shape needs no attention here: a feature projects its shape to the table's reference when the shape is set.
+int64_t MemTableRows::append(Ref<IRow> row, RowId id) {
+  int64_t oid = -1;
+  if (schema().roles().oid != -1) {
+    if (id == RowId::New) {
+      if (lastId_ == INT64_MAX) throw Failure(E_FAIL, u"There are no ObjectIDs left.");
+      check(query<IRowBufferImpl>(row)->PutOID64(lastId_ + 1));
+    }
+    oid = ask(*row, &IRow::get_OID);
+  }
+  transformers_.apply(row.get());
+  rows_.push_back(std::move(row));
+  lastId_ = std::max(lastId_, oid);
+  return oid;
+}
+
+// Rows are taken out of rows_ before they are released, here and in deleteRows, because the counter reads its size.
+HRESULT MemTableRows::Clear() noexcept {
+  const auto released = std::exchange(rows_, {});
+  return S_OK;
+}
+
+// An element that is not a row ends the list. The rows before it are still deleted.
+void MemTableRows::deleteRows(ISet& rows) {
+  std::unordered_set<IUnknown*> doomed;  // the set keeps them alive
+  bool onlyRows = true;
+  check(rows.Reset());
+  for (Ref<IUnknown> element; onlyRows && fetched(rows.Next(element.out())) && element;) {
+    onlyRows = query<IRow>(element) != nullptr;
+    doomed.insert(query<IUnknown>(element).get());
+  }
+  std::vector<Ref<IRow>> others;
+  for (const Ref<IRow>& row : rows_)
+    if (!doomed.contains(query<IUnknown>(row).get())) others.push_back(row);
+  rows_.swap(others);
+  if (!onlyRows) throw Failure(E_INVALIDARG);
+}
+
+HRESULT MemTable::DeleteSet(ISet* rows) noexcept {
+  if (!rows) return E_POINTER;
+  return guard([&] {
+    if (roles().oid == -1) return refuseVerbatim(E_FAIL, ITableWrite::iid, formatText(text::RecordSetHasNoOid, {}));
+    deleteRows(*rows);
+    return S_OK;
+  });
+}
+
+// --- Lifetime ------------------------------------------------------------------------------------
+
+HRESULT MemTable::Counter::QueryInterface(const Guid& iid, void** out) noexcept {
+  if (!out || iid != IUnknown::iid) return table_.Unknown::QueryInterface(iid, out);
+  AddRef();
+  *out = this;
+  return S_OK;
+}
+
+uint32_t MemTable::Counter::Release() noexcept {
+  if (table_.referenceCount() - 1 == table_.rows().size()) static_cast<void>(table_.Clear());
+  return table_.Release();
+}
+
+}  // namespace vorn

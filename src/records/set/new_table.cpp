@@ -1,0 +1,66 @@
+#include "records/set/new_table.h"
+
+#include <vorn/spatial_reference.h>
+
+#include "framework/classes/uid_of.h"
+#include "framework/cloning/cloning.h"
+#include "records/memory_table/mem_table.h"
+#include "records/set/record_fields.h"
+
+namespace vorn {
+namespace {
+
+// A stored class needs a high-precision reference. The new one has the same grid and the default tolerances.
+void raisePrecision(IGeometryDef& definition) {
+  const auto given = ask(definition, &IGeometryDef::get_SpatialReference);
+  const auto precision = query<ISpatialReferencePrecision>(given);
+  if (!precision || ask(*precision, &ISpatialReferencePrecision::get_IsHighPrecision)) return;
+  const Ref<ISpatialReference> low = cloneOf(given);
+  const auto tolerances = needed<ISpatialReferenceTolerance>(low.get());
+  check(tolerances->SetDefaultXYTolerance());
+  check(tolerances->SetDefaultZTolerance());
+  check(tolerances->SetDefaultMTolerance());
+  Ref<ISpatialReferenceFactory3> factory;
+  Ref<ISpatialReference> high;
+  check(create(CLSID_SpatialReferenceFactory, factory));
+  check(factory->CreateHighPrecision(low.get(), -1, -1, -1, high.out()));
+  const double step =
+      ask(*needed<ISpatialReferenceResolution>(low.get()), &ISpatialReferenceResolution::get_XYResolution);
+  if (step > 0) check(needed<ISpatialReferenceResolution>(high.get())->put_XYResolution(step));
+  check(needed<IGeometryDefEdit>(&definition)->putref_SpatialReference(high.get()));
+}
+
+}  // namespace
+
+HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields& fields, Ref<ITable>& table) noexcept {
+  return guard([&]() -> HRESULT {
+    const auto creator = needed<IWorkspaceOpen>(&workspace);
+    const Ref<IFields> copy = copyOfFields(fields);
+    const int32_t shapeIndex = FieldRoles(*copy).shape;
+    if (shapeIndex == -1)
+      return creator->CreateTable(BString(name), copy.get(), uidOf(CLSID_Row).get(), nullptr, nullptr, table.out());
+
+    const Ref<IField> shape = fieldAt(*copy, shapeIndex);
+    const auto definition = ask(*shape, &IField::get_GeometryDef);
+    if (!definition) return refuse<ITable>(error::NoGeometryDef);
+    raisePrecision(*definition);
+    Ref<IFeatureClass> featureClass;
+    check(creator->CreateFeatureClass(BString(name), copy.get(), uidOf(CLSID_Feature).get(), nullptr,
+                                      MemTable::kSimpleFeatures, ask(*shape, &IField::get_Name), nullptr,
+                                      featureClass.out()));
+    table = needed<ITable>(featureClass.get());
+    return S_OK;
+  });
+}
+
+Ref<IWorkspace> workspaceOf(ITable& table) noexcept {
+  Ref<IWorkspace> workspace;
+  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(dataset->get_Workspace(workspace.out()));
+  return workspace;
+}
+
+void dropTable(ITable& table) noexcept {
+  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(dataset->Delete());
+}
+
+}  // namespace vorn

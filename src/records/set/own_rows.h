@@ -1,0 +1,88 @@
+// The rows that a record set owns, and the one way in which rows are added to them. Methods throw on a failure.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+
+#include <vorn/workspace.h>
+
+#include "core/tables/row_pump.h"
+#include "records/memory_table/mem_table.h"
+
+namespace vorn {
+
+// When the rows leave memory, and where they go.
+struct ScratchSettings {
+  int32_t memoryLimit = 2000;
+  Ref<IWorkspace> workspace;  // null: the default scratch workspace
+  std::u16string tableName = u"ScratchRecordSet";
+};
+
+// The rows are either all in a memory table or all in a stored table, with the same fields in the same order. In
+// both places they have been through the transformers exactly once.
+//
+// Open cursors share the object with the record set, so that the table lasts until the last of them is released.
+class OwnRows {
+ public:
+  explicit OwnRows(IFields& fields);  // copies the fields
+  // Deletes the stored table, unless it was published and is not in a scratch workspace.
+  ~OwnRows();
+  OwnRows(const OwnRows&) = delete;
+  OwnRows& operator=(const OwnRows&) = delete;
+
+  // Marks the rows as complete. Until then, a table is the remains of a failed load in any workspace.
+  void publish() noexcept { isPublished_ = true; }
+  // They are applied to the rows that are inserted from now on.
+  void setTransformers(const Transformers& transformers) noexcept;
+
+  const Ref<IFields>& fields() const noexcept { return fields_; }
+  const Ref<ITable>& table() const noexcept { return table_; }  // the memory table or the stored one
+  MemTable* memory() const noexcept { return memory_; }         // null once the rows have moved
+
+  // Moves the rows out of memory, unless they have moved already. A failure changes nothing.
+  void moveToTable(const ScratchSettings& settings);
+
+ private:
+  friend class RowInserter;
+
+  Ref<ITable> table_;
+  MemTable* memory_;  // non-owning; the object behind table_
+  Ref<IFields> fields_;
+  Transformers transformers_;
+  bool keepsIds_ = true;  // false after the rows were renumbered by the move
+  bool isPublished_ = false;
+};
+
+// Inserts rows, and moves all rows to a table when one more arrives than memory may hold.
+class RowInserter {
+ public:
+  // The values of each row belong to `source`, whose fields are matched by name. The memory limit is read now, and
+  // the other settings when the rows move; they must outlive the inserter.
+  RowInserter(std::shared_ptr<OwnRows> rows, IFields& source, const ScratchSettings& settings);
+  // The same for rows that have the fields of `rows`.
+  RowInserter(std::shared_ptr<OwnRows> rows, const ScratchSettings& settings);
+
+  // Both return the row's ObjectID, or -1 if it has none. A stored table replaces an id that is missing or taken.
+  int64_t insert(IRowBuffer& values, RowId id);
+  int64_t insert(std::span<const Variant> values, RowId id);
+  // Call this after the last row.
+  void flush();
+
+ private:
+  RowInserter(const std::shared_ptr<OwnRows>& rows, FieldMap map, const ScratchSettings& settings);
+  template <class Values>
+  int64_t insertValues(Values& values, RowId id);
+  RowPump& pumpFor(RowId id);
+
+  const std::shared_ptr<OwnRows> rows_;
+  const ScratchSettings& settings_;
+  const size_t memoryLimit_;
+  const FieldMap map_;
+  const FieldPlan intoMemory_;
+  // For the stored table; made on first use.
+  Ref<ICursor> cursor_;
+  std::optional<RowPump> keeping_, renumbering_;
+};
+
+}  // namespace vorn

@@ -1,0 +1,62 @@
+#include "records/set/record_fields.h"
+
+#include <vorn/field_checker.h>
+#include <vorn/names.h>
+#include <vorn/sql_dictionary.h>
+
+#include "core/sql/sql.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn {
+namespace {
+
+Ref<IFieldChecker> sqlNameChecker() {
+  Ref<ISqlKeywordDictionary> words;
+  check(create(CLSID_SQLDictionary, words));
+  check(words->ClearAll());
+  for (const std::u16string& word : SqlParse::GetKeywords()) check(words->AddKeyword(BString(word)));
+  const auto characters = needed<ISqlInvalidCharacterDictionary>(words.get());
+  check(characters->put_InvalidCharacters(BString(SqlParse::GetInvalidCharacters())));
+  check(characters->put_InvalidStartingCharacters(BString(SqlParse::GetInvalidStartingCharacters())));
+  Ref<IFieldChecker> checker;
+  check(create(CLSID_FieldChecker, checker));
+  check(checker->putref_RuleSource(words.get()));
+  return checker;
+}
+
+}  // namespace
+
+Ref<IFields> copyOfFields(IFields& fields) { return needed<IFields>(cloneObject(&fields).get()); }
+
+void checkNamingRules(IFields& fields) {
+  Ref<INamingRules> rules;
+  check(create(CLSID_NamingRules, rules));
+  check(rules->CheckFields(&fields));
+}
+
+void makeNamesValid(IFields& fields, IPropertySet* originalNames) {
+  // The checker has conventions for the name of an ObjectID field, which do not apply here.
+  const Ref<IFields> plain = copyOfFields(fields);
+  const int32_t oid = FieldRoles(*plain).oid;
+  if (oid != -1) check(needed<IFieldEdit>(fieldAt(*plain, oid).get())->put_Type(vornFieldTypeInteger));
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  check(sqlNameChecker()->Validate(plain.get(), errors.out(), fixed.out()));
+
+  for (int32_t i = 0, count = ask(*fixed, &IFields::get_FieldCount); i < count; ++i) {
+    const Ref<IField> given = fieldAt(fields, i);
+    Ref<IField> valid = fieldAt(*fixed, i);
+    const BString givenName = ask(*given, &IField::get_Name), validName = ask(*valid, &IField::get_Name);
+    if (const Variant original(givenName); originalNames) check(originalNames->SetProperty(validName, &original));
+    if (validName.view() == givenName.view()) continue;
+    // The checker may also have made a field the ObjectID, but a collection can hold only one.
+    if (oid != -1) {
+      const auto renamed = needed<IFieldEdit>(cloneObject(given.get()).get());
+      check(renamed->put_Name(validName));
+      valid = renamed;
+    }
+    check(needed<IFieldsEdit>(&fields)->putref_Field(i, valid.get()));
+  }
+}
+
+}  // namespace vorn

@@ -1,0 +1,28 @@
+// Copies and checks the fields that a record set is given. The functions throw on a failure.
+#pragma once
+
+#include <vorn/collections.h>
+
+#include "records/memory_table/field_roles.h"
+
+namespace vorn {
+
+// Like query, but throws E_NOINTERFACE in place of returning null.
+template <class I, class J>
+Ref<I> needed(J* object) {
+  Ref<I> found = query<I>(object);
+  if (!found) throw Failure(E_NOINTERFACE);
+  return found;
+}
+
+// Copies the collection and its fields.
+Ref<IFields> copyOfFields(IFields& fields);
+
+// Asks the naming rules whether a new table may have these fields.
+void checkNamingRules(IFields& fields);
+
+// Replaces each field whose name is not valid in SQL by a renamed copy. `originalNames` may be null. It receives a
+// property for every field, which has the valid name and holds the former one.
+void makeNamesValid(IFields& fields, IPropertySet* originalNames);
+
+}  // namespace vorn

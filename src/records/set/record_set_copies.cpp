@@ -1,0 +1,233 @@
+// Copies the rows of a record set elsewhere: into another record set, or into a table of a workspace.
+#include <algorithm>
+#include <numeric>
+
+#include <vorn/bulk_load.h>
+#include <vorn/dataset_names.h>
+#include <vorn/field_checker.h>
+#include <vorn/workspace_name.h>
+
+#include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
+#include "records/set/generated_ids.h"
+#include "records/set/new_table.h"
+#include "records/set/record_fields.h"
+#include "records/set/record_loader.h"
+#include "records/set/record_set.h"
+
+namespace vorn {
+namespace {
+
+// A search for copying. The rows are only read, so they may be recycled.
+class CopiedRows {
+ public:
+  explicit CopiedRows(IRecordSet& set) : fields_(ask(set, &IRecordSet::get_Fields)) {
+    if (!fields_) throw Failure(E_FAIL);
+    check(set.Search(VARIANT_TRUE, cursor_.out()));
+    // A caller's cursor need not list its fields in the order of the collection that was given with it.
+    const Ref<IFields> ofCursor = ask(*cursor_, &ICursor::get_Fields);
+    const bool hasAll = ofCursor && !std::ranges::count(mapFieldsByName(*fields_, *ofCursor), -1);
+    layout_ = hasAll ? ofCursor : fields_;
+  }
+
+  IFields& fields() const noexcept { return *fields_; }  // of the record set
+  IFields& layout() const noexcept { return *layout_; }  // of the rows
+  ICursor& cursor() const noexcept { return *cursor_; }
+
+ private:
+  const Ref<IFields> fields_;
+  Ref<ICursor> cursor_;
+  Ref<IFields> layout_;
+};
+
+// Returns the number of rows. Field `numbered` of `fields` receives 1, 2, 3 and so on, unless it is -1.
+int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int32_t numbered) {
+  checkNamingRules(fields);
+  RecordLoader loader(target, fields, {.names = LoadedNames::Keep});
+  FieldMap indexInRow = mapFieldsByName(fields, rows.layout());
+  if (&rows.layout() == &fields) std::iota(indexInRow.begin(), indexInRow.end(), 0);
+  std::vector<Variant> values(indexInRow.size());
+  int64_t count = 0;
+  for (Ref<IRow> row; fetched(rows.cursor().NextRow(row.out())) && row;) {
+    for (size_t i = 0; i < values.size(); ++i)
+      if (indexInRow[i] != -1) check(row->get_Value(indexInRow[i], values[i].out()));
+    ++count;
+    if (numbered != -1) values[numbered] = count;
+    loader.add(values);
+  }
+  loader.commit();
+  return count;
+}
+
+// Returns the index of the field, which is added unless it exists.
+int32_t ensureSequenceField(IFields& fields, BSTR name) {
+  if (const int32_t index = fieldIndexOf(fields, view(name)); index != -1) return index;
+  Ref<IFieldEdit> field;
+  check(create(CLSID_Field, field));
+  check(field->put_Name(name));
+  check(field->put_Type(vornFieldTypeInteger));
+  check(field->put_IsNullable(VARIANT_FALSE));
+  check(field->put_Required(VARIANT_TRUE));
+  check(needed<IFieldsEdit>(&fields)->AddField(field.get()));
+  return fieldIndexOf(fields, view(name));
+}
+
+bool allowsObjectIds(IWorkspace* workspace) {
+  constexpr int32_t kGroup = 1, kKeepsObjectIds = 7;
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  Ref<IWorkspaceProperty> property;
+  if (!properties || failed(properties->GetProperty(kGroup, kKeepsObjectIds, property.out())) || !property)
+    return false;
+  if (!ask(*property, &IWorkspaceProperty::get_IsSupported)) return false;
+  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  return value.vt == VT_BOOL && value.boolVal;
+}
+
+// The ids of a folder workspace are only positions in a file, so they are not worth keeping.
+RowPump::Ids idsToSave(const RecordSource& source) {
+  const Ref<ITable> table = source.storedTable();
+  const Ref<IWorkspace> workspace = table ? workspaceOf(*table) : nullptr;
+  if (source.roles().oid == -1 || MerivalUtil::factoryClassOf(workspace.get()) == CLSID_FolderWorkspaceFactory)
+    return RowPump::Ids::New;
+  return allowsObjectIds(workspace.get()) ? RowPump::Ids::Keep : RowPump::Ids::KeepIfFirstRowHasOne;
+}
+
+void pumpRows(const CopiedRows& rows, ITable& table, RowPump::Ids ids) {
+  Ref<ICursor> insert;
+  check(needed<IClassRowWrite>(&table)->CreateInsertCursor(VARIANT_TRUE, insert.out()));
+  RowPump pump(rows.layout(), *insert, *ask(table, &ITable::CreateRowBuffer), ids);
+  pump.pushAll(rows.cursor());
+  pump.flush();
+}
+
+Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_view name) {
+  const Ref<IFields> fields = set.state().source.fields();
+  if (!fields) throw Failure(E_FAIL);
+  checkNamingRules(*fields);
+  Ref<ITable> created;
+  check(createTableFor(workspace, name, *OwnRows(*fields).fields(), created));  // with length and area fields
+  NewTable table(std::move(created));
+  if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
+    SuspendedIdGeneration suspended(*table);  // plain inserts now keep the ids
+    pumpRows(CopiedRows(set), *table, RowPump::Ids::New);
+    suspended.resume();
+  } else {
+    pumpRows(CopiedRows(set), *table, idsToSave(set.state().source));
+  }
+  return table.keep();
+}
+
+Ref<ITable> convertTable(ITable& source, IWorkspace& workspace, BSTR name) {
+  const auto dataset = needed<IDataset>(&source);
+  const vornDatasetType type = ask(*dataset, &IDataset::get_Type);
+  if (type != vornDTTable && type != vornDTFeatureClass) throw Failure(E_INVALIDARG);
+  const auto sourceName = ask(*dataset, &IDataset::get_FullName);
+  const auto workspaceName = ask(*needed<IDataset>(&workspace), &IDataset::get_FullName);
+  Ref<IDatasetName> target;
+  check(create(type == vornDTTable ? CLSID_TableName : CLSID_FeatureClassName, target));
+  check(target->put_Name(name));
+  check(target->putref_WorkspaceName(needed<IWorkspaceName>(workspaceName.get()).get()));
+
+  Ref<IFieldChecker> checker;
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fields;
+  check(create(CLSID_FieldChecker, checker));
+  check(checker->putref_ValidateWorkspace(&workspace));
+  check(checker->Validate(ask(source, &ITable::get_Fields).get(), errors.out(), fields.out()));
+
+  Ref<IDataConverter> converter;
+  check(create(CLSID_DataConverter, converter));
+  if (type == vornDTTable)
+    check(converter->ConvertTable(sourceName.get(), nullptr, target.get(), fields.get(), nullptr, 0, 0, nullptr));
+  else
+    check(converter->ConvertFeatureClass(sourceName.get(), nullptr, nullptr, target.get(), nullptr, fields.get(),
+                                         BString(u""), 0, 0, nullptr));
+  return needed<ITable>(ask(*needed<IName>(target.get()), &IName::Open).get());
+}
+
+// The converter copies a whole table. A record set that shows only part of its table, or changes the values, is
+// copied to a table of its own first.
+Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR name) {
+  RecordSetState& state = set.state();
+  if (!state.source.anyTable()) throw Failure(E_FAIL);
+  const bool isWholeTable = !state.source.filter() && state.recordLimit < 0 &&
+                            (state.transformers.empty() || !state.source.isTransformedOnReading());
+  const Ref<IRecordSet2> whole = isWholeTable ? Ref<IRecordSet2>(&set) : cloneOf(Ref<IRecordSet2>(&set));
+  return convertTable(*ask(*whole, &IRecordSet2::get_Table), workspace, name);
+}
+
+}  // namespace
+
+HRESULT RecordSetAccess::SaveAsTable(IWorkspace* workspace, BSTR name, ITable** table) noexcept {
+  RETURN_IF_FAILED(clearOut(table));
+  if (!workspace) return E_POINTER;
+  if (view(name).empty()) return E_INVALIDARG;
+  return produce(table, [&] {
+    const Guid kind = MerivalUtil::factoryClassOf(workspace);
+    if (kind == CLSID_FolderWorkspaceFactory) return saveThroughConverter(recordSet(), *workspace, name);
+    if (kind != CLSID_ScratchWorkspaceFactory && !allowsObjectIds(workspace)) throw Failure(E_INVALIDARG);
+    return createAndFill(recordSet(), *workspace, view(name));
+  });
+}
+
+HRESULT RecordSetSettings::CopyToTable(VARIANT_BOOL keepInMemory, int32_t maxRows, IWorkspace* workspace,
+                                       BSTR tableName, BSTR sequenceField, ITable** table, int32_t* count) noexcept {
+  RETURN_IF_FAILED(clearOut(table));
+  if (!workspace) return E_POINTER;
+  const bool staysInMemory = keepInMemory == VARIANT_TRUE;
+  // A scratch table would be deleted together with the record set that is made here.
+  if (view(tableName).empty() || MerivalUtil::factoryClassOf(workspace) == CLSID_ScratchWorkspaceFactory ||
+      (staysInMemory && maxRows < 1))
+    return E_INVALIDARG;
+  return produce(table, [&] {
+    const CopiedRows rows(recordSet());
+    const Ref<IFields> fields = copyOfFields(rows.fields());
+    const int32_t numbered = view(sequenceField).empty() ? -1 : ensureSequenceField(*fields, sequenceField);
+    const auto copy = make<RecordSet, RecordSet>();
+    RecordSetState& target = copy->state();
+    target.scratch.workspace = workspace;
+    target.scratch.tableName = view(tableName);
+    if (maxRows >= 1) target.scratch.memoryLimit = maxRows;
+    const int64_t copied = loadCopy(*copy, *fields, rows, numbered);
+    if (!staysInMemory) target.source.moveOwnRowsToTable(target.scratch);
+    if (count) *count = static_cast<int32_t>(copied);
+    return target.source.releaseOwnTable();
+  });
+}
+
+// --- IClone --------------------------------------------------------------------------------------
+
+HRESULT RecordSetClone::Clone(IClone** clone) noexcept {
+  return produce(clone, [&] {
+    auto copy = make<RecordSet, IClone>();
+    check(copy->Assign(this));
+    return copy;
+  });
+}
+
+HRESULT RecordSetClone::Assign(IClone* source) noexcept {
+  const auto other = query<IRecordSet>(source);
+  if (!other) return source ? E_FAIL : E_POINTER;
+  if (sameObject(source, static_cast<IClone*>(this))) return S_OK;
+  return guard([&] {
+    if (!ask(*other, &IRecordSet::get_Fields)) throw Failure(E_POINTER);
+    const CopiedRows rows(*other);
+    loadCopy(recordSet(), rows.fields(), rows, -1);
+  });
+}
+
+HRESULT RecordSetClone::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
+  RETURN_IF_FAILED(clearOut(equal));
+  if (!other) return E_POINTER;
+  return produce(equal, [&] {
+    const auto set = query<IRecordSet>(other);
+    return set && equalObjects(ask(*set, &IRecordSet::get_Fields).get(), state().source.fields().get());
+  });
+}
+
+HRESULT RecordSetClone::IsIdentical(IClone* other, VARIANT_BOOL* identical) noexcept {
+  RETURN_IF_FAILED(answer(identical, sameObject(other, static_cast<IClone*>(this))));
+  return other ? S_OK : E_POINTER;
+}
+
+}  // namespace vorn

@@ -1,0 +1,111 @@
+#include "records/set/record_source.h"
+
+namespace vorn {
+namespace {
+
+Ref<ICursor> evaluate(IQueryDefinition& query) {
+  Ref<ICursor> cursor = ask(query, &IQueryDefinition::Evaluate);
+  if (!cursor) throw Failure(E_FAIL);
+  return cursor;
+}
+
+Ref<IFields> presentFields(Ref<IFields> fields) {
+  if (!fields) throw Failure(E_FAIL);
+  return fields;
+}
+
+}  // namespace
+
+void RecordSource::clearMemory() noexcept {
+  if (!own_ || !own_->memory()) return;
+  static_cast<void>(own_->memory()->Clear());
+  own_ = nullptr;
+}
+
+void RecordSource::retireOwnTable() noexcept {
+  acceptsRows_ = false;
+  if (own_ && !own_->memory()) retired_ = std::exchange(own_, nullptr);
+}
+
+void RecordSource::releaseCallerSources() noexcept {
+  table_ = nullptr;
+  filter_ = nullptr;
+  query_ = nullptr;
+  cursor_ = nullptr;
+  enumerator_ = nullptr;
+  fields_ = nullptr;
+}
+
+void RecordSource::setTable(Ref<ITable> table, Ref<IQueryFilter> filter) {
+  Ref<IFields> fields = presentFields(ask(*table, &ITable::get_Fields));
+  retireOwnTable();
+  clearMemory();
+  releaseCallerSources();
+  table_ = std::move(table);
+  filter_ = std::move(filter);
+  fields_ = std::move(fields);
+}
+
+void RecordSource::setQuery(Ref<IQueryDefinition> query, bool fieldsLater) {
+  retireOwnTable();
+  clearMemory();
+  releaseCallerSources();
+  if (!fieldsLater) fields_ = presentFields(ask(*evaluate(*query), &ICursor::get_Fields));
+  query_ = std::move(query);
+}
+
+void RecordSource::setCursor(Ref<ICursor> cursor, Ref<IFields> fields, Ref<IQueryFilter> filter) noexcept {
+  retireOwnTable();
+  releaseCallerSources();
+  cursor_ = std::move(cursor);
+  fields_ = std::move(fields);
+  filter_ = std::move(filter);
+}
+
+void RecordSource::setEnumerator(Ref<IEnumIdsAndRows> enumerator, Ref<IFields> fields) noexcept {
+  retireOwnTable();
+  releaseCallerSources();
+  enumerator_ = std::move(enumerator);
+  fields_ = std::move(fields);
+}
+
+void RecordSource::setOwnRows(std::shared_ptr<OwnRows> rows) noexcept {
+  releaseCallerSources();
+  retired_ = nullptr;
+  own_ = std::move(rows);
+  acceptsRows_ = true;
+}
+
+Ref<IFields> RecordSource::fields() {
+  if (query_ && !fields_) {
+    Ref<ICursor> cursor;
+    if (failed(query_->Evaluate(cursor.out())) || !cursor) throw Failure(E_FAIL);
+    fields_ = ask(*cursor, &ICursor::get_Fields);
+  }
+  return knownFields();
+}
+
+const std::shared_ptr<OwnRows>& RecordSource::writableRows() const {
+  if (!acceptsRows_) throw Failure(E_FAIL);
+  return own_;
+}
+
+void RecordSource::moveOwnRowsToTable(const ScratchSettings& settings) {
+  if (!own_ || !own_->memory()) return;
+  own_->moveToTable(settings);
+  acceptsRows_ = true;
+}
+
+Ref<ICursor> RecordSource::open(bool recycling) const {
+  Ref<ICursor> cursor = cursor_;
+  if (const Ref<ITable> table = storedTable())
+    check(table->Search(filter_.get(), flag(recycling), cursor.out()));
+  else if (own_)
+    check(static_cast<IMemTableImpl*>(own_->memory())->Search(flag(recycling), cursor.out()));
+  else if (query_)
+    cursor = evaluate(*query_);
+  if (!cursor) throw Failure(E_FAIL);
+  return cursor;
+}
+
+}  // namespace vorn

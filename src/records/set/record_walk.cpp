@@ -1,0 +1,83 @@
+#include "records/set/record_walk.h"
+
+#include "records/set/record_set.h"
+#include "records/set/record_set_cursors.h"
+
+namespace vorn {
+namespace {
+
+// A host's record set is read through one of ours.
+Ref<IRecordSet> ownRecordSetFor(IRecordSet& set, bool recycling) {
+  if (implementationOf<RecordSet>(&set)) return &set;
+  Ref<ICursor> cursor;
+  check(set.Search(flag(recycling), cursor.out()));
+  const auto reader = make<RecordSet, IRecordSetInitImpl>();
+  check(reader->SetSourceCursor(cursor.get(), ask(set, &IRecordSet::get_Fields).get()));
+  return query<IRecordSet>(reader);
+}
+
+}  // namespace
+
+RecordWalk::RecordWalk(IRecordSet& set, WalkOptions options)
+    : owner_(ownRecordSetFor(set, options.recycling)), set_(*implementationOf<RecordSet>(owner_.get())) {
+  try {
+    open(options);
+  } catch (...) {
+    cursor_ = nullptr;
+    set_.state().cleanup.run();
+    throw;
+  }
+}
+
+RecordWalk::~RecordWalk() {
+  cursor_ = nullptr;  // the cleanup may drop the table that it reads
+  set_.state().cleanup.run();
+}
+
+void RecordWalk::open(WalkOptions options) {
+  const RecordSetState& state = set_.state();
+  const RecordSource& source = state.source;
+  if (options.selection == FieldSelection::Subfields) addObjectIdToSubfields(source);
+  enumerator_ = source.enumerator();
+  extendedEnumerator_ = query<IEnumIdsAndRowsEx>(enumerator_);
+  if (source.cursor() && state.recordLimit <= 0)
+    cursor_ = source.cursor();
+  else if (!enumerator_)
+    cursor_ = openSearchCursor(set_, {.recycling = options.recycling, .transforms = options.transforms});
+
+  output_ = selectOutputFields(source, cursor_.get(), options.selection);
+  output_.fields = withOutputNames(state, output_.fields);
+  shapeField_ = FieldRoles(*output_.fields).shape;
+  values_.resize(output_.indexes.size());
+}
+
+// Only an enumerator sets `oid`, and only an enumerator may leave `row` null.
+bool RecordWalk::fetch(Ref<IRow>& row, int64_t& oid) {
+  if (extendedEnumerator_) return fetched(extendedEnumerator_->NextEx(&oid, row.out(), VARIANT_TRUE));
+  if (enumerator_) return fetched(enumerator_->Next(&oid, row.out()));
+  return fetched(cursor_->NextRow(row.out())) && row;
+}
+
+bool RecordWalk::next() {
+  // A recycling cursor reuses a shape or blob only if nothing else refers to it.
+  for (Variant& value : values_) value = Variant();
+  Ref<IRow> row;
+  int64_t oid = -1;
+  if (!fetch(row, oid)) return false;
+  for (size_t i = 0; i < values_.size(); ++i) {
+    if (row)
+      check(row->get_Value(output_.indexes[i], &values_[i]));
+    else
+      values_[i] = oid;
+  }
+  if (const Ref<IIdCollector>& collector = set_.state().collector)
+    if (enumerator_ || succeeded(row->get_OID(&oid))) check(collector->Add(oid));
+  return true;
+}
+
+bool RecordWalk::isLimitExceeded() const {
+  const auto limited = query<IRecordSetCursorImpl>(cursor_);
+  return limited && ask(*limited, &IRecordSetCursorImpl::get_LimitExceeded);
+}
+
+}  // namespace vorn
