@@ -67,7 +67,7 @@ static constexpr ClassRow kRows[] = {
     {u"ContingentValue", CLSID_ContingentValue, classMaker<class ContingentValue>},
     {u"ContingentValueSet", CLSID_ContingentValueSet, classMaker<class ContingentValueSet>},
     {u"ContingentValueCollection", CLSID_ContingentValueCollection, classMaker<class ContingentValueCollection>},
-    {u"TextFileFieldHelper", CLSID_TextFileFieldHelper, nullptr},
+    {u"TextFileFieldHelper", CLSID_TextFileFieldHelper, classMaker<class TextFileFieldHelper>},
     {u"TimeOffset", CLSID_TimeOffset, classMaker<class TimeOffset>},
     {u"NMEAProcessor", CLSID_NMEAProcessor, classMaker<class NMEAProcessor>},
     {u"NMEAPortHelper", CLSID_NMEAPortHelper, classMaker<class NMEAPortHelper>},
