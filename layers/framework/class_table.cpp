@@ -1,6 +1,7 @@
 // The class table of the framework layer.
 #include "platform/class_table.h"
 
+#include <vorn/amf.h>
 #include <vorn/collections.h>
 #include <vorn/contingent_values.h>
 #include <vorn/data_elements.h>
@@ -8,6 +9,7 @@
 #include <vorn/file_stream.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/integer_map.h>
+#include <vorn/json_reader.h>
 #include <vorn/long_long_array.h>
 #include <vorn/serialize.h>
 #include <vorn/statistics.h>
@@ -20,6 +22,7 @@ namespace vorn {
 
 // Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
+    {u"AMFWriter", CLSID_AMFWriter, classMaker<class AMFWriter>},
     {u"Array", CLSID_Array, classMaker<class Array>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
     {u"FileNameValidator", CLSID_FileNameValidator, classMaker<class FileNameValidator>},
@@ -28,6 +31,7 @@ static constexpr ClassRow kRows[] = {
     {u"IntegerMap", CLSID_IntegerMap, classMaker<class IntegerMap>},
     {u"JSONArray", CLSID_JSONArray, classMaker<class JSONArray>},
     {u"JSONObject", CLSID_JSONObject, classMaker<class JSONObject>},
+    {u"JSONReader", CLSID_JSONReader, classMaker<class JSONReader>},
     {u"JSONWriter", CLSID_JSONWriter, classMaker<class JSONWriter>},
     {u"LongArray", CLSID_LongArray, classMaker<class LongArray>},
     {u"LongLongArray", CLSID_LongLongArray, classMaker<class LongLongArray>},

@@ -9,8 +9,11 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/integer_map.h>
+#include <vorn/record_serializers.h>
+#include <vorn/record_sets.h>
 #include <vorn/rows.h>
 #include <vorn/streams.h>
+#include <vorn/text_file_fields.h>
 
 #include "core/sql/sql_query.h"
 #include "framework/documents/document.h"
@@ -91,6 +94,46 @@ std::vector<std::string> jsonSeeds() {
     seed = toUtf8(type) + '\n' + toUtf8(json);
     return S_OK;
   });
+}
+
+// --- Record sets as JSON, and coordinates as text -------------------------------------------------
+
+void readRecordSetJson(std::string_view input) {
+  const auto reader = made<IJSONReader>(CLSID_JSONReader);
+  check(reader->SetStream(streamOf(input).get()));
+  Ref<IRecordSet> records;
+  check(made<IJSONConverterGdb>(CLSID_JSONConverterGdb)
+            ->ReadRecordSet(reader.get(), nullptr, nullptr, records.out(), nullptr));
+  const auto serializer = made<IExternalSerializer>(CLSID_AMFSerializerGdb);
+  check(serializer->Init(made<IAMFWriter>(CLSID_AMFWriter).get(), nullptr));
+  check(serializer->WriteObject(records.get(), nullptr));
+}
+
+std::vector<std::string> recordSetJsonSeeds() {
+  const std::pair<std::string, std::string> values[] = {
+      {"Integer\"", "7"},
+      {"Single\"", R"("INF")"},
+      {"Date\"", "1714979289123"},
+      {"Raster\"", R"("AP8=")"},
+      {"GlobalID\"", R"("{00000000-AAAA-4BBB-8CCC-000000001000}")"},
+      {"TimestampOffset\"", R"("2024-05-06T07:08:09+02:00")"},
+      {R"(Geometry","geometryDef":{"geometryType":"vornGeometryPolyline"})", R"({"coordinates":[[[0,0],[1,1]]]})"},
+  };
+  std::vector<std::string> seeds;
+  for (const auto& [type, value] : values)
+    seeds.push_back(R"({"fields":[{"name":"ID","type":"vornFieldTypeOID"},{"name":"T.F","type":"vornFieldType)" + type +
+                    R"(}],"rows":[[1,)" + value + R"(],[2,null]],"limitExceeded":true})");
+  return seeds;
+}
+
+// A string that is recognized must also be parsed.
+void readLatLong(std::string_view input) {
+  const auto helper = made<ITextFileFieldHelper>(CLSID_TextFileFieldHelper);
+  const BString text(toUtf16(input));
+  VARIANT_BOOL isRecognized = VARIANT_FALSE;
+  double first = 0;
+  check(helper->IsLatLong(text, &isRecognized));
+  if (failed(helper->ParseFirstValue(text, &first)) && isRecognized) std::abort();
 }
 
 // --- SQL ------------------------------------------------------------------------------------------
@@ -270,6 +313,11 @@ constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
     {"json", readJson, jsonSeeds},
+    {"record-set-json", readRecordSetJson, recordSetJsonSeeds},
+    {"lat-long", readLatLong,
+     [] {
+       return std::vector<std::string>{"48°08'15\"N 11:34.5W", "-48.1, 11.5"};
+     }},
     {"sql", readSql, sqlSeeds},
     {"attachment", readAttachment, attachmentSeeds},
     {"shape", readShape, [] { return savedSamples(saveShape); }},

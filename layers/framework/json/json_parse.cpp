@@ -1,5 +1,9 @@
 #include <nlohmann/json.hpp>
 
+#include <istream>
+
+#include <vorn/json_reader.h>
+
 #include "framework/documents/document.h"
 #include "framework/documents/document_error.h"
 #include "framework/json/json_tree.h"
@@ -12,7 +16,7 @@ namespace {
 // Builds the tree from the parser's events. Each handler returns whether parsing should continue.
 class TreeBuilder {
  public:
-  explicit TreeBuilder(JsonValue& root) : root_(root) {}
+  TreeBuilder(JsonValue& root, IJSONElementHandler* handler) : root_(root), handler_(handler) {}
 
   // Describes why parsing stopped.
   const std::string& reason() const noexcept { return reason_; }
@@ -51,9 +55,18 @@ class TreeBuilder {
       root_ = std::move(value);
     else if (Container& parent = open_.back(); parent.object)
       parent.object->put(std::move(parent.name), std::move(value));
-    else
+    else if (!handOver(value))
       parent.array->add(std::move(value));
     return true;
+  }
+  // Offers an element of an array in the root object to the handler. Returns whether the handler took it.
+  bool handOver(const JsonValue& value) const {
+    if (!handler_ || open_.size() != 2 || !open_[0].object) return false;
+    Variant element;
+    check(get(value, element.out()));
+    const HRESULT result = handler_->OnElement(open_[0].object.get(), BString(toUtf16(open_[0].name)), &element);
+    check(result);
+    return result == S_OK;
   }
   bool open(Container container) {
     if (open_.size() == kDeepestNesting) return stopParsing("the values are nested too deeply");
@@ -71,19 +84,26 @@ class TreeBuilder {
   }
 
   JsonValue& root_;
+  IJSONElementHandler* const handler_;  // may be null
   std::vector<Container> open_;
   std::string reason_;
 };
 
+template <class Input>
+HRESULT parseInput(Input&& input, IJSONElementHandler* handler, JsonValue& value) {
+  TreeBuilder builder(value, handler);
+  if (nlohmann::json::sax_parse(input, &builder)) return S_OK;
+  return explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + builder.reason());
+}
+
 }  // namespace
 
 HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept {
-  return guard([&] {
-    const std::string utf8 = toUtf8(text);
-    TreeBuilder builder(value);
-    if (nlohmann::json::sax_parse(utf8.data(), utf8.data() + utf8.size(), &builder)) return S_OK;
-    return explain(E_INVALIDARG, IJSONObject::iid, "JSON: " + builder.reason());
-  });
+  return guard([&] { return parseInput(toUtf8(text), nullptr, value); });
+}
+
+HRESULT parseJson(std::streambuf& source, IJSONElementHandler* handler, JsonValue& value) noexcept {
+  return guard([&] { return parseInput(std::istream(&source), handler, value); });
 }
 
 }  // namespace vorn

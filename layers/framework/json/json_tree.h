@@ -3,6 +3,7 @@
 // Strings are stored in UTF-8, the encoding in which they are parsed and written.
 #pragma once
 
+#include <iosfwd>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -14,6 +15,7 @@
 
 namespace vorn {
 
+struct IJSONElementHandler;
 struct IJSONTreeObject;
 struct IJSONTreeArray;
 
@@ -44,6 +46,8 @@ std::string jsonText(const Tree& tree) {
 }
 // A syntax error gives E_INVALIDARG, with the line and column in the error information.
 HRESULT parseJson(std::u16string_view text, JsonValue& value) noexcept;
+// The same for UTF-8 that is read as it is needed. `handler` may be null.
+HRESULT parseJson(std::streambuf& source, IJSONElementHandler* handler, JsonValue& value) noexcept;
 
 // These throw if the value has no JSON form.
 JsonValue jsonValue(const VARIANT& value);

@@ -1,0 +1,145 @@
+#include "records/serializers/json_record_reader.h"
+
+#include <optional>
+
+#include "core/names/dataset_name.h"
+#include "core/tables/row_copy.h"
+#include "records/serializers/format_names.h"
+#include "records/serializers/json_values.h"
+#include "records/set/record_loader.h"
+#include "records/set/record_set.h"
+
+namespace vorn {
+namespace {
+
+// Returns null if the member is absent.
+Ref<IJSONArray> arrayMember(IJSONObject& json, BSTR name) {
+  Ref<IJSONArray> array;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(json.TryGetAsArray(name, array.out(), &found));
+  return array;
+}
+
+Ref<IFields> fieldsFromJson(IJSONArray& array, IPropertySet* options) {
+  Ref<IFieldsEdit> fields;
+  check(create(CLSID_Fields, fields));
+  for (int32_t i = 0, count = ask(array, &IJSONArray::get_Count); i < count; ++i) {
+    Ref<IJSONObject> json;
+    check(array.GetAsObject(i, json.out()));
+    if (!json) throw Failure(E_INVALIDARG, u"A field is null.");
+    Ref<IJSONObjectSerialize> field;
+    check(create(CLSID_Field, field));
+    check(field->DeserializeJSONObject(options, json.get()));
+    check(fields->AddField(query<IField>(field).get()));
+  }
+  return fields;
+}
+
+void throwIfErrorObject(IJSONObject& root) {
+  Ref<IJSONObject> error;
+  BString message;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(root.TryGetAsObject(member::kError, error.out(), &found));
+  if (!error) return;
+  check(error->TryGetAsString(member::kMessage, message.out(), &found));
+  throw Failure(E_FAIL, u"The document reports an error: " + message.str());
+}
+
+// Takes rows while the document is read, once it knows their fields. `finish` adds those that are left in the document.
+class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
+ public:
+  static constexpr ClassInfo about{.name = u"JsonRows"};
+  explicit JsonRows(const JsonReadParameters& parameters) : parameters_(parameters) {}
+
+  HRESULT OnElement(IJSONObject* root, BSTR name, const VARIANT* element) noexcept override {
+    if (view(name) != view(member::kRows)) return S_FALSE;
+    return guard([&] {
+      if (!loader_ && !arrayMember(*root, member::kFields)) return S_FALSE;
+      if (!loader_) start(*root);
+      addRow(*element);
+      return S_OK;
+    });
+  }
+
+  JsonRecordSet finish(IJSONObject& root) {
+    throwIfErrorObject(root);
+    const Ref<IJSONArray> rows = arrayMember(root, member::kRows);
+    if (!rows) throw Failure(error::MissingJsonParameter, member::kRows);
+    const int32_t count = ask(*rows, &IJSONArray::get_Count);
+    if (!loader_) {
+      start(root);
+      loader_->expect(count);
+    }
+    for (int32_t i = 0; i < count; ++i) {
+      Variant row;
+      check(rows->GetValue(i, row.out()));
+      addRow(row);
+    }
+    loader_->commit();
+    return {query<IRecordSet>(set_), propertiesOf(root)};
+  }
+
+ private:
+  void start(IJSONObject& root) {
+    const Ref<IJSONArray> described = arrayMember(root, member::kFields);
+    const Ref<IFields> source = described ? fieldsFromJson(*described, parameters_.options) : parameters_.fields;
+    if (!source) throw Failure(error::MissingJsonParameter, member::kFields);
+    IFields& target = parameters_.fields ? *parameters_.fields : *source;
+    if (&target == source.get())
+      check(FdaCoreUtil::SetupIdentityFieldMap(&target, map_));
+    else
+      map_ = mapFieldsByName(*source, target);
+    for (int32_t i = 0; i < std::ssize(map_); ++i) readers_.emplace_back(*fieldAt(*source, i), parameters_.converter);
+    values_.resize(ask(target, &IFields::get_FieldCount));
+    loader_.emplace(*implementationOf<RecordSet>(set_.get()), target,
+                    LoadOptions{.names = LoadedNames::ValidateAndRecord});
+  }
+
+  void addRow(const VARIANT& json) {
+    const auto row = json.vt == VT_UNKNOWN ? query<IJSONArray>(json.punkVal) : nullptr;
+    if (!row || ask(*row, &IJSONArray::get_Count) != std::ssize(map_))
+      throw Failure(E_INVALIDARG, u"A row must be an array with one value for each field.");
+    for (int32_t i = 0; i < std::ssize(map_); ++i) {
+      if (map_[i] < 0) continue;
+      Variant value;
+      check(row->GetValue(i, value.out()));
+      values_[map_[i]] = readers_[i].read(std::move(value));
+    }
+    loader_->add(values_);
+  }
+
+  Ref<IPropertySet> propertiesOf(IJSONObject& root) const {
+    VARIANT_BOOL isExceeded = VARIANT_FALSE, found = VARIANT_FALSE;
+    check(root.TryGetAsBoolean(member::kLimitExceeded, &isExceeded, &found));
+    const Variant exceeded(isExceeded != VARIANT_FALSE), names(ask(*set_, &IRecordsetImpl::get_FieldNameMap));
+    Ref<IPropertySet> properties;
+    check(create(CLSID_PropertySet, properties));
+    check(properties->SetProperty(u"LimitExceeded"_bstr, &exceeded));
+    check(properties->SetProperty(u"FieldNameMap"_bstr, &names));
+    return properties;
+  }
+
+  const JsonReadParameters parameters_;
+  const Ref<IRecordsetImpl2> set_ = make<RecordSet, IRecordsetImpl2>();
+  std::optional<RecordLoader> loader_;  // empty until the fields are known
+  // For each value of a row: its index in the record set or -1, and its reader.
+  FieldMap map_;
+  std::vector<JsonValueReader> readers_;
+  std::vector<Variant> values_;
+};
+
+}  // namespace
+
+JsonRecordSet readJsonRecordSet(IJSONObject& json, const JsonReadParameters& parameters) {
+  return make<JsonRows, JsonRows>(parameters)->finish(json);
+}
+
+JsonRecordSet readJsonRecordSet(IJSONReader& reader, const JsonReadParameters& parameters) {
+  const auto rows = make<JsonRows, JsonRows>(parameters);
+  Ref<IJSONObject> root;
+  check(reader.ReadObject(rows.get(), root.out()));
+  if (!root) throw Failure(E_UNEXPECTED, u"The reader has no document.");
+  return rows->finish(*root);
+}
+
+}  // namespace vorn
