@@ -10,6 +10,7 @@
 #include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
 #include <vorn/memory_relationships.h>
+#include <vorn/metadata.h>
 #include <vorn/names.h>
 #include <vorn/query_definitions.h>
 #include <vorn/rasters.h>
@@ -37,6 +38,13 @@ Ref<IArrayOfFieldType> fieldTypes(const Guid& clsid) {
   const auto types = made<IArrayOfFieldType>(clsid);
   for (const auto type : {vornFieldTypeString, vornFieldTypeOID}) check(types->Add(type));
   return types;
+}
+
+Ref<IXmlPropertySet2> metadataDocument(const Guid& clsid) {
+  const auto document = made<IXmlPropertySet2>(clsid);
+  check(
+      document->LoadFromText(BString(u"<?xml version='1.0'?><metadata><title Sync='TRUE'>R&amp;D</title></metadata>")));
+  return document;
 }
 
 Ref<IFilterDefs> filterDefs(const Guid& clsid) {
@@ -302,6 +310,7 @@ constexpr struct {
     {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
     {CLSID_TimeOffset, filled<timeOffset>},
     {CLSID_WorkspaceName, filled<serverWorkspaceName>},
+    {CLSID_XmlPropertySet, filled<metadataDocument>},
     {CLSID_XMLCodedValue, filled<codedValue>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
     {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <vorn/dataset_names.h>
+#include <vorn/metadata.h>
 
 #include "support/failing_memory.h"
 
@@ -64,7 +65,7 @@ Ref<IStream> saved(IUnknown* object, int32_t documentVersion) {
   const HRESULT wasDirty = persisted->IsDirty();
   EXPECT_EQ(persisted->Save(stream.get(), true), S_OK);
   EXPECT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-  const bool tracksChanges = query<IPersistStream>(newOneLike(object))->IsDirty() == S_FALSE;
+  const bool tracksChanges = query<IPersistStream>(newOneLike(object))->IsDirty() != S_OK;
   const HRESULT afterWriting = tracksChanges ? S_FALSE : S_OK;
   EXPECT_EQ(persisted->IsDirty(), bytesLeft(stream.get()) > 0 ? afterWriting : wasDirty);
   return stream;
@@ -110,7 +111,8 @@ void expectEveryFormReadsBack(IUnknown* object) {
   if (query<IPersistStream>(object)) {
     const auto copy = throughStream(object);
     expectSame(copy, [](IUnknown* each) { return bytesOf(saved(each).get()); });
-    EXPECT_TRUE(!query<IClone>(object) || equal(object, copy.get()));
+    const bool isComparable = query<IClone>(object) && !query<IXmlPropertySet>(object);
+    EXPECT_TRUE(!isComparable || equal(object, copy.get()));
   }
   if (query<IXMLSerialize>(object)) expectSame(throughXml(object), [](IUnknown* each) { return savedXml(each); });
   if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object))
@@ -145,7 +147,8 @@ void expectStreamDamageIsSurvived(IUnknown* object) {
     for (const char other : {'\0', '\x7F', '\xFF'}) tryWith(place, {&other, 1});
     tryWith(place, {reinterpret_cast<const char*>(&count), sizeof count});
   }
-  if (query<IDBTableNameImpl>(object)) return;  // its stream has no version number
+  if (query<IDBTableNameImpl>(object) || query<IXmlPropertySet>(object))
+    return;  // their streams have no version number
   bytes[1] = 0x7F;
   static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";

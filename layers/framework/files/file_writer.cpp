@@ -81,6 +81,10 @@ void writeFile(const std::filesystem::path& path, std::string_view content) {
   draft.publish(content, IfFileExists::Replace);
 }
 
+bool writeNewFile(const std::filesystem::path& path, std::string_view content) {
+  return DraftFile(path, 0666).publish(content, IfFileExists::Keep);
+}
+
 HRESULT SafeArray2File(const SAFEARRAY* bytes, std::u16string_view path) noexcept {
   if (bytes && bytes->type != VT_UI1) return E_INVALIDARG;
   const auto content = bytes ? std::string_view(static_cast<const char*>(bytes->data), bytes->count) : "";

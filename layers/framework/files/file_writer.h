@@ -14,6 +14,9 @@ namespace vorn {
 // device or a write-protected file.
 void writeFile(const std::filesystem::path& path, std::string_view content);
 
+// Like writeFile, but returns false, and changes nothing, if anything is at the path already.
+[[nodiscard]] bool writeNewFile(const std::filesystem::path& path, std::string_view content);
+
 // Like writeFile, for an array of bytes and a path as a client spells it. A null array gives an empty file.
 [[nodiscard]] HRESULT SafeArray2File(const SAFEARRAY* bytes, std::u16string_view path) noexcept;
 

@@ -15,13 +15,14 @@ namespace vorn {
 namespace {
 
 constexpr size_t kChunkSize = 16 * 1024;
-// The limit on attributes in a tag and on namespaces in scope. The parser's cost is quadratic in both.
-constexpr size_t kMaxNames = 256;
 // The limit in bytes on a document's distinct names. The parser's hash table of names stops growing at some
 // point, and lookups then become slow.
 constexpr size_t kMaxNameBytes = 64 * 1024;
 
-// Checks the number of attributes before parsing, because the parser reports a tag only after processing it.
+const char* chars(const xmlChar* text) noexcept { return reinterpret_cast<const char*>(text); }
+
+}  // namespace
+
 bool hasTooManyAttributes(std::string_view xml) noexcept {
   for (size_t at = xml.find('<'), next; at != xml.npos; at = next) {
     next = xml.find('<', at + 1);  // '<' cannot occur inside a tag, even in quotes
@@ -35,10 +36,6 @@ bool hasTooManyAttributes(std::string_view xml) noexcept {
   }
   return false;
 }
-
-const char* chars(const xmlChar* text) noexcept { return reinterpret_cast<const char*>(text); }
-
-}  // namespace
 
 const char* XmlAttributeViews::name(size_t index) const noexcept { return chars(parts[kPartsEach * index]); }
 const char* XmlAttributeViews::uri(size_t index) const noexcept { return chars(parts[kPartsEach * index + 2]); }

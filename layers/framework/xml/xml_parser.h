@@ -19,6 +19,11 @@
 
 namespace vorn {
 
+// The limit on attributes in a tag and on namespaces in scope. The parser's cost is quadratic in both.
+inline constexpr size_t kMaxNames = 256;
+// Checks the number of attributes before parsing, because the parser reports a tag only after processing it.
+bool hasTooManyAttributes(std::string_view xml) noexcept;
+
 // The names belong to the parser and are valid as long as it exists.
 struct XmlElement {
   const char* name = nullptr;

@@ -1,0 +1,78 @@
+#include "core/metadata/sync_writer.h"
+
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+constexpr std::string_view kSyncAttribute = "Sync", kSyncMark = "TRUE";
+
+// Splits "a/b/c" into "a" and "b/c".
+std::pair<std::string_view, std::string_view> splitFirstName(std::string_view path) {
+  const size_t slash = path.find('/');
+  return {path.substr(0, slash), slash == path.npos ? "" : path.substr(slash + 1)};
+}
+
+// Calls `visit` for every element at the path. Returns whether there is one.
+template <class Visit>
+bool visitMatches(XmlNode parent, std::string_view path, const Visit& visit) {
+  if (path.empty()) return visit(parent), true;
+  const auto [name, rest] = splitFirstName(path);
+  bool found = false;
+  for (XmlNode child = parent.child(name); child; child = child.nextSibling(name))
+    found |= visitMatches(child, rest, visit);
+  return found;
+}
+
+// Creates a path that has no match, below every match of its existing steps.
+void createMarked(XmlNode parent, std::string_view path, std::string_view text) {
+  if (path.empty()) {
+    markSynchronized(parent);
+    return parent.setText(text);
+  }
+  const auto [name, rest] = splitFirstName(path);
+  XmlNode child = parent.child(name);
+  if (!child) child = parent.addElement(name);
+  for (; child; child = child.nextSibling(name)) createMarked(child, rest, text);
+}
+
+}  // namespace
+
+bool claimElement(XmlNode element, MetadataAuthor author) {
+  if (author == MetadataAuthor::Synchronizer) return element.attribute(kSyncAttribute) == kSyncMark;
+  if (author == MetadataAuthor::Person)
+    element.removeAttribute(kSyncAttribute);
+  else
+    markSynchronized(element);
+  return true;
+}
+
+void markSynchronized(XmlNode element) { element.setAttribute(kSyncAttribute, kSyncMark); }
+
+SyncWriter::SyncWriter(IXmlPropertySet& document) {
+  const auto nodes = query<IXmlPropertySetImpl>(&document);
+  const auto flags = query<IXmlPropertySet2>(&document);
+  if (!nodes || !flags) throw Failure(E_NOINTERFACE);
+  const Ref<IUnknown> handle = ask(*nodes, &IXmlPropertySetImpl::get_Document);
+  const XmlNode top = XmlNode::ofHandle(handle.get());
+  if (!top || !top.tree().root()) throw Failure(E_UNEXPECTED, u"There is no metadata document.");
+  tree_ = top.tree().shared_from_this();
+  author_ = ask(*flags, &IXmlPropertySet2::get_SyncFlag) ? MetadataAuthor::OverridingSynchronizer
+                                                         : MetadataAuthor::Synchronizer;
+}
+
+std::vector<XmlNode> SyncWriter::select(std::u16string_view path) const {
+  return selectFrom(tree_->document(), "*/" + toUtf8(path));
+}
+
+void SyncWriter::write(XmlNode parent, std::string_view path, std::u16string_view text, vornXmlWriteMode mode) const {
+  const std::string utf8 = toUtf8(text);
+  requireXmlText(utf8);
+  const auto replace = [&](XmlNode element) {
+    if (mode != vornXmlAddIfAbsent && claim(element)) element.setText(utf8);
+  };
+  if (!visitMatches(parent, path, replace)) createMarked(parent, path, utf8);
+}
+
+}  // namespace vorn

@@ -1,0 +1,70 @@
+// Helpers for calling libxml2, private to this directory.
+#pragma once
+
+#include <libxml/globals.h>
+#include <libxml/parser.h>
+#include <libxml/parserInternals.h>
+#include <libxml/tree.h>
+
+#include <memory>
+#include <new>
+#include <string_view>
+
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
+#include "framework/xml_tree/xml_loading.h"
+
+namespace vorn::libxml {
+
+inline void initialize() {
+  static const bool ready = (xmlInitParser(), true);
+  static_cast<void>(ready);
+}
+
+inline const xmlChar* chars(const char* text) noexcept { return reinterpret_cast<const xmlChar*>(text); }
+inline std::string_view viewOf(const xmlChar* text) noexcept { return text ? reinterpret_cast<const char*>(text) : ""; }
+
+template <class T>
+T* allocated(T* pointer) {
+  if (!pointer) throw std::bad_alloc();
+  return pointer;
+}
+
+template <auto Free>
+struct Deleter {
+  void operator()(auto* pointer) const noexcept { Free(pointer); }
+};
+template <class T, auto Free>
+using Owned = std::unique_ptr<T, Deleter<Free>>;
+inline void freeString(xmlChar* text) noexcept { xmlFree(text); }
+using String = Owned<xmlChar, freeString>;
+using Parser = Owned<xmlParserCtxt, xmlFreeParserCtxt>;
+
+// Returns a parser for the bytes. Throws XmlSyntaxError if there are none, or too many.
+inline Parser parserFor(std::string_view xml) {
+  initialize();
+  if (xml.empty()) throw XmlSyntaxError({}, "The document is empty.");
+  if (xml.size() > INT32_MAX) throw XmlSyntaxError({}, "The document is larger than two gigabytes.");
+  return Parser(allocated(xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size()))));
+}
+
+inline XmlSyntaxError syntaxErrorOf(const xmlError& error) {
+  return XmlSyntaxError({std::max(error.line, 1), error.int2}, trimmed(error.message ? error.message : ""));
+}
+
+// Keeps libxml2 from printing this thread's errors.
+class Quiet {
+ public:
+  Quiet() noexcept : handler_(xmlGenericError), previous_(handler_) { handler_ = ignore; }
+  ~Quiet() { handler_ = previous_; }
+  Quiet(const Quiet&) = delete;
+  Quiet& operator=(const Quiet&) = delete;
+
+ private:
+  static void ignore(void*, const char*, ...) {}
+
+  xmlGenericErrorFunc& handler_;
+  const xmlGenericErrorFunc previous_;
+};
+
+}  // namespace vorn::libxml

@@ -1,0 +1,33 @@
+// Loads and saves an XmlTree. The functions throw on a failure.
+//
+// The input is untrusted. A document type is kept, but nothing that it refers to is loaded, its default attributes
+// are not applied, and a declaration of an entity is an error. White space between elements is dropped.
+#pragma once
+
+#include <vorn/errors.h>
+
+#include "framework/documents/document_error.h"
+#include "framework/xml_tree/xml_tree.h"
+#include "platform/failure.h"
+
+namespace vorn {
+
+// error::XmlNotParsed. The message is the reason, without the position.
+struct XmlSyntaxError : Failure {
+  XmlSyntaxError(XmlPosition position, std::string_view reason);
+  XmlPosition position;
+};
+
+// Parses UTF-8, whatever encoding the declaration names.
+std::shared_ptr<XmlTree> parseXmlText(std::string_view text);
+// Whether parseXmlText accepts the text.
+bool isReadableXml(std::string_view text);
+
+// Parses the document at the start of `bytes`, in the encoding that its byte order mark or its declaration gives.
+// Other data may follow. `size` receives the length up to the end of the root, or of the last comment or processing
+// instruction after it.
+std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t& size);
+// Returns the document in the encoding that its declaration names, or in UTF-8. Nothing follows its last node.
+std::string xmlBytesOf(const XmlTree& tree);
+
+}  // namespace vorn

@@ -1,0 +1,93 @@
+// Prepares a document for display: its pictures as files, and the document itself as HTML.
+#include "framework/files/file_system_path.h"
+#include "framework/files/file_writer.h"
+#include "framework/files/files.h"
+#include "framework/text/text.h"
+#include "framework/xml_tree/style_sheet.h"
+#include "metadata/document/xml_property_set.h"
+
+namespace vorn {
+namespace {
+
+constexpr std::string_view kEveryPicture =
+    R"(//*[@VornPropertyType = "Image" or @VornPropertyType = "Picture" or @VornPropertyType = "PictureX"])";
+
+std::u16string extensionOfPicture(XmlNode picture) {
+  if (const auto name = picture.attribute(kOriginalFileName)) return FileSystemPath(toUtf16(*name)).GetExtension();
+  return propertyTypeOf(picture) == vornXmlPictureStream ? u".jpg" : u".bmp";
+}
+
+// Writes a new file that is named like `basePath`, with the lowest free number and another extension.
+std::u16string writeNumberedFile(std::u16string_view basePath, std::u16string_view extension, std::string_view bytes) {
+  FileSystemPath stem(basePath);
+  stem.SetExtension(u"");
+  for (int number = 0;; ++number) {
+    const auto path = nativePath(stem.str() + toUtf16(std::to_string(number)) + std::u16string(extension));
+    std::error_code ignored;
+    // The test only saves writing the bytes in vain. The creation decides.
+    if (!exists(symlink_status(path, ignored)) && writeNewFile(path, bytes)) return toUtf16(path.native());
+  }
+}
+
+void replaceByLink(XmlNode picture, std::u16string_view path) {
+  const std::string source = "file:///" + toUtf8(path);
+  requireXmlText(source);
+  const XmlNode parent = picture.parent();
+  picture.remove();
+  const XmlNode link = parent.addElement("img");
+  if (const auto name = picture.attribute(kOriginalFileName)) link.setAttribute(kOriginalFileName, *name);
+  link.setAttribute("OriginalName", picture.name());
+  link.setAttribute("src", source);
+}
+
+// Returns the ASCII characters of UTF-8.
+std::string narrowed(std::string text) {
+  std::erase_if(text, [](char c) { return c & 0x80; });
+  return text;
+}
+
+}  // namespace
+
+HRESULT DocumentPaths::SaveAttachments(BSTR basePath, VARIANT* paths) noexcept {
+  return produce<IXmlPropertySet>(paths, [&]() -> std::optional<Variant> {
+    std::vector<Variant> written;
+    for (const XmlNode picture : document().select(kEveryPicture)) {
+      const std::string bytes = embeddedBytesOf(picture);
+      const std::u16string path = view(basePath).empty()
+                                      ? temporaryFile("", &bytes)
+                                      : writeNumberedFile(view(basePath), extensionOfPicture(picture), bytes);
+      replaceByLink(picture, path);
+      written.emplace_back(path);
+    }
+    return written.empty() ? std::nullopt : std::optional(arrayOfValues(std::move(written)));
+  });
+}
+
+HRESULT DocumentPaths::TransformToHtml(BSTR styleSheet, BSTR prefix, VARIANT_BOOL narrow, BSTR* fileName) noexcept {
+  if (!fileName) return E_POINTER;
+  return entry<XmlPropertySet>().attemptParsing<IXmlPropertySet>([&] {
+    XmlTree& tree = document().tree();
+    const bool isHtml = wcsicmp(toUtf16(document().rootName()), u"html") == 0;
+    const std::u16string_view start = view(prefix);
+    std::string body;
+    if (styleSheet && !isHtml) {
+      // The prefix is written as UTF-16, so the output follows it unless the style sheet asks for something else.
+      const OutputEncoding wide{.name = start.empty() ? "UTF-8" : "UTF-16LE"};
+      body = applyStyleSheet(view(styleSheet), tree, narrow ? OutputEncoding{.overridesStyleSheet = true} : wide);
+    } else {
+      body = narrow ? tree.document().xml() : xmlBytesOf(tree);
+      tree.markSaved();
+    }
+    if (isHtml) {
+      FileSystemPath renamed(view(*fileName));
+      renamed.SetExtension(u"htm");
+      BSTR name = nullptr;
+      check(answer(&name, std::u16string_view(renamed.str())));
+      SysFreeString(std::exchange(*fileName, name));
+    }
+    const std::string wideStart(reinterpret_cast<const char*>(start.data()), start.size() * sizeof(char16_t));
+    writeFile(nativePath(view(*fileName)), narrow ? narrowed(toUtf8(start) + body) : wideStart + body);
+  });
+}
+
+}  // namespace vorn

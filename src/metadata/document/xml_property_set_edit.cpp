@@ -1,0 +1,63 @@
+#include <vorn/class_ids.h>
+#include <vorn/collections.h>
+#include <vorn/dataset_services.h>
+#include <vorn/metadata.h>
+
+#include "metadata/document/date_stamp.h"
+#include "platform/answer.h"
+#include "platform/component.h"
+
+namespace vorn {
+
+// The object is bound while it holds a document. A commit that fails leaves it bound, so the next one tries again.
+class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPropertySetEdit> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_XmlPropertySetEdit, .name = u"XmlPropertySetEdit"};
+
+  void FinalRelease() noexcept override { commitIfBound(); }
+
+  HRESULT putref_Object(IUnknown* object) noexcept override {
+    commitIfBound();
+    return attempt<IXmlPropertySetEdit>([&] { Attach(object); });
+  }
+  HRESULT GetProperty(BSTR path, VARIANT* value) noexcept override {
+    const auto properties = query<IPropertySet>(document_);
+    return properties ? properties->GetProperty(path, value) : refuse<IXmlPropertySetEdit>(value, E_FAIL);
+  }
+  HRESULT SetProperty(BSTR path, const VARIANT* value, int32_t type, int32_t mode) noexcept override {
+    if (!document_) return refuse<IXmlPropertySetEdit>(E_FAIL);
+    return document_->SetPropertyX(path, value, type, mode, VARIANT_FALSE);
+  }
+
+ private:
+  void commitIfBound() noexcept {
+    if (document_) static_cast<void>(attempt<IXmlPropertySetEdit>([&] { Commit(); }));
+  }
+
+  void Attach(IUnknown* object) {
+    const auto owner = query<IMetadata>(object);
+    if (!owner) throw Failure(E_FAIL, u"The object keeps no metadata.");
+    document_ = query<IXmlPropertySet>(ask(*owner, &IMetadata::GetMetadata));
+    if (!document_) throw Failure(E_FAIL, u"The object has no XML metadata.");
+    owner_ = owner;
+  }
+
+  void Commit() {
+    const DateStamp now = DateStamp::now();
+    const Variant date(now.date), time(now.time);
+    check(SetProperty(BString(u"Vorn/ModDate"), &date, vornXmlText, vornXmlAddOrReplace));
+    check(SetProperty(BString(u"Vorn/ModTime"), &time, vornXmlText, vornXmlAddOrReplace));
+    if (const auto synchronizers = create<IMetadataSynchronizer>(CLSID_MetadataSynchronizer))
+      static_cast<void>(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date));
+    const auto properties = query<IPropertySet>(document_);
+    if (!properties) throw Failure(E_FAIL, u"The metadata is not a property set.");
+    check(owner_->SetMetadata(properties.get()));
+    document_ = nullptr;
+    owner_ = nullptr;
+  }
+
+  Ref<IMetadata> owner_;
+  Ref<IXmlPropertySet> document_;
+};
+
+}  // namespace vorn
