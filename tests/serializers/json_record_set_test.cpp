@@ -1,8 +1,6 @@
 // Record sets written to JSON and read back.
 #include <gmock/gmock.h>
 
-#include <vorn/rasters.h>
-
 #include "serializers/documents.h"
 
 namespace vorn::stored {
@@ -162,6 +160,7 @@ TEST_F(JsonRecordSetTest, RefusesInvalidDocuments) {
       {"[]", DISP_E_TYPEMISMATCH},
       {R"({"rows":[]})", error::MissingJsonParameter},
       {R"({"fields":[]})", error::MissingJsonParameter},
+      {R"({"fields":[{}],"rows":[]})", E_INVALIDARG},
       {R"({"fields":[null],"rows":[]})", E_INVALIDARG},
       {R"({"a":)" + std::string(100'000, '['), E_INVALIDARG},
       {oneField("Integer") + "[]} x", E_INVALIDARG},

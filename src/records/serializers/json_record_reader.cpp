@@ -27,10 +27,11 @@ Ref<IFields> fieldsFromJson(IJSONArray& array, IPropertySet* options) {
     Ref<IJSONObject> json;
     check(array.GetAsObject(i, json.out()));
     if (!json) throw Failure(E_INVALIDARG, u"A field is null.");
-    Ref<IJSONObjectSerialize> field;
+    Ref<IField> field;
     check(create(CLSID_Field, field));
-    check(field->DeserializeJSONObject(options, json.get()));
-    check(fields->AddField(query<IField>(field).get()));
+    check(queryOrThrow<IJSONObjectSerialize>(field)->DeserializeJSONObject(options, json.get()));
+    if (ask(*field, &IField::get_Name).empty()) throw Failure(E_INVALIDARG, u"A field has no name.");
+    check(fields->AddField(field.get()));
   }
   return fields;
 }
