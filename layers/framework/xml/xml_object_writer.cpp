@@ -16,17 +16,15 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
  public:
   static constexpr ClassInfo about{.name = u"XmlObjectWriter"};
 
-  XmlObjectWriter(XmlContext context, size_t depth) : context_(std::move(context)), depth_(depth) {
-    documentNamespace_ = XmlNamespaceUtil::GetNamespace(context_.properties.get());
-    if (documentNamespace_.empty()) documentNamespace_ = c_xml_ns_vorn;
-  }
+  XmlObjectWriter(XmlContext context, XmlScope scope) : context_(std::move(context)), scope_(std::move(scope)) {}
 
+  // The scope must have its default prefixes.
   HRESULT writeDocument(std::u16string_view name, IUnknown* object, std::string& xml) noexcept {
     return guard([&] {
       xml_.reserve(4096);
       const HRESULT result = element(name, [&] {
         xml_.append(" xmlns:xsi=\"").append(kXsi).append("\" xmlns:xs=\"").append(kXsd).append("\" xmlns:vorn=");
-        appendXmlAttributeValue(xml_, documentNamespace_);
+        appendXmlAttributeValue(xml_, scope_.documentNamespace);
         return writeObject(object);
       });
       if (succeeded(result)) xml = std::move(xml_);
@@ -36,7 +34,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   SerializedObject writeFragment(IUnknown* object) {
     xml_.reserve(512);
     check(writeObject(object));
-    return {object ? elements_.front().type : "", documentNamespace_, std::move(xml_)};
+    return {object ? elements_.front().type : "", std::move(xml_)};
   }
 
   HRESULT put_TypeName(BSTR name) noexcept override {
@@ -58,7 +56,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     return answer(properties, context_.properties);
   }
   HRESULT get_DocumentNamespaceURI(BSTR* uri) noexcept override {
-    return answer(uri, std::u16string_view(documentNamespace_));
+    return answer(uri, std::u16string_view(scope_.documentNamespace));
   }
   HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
   HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
@@ -155,7 +153,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     return child(name, [&] { appendValue(xml_ += '>', value); });
   }
 
-  void appendNull() { xml_ += " xsi:nil=\"true\">"; }
+  void appendNull() { (xml_ += ' ').append(scope_.xsi) += ":nil=\"true\">"; }
 
   HRESULT writeObject(IUnknown* object) {
     if (!object) {
@@ -164,7 +162,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     }
     const auto serializable = query<IXMLSerialize>(object);
     if (!serializable) return E_NOINTERFACE;
-    if (depth_ + level_ >= kDeepestNesting)
+    if (scope_.depth + level_ >= kDeepestNesting)
       return explain(E_FAIL, IXMLSerialize::iid, "The objects are nested too deeply for a document.");
     const size_t flags = context_.flags.size();
     if (level_ == elements_.size()) elements_.emplace_back();
@@ -196,7 +194,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     }
     const char* type = xsdTypeOf(isObject ? VARTYPE{VT_UNKNOWN} : value.vt);
     if (!type) return DISP_E_BADVARTYPE;
-    xml_.append(" xsi:type=\"xs:").append(type) += '"';
+    appendTypeAttribute(xml_, scope_.xsd, type);
     switch (value.vt) {
       case VT_BSTR:
         appendXmlContent(xml_, view(value.bstrVal));
@@ -231,33 +229,43 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
   }
   void appendType(std::string& xml, const Element& element) const {
     if (element.type.empty()) return;
-    const char* prefix = "vorn:";
+    std::string_view prefix = scope_.document;
     if (element.typeNamespace.empty()) {
       prefix = "";
-    } else if (element.typeNamespace != c_xml_ns_vorn && element.typeNamespace != documentNamespace_) {
-      prefix = "ns:";
-      appendXmlAttributeValue(xml += " xmlns:ns=", element.typeNamespace);
+    } else if (element.typeNamespace != c_xml_ns_vorn && element.typeNamespace != scope_.documentNamespace) {
+      prefix = kForeignTypePrefix;
+      appendXmlAttributeValue(xml.append(" xmlns:").append(prefix) += '=', element.typeNamespace);
     }
-    xml.append(" xsi:type=\"").append(prefix).append(element.type) += '"';
+    appendTypeAttribute(xml, prefix, element.type);
+  }
+  void appendTypeAttribute(std::string& xml, std::string_view prefix, std::string_view type) const {
+    (xml += ' ').append(scope_.xsi) += ":type=\"";
+    if (!prefix.empty()) xml.append(prefix) += ':';
+    xml.append(type) += '"';
   }
 
   XmlContext context_;
-  const size_t depth_;  // the number of elements around the outermost object
-  std::u16string documentNamespace_;
+  const XmlScope scope_;
   std::string xml_;
   std::vector<Element> elements_;  // reused; those below `level_` are being written
   size_t level_ = 0;
 };
 
+std::u16string documentNamespaceFor(IPropertySet* properties) {
+  std::u16string selected = XmlNamespaceUtil::GetNamespace(properties);
+  if (selected.empty()) selected = c_xml_ns_vorn;
+  return selected;
+}
+
 HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties,
                 std::string& xml) noexcept {
   return guard([&] {
-    return make<XmlObjectWriter, XmlObjectWriter>(XmlContext(properties), 0)->writeDocument(elementName, object, xml);
+    return make<XmlObjectWriter, XmlObjectWriter>(XmlContext(properties), XmlScope{documentNamespaceFor(properties)})->writeDocument(elementName, object, xml);
   });
 }
 
-SerializedObject serializeObject(IUnknown* object, XmlContext context, size_t depth) {
-  return make<XmlObjectWriter, XmlObjectWriter>(std::move(context), depth)->writeFragment(object);
+SerializedObject serializeObject(IUnknown* object, XmlContext context, XmlScope scope) {
+  return make<XmlObjectWriter, XmlObjectWriter>(std::move(context), std::move(scope))->writeFragment(object);
 }
 
 }  // namespace vorn

@@ -8,16 +8,27 @@
 
 namespace vorn {
 
+// Returns the namespace that the properties select, or else the current one.
+std::u16string documentNamespaceFor(IPropertySet* properties);
+
+// What an object's element may rely on from the elements around it.
+struct XmlScope {
+  std::u16string documentNamespace;
+  // The prefixes of that namespace and of the XML Schema namespaces. None is empty or kForeignTypePrefix.
+  std::string document = "vorn", xsd = "xs", xsi = "xsi";
+  size_t depth = 0;  // the number of enclosing elements
+};
+// An object whose type is in another namespace declares this prefix on its own element.
+inline constexpr char kForeignTypePrefix[] = "ns";
+
 struct SerializedObject {
   std::string type;  // empty for a null object
-  // The namespace that the prefix "vorn" must stand for. The text also uses the prefixes "xs" and "xsi".
-  std::u16string documentNamespace;
   // Everything between the name in the start tag and the end tag: attributes, the closing bracket and the children.
   std::string xml;
 };
 
-// `depth` is the number of elements around the object. Throws on failure.
-SerializedObject serializeObject(IUnknown* object, XmlContext context, size_t depth);
+// Throws on failure.
+SerializedObject serializeObject(IUnknown* object, XmlContext context, XmlScope scope);
 
 // Creates the object that the root of `elements` describes, which may be null.
 HRESULT deserializeObject(const XmlElements& elements, XmlContext context, Ref<IUnknown>& object) noexcept;

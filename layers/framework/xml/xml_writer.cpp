@@ -196,16 +196,20 @@ HRESULT XMLWriter::LookupPrefix(BSTR uri, BSTR* prefix) noexcept {
 HRESULT XMLWriter::writeObject(IUnknown* object, XmlContext context, std::u16string_view name,
                                std::u16string_view uri) noexcept {
   SerializedObject serialized;
-  RETURN_IF_FAILED(guard([&] { serialized = serializeObject(object, std::move(context), open_.size()); }));
+  std::vector<XmlNamespaceBinding> missing;
+  const auto prefixOf = [&](std::u16string_view wanted, const char* preferred) {
+    const XmlNamespaceBinding* binding = bindingOfUri(wanted, Use::Attribute);
+    if (binding && binding->prefix != kForeignTypePrefix) return binding->prefix;
+    return missing.emplace_back(XmlNamespaceBinding{unusedPrefix(preferred), std::u16string(wanted)}).prefix;
+  };
+  RETURN_IF_FAILED(guard([&] {
+    XmlScope scope{.documentNamespace = documentNamespaceFor(context.properties.get()), .depth = open_.size()};
+    scope.xsi = prefixOf(c_xml_ns_xsi, "xsi");
+    scope.xsd = prefixOf(c_xml_ns_xsd, "xs");
+    scope.document = prefixOf(scope.documentNamespace, "vorn");
+    serialized = serializeObject(object, std::move(context), std::move(scope));
+  }));
   return write([&] {
-    std::vector<XmlNamespaceBinding> missing;
-    const auto require = [&](const char* prefix, std::u16string_view required) {
-      const XmlNamespaceBinding* binding = bindingOfPrefix(prefix);
-      if (!binding || binding->uri != required) missing.push_back({prefix, std::u16string(required)});
-    };
-    require("xsi", c_xml_ns_xsi);
-    require("xs", c_xml_ns_xsd);
-    require("vorn", serialized.documentNamespace);
     startTag(name.empty() ? toUtf16(serialized.type) : name, uri, missing);
     xml_ += serialized.xml;
     tag_.isOpen = false;
@@ -304,11 +308,13 @@ const XmlNamespaceBinding* XMLWriter::bindingOfUri(std::u16string_view uri, Use 
 std::string XMLWriter::prefixFor(std::u16string_view uri, Use use) {
   if (uri.empty()) return {};
   if (const XmlNamespaceBinding* binding = bindingOfUri(uri, use)) return binding->prefix;
-  // Not "ns", which a serialized object may declare for its type.
-  const std::string stem = uri == c_xml_ns_xsi ? "xsi" : uri == c_xml_ns_xsd ? "xs" : "n";
-  std::string prefix = stem;
-  for (int number = 1; bindingOfPrefix(prefix); ++number) prefix = stem + std::to_string(number);
-  bindings_.push_back({prefix, std::u16string(uri)});
+  const char* preferred = uri == c_xml_ns_xsi ? "xsi" : uri == c_xml_ns_xsd ? "xs" : "n";
+  return bindings_.emplace_back(XmlNamespaceBinding{unusedPrefix(preferred), std::u16string(uri)}).prefix;
+}
+
+std::string XMLWriter::unusedPrefix(const std::string& preferred) const {
+  std::string prefix = preferred;
+  for (int number = 1; bindingOfPrefix(prefix); ++number) prefix = preferred + std::to_string(number);
   return prefix;
 }
 

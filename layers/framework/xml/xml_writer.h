@@ -63,6 +63,7 @@ class XMLWriter final : public Implements<XMLWriter, IXMLWriter> {
   const XmlNamespaceBinding* bindingOfPrefix(std::string_view prefix) const noexcept;
   const XmlNamespaceBinding* bindingOfUri(std::u16string_view uri, Use use) const noexcept;
   std::string prefixFor(std::u16string_view uri, Use use);
+  std::string unusedPrefix(const std::string& preferred) const;
   void appendDeclarations(size_t first);
 
   Ref<IStream> stream_;
