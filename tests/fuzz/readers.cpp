@@ -14,6 +14,7 @@
 #include <vorn/rows.h>
 #include <vorn/streams.h>
 #include <vorn/text_file_fields.h>
+#include <vorn/xml_streams.h>
 
 #include "core/sql/sql_query.h"
 #include "framework/documents/document.h"
@@ -69,6 +70,19 @@ void readXml(std::string_view input) {
   Ref<IUnknown> object;
   std::string xml;
   if (succeeded(loadXml(input, nullptr, object)) && object) static_cast<void>(saveDocument(object.get(), xml));
+}
+
+// Record sets read their element piece by piece here, and all other objects from a tree of it.
+void readXmlStream(std::string_view input) {
+  const auto reader = made<IXMLReader>(CLSID_XMLReader);
+  const auto serializer = made<IXMLSerializer>(CLSID_XMLSerializer);
+  Ref<IUnknown> object;
+  if (failed(reader->SetStream(streamOf(input).get())) ||
+      failed(serializer->ReadObject(reader.get(), nullptr, nullptr, object.out())))
+    return;
+  const auto writer = made<IXMLWriter>(CLSID_XMLWriter);
+  check(writer->SetStream(streamOf({}).get()));
+  static_cast<void>(serializer->WriteObject(writer.get(), nullptr, nullptr, nullptr, nullptr, object.get()));
 }
 
 // The first line names the class that reads the rest.
@@ -312,6 +326,7 @@ std::vector<std::string> attachmentSeeds() {
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
+    {"xml-stream", readXmlStream, [] { return savedSamples(saveDocument); }},
     {"json", readJson, jsonSeeds},
     {"record-set-json", readRecordSetJson, recordSetJsonSeeds},
     {"lat-long", readLatLong,

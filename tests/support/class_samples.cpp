@@ -14,13 +14,16 @@
 #include <vorn/names.h>
 #include <vorn/query_definitions.h>
 #include <vorn/rasters.h>
+#include <vorn/record_sets.h>
 #include <vorn/records.h>
 #include <vorn/relationship_rule.h>
 #include <vorn/serialize.h>
+#include <vorn/tables.h>
 #include <vorn/time_values.h>
 #include <vorn/workspace_name.h>
 
 #include "framework/text/utf8.h"
+#include "platform/answer.h"
 #include "platform/class_table.h"
 #include "platform/values/variant.h"
 #include "schema/samples.h"
@@ -67,6 +70,25 @@ Ref<IRecord> record(const Guid& clsid) {
   for (const Variant& value : {Variant(7), Variant::null(), Variant(u"a<b"), makeArray(VT_UI1, 3)})
     check(record->AddValue(&value));
   return record;
+}
+
+Ref<IRecordSetInit> recordSet(const Guid& clsid) {
+  const auto fields = made<IFieldsEdit>(CLSID_Fields);
+  for (const auto& [name, type] : {std::pair{u"ID", vornFieldTypeOID}, {u"Name", vornFieldTypeString}}) {
+    const auto field = made<IFieldEdit>(CLSID_Field);
+    check(field->put_Name(BString(name)));
+    check(field->put_Type(type));
+    check(fields->AddField(field.get()));
+  }
+  const auto set = made<IRecordSetInit>(clsid);
+  check(set->CreateTable(fields.get()));
+  const auto cursor = ask(*set, &IRecordSetInit::Insert);
+  const auto buffer = ask(*set, &IRecordSetInit::CreateRowBuffer);
+  for (const Variant& name : {Variant(u"a<b"), Variant::null()}) {
+    check(buffer->put_Value(1, &name));
+    check(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  return set;
 }
 
 Ref<IRasterValue> rasterValue(const Guid& clsid) {
@@ -299,6 +321,7 @@ constexpr struct {
     {CLSID_RasterData, filled<rasterData>},
     {CLSID_RasterValue, filled<rasterValue>},
     {CLSID_Record, filled<record>},
+    {CLSID_RecordSet, filled<recordSet>},
     {CLSID_GeometryResultOptions, filled<resultOptions>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_RelationshipRule, filled<relationshipRule>},

@@ -260,7 +260,8 @@ std::u16string documentNamespaceFor(IPropertySet* properties) {
 HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties,
                 std::string& xml) noexcept {
   return guard([&] {
-    return make<XmlObjectWriter, XmlObjectWriter>(XmlContext(properties), XmlScope{documentNamespaceFor(properties)})->writeDocument(elementName, object, xml);
+    return make<XmlObjectWriter, XmlObjectWriter>(XmlContext(properties), XmlScope{documentNamespaceFor(properties)})
+        ->writeDocument(elementName, object, xml);
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include "records/set/record_fields.h"
 #include "records/set/record_set.h"
+#include "records/values/value_exchange.h"
 
 namespace vorn {
 namespace {
@@ -17,7 +18,12 @@ Ref<IFields> namedForLoading(RecordSetState& state, IFields& given, LoadedNames 
 // Fails if the record has fewer values than there are fields.
 void readRecord(IRecord& record, IFields& fields, std::vector<Variant>& values) {
   values.resize(ask(fields, &IFields::get_FieldCount));
-  for (int32_t i = 0; i < std::ssize(values); ++i) check(record.get_Value(i, values[i].out()));
+  for (int32_t i = 0; i < std::ssize(values); ++i) {
+    check(record.get_Value(i, values[i].out()));
+    // A record reads every byte array as a blob, but an XML field takes the array.
+    if (values[i].vt != VT_UNKNOWN || ask(*fieldAt(fields, i), &IField::get_Type) != vornFieldTypeXML) continue;
+    if (auto bytes = blobAsByteArray(values[i])) values[i] = *std::move(bytes);
+  }
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include <vorn/records.h>
 
+#include "records/forms/record_set_forms.h"
 #include "records/set/record_set_access.h"
 #include "records/set/record_set_clone.h"
 #include "records/set/record_set_init.h"
@@ -20,10 +21,10 @@ namespace vorn {
 class RecordSet final
     : public Implements<RecordSet,  // in the order in which QueryInterface searches
                         RecordSetInit, RecordSetSettings, RecordSetAccess, Also<IRecordSet, IRecordSet2>,
-                        RecordSetTransfer, Also<IRecordsetImpl, IRecordsetImpl2>, RecordSetClone,
-                        IDocumentVersionSupportGEN> {
+                        RecordSetTransfer, Also<IRecordsetImpl, IRecordsetImpl2>, RecordSetDocument, RecordSetElement,
+                        RecordSetStream, Also<IPersist, IPersistStream>, RecordSetClone, IDocumentVersionSupportGEN> {
  public:
-  static constexpr ClassInfo about{.clsid = CLSID_RecordSet, .name = u"RecordSet"};
+  static constexpr ClassInfo about{.clsid = CLSID_RecordSet, .name = u"RecordSet", .xmlType = u"RecordSet"};
 
   RecordSetState& state() noexcept { return state_; }
   // IRecordSet::Search for features. Returns S_OK and null if there is no geometry field.

@@ -78,8 +78,6 @@ HRESULT RecordSetTransfer::GetOutputFields(int32_t, ICursor** cursor, IFields** 
   });
 }
 
-HRESULT RecordSetTransfer::DetachEx(IGeometryResultOptions*, IPropertySet**, int32_t*) noexcept { return E_NOTIMPL; }
-
 HRESULT RecordSetTransfer::InitFromFields(IFields* fields, IPropertySet** nameMap) noexcept {
   if (nameMap) *nameMap = nullptr;
   if (!fields) return E_POINTER;

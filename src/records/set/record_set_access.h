@@ -28,6 +28,7 @@ class RecordSetTransfer : public RecordSetEntry<RecordSetTransfer, IRecordsetImp
   HRESULT get_Text(BSTR* text) noexcept override { return answer(text, text_); }
   HRESULT GetOutputFields(int32_t, ICursor** cursor, IFields** fields, SAFEARRAY** indexes,
                           VARIANT_BOOL* subfieldsChanged) noexcept override;
+  // Defined in records/forms/record_set_stream.cpp, because it shares the rules of loading.
   HRESULT DetachEx(IGeometryResultOptions* options, IPropertySet** nameMap, int32_t* count) noexcept override;
   HRESULT InitFromFields(IFields* fields, IPropertySet** nameMap) noexcept override;
   HRESULT SearchFinished() noexcept override;

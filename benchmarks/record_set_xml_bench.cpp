@@ -1,0 +1,101 @@
+// Writes the rows of a table as the XML element of a record set.
+#include <libxml/xmlwriter.h>
+
+#include <charconv>
+
+#include <vorn/record_sets.h>
+#include <vorn/streams.h>
+#include <vorn/tables.h>
+#include <vorn/xml_streams.h>
+
+#include "framework/text/utf8.h"
+#include "pairs.h"
+#include "workspace_file.h"
+
+namespace vorn::bench {
+namespace {
+
+constexpr int32_t kRows = 20000;
+
+const Ref<ITable>& exportedTable() {
+  static const Ref<ITable> table = [] {
+    auto made =
+        newTable(u"Exported", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
+                               newField(u"Count", vornFieldTypeInteger), newField(u"Height", vornFieldTypeDouble)});
+    Ref<ICursor> cursor;
+    Ref<IRowBuffer> buffer;
+    must(made->Insert(VARIANT_TRUE, cursor.out()));
+    must(made->CreateRowBuffer(buffer.out()));
+    for (int32_t i = 0; i < kRows; ++i) {
+      const Variant values[] = {toUtf16("Oak & elm " + std::to_string(i)), i, i * 0.37};
+      for (int32_t k = 0; k < 3; ++k) must(buffer->put_Value(k + 1, &values[k]));
+      must(cursor->InsertRow(buffer.get(), Variant().out()));
+    }
+    must(cursor->Flush());
+    return made;
+  }();
+  return table;
+}
+
+void ours(benchmark::State& state) {
+  const auto set = create<IRecordSetInit>(CLSID_RecordSet);
+  must(set->SetSourceTable(exportedTable().get(), nullptr));
+  const auto stream = create<IStream>(CLSID_MemoryStream);
+  const auto writer = create<IXMLWriter>(CLSID_XMLWriter);
+  for (auto _ : state) {
+    must(stream->Seek(0, SeekFrom::Start, nullptr));
+    must(writer->SetStream(stream.get()));
+    must(query<IXMLObjectElement>(set)->WriteXMLElement(writer.get(), nullptr, nullptr, nullptr, nullptr));
+  }
+}
+
+// Writes the same records, without the fields.
+void bare(benchmark::State& state) {
+  exportedTable();
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement rows = prepared(database, "SELECT OBJECTID, Name, Count, Height FROM Exported");
+  std::string output;
+  const auto append = [](void* target, const char* bytes, int size) {
+    static_cast<std::string*>(target)->append(bytes, size);
+    return size;
+  };
+  for (auto _ : state) {
+    output.clear();
+    xmlTextWriter* writer = xmlNewTextWriter(xmlOutputBufferCreateIO(append, nullptr, &output, nullptr));
+    const auto written = [](int result) { mustBe(result < 0); };
+    const auto start = [&](const char* name, const char* type) {
+      written(xmlTextWriterStartElement(writer, BAD_CAST name));
+      written(xmlTextWriterWriteAttribute(writer, BAD_CAST "xsi:type", BAD_CAST type));
+    };
+    const auto end = [&] { written(xmlTextWriterEndElement(writer)); };
+    const auto writeNumber = [&](const char* type, auto number) {
+      char digits[32];
+      const char* last = std::to_chars(digits, std::end(digits), number).ptr;
+      start("Value", type);
+      written(xmlTextWriterWriteRawLen(writer, BAD_CAST digits, static_cast<int>(last - digits)));
+      end();
+    };
+    start("RecordSet", "vorn:RecordSet");
+    start("Records", "vorn:ArrayOfRecord");
+    while (stepped(rows.get())) {
+      start("Record", "vorn:Record");
+      start("Values", "vorn:ArrayOfValue");
+      writeNumber("xs:int", sqlite3_column_int(rows.get(), 0));
+      start("Value", "xs:string");
+      written(xmlTextWriterWriteString(writer, sqlite3_column_text(rows.get(), 1)));
+      end();
+      writeNumber("xs:int", sqlite3_column_int(rows.get(), 2));
+      writeNumber("xs:double", sqlite3_column_double(rows.get(), 3));
+      end();
+      end();
+    }
+    mustBe(sqlite3_reset(rows.get()));
+    written(xmlTextWriterEndDocument(writer));
+    xmlFreeTextWriter(writer);
+  }
+}
+
+const Pair pair("record-set-xml", ours, bare);
+
+}  // namespace
+}  // namespace vorn::bench

@@ -1,0 +1,26 @@
+// Converts between the rows of a record set and Record objects. Everything here throws on a failure.
+#pragma once
+
+#include <span>
+
+#include <vorn/records.h>
+#include <vorn/schema.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+template <class I>
+Ref<I> newObject(const Guid& clsid) {
+  Ref<I> object;
+  check(create(clsid, object));
+  return object;
+}
+
+// The record shares the objects among the values.
+Ref<IRecord> recordOf(std::span<const Variant> values);
+
+// Returns the fields that were read from outside input. Throws E_FAIL if the object is not a complete collection.
+Ref<IFields> loadedFields(IUnknown* object);
+
+}  // namespace vorn
