@@ -12,6 +12,7 @@
 #include "framework/documents/document.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
+#include "support/stream_stubs.h"
 
 namespace vorn {
 namespace {
@@ -201,7 +202,7 @@ TEST(StreamTest, LengthsBeyondTheEndOfTheStreamFail) {
 
 // A host's stream that supports only Read, so its remaining size is unknown. It records the peak heap
 // growth since its construction.
-class Pipe final : public Implements<Pipe, IStream> {
+class Pipe final : public Implements<Pipe, StreamStubs> {
  public:
   static constexpr ClassInfo about{.name = u"Pipe"};
   explicit Pipe(const Ref<IStream>& source) : source_(source) { rewind(source); }
@@ -209,16 +210,6 @@ class Pipe final : public Implements<Pipe, IStream> {
     mostTaken = std::max(mostTaken, heapSize() - start_);
     return source_->Read(data, size, read);
   }
-  HRESULT Write(const void*, uint32_t, uint32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Seek(int64_t, SeekFrom, uint64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT SetSize(uint64_t) noexcept override { return E_NOTIMPL; }
-  HRESULT CopyTo(IStream*, uint64_t, uint64_t*, uint64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Commit(uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Revert() noexcept override { return E_NOTIMPL; }
-  HRESULT LockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT UnlockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Stat(StreamStatistics*, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Clone(IStream**) noexcept override { return E_NOTIMPL; }
 
   int64_t mostTaken = 0;
 

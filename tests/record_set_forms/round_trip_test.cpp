@@ -6,6 +6,7 @@
 #include "framework/files/file_stream.h"
 #include "record_set_forms/forms.h"
 #include "support/full_disk.h"
+#include "support/stream_stubs.h"
 
 #ifdef __SANITIZE_ADDRESS__
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
@@ -135,7 +136,7 @@ TEST_F(RecordSetFormsTest, AFailedSaveCannotBeLoaded) {
 }
 
 // A stream that can only be appended to.
-class Pipe final : public Implements<Pipe, IStream> {
+class Pipe final : public Implements<Pipe, StreamStubs> {
  public:
   static constexpr ClassInfo about{.name = u"Pipe"};
   std::string bytes;
@@ -144,16 +145,6 @@ class Pipe final : public Implements<Pipe, IStream> {
     bytes.append(static_cast<const char*>(data), size);
     return answer(written, size);
   }
-  HRESULT Read(void*, uint32_t, uint32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Seek(int64_t, SeekFrom, uint64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT SetSize(uint64_t) noexcept override { return E_NOTIMPL; }
-  HRESULT CopyTo(IStream*, uint64_t, uint64_t*, uint64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Commit(uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Revert() noexcept override { return E_NOTIMPL; }
-  HRESULT LockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT UnlockRegion(uint64_t, uint64_t, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Stat(StreamStatistics*, uint32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT Clone(IStream**) noexcept override { return E_NOTIMPL; }
 };
 
 TEST_F(RecordSetFormsTest, AStreamThatCannotSeekGetsTheSameBytes) {
