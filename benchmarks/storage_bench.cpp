@@ -12,13 +12,14 @@
 #include <vector>
 
 #include <vorn/geometry.h>
+#include <vorn/record_sets.h>
 #include <vorn/ref.h>
 #include <vorn/selections.h>
 #include <vorn/table_sort.h>
 #include <vorn/workspace.h>
 
 #include "pairs.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 #include "shapes.h"
 #include "workspace_file.h"
 
@@ -52,11 +53,7 @@ const std::vector<Parcel>& newParcels() {
   return all;
 }
 
-void insertParcels(const Ref<ITable>& table) {
-  Ref<ICursor> cursor;
-  must(table->Insert(VARIANT_TRUE, cursor.out()));
-  Ref<IRowBuffer> buffer;
-  must(table->CreateRowBuffer(buffer.out()));
+void insertParcels(const Ref<ICursor>& cursor, const Ref<IRowBuffer>& buffer) {
   for (const Parcel& parcel : newParcels()) {
     const Variant kind(parcel.kind), name(parcel.wideName), area(parcel.area), owner(parcel.wideOwner);
     must(buffer->put_Value(1, &kind));
@@ -67,6 +64,11 @@ void insertParcels(const Ref<ITable>& table) {
     must(cursor->InsertRow(buffer.get(), &id));
   }
   must(cursor->Flush());
+}
+void insertParcels(const Ref<ITable>& table) {
+  Ref<ICursor> cursor;
+  must(table->Insert(VARIANT_TRUE, cursor.out()));
+  insertParcels(cursor, ask(*table, &ITable::CreateRowBuffer));
 }
 
 // --- Reading -----------------------------------------------------------------------------------------
@@ -203,6 +205,27 @@ void bareInsert(benchmark::State& state) {
 }
 
 const Pair inserts("insert", insert, bareInsert);
+
+// The record set spills into the benchmarks' own file, so that both sides write with the same settings.
+void spill(benchmark::State& state) {
+  static const auto fields = ask(*newParcelTable(u"SpillFields"), &ITable::get_Fields);
+  const auto workspace = openWorkspace();
+  for (auto _ : state) {
+    const auto set = create<IRecordSetInit>(CLSID_RecordSet);
+    must(query<IRecordSetInitImpl>(set)->putref_ScratchWorkspace(workspace.get()));
+    must(set->CreateTable(fields.get()));
+    insertParcels(ask(*set, &IRecordSetInit::Insert), ask(*set, &IRecordSetInit::CreateRowBuffer));
+    state.PauseTiming();
+    const auto table = ask(*query<IRecordSetInitImpl>(set), &IRecordSetInitImpl::get_Table);
+    int64_t rows = 0;
+    must(table->RowCount(nullptr, &rows));
+    if (rows != kRows) std::abort();
+    must(query<IDataset>(table)->Delete());
+    state.ResumeTiming();
+  }
+}
+
+const Pair spilling("record-set-spill", spill, bareInsert);
 
 // --- Searching by polygon ------------------------------------------------------------------------------
 

@@ -84,8 +84,8 @@ struct IRecordSet2 : IRecordSet {
   // cursor. An own table in a scratch workspace is deleted with the record set.
   virtual HRESULT get_Table(ITable** table) noexcept = 0;
   // Copies the rows into a new table, keeping their ObjectIDs where the workspace allows it. A failure, such as
-  // error::TableExists, leaves no table behind. A folder workspace receives the whole of get_Table, with new
-  // ObjectIDs; E_FAIL if there is no such table.
+  // error::TableExists, leaves no table behind. In a folder workspace the rows get new ObjectIDs, and a record set
+  // that reads a query or a cursor cannot be saved there (E_FAIL).
   virtual HRESULT SaveAsTable(IWorkspace* workspace, BSTR name, ITable** table) noexcept = 0;
   // Replaces the source with a copy of its rows, which the record set owns.
   virtual HRESULT Detach() noexcept = 0;

@@ -3,6 +3,7 @@
 #include <vorn/collections.h>
 
 #include "core/schema/required_fields.h"
+#include "framework/classes/uid_of.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "resources/texts.h"
@@ -11,11 +12,7 @@ namespace vorn {
 namespace {
 
 HRESULT returnAsUid(IUID** out, const Guid& clsid) noexcept {
-  RETURN_IF_FAILED(clearOut(out));
-  Ref<IUIDGuid> id;
-  RETURN_IF_FAILED(create(CLSID_UID, id));
-  RETURN_IF_FAILED(id->SetGuid(clsid, 0));
-  return answer(out, query<IUID>(id));
+  return produce(out, [&] { return uidOf(clsid); });
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/rows.h>
+#include <vorn/spatial_reference.h>
 
 #include "platform/answer.h"
 
@@ -18,6 +19,12 @@ inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
   int32_t index = -1;
   if (!name.empty()) check(fields.FindField(BString(name), &index));
   return index;
+}
+
+// Returns null if the definition has no spatial reference, which it reports as a failure.
+inline Ref<ISpatialReference> referenceIn(IGeometryDef& definition) noexcept {
+  Ref<ISpatialReference> reference;
+  return succeeded(definition.get_SpatialReference(reference.out())) ? reference : nullptr;
 }
 
 // Throws E_FAIL unless the buffer's values can be copied to `fields` by position.

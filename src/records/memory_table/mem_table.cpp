@@ -33,13 +33,16 @@ Guid rowClassFor(const FieldRoles& roles) { return roles.shape == -1 ? CLSID_Row
 
 // --- Fields --------------------------------------------------------------------------------------
 
-void MemTableSchema::setFields(IFields& fields) {
+void MemTableSchema::setFields(IFields* fields) {
+  factory_.reset();
+  roles_ = {};
   shapeType_ = vornGeometryAny;
   reference_ = nullptr;
   areaField_ = lengthField_ = -1;
-  if (const int32_t shape = FieldRoles(fields).shape; shape != -1) describeShapes(fields, shape);
-  roles_ = FieldRoles(fields);
-  fields_ = &fields;
+  fields_ = fields;
+  if (!fields) return;
+  if (const int32_t shape = FieldRoles(*fields).shape; shape != -1) describeShapes(*fields, shape);
+  roles_ = FieldRoles(*fields);
   factory_.emplace(*this, RowLayout{rowClassFor(roles_), fields_, roles_.oid, roles_.shape});
 }
 
@@ -51,7 +54,7 @@ void MemTableSchema::describeShapes(IFields& fields, int32_t shapeField) {
     return;
   }
   shapeType_ = ask(*definition, &IGeometryDef::get_GeometryType);
-  reference_ = ask(*definition, &IGeometryDef::get_SpatialReference);
+  reference_ = referenceIn(*definition);
   if (!query<IFieldsEdit>(&fields)) return;
   const BString name = ask(*field, &IField::get_Name);
   check(MerivalUtil::DropGeometryAttributes(&fields, name.view()));
@@ -85,9 +88,8 @@ Ref<IRow> MemTableSchema::newRow() {
 MemTableSchema& MemTableRows::schema() noexcept { return static_cast<MemTable&>(*this); }
 
 HRESULT MemTableRows::SetFields(IFields* fields) noexcept {
-  if (!fields) return E_POINTER;
   copying_.reset();
-  return guard([&] { schema().setFields(*fields); });
+  return guard([&] { schema().setFields(fields); });
 }
 
 HRESULT MemTableRows::Search(VARIANT_BOOL, ICursor** cursor) noexcept {

@@ -46,8 +46,8 @@ class MemTableSchema : public EntryOf<MemTable, MemTableSchema, ITable,
     return E_NOTIMPL;
   }
 
-  // Keeps the collection, and puts the shape's length and area fields at its end.
-  void setFields(IFields& fields);
+  // Keeps the collection, which may be null, and puts the shape's length and area fields at its end.
+  void setFields(IFields* fields);
   const Ref<IFields>& fields() const noexcept { return fields_; }  // null before setFields
   const FieldRoles& roles() const noexcept { return roles_; }
   // Returns a row without values, which the table does not contain yet.

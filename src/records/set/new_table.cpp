@@ -12,7 +12,7 @@ namespace {
 
 // A stored class needs a high-precision reference. The new one has the same grid and the default tolerances.
 void raisePrecision(IGeometryDef& definition) {
-  const auto given = ask(definition, &IGeometryDef::get_SpatialReference);
+  const auto given = referenceIn(definition);
   const auto precision = query<ISpatialReferencePrecision>(given);
   if (!precision || ask(*precision, &ISpatialReferencePrecision::get_IsHighPrecision)) return;
   const Ref<ISpatialReference> low = cloneOf(given);

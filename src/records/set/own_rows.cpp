@@ -50,7 +50,7 @@ FieldMap identityMap(IFields& fields) {
 OwnRows::OwnRows(IFields& fields)
     : table_(make<MemTable, ITable>()), memory_(static_cast<MemTable*>(table_.get())), fields_(copyOfFields(fields)) {
   if (const auto slots = query<IFieldsInfo>(fields_)) check(slots->ResetFieldMap());
-  memory_->setFields(*fields_);
+  memory_->setFields(fields_.get());
 }
 
 OwnRows::~OwnRows() {

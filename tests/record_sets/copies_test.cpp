@@ -1,0 +1,193 @@
+#include "record_sets/record_set_fixture.h"
+#include "selections/wrapped_table.h"
+
+namespace vorn::stored {
+namespace {
+
+class RecordSetCopyTest : public RecordSetFixture {
+ protected:
+  static Ref<ITable> save(const Ref<IRecordSet2>& set, const Ref<IWorkspace>& target, const char16_t* name = u"Saved") {
+    Ref<ITable> table;
+    EXPECT_EQ(set->SaveAsTable(target.get(), BString(name), table.out()), S_OK) << lastError();
+    return table;
+  }
+  static void drop(const Ref<ITable>& table) { check(query<IDataset>(table)->Delete()); }
+};
+
+TEST_F(RecordSetCopyTest, SeededRowsSurviveAssignCloneAndSaveAroundTheLimit) {
+  constexpr int kLimit = 12;
+  for (Seed seed : {Seed{}, Seed{.hasShape = false}, Seed{.hasObjectId = false}, Seed{.hasJoinedNames = true}})
+    for (const int rows : {0, kLimit - 1, kLimit, kLimit + 1}) {
+      SCOPED_TRACE(testing::Message() << rows << " rows, " << seed.hasShape << seed.hasObjectId << seed.hasJoinedNames);
+      seed.rows = seed.number = rows;
+      const auto table = seededTable(scratch, u"Things", seed);
+      const Snapshot expected = snapshotOf(table);
+      const auto set = emptyRecordSet(kLimit);
+      ASSERT_EQ(assign(set, recordSetOf(table)), S_OK) << lastError();
+      drop(table);
+      EXPECT_EQ(isInMemory(set), rows <= kLimit);
+      EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+
+      const Snapshot withMeasures = snapshotOf(set);
+      const auto copy = cloneOf(set);
+      EXPECT_TRUE(sameRows(snapshotOf(copy), withMeasures));
+      EXPECT_TRUE(sameRows(snapshotOf(ask(*copy, &IRecordSet2::get_Table)), withMeasures));
+      const auto saved = save(set, seed.hasObjectId && !seed.hasJoinedNames ? workspace : scratch);
+      EXPECT_TRUE(sameRows(snapshotOf(saved), withMeasures));
+      drop(saved);
+    }
+}
+
+TEST_F(RecordSetCopyTest, TheRowsOfAOneToManyJoinSurviveTheMove) {
+  seededTable(workspace, u"Things", {.rows = 4});
+  const auto visits = newTable(workspace, u"Visits", visitFields());
+  for (const int32_t thing : {3, 3, 5, 9, 9}) insert(visits, {{}, thing});
+  const auto join = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(join->put_Tables(BString(u"Things, Visits")));
+  check(join->put_SubFields(BString(u"Things.OBJECTID, Things.Shape, Things.Name, Things.GlobalID, Visits.ID")));
+  check(join->put_WhereClause(BString(u"Things.OBJECTID = Visits.N")));
+  const auto source = emptyRecordSet();
+  check(init(source)->SetCursorSource(join.get()));
+  Snapshot expected = snapshotOf(source);
+  ASSERT_EQ(expected.size(), 5u);
+  for (auto& row : expected) row.erase(u"Things_OBJECTID");  // a table renumbers the repeated ones
+  for (const int32_t limit : {2, 5}) {
+    const auto set = emptyRecordSet(limit);
+    ASSERT_EQ(assign(set, source), S_OK) << lastError();
+    EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+  }
+}
+
+TEST_F(RecordSetCopyTest, NullInANonNullableFieldSurvivesTheMove) {
+  const auto required = newField(u"N", vornFieldTypeInteger);
+  check(required->put_IsNullable(VARIANT_FALSE));
+  const auto table = newTable(workspace, u"Sparse", newFields({newField(u"ID", vornFieldTypeOID), required}));
+  for (int i = 0; i < 2; ++i) insert(table, {});
+  const auto set = emptyRecordSet(1);
+  ASSERT_EQ(assign(set, recordSetOf(table)), S_OK) << lastError();
+  EXPECT_TRUE(sameRows(snapshotOf(set), snapshotOf(table)));
+}
+
+TEST_F(RecordSetCopyTest, EqualityComparesFieldsAndAssigningItselfChangesNothing) {
+  const auto set = visitSet(2);
+  const auto self = query<IClone>(set);
+  const auto compare = [&](auto method, const Ref<IRecordSet2>& other) {
+    VARIANT_BOOL result = 7;
+    EXPECT_EQ((self.get()->*method)(query<IClone>(other).get(), &result), S_OK);
+    return result;
+  };
+  EXPECT_EQ(compare(&IClone::IsEqual, visitSet(5)), VARIANT_TRUE);
+  EXPECT_EQ(compare(&IClone::IsEqual, recordSetOf(seededTable(workspace, u"Things"))), VARIANT_FALSE);
+  EXPECT_EQ(compare(&IClone::IsIdentical, cloneOf(set)), VARIANT_FALSE);
+  EXPECT_EQ(compare(&IClone::IsIdentical, set), VARIANT_TRUE);
+  check(init(set)->put_MaxRecordCount(1));
+  EXPECT_EQ(assign(set, set), S_OK);
+  check(init(set)->put_MaxRecordCount(-1));
+  EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2}));
+}
+
+TEST_F(RecordSetCopyTest, ACloneOfAFeatureSetWithMeasuresIsEqual) {
+  const auto set = cloneOf(recordSetOf(seededTable(workspace, u"Things")));
+  EXPECT_TRUE(equalObjects(set.get(), cloneOf(set).get()));
+}
+
+TEST_F(RecordSetCopyTest, ATakenNameFailsTheSaveAndKeepsThatTable) {
+  const auto taken = seededTable(workspace, u"Things", {.rows = 2});
+  Ref<ITable> table;
+  EXPECT_EQ(visitSet(1)->SaveAsTable(workspace.get(), BString(u"Things"), table.out()), error::TableExists);
+  EXPECT_EQ(visitSet(1)->SaveAsTable(workspace.get(), nullptr, table.out()), E_INVALIDARG);
+  EXPECT_EQ(emptyRecordSet()->SaveAsTable(workspace.get(), BString(u"None"), table.out()), E_FAIL);
+  EXPECT_EQ(tablesOf(workspace), Names{u"Things"});
+  EXPECT_EQ(count(taken), 2);
+}
+
+TEST_F(RecordSetCopyTest, AServerKeepsBothKindsOfIdAndThenGeneratesThemAgain) {
+  const auto source = seededTable(workspace, u"Things", {.rows = 3});
+  const auto saved = save(recordSetOf(source), newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory));
+  EXPECT_TRUE(sameRows(snapshotOf(saved), snapshotOf(source)));
+  Variant oid;
+  ASSERT_EQ(openInsert(saved, false)->InsertRow(getRow(saved, 3).get(), oid.out()), S_OK) << lastError();
+  EXPECT_EQ(oid.lVal, 8);
+}
+
+TEST_F(RecordSetCopyTest, AFolderGetsTheSetsOwnRowsWithNewIds) {
+  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+  const auto source = seededTable(workspace, u"Things", {.rows = 4});
+  const auto whole = save(recordSetOf(source), files, u"Whole");
+  EXPECT_EQ(oidsOf(search(whole)), (Oids{1, 2, 3, 4}));
+  EXPECT_TRUE(query<IFeatureClass>(whole));
+  EXPECT_EQ(count(save(recordSetOf(source, where(u"OBJECTID > 6")), files, u"Some")), 2);
+  EXPECT_EQ(count(save(visitSet(3), files, u"Own")), 3);
+  EXPECT_EQ(oidsOf(search(save(recordSetOf(whole, where(u"OBJECTID > 2")), workspace))), (Oids{1, 2}));
+
+  const auto ofCursor = emptyRecordSet();
+  check(settings(ofCursor)->SetSourceCursor(search(source).get(), fieldsOf(source).get()));
+  Ref<ITable> table;
+  EXPECT_EQ(ofCursor->SaveAsTable(files.get(), BString(u"None"), table.out()), E_FAIL);
+  EXPECT_EQ(oidsOf(search(save(ofCursor, workspace, u"OfCursor"))), (Oids{3, 5, 7, 9}));
+}
+
+TEST_F(RecordSetCopyTest, CopyToTableNumbersTheRowsInMemoryOrInTheWorkspace) {
+  const auto source = seededTable(workspace, u"Things", {.rows = 3});
+  const struct {
+    bool keepInMemory;
+    int32_t maxRows;
+    bool isInMemory;
+  } cases[] = {{true, 3, true}, {true, 2, false}, {false, 0, false}};
+  for (const auto& each : cases) {
+    Ref<ITable> copy;
+    int32_t copied = 0;
+    ASSERT_EQ(settings(recordSetOf(source))
+                  ->CopyToTable(flag(each.keepInMemory), each.maxRows, workspace.get(), BString(u"Copied"),
+                                BString(u"SEQ"), copy.out(), &copied),
+              S_OK)
+        << lastError();
+    EXPECT_EQ(copied, 3);
+    const auto memory = query<IMemTableImpl>(copy);
+    ASSERT_EQ(memory != nullptr, each.isInMemory);
+    Ref<ICursor> rows;
+    check(memory ? memory->Search(VARIANT_FALSE, rows.out()) : copy->Search(nullptr, VARIANT_FALSE, rows.out()));
+    Snapshot expected = snapshotOf(source);
+    for (int32_t i = 0; i < 3; ++i) expected[i][u"SEQ"] = i + 1;
+    EXPECT_TRUE(sameRows(snapshotOf(rows), expected));
+  }
+  EXPECT_EQ(tablesOf(workspace), (Names{u"Copied", u"Copied1", u"Things"}));
+
+  Ref<ITable> copy;
+  const auto set = settings(recordSetOf(source));
+  EXPECT_EQ(set->CopyToTable(VARIANT_FALSE, 0, scratch.get(), BString(u"C"), nullptr, copy.out(), nullptr),
+            E_INVALIDARG);
+  EXPECT_EQ(set->CopyToTable(VARIANT_TRUE, 0, workspace.get(), BString(u"C"), nullptr, copy.out(), nullptr),
+            E_INVALIDARG);
+}
+
+TEST_F(RecordSetCopyTest, AFailureAtAnyRowLeavesNoTableAndTheOldRows) {
+  constexpr int kRows = 5;
+  const auto source = wrap(seededTable(workspace, u"Things", {.rows = kRows}));
+  const auto set = recordSetOf(source->table());
+  const auto server = newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory);
+  const auto target = visitSet(2, 2);
+  check(settings(target)->putref_ScratchWorkspace(workspace.get()));
+  Ref<ITable> table;
+  const BString name(u"Copied");
+  const std::function<HRESULT()> copies[] = {[&] { return set->SaveAsTable(workspace.get(), name, table.out()); },
+                                             [&] { return set->SaveAsTable(server.get(), name, table.out()); },
+                                             [&] {
+                                               return settings(set)->CopyToTable(VARIANT_FALSE, 2, workspace.get(),
+                                                                                 name, nullptr, table.out(), nullptr);
+                                             },
+                                             [&] { return assign(target, set); }};
+  for (const auto& copy : copies)
+    for (int call = 1; call <= kRows + 2; ++call) {  // the search, each row, and the end
+      source->failCall(call);
+      EXPECT_EQ(copy(), WrappedTable::kFailure) << &copy - copies << ", call " << call;
+      EXPECT_EQ(table, nullptr);
+      EXPECT_EQ(tablesOf(workspace), Names{u"Things"});
+      EXPECT_EQ(tablesOf(server), Names{});
+      EXPECT_EQ(oidsOf(search(target)), (Oids{1, 2}));
+      EXPECT_EQ(snapshotOf(set).size(), size_t{kRows});
+    }
+}
+
+}  // namespace
+}  // namespace vorn::stored

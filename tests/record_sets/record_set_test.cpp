@@ -1,0 +1,398 @@
+#include <vorn/collection_classes.h>
+#include <vorn/records.h>
+#include <vorn/value_transformers.h>
+
+#include "core/tables/cursors.h"
+#include "record_sets/record_set_fixture.h"
+#include "support/full_disk.h"
+
+namespace vorn::stored {
+namespace {
+
+using RecordSetTest = RecordSetFixture;
+
+class Cleanup final : public Implements<Cleanup, ICleanupTarget> {
+ public:
+  static constexpr ClassInfo about{.name = u"Cleanup"};
+  HRESULT CleanUp(BSTR text) noexcept override {
+    calls.emplace_back(view(text));
+    return S_OK;
+  }
+  Names calls;
+};
+
+// A cursor without rows whose source claims to have more.
+class Counted final : public Implements<Counted, ReadingCursor, ICursorTotals> {
+ public:
+  static constexpr ClassInfo about{.name = u"Counted"};
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() { return nullptr; }
+  HRESULT get_Total(int32_t, VARIANT* total) noexcept override { return answer(total, Variant(5.0)); }
+
+ private:
+  const Ref<IFields> fields_ = visitFields();
+};
+
+class NoIds final : public Implements<NoIds, IEnumIdsAndRows> {
+ public:
+  static constexpr ClassInfo about{.name = u"NoIds"};
+  HRESULT Next(int64_t*, IRow**) noexcept override { return S_FALSE; }
+};
+
+bool isLimitExceeded(const Ref<ICursor>& cursor) {
+  return ask(*query<IRecordSetCursorImpl>(cursor), &IRecordSetCursorImpl::get_LimitExceeded);
+}
+
+TEST_F(RecordSetTest, WithoutOwnRowsOrASourceItRefuses) {
+  const auto set = emptyRecordSet();
+  Ref<IFields> fields;
+  Ref<ICursor> cursor;
+  Ref<IRowBuffer> buffer;
+  EXPECT_EQ(set->get_Fields(fields.out()), S_FALSE);
+  EXPECT_EQ(set->Search(VARIANT_TRUE, cursor.out()), E_FAIL);
+  ASSERT_EQ(settings(set)->SetSourceIdEnumerator(make<NoIds, NoIds>().get(), visitFields().get()), S_OK);
+  EXPECT_EQ(set->Search(VARIANT_TRUE, cursor.out()), E_FAIL);
+
+  ASSERT_EQ(init(set)->CreateTable(visitFields().get()), S_OK);
+  ASSERT_EQ(init(set)->SetSourceTable(seededTable(workspace, u"Things").get(), nullptr), S_OK);
+  EXPECT_EQ(init(set)->Insert(cursor.out()), E_FAIL);
+  EXPECT_EQ(init(set)->CreateRowBuffer(buffer.out()), E_FAIL);
+  EXPECT_EQ(settings(set)->put_MaxInMemoryRows(0), E_INVALIDARG);
+  EXPECT_EQ(settings(set)->put_ScratchTableName(BString(u"")), E_INVALIDARG);
+}
+
+TEST_F(RecordSetTest, ReadsATableAQueryOrACursor) {
+  const auto table = seededTable(workspace, u"Things", {.rows = 4});
+  const auto set = recordSetOf(table, where(u"OBJECTID > 4"));
+  EXPECT_EQ(oidsOf(search(set)), (Oids{5, 7, 9}));
+  EXPECT_TRUE(ask(*set, &IRecordSet2::get_HasShape));
+  EXPECT_TRUE(query<IFeatureCursor>(search(set)));
+  EXPECT_EQ(ask(*set, &IRecordSet2::get_Table), table);
+
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Missing")));
+  check(definition->put_SubFields(BString(u"Name")));
+  EXPECT_EQ(init(set)->SetCursorSource(definition.get()), error::TableNotFound);
+  ASSERT_EQ(settings(set)->SetCursorSourceEx(definition.get(), VARIANT_TRUE), S_OK);
+  Ref<IFields> fields;
+  EXPECT_EQ(set->get_Fields(fields.out()), E_FAIL);
+  check(definition->put_Tables(BString(u"Things")));
+  EXPECT_EQ(namesOf(ask(*set, &IRecordSet::get_Fields)), Names{u"Name"});
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(snapshotOf(set).size(), 4u);
+  EXPECT_FALSE(ask(*set, &IRecordSet2::get_HasShape));
+  EXPECT_EQ(ask(*set, &IRecordSet2::get_Table), nullptr);
+
+  ASSERT_EQ(settings(set)->SetSourceCursor(search(table).get(), fieldsOf(table).get()), S_OK);
+  EXPECT_EQ(oidsOf(search(set)), (Oids{3, 5, 7, 9}));
+  EXPECT_EQ(oidsOf(search(set)), Oids{});
+}
+
+TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {
+  const struct {
+    int32_t limit;
+    size_t rows;
+    bool isExceeded;
+  } cases[] = {{-5, 3, false}, {0, 0, true}, {2, 2, true}, {3, 3, false}};
+  const auto set = visitSet(3);
+  for (const auto& each : cases) {
+    check(init(set)->put_MaxRecordCount(each.limit));
+    EXPECT_EQ(ask(*init(set), &IRecordSetInit::get_MaxRecordCount), std::max(each.limit, -1));
+    const auto cursor = search(set);
+    EXPECT_EQ(oidsOf(cursor).size(), each.rows) << each.limit;
+    EXPECT_EQ(isLimitExceeded(cursor), each.isExceeded) << each.limit;
+    EXPECT_EQ(cursor->Flush(), S_OK);
+  }
+
+  const auto counted = emptyRecordSet();
+  check(settings(counted)->SetSourceCursor(make<Counted, ICursor>().get(), visitFields().get()));
+  for (const int32_t limit : {-1, 4, 5}) {
+    check(init(counted)->put_MaxRecordCount(limit));
+    const auto cursor = search(counted);
+    EXPECT_EQ(next(cursor), nullptr);
+    EXPECT_EQ(isLimitExceeded(cursor), limit == 4);
+  }
+}
+
+TEST_F(RecordSetTest, TheCleanupRunsOnceAfterTheLastRowOrAtDestruction) {
+  const auto cleanup = make<Cleanup, Cleanup>();
+  {
+    const auto set = visitSet(1);
+    check(settings(set)->SetCleanupTarget(cleanup.get(), BString(u"read")));
+    const auto cursor = search(set);
+    EXPECT_TRUE(next(cursor));
+    EXPECT_EQ(cleanup->calls, Names{});
+    for (int again = 0; again < 2; ++again) EXPECT_FALSE(next(cursor));
+    EXPECT_EQ(cleanup->calls, Names{u"read"});
+    check(settings(set)->SetCleanupTarget(cleanup.get(), BString(u"unread")));
+  }
+  EXPECT_EQ(cleanup->calls, (Names{u"read", u"unread"}));
+}
+
+// --- Spilling ------------------------------------------------------------------------------------
+
+TEST_F(RecordSetTest, TheRowAfterTheTwoThousandthMovesAllToAScratchTable) {
+  const auto set = query<IRecordSet2>(create<IRecordSet>(CLSID_RecordSet));
+  check(init(set)->CreateTable(visitFields().get()));
+  Visits visits(set), other(set);
+  for (int n = 1; n <= 2000; ++n) ASSERT_EQ(visits.add(n), S_OK);
+  EXPECT_TRUE(equalValues(visits.oid, Variant(2000)));
+  EXPECT_TRUE(isInMemory(set));
+
+  ASSERT_EQ(visits.add(2001), S_OK) << lastError();
+  EXPECT_TRUE(equalValues(visits.oid, Variant(2001)));
+  EXPECT_EQ(tablesOf(scratch), Names{u"ScratchRecordSet"});
+  ASSERT_EQ(other.add(2002), S_OK) << "a cursor that was opened before the move";
+  ASSERT_EQ(Visits(set).add(2003), S_OK);
+  ASSERT_EQ(visits.cursor->Flush(), S_OK);
+  EXPECT_EQ(count(ask(*set, &IRecordSet2::get_Table), where(u"N = ID")), 2003);
+}
+
+TEST_F(RecordSetTest, TheOwnTableGetsAFreeNameAndOutlivesTheSetOnlyOutsideScratch) {
+  for (int i = 0; i < 3; ++i) {
+    const auto set = visitSet(1);
+    check(settings(set)->putref_ScratchWorkspace(workspace.get()));
+    check(settings(set)->put_ScratchTableName(BString(u"2019")));
+    ASSERT_EQ(settings(set)->MaterializeTable(), S_OK) << lastError();
+  }
+  EXPECT_EQ(tablesOf(workspace), (Names{u"a2019", u"a20191", u"a20192"}));
+}
+
+TEST_F(RecordSetTest, AReplacedScratchTableIsDeletedOnceNothingReadsIt) {
+  const auto set = visitSet(3, 1);
+  check(init(set)->SetSourceTable(ask(*set, &IRecordSet2::get_Table).get(), where(u"N > 1").get()));
+  EXPECT_EQ(oidsOf(search(set)), (Oids{2, 3}));
+  check(assign(set, visitSet(2)));
+  EXPECT_EQ(tablesOf(scratch), Names{u"ScratchRecordSet1"});
+
+  auto cursor = search(set);
+  check(init(set)->CreateTable(visitFields().get()));
+  EXPECT_EQ(oidsOf(cursor), (Oids{1, 2}));
+  cursor = nullptr;
+  EXPECT_EQ(tablesOf(scratch), Names{});
+}
+
+TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {
+  const struct {
+    Oids given, expected;
+  } cases[] = {{{7, 9, 20, 30}, {7, 9, 20, 30}},
+               {{0, 9, 20, 30}, {1, 2, 3, 4}},
+               {{-1, -1, -1, 30}, {1, 2, 3, 4}},
+               {{7, 7, 7, 30}, {7, 8, 9, 30}},
+               {{7, 9, 0, 1LL << 40}, {7, 9, 10, 1LL << 40}}};
+  for (const auto& each : cases) {
+    const auto set = visitSet(0, 2);
+    Visits visits(set);
+    for (const int64_t id : each.given) ASSERT_EQ(visits.addWithId(id), S_OK) << lastError();
+    check(visits.cursor->Flush());
+    EXPECT_EQ(oidsOf(search(set)), each.expected);
+  }
+}
+
+TEST_F(RecordSetTest, AFailedMoveLeavesTheRowsInMemoryAndNoTable) {
+  const auto set = visitSet(1500, 1500);
+  check(settings(set)->putref_ScratchWorkspace(workspace.get()));
+  const Snapshot before = snapshotOf(set);
+  // A value that the table refuses, in the first, a middle and the last row.
+  const auto memory = query<IMemTableImpl>(ask(*settings(set), &IRecordSetInitImpl::get_Table));
+  for (const int64_t index : {0, 700, 1499}) {
+    Ref<IRow> row;
+    check(memory->GetRow(index, row.out()));
+    check(query<IRowImpl>(row)->MarkDeleted());
+    EXPECT_EQ(Visits(set).add(0), error::FeatureDeleted);
+    check(query<IRowSetup>(row)->ClearDeleted());
+    EXPECT_TRUE(sameRows(snapshotOf(set), before));
+    EXPECT_EQ(tablesOf(workspace), Names{});
+  }
+  {
+    const FullDisk full(1);
+    EXPECT_TRUE(failed(settings(set)->MaterializeTable()));
+  }
+  EXPECT_TRUE(isInMemory(set));
+  ASSERT_EQ(settings(set)->MaterializeTable(), S_OK) << lastError();
+  EXPECT_TRUE(sameRows(snapshotOf(set), before));
+  EXPECT_EQ(tablesOf(workspace), Names{u"ScratchRecordSet"});
+}
+
+TEST_F(RecordSetTest, AStoredShapeFieldGetsAHighPrecisionReferenceWithTheSameGrid) {
+  const auto low = reference(kUtm32);
+  check(query<ISpatialReferencePrecision>(low)->put_IsHighPrecision(VARIANT_FALSE));
+  check(query<ISpatialReferenceResolution>(low)->put_XYResolution(0.25));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
+  check(query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))->putref_SpatialReference(low.get()));
+  const auto set = emptyRecordSet();
+  check(init(set)->CreateTable(newFields({newField(u"ID", vornFieldTypeOID), shape}).get()));
+
+  const auto stored = ask(*query<IGeoDataset>(ask(*set, &IRecordSet2::get_Table)), &IGeoDataset::get_SpatialReference);
+  EXPECT_TRUE(get(stored, &ISpatialReferencePrecision::get_IsHighPrecision));
+  EXPECT_EQ(get(stored, &ISpatialReferenceResolution::get_XYResolution), 0.25);
+  EXPECT_FALSE(get(low, &ISpatialReferencePrecision::get_IsHighPrecision));
+
+  check(init(set)->CreateTable(newFields({newField(u"Shape", vornFieldTypeGeometry)}).get()));
+  EXPECT_EQ(settings(set)->MaterializeTable(), error::NoGeometryDef);
+}
+
+// --- Transformers --------------------------------------------------------------------------------
+
+class TransformedSetTest : public RecordSetFixture {
+ protected:
+  // Moves the field Seen nine hours ahead.
+  static Ref<IUnknown> toTokyo() {
+    const auto utc = create<ITimeReference>(CLSID_TimeReference), tokyo = create<ITimeReference>(CLSID_TimeReference);
+    check(tokyo->put_TimeZoneName(BString(u"Asia/Tokyo")));
+    const auto transformer = create<ITimeValueTransformer>(CLSID_TimeValueTransformer);
+    check(transformer->SetTimeFields(BString(u"Seen"), nullptr, utc.get(), tokyo.get(), nullptr));
+    return transformer;
+  }
+  static std::vector<double> hoursOf(const Ref<IRecordSet2>& set) {
+    std::vector<double> hours;
+    for (const auto& row : snapshotOf(set)) hours.push_back((row.at(u"Seen").date - Visits::kMidnight) * 24);
+    return hours;
+  }
+};
+
+TEST_F(TransformedSetTest, OwnRowsAreTransformedOnceOnEitherSideOfTheLimit) {
+  for (const int rows : {2, 3, 4, 6}) {
+    const auto set = emptyRecordSet(3);
+    check(settings(set)->AttachListeners(toTokyo().get(), toTokyo().get()));
+    check(init(set)->CreateTable(visitFields().get()));
+    Visits visits(set);
+    for (int n = 1; n < rows; ++n) check(visits.add(n));
+    check(Visits(set).add(rows));
+    EXPECT_EQ(isInMemory(set), rows <= 3);
+    const std::vector<double> expected(rows, 18);
+    for (int again = 0; again < 2; ++again) EXPECT_EQ(hoursOf(set), expected);
+    EXPECT_EQ(hoursOf(cloneOf(set)), expected);
+    EXPECT_EQ(valueOf(visits.buffer, 2).date, Visits::kMidnight);
+  }
+}
+
+TEST_F(TransformedSetTest, ASourceTableIsTransformedAsItIsRead) {
+  const auto source = visitSet(2);
+  const auto set = recordSetOf(ask(*source, &IRecordSet2::get_Table));
+  check(settings(set)->AttachListener(toTokyo().get()));
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(hoursOf(set), (std::vector<double>{9, 9}));
+  EXPECT_EQ(hoursOf(source), (std::vector<double>{0, 0}));
+}
+
+TEST_F(TransformedSetTest, ARowThatATransformerRefusesIsNotAdded) {
+  const auto broken = create<ITimeValueTransformer>(CLSID_TimeValueTransformer);
+  EXPECT_EQ(broken->SetTimeFields(BString(u"Seen"), nullptr, nullptr, nullptr, nullptr), E_INVALIDARG);
+  const auto set = emptyRecordSet();
+  check(settings(set)->AttachListener(broken.get()));
+  check(init(set)->CreateTable(visitFields().get()));
+  EXPECT_EQ(Visits(set).add(1), E_INVALIDARG);
+  check(settings(set)->MaterializeTable());
+  EXPECT_EQ(Visits(set).add(1), E_INVALIDARG);
+  EXPECT_EQ(oidsOf(search(set)), Oids{});
+}
+
+// --- Fields --------------------------------------------------------------------------------------
+
+TEST_F(RecordSetTest, InitFromFieldsMakesNamesValidAndMapsThemBack) {
+  const auto id = newField(u"T.ID", vornFieldTypeOID);
+  const auto fields = newFields({id, newField(u"select", vornFieldTypeString), newField(u"2nd", vornFieldTypeDouble),
+                                 newField(u"Fine", vornFieldTypeInteger)});
+  const Names given = namesOf(fields);
+  const auto fine = fieldIn(fields, 3);
+  const auto set = emptyRecordSet();
+  Ref<IPropertySet> map;
+  ASSERT_EQ(transfer(set)->InitFromFields(fields.get(), map.out()), S_OK) << lastError();
+
+  const Names valid = namesOf(fields);
+  EXPECT_EQ(namesOf(ask(*set, &IRecordSet::get_Fields)), valid);
+  for (size_t i = 0; i < valid.size(); ++i) {
+    Variant original;
+    ASSERT_EQ(map->GetProperty(BString(valid[i]), original.out()), S_OK);
+    EXPECT_EQ(view(original.bstrVal), given[i]);
+  }
+  EXPECT_EQ(ask(*fieldIn(fields, 0), &IField::get_Type), vornFieldTypeOID);
+  EXPECT_EQ(ask(*id, &IField::get_Name).view(), u"T.ID") << "a table may share the field";
+  EXPECT_EQ(fieldIn(fields, 3), fine);
+  Ref<ITable> saved;
+  EXPECT_EQ(set->SaveAsTable(workspace.get(), BString(u"Valid"), saved.out()), S_OK) << lastError();
+}
+
+struct Output {
+  explicit Output(const Ref<IRecordSet2>& set) {
+    Variant array;
+    check(transfer(set)->GetOutputFields(0, cursor.out(), fields.out(), &array.parray, &isChanged));
+    array.vt = VT_ARRAY | VT_I4;
+    std::ranges::copy(elementsOf<int32_t>(array), std::back_inserter(indexes));
+  }
+  Ref<ICursor> cursor;
+  Ref<IFields> fields;
+  std::vector<int32_t> indexes;
+  VARIANT_BOOL isChanged = VARIANT_FALSE;
+};
+
+TEST_F(RecordSetTest, TheOutputFieldsFollowTheSubfieldsAndIncludeTheObjectId) {
+  const auto table = newTable(workspace, u"Visits", visitFields());
+  insert(table, {{}, 5, Variant::ofDate(1)});
+  const struct {
+    const char16_t *subfields, *after;
+    std::vector<int32_t> indexes;
+    const char16_t* prefix = u"";
+  } cases[] = {{u"*", u"*", {0, 1, 2}},
+               {u"Visits.*", u"Visits.*", {0, 1, 2}},
+               {u"Seen, N", u"ID,Seen, N", {0, 2, 1}},
+               {u"N,id", u"N,id", {1, 0}},
+               {u"ID,N,ID", u"ID,N", {0, 1}},
+               {u"N,\"ID\"", u"N,\"ID\"", {1, 0}},
+               {u"Visits.N,Visits.ID", u"ID,Visits.N,Visits.ID", {0, 1}},
+               {u"N", u"N", {1}, u"distinct"}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(toUtf8(each.subfields));
+    const auto filter = where(u"", each.subfields);
+    check(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(each.prefix)));
+    const Output output(recordSetOf(table, filter));
+    EXPECT_EQ(ask(*filter, &IQueryFilter::get_SubFields).view(), each.after);
+    EXPECT_EQ(output.isChanged != VARIANT_FALSE, std::u16string_view(each.after) != each.subfields);
+    ASSERT_EQ(output.indexes, each.indexes);
+    const auto row = next(output.cursor);
+    for (size_t i = 0; i < each.indexes.size(); ++i) {
+      EXPECT_EQ(namesOf(output.fields)[i], namesOf(visitFields())[each.indexes[i]]);
+      EXPECT_NE(valueOf(row, each.indexes[i]).vt, VT_EMPTY);
+    }
+  }
+
+  const auto set = emptyRecordSet();
+  check(settings(set)->SetSourceCursor(search(table, where(u"", u"Seen")).get(), fieldsOf(table).get()));
+  EXPECT_EQ(namesOf(Output(set).fields), Names{u"Seen"}) << "fields that were not fetched";
+  check(settings(set)->SetSourceCursorWithFilter(search(table).get(), fieldsOf(table).get(),
+                                                 where(u"", u"ID,Missing,N").get()));
+  EXPECT_EQ(namesOf(Output(set).fields), (Names{u"ID", u"N"}));
+}
+
+TEST_F(RecordSetTest, TheOutputShapeFieldHasACopyOfTheOutputReference) {
+  const auto table = seededTable(workspace, u"Things");
+  const auto filter = where(u"", u"OBJECTID,Shape");
+  const auto wanted = reference(kWgs84);
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), wanted.get()));
+  const auto referenceOf = [](const Ref<IField>& field) {
+    return ask(*ask(*field, &IField::get_GeometryDef), &IGeometryDef::get_SpatialReference);
+  };
+  const auto written = referenceOf(fieldIn(Output(recordSetOf(table, filter)).fields, 1));
+  EXPECT_NE(written, wanted);
+  EXPECT_EQ(get(written, &ISpatialReference::get_FactoryCode), 4326u);
+  EXPECT_EQ(get(referenceOf(fieldOf(table, u"Shape")), &ISpatialReference::get_FactoryCode), 32632u);
+}
+
+TEST_F(RecordSetTest, RecordsAreAddedByFieldNameWithTheirIds) {
+  const auto reordered = newFields({newField(u"N", vornFieldTypeInteger), newField(u"Other", vornFieldTypeString),
+                                    newField(u"ID", vornFieldTypeOID)});
+  const auto records = create<IRecordArray>(CLSID_RecordArray);
+  for (const int32_t id : {10, 20, 30}) {
+    const auto record = create<IRecord>(CLSID_Record);
+    for (const Variant& value : {Variant(id + 1), Variant(u"x"), Variant(id)}) check(record->AddValue(&value));
+    check(records->Add(record.get()));
+  }
+  for (const int32_t limit : {2, 3}) {
+    const auto set = visitSet(0, limit);
+    ASSERT_EQ(transfer(set)->AddRecords(reordered.get(), 0, records.get()), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(search(set)), (Oids{10, 20, 30}));
+    EXPECT_EQ(count(ask(*set, &IRecordSet2::get_Table), where(u"N = ID + 1 AND Seen IS NULL")), 3);
+  }
+}
+
+}  // namespace
+}  // namespace vorn::stored
