@@ -14,9 +14,11 @@ struct IRow;
 struct ISet;
 
 // Decides which pieces of a split feature keep its relationships. Pieces are compared by length or area, and the first
-// of equal ones is taken.
+// of equal ones is taken. If the feature itself holds a foreign key that cannot be null, every piece keeps that key.
 enum vornRelationshipSplitPolicy : int32_t {
-  vornRSPUseDefault = 1,  // vornRSPIgnore for a composite class, otherwise vornRSPLargest
+  // vornRSPIgnore for a composite class, otherwise vornRSPLargest. So IFeatureEdit::Split, which deletes the feature,
+  // also deletes its parts. Its attachments are an exception: they go to the largest piece.
+  vornRSPUseDefault = 1,
   vornRSPLargest = 2,
   vornRSPSmallest = 3,
   vornRSPAll = 4,  // only the largest piece if the cardinality allows no more

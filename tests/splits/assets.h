@@ -49,7 +49,7 @@ inline double sizeOf(const Ref<IGeometry>& geometry) {
 
 struct AssetsOptions {
   vornGeometryType type = vornGeometryPolyline;
-  bool hasZ = false;
+  bool hasZ = false, hasM = false;
   Ref<ISpatialReference> reference{};
   Guid extension{};
 };
@@ -62,6 +62,7 @@ struct Assets {
     const auto shapeField = newShapeField(u"Shape", options.type);
     const auto definition = query<IGeometryDefEdit>(ask(*shapeField, &IField::get_GeometryDef));
     check(definition->put_HasZ(flag(options.hasZ)));
+    check(definition->put_HasM(flag(options.hasM)));
     if (options.reference) check(definition->putref_SpatialReference(options.reference.get()));
     const auto fields =
         newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField, newField(u"GlobalID", vornFieldTypeGlobalID),

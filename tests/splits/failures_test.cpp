@@ -127,6 +127,36 @@ TEST_P(SplitWithoutMemory, AtAnyStep) {
   EXPECT_GE(failures, 20);
 }
 
+class SplitInsideTransaction : public SplitFailures {};
+
+// Fails one allocation after another, until SQLite rolls back the caller's earlier write too.
+TEST_P(SplitInsideTransaction, ARollbackForLackOfMemoryIsReportedAtTheCommit) {
+  const auto edit = query<IFeatureEdit2>(feature);
+  const auto session = query<IWorkspaceEdit>(assets.workspace);
+  const int64_t before = count(links.others);
+  beginScope();
+  for (int allowed = 0; count(links.others) > before; ++allowed) {
+    Ref<ISet> created;
+    HRESULT result = S_OK;
+    {
+      const FailingMemory memory(allowed);
+      result = edit->SplitWithAttributes(splitter.get(), created.out());
+    }
+    ASSERT_LT(result, 0);
+  }
+  EXPECT_LT(split(feature, splitter).code, 0) << "no write may follow in place of the lost ones";
+  if (scope == Scope::EditOperation) {
+    check(session->StopEditOperation());
+    EXPECT_LT(session->StopEditing(VARIANT_TRUE), 0);
+  } else {
+    EXPECT_LT(query<ITransactions>(assets.workspace)->CommitTransaction(), 0);
+  }
+  EXPECT_EQ(assets.costs(), std::vector<double>{100});
+}
+
+INSTANTIATE_TEST_SUITE_P(Split, SplitInsideTransaction,
+                         testing::Combine(testing::Values(SplitKind::Keeping),
+                                          testing::Values(Scope::Transaction, Scope::EditOperation)));
 INSTANTIATE_TEST_SUITE_P(Split, SplitFailures,
                          testing::Combine(testing::Values(SplitKind::Keeping, SplitKind::Replacing),
                                           testing::Values(Scope::None, Scope::Transaction, Scope::EditOperation)));

@@ -146,6 +146,24 @@ TEST(SplitGeometry, PartsShareAnEndOnlyAtTheHeightOfTheSplitter) {
   EXPECT_EQ(assets.costs(), (Numbers{100, 0}));
 }
 
+TEST(SplitGeometry, ThePiecesOfALineKeepTheirMeasures) {
+  const Assets assets({.hasM = true});
+  const auto route = newGeometry(vornGeometryPolyline);
+  check(query<IMAware>(route)->put_MAware(VARIANT_TRUE));
+  for (const double x : {0, 10}) {
+    const auto vertex = query<IPoint>(point(x, 0));
+    check(query<IMAware>(vertex)->put_MAware(VARIANT_TRUE));
+    check(vertex->put_M(100 + x));
+    check(query<IPointCollection>(route)->AddPoint(vertex.get(), nullptr, nullptr));
+  }
+  ASSERT_EQ(split(assets.add(route), point(3, 0)).code, S_OK) << lastError();
+  Numbers measures;
+  for (const int64_t oid : {2, 1})
+    for (const auto getEnd : {&ICurve::get_StartPoint, &ICurve::get_EndPoint})
+      measures.push_back(ask(*ask(*query<ICurve>(shapeOf(assets.read(oid))), getEnd), &IPoint::get_M));
+  EXPECT_THAT(measures, Pointwise(DoubleNear(1e-6), Numbers{100, 103, 103, 110}));
+}
+
 TEST(SplitGeometry, NewVerticesOfAPolygonReceiveZValues) {
   const Assets assets({.type = vornGeometryPolygon, .hasZ = true});
   const auto slope = assets.add(withZs(vornGeometryPolygon, {{0, 0, 0}, {0, 10, 0}, {10, 10, 10}, {10, 0, 10}}));

@@ -3,6 +3,7 @@
 
 #include <vorn/feature_relationship_info.h>
 
+#include "attachments/trees.h"
 #include "platform/component.h"
 #include "splits/assets.h"
 
@@ -122,6 +123,63 @@ TEST_F(SplitRelationships, ThePartsOfACompositeStayWithTheSourceUnlessAPolicyIsS
     EXPECT_EQ(storedLinks(assets, true, 1), expected);
     EXPECT_EQ(count(links.others), std::ssize(expected));
   }
+}
+
+TEST_F(SplitRelationships, AttachmentsSurviveEitherKindOfSplit) {
+  for (const SplitKind kind : {SplitKind::Keeping, SplitKind::Replacing}) {
+    const Assets assets;
+    const attached::Manager manager;
+    check(manager.admin->CreateAttachmentStorage(assets.table.get()));
+    const auto feature = addLoop(assets);
+    manager.add(oidOf(feature), attached::newFile(u"photo.png"));
+    ASSERT_EQ(split(feature, point(2, 0), kind).code, S_OK) << lastError();
+    for (const Ref<IRow>& piece : rowsOf(assets.table))
+      EXPECT_EQ(manager.of({oidOf(piece)}).size(), sizeOf(shapeOf(piece)) == 8 ? 1u : 0u);
+  }
+}
+
+TEST_F(SplitRelationships, AForeignKeyThatCannotBeNullIsOverwritten) {
+  for (const SplitKind kind : {SplitKind::Keeping, SplitKind::Replacing}) {
+    const Assets assets;
+    const auto foreignKey = newField(u"AssetID", vornFieldTypeInteger);
+    check(foreignKey->put_IsNullable(VARIANT_FALSE));
+    const auto cables = newTable(assets.workspace, u"Cables",
+                                 newFields({newField(u"OBJECTID", vornFieldTypeOID),
+                                            newShapeField(u"Shape", vornGeometryPolyline), foreignKey}));
+    const auto relation = query<IRelationshipClass4>(newRelation(
+        assets.table, cables, {.name = u"Links", .originPrimaryKey = u"OBJECTID", .originForeignKey = u"AssetID"}));
+    const auto feature = addLoop(assets);
+    const auto cable = query<IFeature>(getRow(cables, insert(cables, {{}, line({{0, 0}, {8, 0}}), 1})));
+    ASSERT_EQ(split(cable, point(2, 0), kind).code, S_OK) << lastError();
+    EXPECT_EQ(relatedIds(relation, feature).size(), 2u);
+
+    check(relation->put_SplitPolicy(vornRSPDelete));
+    EXPECT_LT(split(feature, point(2, 0), kind).code, 0);
+    check(relation->put_SplitPolicy(vornRSPSmallest));
+    ASSERT_EQ(split(feature, point(2, 0), kind).code, S_OK) << lastError();
+    for (const Ref<IRow>& piece : rowsOf(assets.table))
+      EXPECT_EQ(relatedIds(relation, piece).size(), sizeOf(shapeOf(piece)) == 1 ? 2u : 0u);
+  }
+}
+
+TEST_F(SplitRelationships, AClassRelatedToItselfKeepsTheLinksOfBothEnds) {
+  const Assets assets;
+  const auto feeds = newRelation(assets.table, assets.table,
+                                 {.name = u"Feeds",
+                                  .cardinality = vornRelCardinalityManyToMany,
+                                  .originPrimaryKey = u"OBJECTID",
+                                  .destinationPrimaryKey = u"OBJECTID",
+                                  .originForeignKey = u"FromID",
+                                  .destinationForeignKey = u"ToID"});
+  const auto before = addLoop(assets), feature = addLoop(assets), after = addLoop(assets);
+  check(feeds->CreateRelationship(before.get(), feature.get(), nullptr));
+  check(feeds->CreateRelationship(feature.get(), after.get(), nullptr));
+  const auto result = split(feature, point(2, 0), SplitKind::Replacing);
+  ASSERT_EQ(result.code, S_OK) << lastError();
+  const auto longest = result.created.at(1);
+  EXPECT_EQ(relatedIds(feeds, before), Ids{oidOf(longest)});
+  EXPECT_EQ(relatedIds(feeds, longest), Ids{oidOf(after)});
+  EXPECT_EQ(count(query<ITable>(feeds)), 2);
 }
 
 TEST_F(SplitRelationships, AnObjectRelatedThroughTwoClassesIsCopiedOnce) {

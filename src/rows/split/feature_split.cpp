@@ -61,17 +61,18 @@ class FeatureSplit {
     const auto special = options_.keepsSource ? query<ISpecialDatasetSplit>(source_.owner()) : nullptr;
     if (special) check(special->InitLocationReferencing(&row_));
     try {
-      detachRelationships(row_, relationships_);
+      detachRelationships(row_, options_.keepsSource ? SplitSource::Kept : SplitSource::Deleted, relationships_);
       check(queryOrThrow<IFeatureEvents>(&row_, error::FeatureInterfaceMissing)->OnSplit());
       storePieces(pieces);
+      if (!options_.keepsSource) {
+        relatePieces();
+        check(row_.Delete());
+      }
     } catch (...) {
       if (!change.isAtomic()) undoWithoutRollback(change);
       throw;
     }
-    dropDeletedRelationships(relationships_);
-    Features all = created_;
-    if (options_.keepsSource) all.emplace_back(&row_);
-    distributeRelationships(relationships_, all, type_);
+    if (options_.keepsSource) relatePieces();  // the source is stored now, and only a rollback can take that back
     if (special) notifySpecialDatasets(*special);
     Ref<ISet> result = newFeatureSet(created_);
     change.commit();
@@ -125,10 +126,18 @@ class FeatureSplit {
       check(feature->Store());
       created_.push_back(feature);
     }
-    if (!options_.keepsSource) return check(row_.Delete());
+    if (!options_.keepsSource) return;
     putPiece(row_, *pieces.shapes[pieces.kept]);
     values.writeToSource(shares[pieces.kept]);
     check(row_.Store());
+  }
+
+  void relatePieces() {
+    std::vector<DetachedRelationship> kept = relationships_;
+    dropDeletedRelationships(kept);
+    Features all = created_;
+    if (options_.keepsSource) all.emplace_back(&row_);
+    distributeRelationships(kept, all, type_);
   }
 
   // The feature projects and snaps the piece, so it needs no further preparation.
@@ -143,9 +152,10 @@ class FeatureSplit {
   // Takes back as much as it can. Its own failures are ignored, because the caller gets the one that caused it.
   void undoWithoutRollback(AtomicRowChange& change) noexcept {
     change.restoreRowObject();
-    for (const Ref<IFeature>& feature : created_) static_cast<void>(feature->Delete());
     for (const DetachedRelationship& relationship : relationships_)
       static_cast<void>(guard([&] { reattachRelationship(relationship, row_); }));
+    // The new features go last, because any parts that still belonged to them would be deleted too.
+    for (const Ref<IFeature>& feature : created_) static_cast<void>(feature->Delete());
   }
 
   void notifySpecialDatasets(ISpecialDatasetSplit& datasets) {

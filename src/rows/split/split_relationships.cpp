@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 
@@ -9,6 +10,7 @@
 #include <vorn/feature_relationship_info.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/tables/row_copy.h"
 #include "rows/feature/feature.h"
@@ -39,20 +41,45 @@ void copyValuesExcept(IRowBuffer& source, IRowBuffer& target, std::initializer_l
 
 // --- Detaching ---------------------------------------------------------------------------------------
 
-Ref<IRelationshipSplitPolicyProvider> activePolicyProvider(IClass& featureClass) {
-  auto provider = query<IRelationshipSplitPolicyProvider>(ask(featureClass, &IClass::get_Extension));
-  return provider && ask(*provider, &IRelationshipSplitPolicyProvider::get_IsActive) ? provider : nullptr;
+// Chooses the policy of each relationship class for one feature.
+class SplitPolicies {
+ public:
+  SplitPolicies(IClass& featureClass, SplitSource source)
+      : provider_(query<IRelationshipSplitPolicyProvider>(ask(featureClass, &IClass::get_Extension))), source_(source) {
+    if (provider_ && !ask(*provider_, &IRelationshipSplitPolicyProvider::get_IsActive)) provider_ = nullptr;
+  }
+
+  int32_t of(IRelationshipClass& relationshipClass, bool isOrigin, IUnknown& firstRelated) const {
+    int32_t policy = vornRSPUseDefault;
+    if (provider_)
+      check(provider_->GetSplitPolicy(queryOrThrow<IRow>(&firstRelated).get(), &relationshipClass, &policy));
+    else if (const auto withPolicy = query<IRelationshipClass4>(&relationshipClass); withPolicy && isOrigin)
+      check(withPolicy->get_SplitPolicy(&policy));
+    if (policy != vornRSPUseDefault || !ask(relationshipClass, &IRelationshipClass::get_IsComposite)) return policy;
+    // Attachments would be deleted together with the source.
+    const auto attachments = source_ == SplitSource::Deleted ? query<IRelationshipClass3>(&relationshipClass) : nullptr;
+    return attachments && ask(*attachments, &IRelationshipClass3::get_RelatesAttachments) ? vornRSPLargest
+                                                                                          : vornRSPIgnore;
+  }
+
+ private:
+  Ref<IRelationshipSplitPolicyProvider> provider_;  // null unless it is active
+  const SplitSource source_;
+};
+
+bool hasNullableForeignKey(IRelationshipClass& simpleClass) {
+  const KeyField foreignKey = keyFieldAt(simpleClass, vornRelRoleDestination);
+  Ref<IField> field;
+  check(ask(foreignKey.table(), &IClass::get_Fields)->get_Field(foreignKey.index(), field.out()));
+  return ask(*field, &IField::get_IsNullable);
 }
 
-int32_t splitPolicyOf(IRelationshipClass& relationshipClass, bool isOrigin, IRelationshipSplitPolicyProvider* provider,
-                      IUnknown& firstRelated) {
-  int32_t policy = vornRSPUseDefault;
-  if (provider)
-    check(provider->GetSplitPolicy(queryOrThrow<IRow>(&firstRelated).get(), &relationshipClass, &policy));
-  else if (const auto withPolicy = query<IRelationshipClass4>(&relationshipClass); withPolicy && isOrigin)
-    check(withPolicy->get_SplitPolicy(&policy));
-  const bool isIgnored = policy == vornRSPUseDefault && ask(relationshipClass, &IRelationshipClass::get_IsComposite);
-  return isIgnored ? vornRSPIgnore : policy;
+Ref<IRowBuffer> copyRelationshipRow(ITable& table, IRelationship& relationship) {
+  Ref<IRowBuffer> copy = ask(table, &ITable::CreateRowBuffer);
+  std::vector<int32_t> map;
+  check(FdaCoreUtil::SetupIdentityFieldMap(ask(table, &IClass::get_Fields).get(), map));
+  check(FdaCoreUtil::CopyRowBuffer(queryOrThrow<IRowBuffer>(&relationship).get(), copy.get(), map));
+  return copy;
 }
 
 // Copies the feature's rows of a relationship table. They are found by the ObjectID at the other end, because each
@@ -61,28 +88,23 @@ using AttributesByObject = std::unordered_map<int64_t, std::vector<Ref<IRowBuffe
 AttributesByObject copyRelationshipRows(IRelationshipClass& relationshipClass, ITable& table, IFeature& feature,
                                         bool isOrigin) {
   AttributesByObject copies;
-  std::vector<int32_t> map;
-  check(FdaCoreUtil::SetupIdentityFieldMap(ask(table, &IClass::get_Fields).get(), map));
   Ref<IEnumRelationship> relationships;
   check(relationshipClass.GetRelationshipsForObject(&feature, relationships.out()));
   for (Ref<IRelationship> each; fetched(relationships->Next(each.out()));) {
     const auto other = ask(*each, isOrigin ? &IRelationship::get_DestinationObject : &IRelationship::get_OriginObject);
-    if (!other) continue;
-    Ref<IRowBuffer> copy = ask(table, &ITable::CreateRowBuffer);
-    check(FdaCoreUtil::CopyRowBuffer(queryOrThrow<IRowBuffer>(each).get(), copy.get(), map));
-    copies[ask(*other, &IRow::get_OID)].push_back(std::move(copy));
+    if (other) copies[ask(*other, &IRow::get_OID)].push_back(copyRelationshipRow(table, *each));
   }
   return copies;
 }
 
 std::vector<DetachedRelationship> detachFrom(IRelationshipClass& relationshipClass, IFeature& feature,
-                                             IRelationshipSplitPolicyProvider* provider) {
+                                             const SplitPolicies& policies) {
   Ref<ISet> relatedSet;
   check(relationshipClass.GetObjectsRelatedToObject(&feature, relatedSet.out()));
   const auto relatedObjects = relatedSet ? elementsOf(*relatedSet) : std::vector<Ref<IUnknown>>();
   if (relatedObjects.empty()) return {};
   const bool isOrigin = roleOfRow(relationshipClass, &feature) == vornRelRoleOrigin;
-  const int32_t policy = splitPolicyOf(relationshipClass, isOrigin, provider, *relatedObjects.front());
+  const int32_t policy = policies.of(relationshipClass, isOrigin, *relatedObjects.front());
   if (policy == vornRSPIgnore) return {};
 
   const auto table = query<ITable>(&relationshipClass);
@@ -98,8 +120,33 @@ std::vector<DetachedRelationship> detachFrom(IRelationshipClass& relationshipCla
       detached.push_back({&relationshipClass, related, isOrigin, policy, nullptr});
     }
   }
-  check(relationshipClass.DeleteRelationshipsForObject(&feature));
+  // A foreign key that cannot be null keeps its value until a new relationship overwrites it.
+  if (table || policy == vornRSPDelete || hasNullableForeignKey(relationshipClass))
+    check(relationshipClass.DeleteRelationshipsForObject(&feature));
   return detached;
+}
+
+// A class that is related to itself treats every row as an origin, so the rows of its table in which the feature is the
+// destination need a search of their own. A simple class needs none: the pieces receive the feature's foreign key.
+void detachAsOwnDestination(IRelationshipClass& relationshipClass, IFeature& feature, const SplitPolicies& policies,
+                            std::vector<DetachedRelationship>& detached) {
+  const auto table = query<ITable>(&relationshipClass);
+  if (!table) return;
+  const KeyField key(*tableAt(relationshipClass, vornRelRoleDestination),
+                     ask(relationshipClass, &IRelationshipClass::get_DestinationPrimaryKey).view());
+  KeySearch links(KeyField(*table, ask(relationshipClass, &IRelationshipClass::get_DestinationForeignKey).view()));
+  links.add(key.valueIn(feature));
+  std::optional<int32_t> policy;
+  for (const Ref<IUnknown>& element : elementsOf(*links.rows())) {
+    const auto link = queryOrThrow<IRelationship>(element);
+    const auto origin = ask(*link, &IRelationship::get_OriginObject);
+    if (!origin) continue;
+    if (!policy) policy = policies.of(relationshipClass, false, *origin);
+    if (policy == vornRSPIgnore) return;
+    const auto attributes = copyRelationshipRow(*table, *link);
+    check(queryOrThrow<IRow>(link)->Delete());
+    detached.push_back({&relationshipClass, origin, false, *policy, attributes});
+  }
 }
 
 // --- Relating ----------------------------------------------------------------------------------------
@@ -172,15 +219,20 @@ DetachedRelationship relationshipOf(IFeatureRelationshipInfo& record) {
 
 }  // namespace
 
-void detachRelationships(IFeature& feature, std::vector<DetachedRelationship>& detached) {
+void detachRelationships(IFeature& feature, SplitSource source, std::vector<DetachedRelationship>& detached) {
   const auto shape = ask(feature, &IFeature::get_Shape);
   const auto reference = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
   const auto featureClass = ask(feature, &IObject::get_Class);
   Ref<IEnumRelationshipClass> classes;
   check(featureClass->get_RelationshipClasses(vornRelRoleAny, classes.out()));
-  const auto provider = activePolicyProvider(*featureClass);
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
-    std::ranges::move(detachFrom(*each, feature, provider.get()), std::back_inserter(detached));
+  const SplitPolicies policies(*featureClass, source);
+  std::set<int32_t> listed;  // a class that is related to itself is listed once for each end
+  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));) {
+    if (listed.insert(ask(*each, &IRelationshipClass::get_RelationshipClassID)).second)
+      std::ranges::move(detachFrom(*each, feature, policies), std::back_inserter(detached));
+    else
+      detachAsOwnDestination(*each, feature, policies, detached);
+  }
   // A relationship class may have stored the feature, which projects its shape to the class's coordinate system.
   if (reference) static_cast<void>(queryOrThrow<IFeatureProject>(&feature)->Project(reference.get()));
 }
@@ -238,7 +290,7 @@ HRESULT collectRelationships(Feature& feature, ISet** records) noexcept {
     check(create(CLSID_Set, found));
     AtomicRowChange change(feature);
     std::vector<DetachedRelationship> detached;
-    detachRelationships(feature, detached);
+    detachRelationships(feature, SplitSource::Kept, detached);
     dropDeletedRelationships(detached);
     for (const DetachedRelationship& relationship : detached) check(found->Add(recordOf(relationship).get()));
     change.commit();

@@ -24,9 +24,13 @@ struct DetachedRelationship {
   Ref<IRowBuffer> attributes;  // a copy of the relationship's row; null if the class has no table
 };
 
-// Removes the feature's relationships, except those with vornRSPIgnore. After a failure, `detached` holds those that
-// were removed until then.
-void detachRelationships(IFeature& feature, std::vector<DetachedRelationship>& detached);
+// What a split does with the feature that it divides.
+enum class SplitSource { Kept, Deleted };
+
+// Removes the feature's relationships, except those with vornRSPIgnore. One whose foreign key cannot be null is listed
+// but stays in place, so the feature must not be deleted before the pieces are related. After a failure, `detached`
+// holds those that were removed until then.
+void detachRelationships(IFeature& feature, SplitSource source, std::vector<DetachedRelationship>& detached);
 
 // Forgets the relationships with vornRSPDelete, which are needed only to take a failed split back.
 void dropDeletedRelationships(std::vector<DetachedRelationship>& detached);
