@@ -89,6 +89,29 @@ TEST_F(SetEditsTest, FeaturesOfTwoClassesAreStoredAndIndexedAtTheirNewPlace) {
   }
 }
 
+TEST_F(SetEditsTest, ShapesMoveAndTurnInTheCoordinateSystemOfTheArgument) {
+  const auto poles = features(u"Poles", vornGeometryPoint, kUtm32);
+  const auto lamps = features(u"Lamps", vornGeometryPoint, kWebMercator), signs = features(u"Signs", vornGeometryPoint);
+  compose(u"PoleLamps", poles, lamps);
+  const auto inUtm = [](double x, double y) { return inSystem(kUtm32, point(5e5 + x, 5e6 + y)); };
+  const Rows rows{place(poles, inUtm(0, 0)), place(signs, point(5e5, 5e6))};
+  place(lamps, inUtm(0, 0), 1);
+  const auto expectAllAt = [&](double x, double y) {
+    for (const auto& each : {poles, lamps, signs}) {
+      const auto shape = shapeOf(getRow(each, 1));
+      if (each == lamps) check(shape->Project(reference(kUtm32).get()));
+      EXPECT_NEAR(pointsOf(shape)[0].X, 5e5 + x, 0.01);
+      EXPECT_NEAR(pointsOf(shape)[0].Y, 5e6 + y, 0.01);
+    }
+  };
+  const auto vector = vectorOf(100, 0);
+  check(vector->putref_SpatialReference(reference(kUtm32).get()));
+  ASSERT_EQ(query<IFeatureEdit>(rows[0])->MoveRowSet(setOf(rows).get(), vector.get()), S_OK) << lastError();
+  expectAllAt(100, 0);
+  ASSERT_EQ(query<IFeatureEdit>(rows[0])->RotateRowSet(setOf(rows).get(), inUtm(0, 0).get(), M_PI / 2), S_OK);
+  expectAllAt(0, 100);
+}
+
 TEST_F(SetEditsTest, AFailureInALaterClassIsReturnedAndEndsTheSetEdit) {
   const auto poles = features(u"Poles", vornGeometryPoint), wells = features(u"Wells", vornGeometryPoint);
   const Rows rows{place(poles, point(1, 1)), place(wells, point(1, 1))};

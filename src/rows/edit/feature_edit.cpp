@@ -5,14 +5,15 @@
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
+#include "framework/cloning/cloning.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 namespace {
 
-// The three edits of a set. Each checks its arguments, changes one shape, has a table write the changed rows, and
-// passes a set on to the Editor of another feature.
+// The three edits of a set. Each checks its arguments, names the coordinate system in which they are given (or null),
+// changes one shape, has a table write the changed rows, and passes a set on to the Editor of another feature.
 struct SetMove {
   using Editor = IFeatureEdit;
   IUnknown* vector;
@@ -22,6 +23,7 @@ struct SetMove {
     if (!vector) return E_POINTER;
     return line ? S_OK : refuse<Editor>(E_INVALIDARG, u"The vector of a move must be a line.");
   }
+  Ref<ISpatialReference> system() const { return ask(*line, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Move(line.get()); }
   HRESULT write(ITable* table, ISet* rows) const noexcept {
     const auto writer = query<ITableWrite>(table);
@@ -40,6 +42,7 @@ struct SetRotation {
     if (!origin) return E_POINTER;
     return point ? S_OK : refuse<Editor>(E_INVALIDARG, u"The origin of a rotation must be a point.");
   }
+  Ref<ISpatialReference> system() const { return ask(*point, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Rotate(point.get(), angle); }
   HRESULT write(ITable* table, ISet* rows) const noexcept {
     const auto writer = query<ITableWrite>(table);
@@ -54,6 +57,7 @@ struct SetTransformation {
   IUnknown* transformation;
 
   HRESULT checkArguments() const noexcept { return transformation ? S_OK : E_POINTER; }
+  Ref<ISpatialReference> system() const { return nullptr; }
   // The geometry lets an IGeometryTransformation apply itself.
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Transform(kForward, transformation); }
   HRESULT write(ITable* table, ISet* rows) const noexcept {
@@ -66,6 +70,7 @@ struct SetTransformation {
 // Changes the shapes in memory. `area` may be null.
 template <class Edit>
 void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area) {
+  const Ref<ISpatialReference> system = edit.system();
   for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;) {
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
@@ -73,7 +78,11 @@ void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area) {
     if (!shape) continue;
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
     const auto movable = query<ITransform2D>(shape);
+    const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+    const bool isForeign = own && own != system && !equalObjects(own.get(), system.get());
+    if (isForeign) check(shape->Project(system.get()));
     check(movable ? edit.change(*movable) : E_NOINTERFACE);
+    if (isForeign) check(shape->Project(own.get()));
     check(feature->putref_Shape(shape.get()));
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
   }
