@@ -20,9 +20,7 @@ class XmlNodeHandle final : public Implements<XmlNodeHandle> {
 
   explicit XmlNodeHandle(xmlNode* node) noexcept { attach(node); }
   ~XmlNodeHandle() override {
-    xmlNode* top = node_;
-    while (top->parent) top = top->parent;
-    if (top->type != XML_DOCUMENT_NODE) static_cast<void>(guard([&] { tree_->detached_.insert(top); }));
+    static_cast<void>(guard([&] { tree_->listIfDetached(node_); }));
     release();
   }
 
@@ -313,6 +311,7 @@ XmlNode XmlNode::insert(XmlNode child, XmlNode before) const {
   if (child == before) return child;
   xmlNode* moved = child.node_;
   if (moved->doc == node_->doc) {
+    tree().listIfDetached(moved);
     xmlUnlinkNode(moved);
   } else {
     // The strings of a node may belong to its document's dictionary, so the node itself cannot move.
@@ -365,7 +364,14 @@ void XmlTree::takeDocumentHandle(XmlTree& previous) noexcept {
   XmlNodeHandle::transfer(previous.document().raw(), document().raw());
 }
 
+// Lists the topmost ancestor of a node, unless that is the document.
+void XmlTree::listIfDetached(xmlNode* node) {
+  while (node->parent) node = node->parent;
+  if (node->type != XML_DOCUMENT_NODE) detached_.insert(node);
+}
+
 void XmlTree::detach(xmlNode* node) {
+  listIfDetached(node);
   detached_.insert(node);
   xmlUnlinkNode(node);
   isModified_ = true;

@@ -119,13 +119,14 @@ class XmlTree : public std::enable_shared_from_this<XmlTree> {
   friend class XmlNode;
   friend class XmlNodeHandle;
 
+  void listIfDetached(_xmlNode* node);
   void detach(_xmlNode* node);
   void freeDetached() noexcept;
 
   _xmlDoc* const document_;
   _xmlXPathContext* paths_ = nullptr;  // created by the first selection
-  // The nodes that may be free to delete. Every node without a parent is listed here, or has a handle in its subtree;
-  // the destructor of a handle lists it again.
+  // The nodes that may be free to delete. Every node without a parent is listed here, or has a handle in its subtree.
+  // It is listed again when a handle is released, and when a node leaves its subtree.
   std::unordered_set<_xmlNode*> detached_;
   size_t handleCount_ = 0;
   bool isModified_ = false;
