@@ -9,6 +9,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/integer_map.h>
+#include <vorn/metadata.h>
 #include <vorn/record_serializers.h>
 #include <vorn/record_sets.h>
 #include <vorn/rows.h>
@@ -323,6 +324,34 @@ std::vector<std::string> attachmentSeeds() {
   };
 }
 
+// --- Metadata -------------------------------------------------------------------------------------
+
+// A document that was loaded, copied, edited and saved must load again.
+void readMetadata(std::string_view input) {
+  const auto loaded = made<IPersistStream>(CLSID_XmlPropertySet);
+  check(loaded->Load(streamOf(input).get()));
+  const auto document = query<IXmlPropertySet2>(ask(*query<IClone>(loaded), &IClone::Clone));
+  static_cast<void>(document->InitExisting());
+  static_cast<void>(document->GetXAttr(BString(u"Sync"), nullptr, VARIANT_TRUE, Variant().out(), Variant().out()));
+  static_cast<void>(document->DeleteAttributeMatch(BString(u"/*"), BString(u"k"), nullptr, VARIANT_TRUE));
+  const auto stream = streamOf({});
+  check(query<IPersistStream>(document)->Save(stream.get(), true));
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  if (failed(loaded->Load(stream.get()))) std::abort();
+}
+
+std::vector<std::string> metadataSeeds() {
+  constexpr std::u16string_view wide = u"\uFEFF<?xml version='1.0' encoding='UTF-16'?><m><a>\u20AC</a></m>";
+  return {
+      "<?xml version='1.0'?><m xml:lang='en'><a Sync='TRUE'>R&amp;D&#13;</a><b><c "
+      "k=''><![CDATA[<]]></c></b></m><!--c-->",
+      "<?xml version='1.0' encoding='ISO-8859-1'?><?style s?><g:m xmlns:g='u' xmlns='v'>\xE9</g:m>next",
+      "<!DOCTYPE m SYSTEM 'm.dtd' [<!ELEMENT m (a|b)*><!ATTLIST a k ID 'v'><!NOTATION n SYSTEM 'n'>]><m><a k='1'/></m>",
+      "<m><f Sync='TRUE' VornPropertyType='Picture' OriginalFileName='a/b'>Qk0A</f></m>",
+      std::string(reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(char16_t)),
+  };
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
@@ -333,6 +362,7 @@ constexpr Reader kReaders[] = {
      [] {
        return std::vector<std::string>{"48°08'15\"N 11:34.5W", "-48.1, 11.5"};
      }},
+    {"metadata", readMetadata, metadataSeeds},
     {"sql", readSql, sqlSeeds},
     {"attachment", readAttachment, attachmentSeeds},
     {"shape", readShape, [] { return savedSamples(saveShape); }},
