@@ -63,6 +63,28 @@ TEST_F(RecordSetFormsTest, ResultOptionsChangeCopiesOfTheShapes) {
   EXPECT_EQ(vertexCount(valueOf(source, 2)), 4u);
 }
 
+TEST_F(RecordSetFormsTest, AGeneralizedShapeHasItsOwnAreaOnBothSidesOfTheLimit) {
+  const auto table =
+      newTable(workspace, u"Plots",
+               newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon)}));
+  const auto cursor = openInsert(table);
+  const auto buffer = newBuffer(table, {Variant(), polygon({{0, 0}, {0, 10}, {5, 11}, {10, 10}, {10, 0}})});
+  for (int i = 0; i <= kLimit; ++i) check(cursor->InsertRow(buffer.get(), Variant().out()));
+  check(cursor->Flush());
+  const auto options = create<IGeometryResultOptions>(CLSID_GeometryResultOptions);
+  check(options->put_GeneralizeGeometries(VARIANT_TRUE));
+  check(options->put_MaximumAllowableOffset(2));
+
+  for (const int32_t rows : {1, kLimit + 1}) {
+    const auto set = recordSetOf(table);
+    check(query<IRecordSetInit>(set)->put_MaxRecordCount(rows));
+    check(set->Detach());  // adds the area field
+    ASSERT_EQ(snapshotOf(set).back().at(u"Shape_Area").dblVal, 105);
+    check(query<IRecordsetImpl>(set)->DetachWithOptions(options.get(), nullptr));
+    EXPECT_TRUE(sameRows(snapshotOf(set), Snapshot(rows, {{u"Shape_Area", 100.0}}))) << rows;
+  }
+}
+
 TEST_F(RecordSetFormsTest, SubfieldsAndTheOutputReferenceCarryThroughADetachAndTheByteForm) {
   const auto table = seededTable(workspace, u"Things", {.rows = kLimit + 1});
   const auto filter = where(u"", u"Name,Shape");
