@@ -45,7 +45,8 @@ struct ISpatialCache : IUnknown {
   // Opens a read-only feature cursor. The filter must be a spatial filter that the cache covers (E_FAIL). Its FID set
   // and output spatial reference apply, and with `useWhereClause` its where clause, which may not have a subquery
   // (error::InvalidSql, error::ColumnNotFound). Sub-fields and ordering are ignored. The cursor returns the cache's
-  // own feature objects, or copies if it has to project them.
+  // own feature objects, or copies if it has to project them. After changing the shape of one, call UpdateFeature:
+  // until then the cache looks for it at its old place.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL useWhereClause, ICursor** cursor) noexcept = 0;
 };
 

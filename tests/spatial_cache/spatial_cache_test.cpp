@@ -7,10 +7,12 @@
 #include <vorn/progress.h>
 #include <vorn/spatial_cache.h>
 
+#include "core/tables/feature_class_of_table.h"
 #include "framework/files/private_files.h"
 #include "platform/component.h"
 #include "platform/system/memory_status.h"
 #include "platform/system/registry.h"
+#include "selections/wrapped_table.h"
 #include "storage/roads.h"
 
 namespace vorn::stored {
@@ -33,6 +35,21 @@ class Tracker final : public Implements<Tracker, ITrackCancel> {
  private:
   const std::function<bool(int)> goOn_;
   int calls_ = 0;
+};
+
+// Its Search fails, so a cache can be filled only through SearchBatch.
+struct BatchedClass final : Implements<BatchedClass, FeatureClassOfTable, IBatchedFeatures, Extends<WrappedTable>> {
+  static constexpr ClassInfo about{.name = u"BatchedClass"};
+  using Implements::Implements;
+  HRESULT SearchBatch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return inner_->Search(filter, recycling, cursor);
+  }
+  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, u"Shape"); }
+  HRESULT get_ObjectClassID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ShapeType(vornGeometryType*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_FeatureType(int32_t*) noexcept override { return E_NOTIMPL; }
 };
 
 class SpatialCacheTest : public testing::Test {
@@ -113,7 +130,8 @@ TEST_F(SpatialCacheTest, EqualsTheTableUnderRandomChangesAndFilters) {
       ASSERT_GE(cache->UpdateFeature(feature.get()), S_OK);
     }
 
-    const auto area = box(10 + below(2000), 10 + below(2000), 1 + below(980));
+    Ref<IGeometry> area = box(100 + below(1800), 100 + below(1800), 1 + below(980));
+    if (below(2)) area = ask(*area, &IGeometry::get_Envelope);
     ASSERT_EQ(area->putref_SpatialReference(reference(kUtm32).get()), S_OK);
     ASSERT_EQ(below(3) ? S_OK : area->Project(geographic.get()), S_OK);
     const auto filter = lying(relations[below(4)], area, clauses[below(4)]);
@@ -151,6 +169,27 @@ TEST_F(SpatialCacheTest, ReturnsFeaturesByNearestGridLineAndThenInTheOrderAdded)
   addHouse(box(700, -5, 10));
   ASSERT_EQ(cache->FillCache(nullptr), S_OK);
   EXPECT_EQ(oidsOf(cached(lying(vornSpatialRelIntersects, point(kLeft + 705, kBottom)))), Oids{6});
+}
+
+TEST_F(SpatialCacheTest, FillsThroughTheBatchedReadOfAClassThatHasOne) {
+  for (const double x : {10, -500, 900}) addHouse(box(x, 10, 10));
+  const auto batched = make<BatchedClass, IFeatureClass>(table, Wrapping{});
+  ASSERT_EQ(cache->putref_FeatureClass(batched.get()), S_OK);
+  ASSERT_EQ(cache->FillCache(nullptr), S_OK) << lastError();
+  EXPECT_EQ(all(), (Oids{1, 3}));
+}
+
+TEST_F(SpatialCacheTest, ReturnsAFeatureInTheClassesSystemAfterACallerProjectedIt) {
+  addHouse(box(10, 10, 10));
+  ASSERT_EQ(cache->FillCache(nullptr), S_OK);
+  const auto find = [&] { return query<IFeature>(next(cached(lying(vornSpatialRelIntersects, box(0, 0, 50))))); };
+  const auto held = find();
+  EXPECT_EQ(find().get(), held.get());
+  ASSERT_EQ(query<IFeatureProject>(held)->Project(reference(4326).get()), S_OK);
+  const auto again = find();
+  ASSERT_TRUE(again);
+  EXPECT_NEAR(boundsOf(ask(*again, &IFeature::get_Shape)).XMin, kLeft + 10, 0.01);
+  EXPECT_NEAR(boundsOf(ask(*held, &IFeature::get_Shape)).XMin, 9, 0.01);
 }
 
 TEST_F(SpatialCacheTest, SaysWhichFeaturesItDidNotTake) {

@@ -5,6 +5,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/id_sets.h>
+#include <vorn/spatial_reference.h>
 #include <vorn/workspace.h>
 
 #include "core/sql/sql_query.h"
@@ -96,12 +97,24 @@ class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureC
       Ref<IFeature> feature = std::move(candidates_[next_++]);
       bool passes = false;
       check(spatial_.RowPassesFilter(feature.get(), passes));
-      if (passes) return query<IRow>(spatial_.projectsOutput() ? projectedCopy(*feature) : feature);
+      if (passes) return query<IRow>(needsProjection(*feature) ? projectedCopy(*feature) : feature);
     }
     return nullptr;
   }
 
  private:
+  // The cached features are shared with callers, who may have projected them in place.
+  bool needsProjection(IFeature& feature) const {
+    if (spatial_.projectsOutput()) return true;
+    ISpatialReference* const output = spatial_.outputSpatialReference();
+    const Ref<IGeometry> shape = ask(feature, &IFeature::get_Shape);
+    const Ref<ISpatialReference> own = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+    if (!own || !output || own.get() == output) return false;
+    VARIANT_BOOL matches = VARIANT_FALSE;
+    if (const auto match = query<ISpatialReferenceMatch>(own)) check(match->Matches(output, 0, &matches));
+    return !matches;
+  }
+
   Ref<IFeature> projectedCopy(IFeature& feature) const {
     Ref<IFeature> copy = copyOfFeature(feature);
     const Ref<IGeometry> shape = ask(*copy, &IFeature::get_Shape);
