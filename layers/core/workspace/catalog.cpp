@@ -1,29 +1,13 @@
 #include "core/workspace/catalog.h"
 
-#include <vector>
-
 #include <vorn/back_end.h>
 
 #include "core/errors.h"
+#include "framework/collections/array_elements.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 
 namespace vorn {
-namespace {
-
-// Returns the elements that implement I. A null array has none.
-template <class I>
-std::vector<Ref<I>> membersOf(const Ref<IArray>& array) {
-  std::vector<Ref<I>> members;
-  for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
-    Ref<IUnknown> element;
-    check(array->get_Element(i, element.out()));
-    if (auto member = query<I>(element)) members.push_back(std::move(member));
-  }
-  return members;
-}
-
-}  // namespace
 
 bool GdbCatalogUtil::IsCatalogSchema(IWorkspace* workspace) noexcept {
   const auto schema = query<IWorkspaceCatalogSchema>(workspace);
@@ -41,8 +25,8 @@ HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std
   uses = false;
   if (domain.empty()) return S_OK;  // fields without a domain have an empty domain name
   return guard([&] {
-    for (const auto& subtype : membersOf<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes)))
-      for (const auto& field : membersOf<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos)))
+    for (const auto& subtype : elementsAs<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes).get()))
+      for (const auto& field : elementsAs<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos).get()))
         uses |= FoldCaseEqual()(ask(*field, &ISubtypeFieldInfo::get_DomainName).view(), domain);
   });
 }

@@ -2,6 +2,7 @@
 
 #include <vorn/class_ids.h>
 
+#include "framework/collections/array_elements.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
 
@@ -9,14 +10,7 @@ namespace vorn::storage {
 namespace {
 
 std::vector<Ref<ISchemaCacheTimestampImpl>> cachesIn(IArray& array) {
-  std::vector<Ref<ISchemaCacheTimestampImpl>> caches;
-  for (int32_t i = 0, count = ask(array, &IArray::get_Count); i < count; ++i) {
-    Ref<IUnknown> element;
-    check(array.get_Element(i, element.out()));
-    caches.push_back(query<ISchemaCacheTimestampImpl>(element));
-    if (!caches.back()) throw Failure(E_INVALIDARG, u"An element of the array is not a schema cache.");
-  }
-  return caches;
+  return elementsAs<ISchemaCacheTimestampImpl>(&array, E_INVALIDARG);
 }
 
 }  // namespace

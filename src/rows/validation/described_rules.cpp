@@ -7,24 +7,13 @@
 
 #include "core/errors.h"
 #include "core/workspace/catalog.h"
+#include "framework/collections/array_elements.h"
 #include "names/enumerators/schema_readers.h"
 #include "platform/component.h"
 #include "rows/validation/rule_change.h"
 
 namespace vorn::validation {
 namespace {
-
-// A null array has no elements.
-template <class I>
-std::vector<Ref<I>> elementsOf(const Ref<IArray>& array) {
-  std::vector<Ref<I>> elements;
-  for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
-    Ref<IUnknown> element;
-    check(array->get_Element(i, element.out()));
-    elements.push_back(queryOrThrow<I>(element));
-  }
-  return elements;
-}
 
 // --- The description -------------------------------------------------------------------------------
 
@@ -52,12 +41,12 @@ void editDescription(const ValidatedClass& owner, DescriptionEdit edit) {
 void editFieldInfos(IDataElementSubtypes& description, const RulePlace& place,
                     const std::function<void(IArray&, int32_t)>& edit) {
   const auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
-  for (const auto& subtype : elementsOf<ISubtypeDescription>(subtypes)) {
+  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
     if (ask(*subtype, &ISubtypeDescription::get_SubtypeCode) != place.subtype) continue;
     const auto fields = queryOrThrow<ISubtypeFieldInfos>(subtype);
     auto array = ask(*fields, &ISubtypeFieldInfos::get_FieldInfos);
     if (!array) check(create(CLSID_Array, array));
-    const auto infos = elementsOf<ISubtypeFieldInfo>(array);
+    const auto infos = elementsAs<ISubtypeFieldInfo>(array.get());
     const auto found = std::ranges::find_if(infos, [&](const auto& info) {
       const BString name = ask(*info, &ISubtypeFieldInfo::get_FieldName);
       return !name.empty() && FoldCaseEqual()(name.view(), place.field);
@@ -113,10 +102,11 @@ class DomainLink {
 void loadDescribedRules(const ValidatedClass& owner, RuleSet& rules) {
   const auto description =
       queryOrThrow<IDataElementSubtypes>(ask(*owner.tableAs<IClassDataElement>(), &IClassDataElement::get_DataElement));
-  for (const auto& subtype : elementsOf<ISubtypeDescription>(ask(*description, &IDataElementSubtypes::get_Subtypes))) {
+  const auto subtypes = ask(*description, &IDataElementSubtypes::get_Subtypes);
+  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
     const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
     const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
-    for (const auto& info : elementsOf<ISubtypeFieldInfo>(infos))
+    for (const auto& info : elementsAs<ISubtypeFieldInfo>(infos.get()))
       if (const BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
         rules.add(*newAttributeRule(code, ask(*info, &ISubtypeFieldInfo::get_FieldName), domain));
   }
@@ -133,7 +123,7 @@ void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
     editFieldInfos(description, place, [&](IArray& infos, int32_t index) {
       Ref<ISubtypeFieldInfo> info;
       if (index >= 0) {
-        info = elementsOf<ISubtypeFieldInfo>(Ref<IArray>(&infos))[index];
+        info = elementsAs<ISubtypeFieldInfo>(&infos)[index];
         previous = ask(*info, &ISubtypeFieldInfo::get_DomainName);
       } else {
         check(create(CLSID_SubtypeFieldInfo, info));
