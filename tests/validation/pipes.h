@@ -123,9 +123,9 @@ class PipesTest : public testing::Test {
     return found;
   }
   // Returns a validator that is not the table's own, and so has only the stored rules.
-  Ref<IValidationImpl> newValidator(const Ref<ITable>& table) const {
+  Ref<IValidationImpl> newValidator(const Ref<ITable>& table, const Ref<IWorkspace>& wrapped = {}) const {
     const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
-    check(validator->Init(workspace.get(), table.get(),
+    check(validator->Init((wrapped ? wrapped : workspace).get(), table.get(),
                           ask(*query<IObjectClass>(table), &IObjectClass::get_ObjectClassID)));
     return validator;
   }

@@ -4,6 +4,8 @@
 #include <random>
 #include <regex>
 
+#include <vorn/class_extensions.h>
+
 #include "selections/wrapped_table.h"
 #include "validation/pipes.h"
 
@@ -128,8 +130,9 @@ TEST_F(RowValidationTest, TheClassExtensionIsAskedAfterTheAttributeRules) {
   const auto fine = getRow(pipes, addPipe(0, 5)), lead = getRow(pipes, addPipe(0, 5, u"lead")),
              both = getRow(pipes, addPipe(0, 50, u"lead"));
   VARIANT_BOOL valid = VARIANT_TRUE;
-  EXPECT_EQ(query<IValidate>(fine)->ValidateWithMessage(nullptr, &valid), REGDB_E_CLASSNOTREG)
+  EXPECT_EQ(query<IValidate>(fine)->ValidateWithMessage(nullptr, &valid), error::ClassExtensionNotLoaded)
       << "a missing extension must not pass for a valid row";
+  EXPECT_NE(lastError().find("extension of Checked"), std::string::npos);
 
   static constexpr ClassRow kRows[] = {{u"LeadBan", LeadBan::about.clsid, classMaker<LeadBan>}};
   const ObjectMap map(kRows);

@@ -1,6 +1,8 @@
 // Adding, finding, storing and deleting the attribute rules of a class.
 #include <sqlite3.h>
 
+#include <vorn/atomic_changes.h>
+
 #include "core/workspace/schema_caching.h"
 #include "selections/wrapped_table.h"
 #include "validation/pipes.h"
@@ -15,12 +17,50 @@ struct WorkspaceWithoutQueries final
   using Implements::Implements;
 };
 
+// Has ITransactions, but no changes that nest in a transaction.
+struct WorkspaceWithoutAtomicChanges final
+    : Implements<WorkspaceWithoutAtomicChanges, Refuse<IWorkspaceAtomicChanges>, Extends<LimitedWorkspace>> {
+  static constexpr ClassInfo about{.name = u"WorkspaceWithoutAtomicChanges"};
+  using Implements::Implements;
+};
+
+// Has no enumeration of subtypes, which tells a validator to ask the table for its rules.
+struct TableWithOwnRules final : Implements<TableWithOwnRules, IClassSubtypes, Extends<WrappedTable>> {
+  static constexpr ClassInfo about{.name = u"TableWithOwnRules"};
+  using Implements::Implements;
+  HRESULT get_Subtypes(IUnknown** subtypes) noexcept override {
+    *subtypes = nullptr;
+    return S_FALSE;
+  }
+  HRESULT get_HasSubtype(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DefaultSubtypeCode(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_DefaultSubtypeCode(int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT get_DefaultValue(int32_t, BSTR, VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_DefaultValue(int32_t, BSTR, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Domain(int32_t, BSTR, IDomain**) noexcept override { return E_NOTIMPL; }
+  HRESULT putref_Domain(int32_t, BSTR, IDomain*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_SubtypeFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_SubtypeFieldName(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_SubtypeFieldIndex(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_SubtypeName(int32_t, BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT AddSubtype(int32_t, BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT DeleteSubtype(int32_t) noexcept override { return E_NOTIMPL; }
+};
+
 struct RulesTest : PipesTest {
   const Lines kOwnDomains = {"1 Size Small", "2 Size Small"};
 
   using Counts = std::pair<int64_t, int64_t>;
   Counts storedRows() const {
     return {count(openTable(workspace, u"vorn_ValidationRules")), count(openTable(workspace, u"vorn_AttributeRules"))};
+  }
+  // Makes the second insert of a rule fail if another rule has its domain.
+  void allowEachDomainOnce() const {
+    sqlite3* database = nullptr;
+    EXPECT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(database, "CREATE UNIQUE INDEX once ON vorn_AttributeRules (DomainName)", {}, {}, {}),
+              SQLITE_OK);
+    sqlite3_close(database);
   }
   Lines rulesOfField(const char16_t* name) const {
     Ref<IEnumRule> rules;
@@ -128,12 +168,7 @@ TEST_F(RulesTest, AFailedReplacementKeepsTheOldRuleEvenInTheCallersTransaction) 
   addRule(kMain, u"Size", u"Large");
   addRule(kService, u"Material", u"Metals");
   const auto validator = newValidator(pipes);
-  // The second insert of the replacement violates this index.
-  sqlite3* database = nullptr;
-  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(database, "CREATE UNIQUE INDEX once ON vorn_AttributeRules (DomainName)", {}, {}, {}),
-            SQLITE_OK);
-  sqlite3_close(database);
+  allowEachDomainOnce();
 
   check(query<ITransactions>(workspace)->StartTransaction());
   const auto rule = newRule(kMain, u"Size", u"Metals");
@@ -144,6 +179,55 @@ TEST_F(RulesTest, AFailedReplacementKeepsTheOldRuleEvenInTheCallersTransaction) 
   EXPECT_EQ(rulesOf(validator), before);
   EXPECT_EQ(rulesOf(newValidator(pipes)), before);
   EXPECT_EQ(storedRows(), Counts(2, 2));
+}
+
+TEST_F(RulesTest, WithoutAtomicChangesTheValidatorEndsOnlyItsOwnTransaction) {
+  const auto plain = make<WorkspaceWithoutAtomicChanges, IWorkspace>(workspace, 0);
+  const auto validator = query<IValidation>(newValidator(pipes, plain));
+  const auto transactions = query<ITransactions>(workspace);
+  allowEachDomainOnce();
+  const auto large = newRule(kMain, u"Size", u"Large");
+  EXPECT_EQ(validator->AddRule(large.get()), S_OK) << lastError();
+  EXPECT_EQ(validator->AddRule(newRule(kService, u"Size", u"Large").get()), error::DatabaseError);
+  EXPECT_NE(lastError(), "");
+  EXPECT_EQ(storedRows(), Counts(1, 1));
+
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(validator->DeleteRule(large.get()), S_OK) << lastError();
+  EXPECT_EQ(storedRows(), Counts(0, 0));
+  EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(storedRows(), Counts(1, 1));
+}
+
+TEST_F(RulesTest, ADeletedFieldLeavesNoRuleBehind) {
+  addRule(kMain, u"MATERIAL", u"Metals");
+  addRule(kService, u"Material", u"Metals");
+  addRule(kService, u"Size", u"Large");
+  check(pipes->DeleteField(fieldOf(pipes, u"Material").get()));
+  EXPECT_EQ(storedRows(), Counts(1, 1));
+  check(pipes->AddField(newField(u"Material", vornFieldTypeString).get()));
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Size Small", "2 Size Large"}));
+}
+
+TEST_F(RulesTest, ATableThatSuppliesItsOwnRulesHasNoStoredOnes) {
+  addRule(kMain, u"Material", u"Metals");
+  const auto table = make<TableWithOwnRules, ITable>(pipes, Wrapping{});
+  EXPECT_EQ(rulesOf(newValidator(table)), kOwnDomains);
+}
+
+TEST_F(RulesTest, UndoRevertsAChangeOfRules) {
+  const auto large = addRule(kMain, u"Size", u"Large");
+  const Lines before = rulesOf(pipes);
+  const auto session = query<IWorkspaceEdit>(workspace);
+  check(session->StartEditing());
+  check(session->StartEditOperation());
+  addRule(kMain, u"Material", u"Metals");
+  EXPECT_EQ(validation()->DeleteRule(large.get()), S_OK) << lastError();
+  check(session->StopEditOperation());
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Material Metals", "1 Size Small", "2 Size Small"}));
+  check(session->UndoEditOperation());
+  EXPECT_EQ(rulesOf(pipes), before);
+  check(session->StopEditing(VARIANT_FALSE));
 }
 
 TEST_F(RulesTest, SqlAndTheSchemaCachesLoadTheSameRules) {

@@ -13,6 +13,7 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
+#include "storage/schema/attribute_rules.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
@@ -549,10 +550,7 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   stopMeasuring(connection, table, field);
   connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
-    connection.run(
-        "DELETE FROM vorn_AttributeRules WHERE FieldName = ?2 AND RuleID IN "
-        "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1)",
-        table.id, deleted.name);
+    deleteAttributeRules(connection, table.id, std::nullopt, deleted.name);
     for (const char* part : {"DefaultValues", "FieldInfo"})
       connection.run(fmt::format("DELETE FROM vorn_{} WHERE ClassID = ? AND FieldName = ?", part), table.id,
                      deleted.name);

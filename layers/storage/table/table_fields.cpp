@@ -1,5 +1,7 @@
 #include "storage/table/table_fields.h"
 
+#include <vorn/class_extensions.h>
+
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
 #include "storage/table/table.h"
@@ -68,9 +70,9 @@ HRESULT TableFields::get_EXTCLSID(IUID** clsid) noexcept {
 }
 HRESULT TableFields::get_Extension(IUnknown** extension) noexcept {
   return produce<IClass>(extension, [&] {
-    if (!extension_ && schema()->extension != Guid{})
-      if (const HRESULT result = create(schema()->extension, extension_); failed(result))
-        throw Failure(result, u"The class extension of " + schema()->name + u" cannot be created.");
+    if (!extension_ && schema()->extension != Guid{} && failed(create(schema()->extension, extension_)))
+      throw Failure(error::ClassExtensionNotLoaded,
+                    u"The class extension of " + schema()->name + u" cannot be created.");
     return extension_;
   });
 }

@@ -6,23 +6,12 @@
 #include <vorn/validation.h>
 
 #include "platform/values/variant.h"
+#include "storage/schema/attribute_rules.h"
 #include "storage/schema/fields.h"
 #include "storage/sqlite/values.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
-namespace {
-
-// Deletes a subtype's attribute rules for one field, or for all fields if `field` is empty.
-void deleteRules(Connection& connection, int32_t table, int32_t subtype, std::u16string_view field) {
-  connection.run(
-      "DELETE FROM vorn_ValidationRules WHERE ClassID = ? AND ID IN "
-      "(SELECT RuleID FROM vorn_AttributeRules WHERE Subtype = ? AND FieldName = coalesce(nullif(?, ''), FieldName))",
-      table, subtype, field);
-  connection.run("DELETE FROM vorn_AttributeRules WHERE RuleID NOT IN (SELECT ID FROM vorn_ValidationRules)");
-}
-
-}  // namespace
 
 HRESULT TableSubtypes::changeSubtypes(const std::function<void()>& action) noexcept {
   return attempt<IClassSubtypes>([&] {
@@ -76,7 +65,7 @@ HRESULT TableSubtypes::DeleteSubtype(int32_t code) noexcept {
     connection().run("DELETE FROM vorn_Subtypes WHERE ClassID = ? AND SubtypeCode = ?", schema()->id, code);
     if (!connection().changedRows()) throw Failure(E_INVALIDARG, u"The table has no such subtype.");
     connection().run("DELETE FROM vorn_DefaultValues WHERE ClassID = ? AND Subtype = ?", schema()->id, code);
-    deleteRules(connection(), schema()->id, code, {});
+    deleteAttributeRules(connection(), schema()->id, code, {});
   });
 }
 
@@ -155,7 +144,7 @@ HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain
 HRESULT TableSubtypes::putref_Domain(int32_t code, BSTR fieldName, IDomain* domain) noexcept {
   return changeSubtypes([&] {
     const FieldSchema& field = schema()->fields[table().requireField(view(fieldName))];
-    deleteRules(connection(), schema()->id, code, field.name);
+    deleteAttributeRules(connection(), schema()->id, code, field.name);
     if (!domain) return;
     const BString name = ask(*domain, &IDomain::get_Name);
     if (!table().workspace().domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());

@@ -1,0 +1,14 @@
+#include "storage/schema/attribute_rules.h"
+
+namespace vorn::storage {
+
+void deleteAttributeRules(Connection& connection, int32_t classId, std::optional<int32_t> subtype,
+                          std::u16string_view field) {
+  connection.run(
+      "DELETE FROM vorn_ValidationRules WHERE ClassID = ? AND ID IN (SELECT RuleID FROM vorn_AttributeRules "
+      "WHERE (? OR Subtype = ?) AND FieldName = coalesce(nullif(?, ''), FieldName))",
+      classId, int32_t{!subtype}, subtype.value_or(0), field);
+  connection.run("DELETE FROM vorn_AttributeRules WHERE RuleID NOT IN (SELECT ID FROM vorn_ValidationRules)");
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,15 @@
+// The stored attribute rules. Each is one row of vorn_ValidationRules and one of vorn_AttributeRules.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "storage/sqlite/connection.h"
+
+namespace vorn::storage {
+
+// Deletes a class's rules of one subtype or, without one, of all; for one field or, if `field` is empty, for all.
+void deleteAttributeRules(Connection& connection, int32_t classId, std::optional<int32_t> subtype,
+                          std::u16string_view field);
+
+}  // namespace vorn::storage
