@@ -12,8 +12,10 @@ struct IMetadata : IUnknown {
   // Returns a copy, or null if the workspace keeps no metadata. Changes take effect through SetMetadata.
   virtual HRESULT GetMetadata(IPropertySet** metadata) noexcept = 0;
   virtual HRESULT SetMetadata(IPropertySet* metadata) noexcept = 0;
-  // Updates the document from the dataset itself.
-  virtual HRESULT SynchronizeMetadata(int32_t action, int32_t interval) noexcept = 0;
+  // Updates the document from the dataset itself, and stores it. The arguments are those of
+  // ISynchronizationHelper::CanSynchronize, and S_FALSE means that the document was not due. Returns E_NOINTERFACE if
+  // the stored metadata is not an XML document. A workspace name returns E_NOTIMPL: call the open workspace.
+  virtual HRESULT SynchronizeMetadata(int32_t mode, int32_t minimumAge) noexcept = 0;
 };
 
 struct IMetadataEdit : IUnknown {

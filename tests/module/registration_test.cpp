@@ -26,6 +26,13 @@ size_t countClasses() {
   return count;
 }
 
+// classesOfCategory cannot tell, because it also lists the classes of the class tables.
+bool featureIsRegisteredAsRowObject() {
+  return Registry::load(registryPath())
+      .has(u"HKEY_CLASSES_ROOT\\CLSID\\" + FormatGuidString(CLSID_Feature) + u"\\Implemented Categories\\" +
+           FormatGuidString(CATID_RowObjects));
+}
+
 TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   const auto fields = create<IClassID>(CLSID_Fields);
   BString progId;
@@ -57,6 +64,7 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   EXPECT_EQ(registered(session + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
   EXPECT_EQ(registered(location, u"ThreadingModel"), u"Both");
   EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so"));
+  EXPECT_TRUE(featureIsRegisteredAsRowObject());
   EXPECT_EQ(classesOfCategory(CATID_RowObjects), (std::vector{CLSID_Feature, CLSID_Object}));
   EXPECT_EQ(classesOfCategory(CATID_MetadataSynchronizers), std::vector{CLSID_FGDCSynchronizer});
   EXPECT_EQ(classesOfCategory(CATID_ObjectClassDescriptions),
@@ -96,7 +104,7 @@ TEST(RegistrationTest, AClassWithADamagedProgIdCanBeUnregisteredAndRegisteredAga
   ASSERT_EQ(vornDllRegisterServer(), S_OK);
   ASSERT_EQ(changeRegistry([&](Registry& registry) { return registry.set(key, {}, 7u), S_OK; }), S_OK);
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);
-  EXPECT_TRUE(classesOfCategory(CATID_RowObjects).empty());
+  EXPECT_FALSE(featureIsRegisteredAsRowObject());
   EXPECT_EQ(vornDllRegisterServer(), S_OK);
   EXPECT_EQ(GetRegString({}, key, {}, {}), u"vornDuzIzidudod.Feature.1");
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);

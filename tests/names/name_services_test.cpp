@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <vorn/dataset_services.h>
+#include <vorn/metadata.h>
 
 #include "names/town.h"
 #include "platform/component.h"
@@ -33,7 +34,7 @@ std::string stringProperty(IPropertySet& properties, const char16_t* name) {
 template <class J>
 std::string titleOf(const Ref<J>& owner) {
   const auto metadata = ask(*query<IMetadata>(owner), &IMetadata::GetMetadata);
-  return ask(*metadata, &IPropertySet::get_Count) ? stringProperty(*metadata, u"Title") : "";
+  return query<IXmlPropertySet>(metadata) ? "" : stringProperty(*metadata, u"Title");
 }
 
 int64_t metadataRows(const Town& town) {
@@ -82,8 +83,8 @@ TEST_F(NameServicesTest, MetadataThatCannotBeKeptIsRefused) {
   check(town_.workspace->ExecuteSQL(BString(u"CREATE TABLE Plain (a INTEGER)")));
   EXPECT_EQ(ask(*query<IMetadataEdit>(plain), &IMetadataEdit::CanEdit), VARIANT_FALSE);
   EXPECT_EQ(setTitle(plain, "Plain"), error::ClassNotRegistered);
-  EXPECT_EQ(query<IMetadata>(owners)->SynchronizeMetadata(0, 0), E_FAIL);
-  EXPECT_EQ(query<IMetadata>(town_.workspace)->SynchronizeMetadata(0, 0), error::NotSupported);
+  EXPECT_EQ(query<IMetadata>(plain)->SynchronizeMetadata(0, 0), error::ClassNotRegistered);
+  EXPECT_EQ(query<IMetadata>(town_.name(CLSID_TableName, u"Missing"))->SynchronizeMetadata(0, 0), E_FAIL);
 
   check(setTitle(owners, "Owners"));
   check(town_.workspace->ExecuteSQL(BString(u"UPDATE GDB_UserMetadata SET Properties = x'0102'")));

@@ -156,6 +156,16 @@ const Locale& Locale::of(uint32_t id) {
 
 void setUserLocale(std::string_view name) { Locales::all().choose(std::string(name)); }
 
+std::string Locale::isoLanguage() const { return uloc_getISO3Language(name_.c_str()); }
+
+std::string Locale::isoCountry() const {
+  icu::Locale locale(name_.c_str());
+  UErrorCode status = U_ZERO_ERROR;
+  locale.addLikelySubtags(status);
+  require(status);
+  return locale.getISO3Country();
+}
+
 std::u16string Locale::formatDate(double date) const {
   Tools& tools = this->tools();
   tools.prepareDates();

@@ -25,6 +25,10 @@ class Locale {
 
   const std::string& name() const noexcept { return name_; }  // the ICU name, such as "de_DE"
   char16_t decimalSign() const noexcept { return decimalSign_; }
+  // Return the three-letter codes of ISO 639 and ISO 3166, such as "deu" and "DEU", or an empty string if there is
+  // none. A locale that names only a language gives the country where that language is most used.
+  std::string isoLanguage() const;
+  std::string isoCountry() const;
 
   // Format the day (short form) and the time (with seconds). Both throw if the date is out of range.
   std::u16string formatDate(double date) const;

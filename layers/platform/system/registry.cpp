@@ -9,6 +9,7 @@
 #include <unicode/ustring.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include <mutex>
 
 #include "platform/answer.h"
+#include "platform/class_table.h"
 #include "platform/system/prog_ids.h"
 #include "platform/values/guid_text.h"
 
@@ -242,14 +244,22 @@ HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept {
 }
 
 std::vector<Guid> classesOfCategory(const Guid& category) {
-  const auto registry = currentRegistry();
   std::vector<Guid> classes;
-  for (const std::u16string& name : registry->subkeys(std::u16string(HKEY_CLASSES_ROOT) + u"CLSID")) {
-    Guid clsid;
-    if (succeeded(VORN_CLSIDFromString(name, clsid)) &&
-        registry->has(classKey(clsid) + u"\\Implemented Categories\\" + FormatGuidString(category)))
-      classes.push_back(clsid);
-  }
+  // An unreadable registry lists no classes.
+  static_cast<void>(guard([&] {
+    const auto registry = currentRegistry();
+    for (const std::u16string& name : registry->subkeys(std::u16string(HKEY_CLASSES_ROOT) + u"CLSID")) {
+      Guid clsid;
+      if (succeeded(VORN_CLSIDFromString(name, clsid)) &&
+          registry->has(classKey(clsid) + u"\\Implemented Categories\\" + FormatGuidString(category)))
+        classes.push_back(clsid);
+    }
+  }));
+  forEachClass([&](const ClassRow& row) {
+    if (row.built() && row.category && *row.category == category && !std::ranges::count(classes, row.clsid))
+      classes.push_back(row.clsid);
+    return true;
+  });
   return classes;
 }
 

@@ -8,11 +8,12 @@
 
 #include "core/tables/dataset_defaults.h"
 #include "storage/datasets/dataset_rows.h"
+#include "storage/services/dataset_metadata.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
 
-class StoredDataset : public Implements<StoredDataset, IDatasetEdit> {
+class StoredDataset : public Implements<StoredDataset, IDatasetEdit, DatasetMetadata> {
  public:
   static constexpr ClassInfo about{.name = u"StoredDataset"};
 
@@ -28,6 +29,7 @@ class StoredDataset : public Implements<StoredDataset, IDatasetEdit> {
 
   // Reads the row again. Throws DatasetNotFound if the dataset has been deleted.
   const DatasetRow& currentRow();
+  void refresh() { currentRow(); }
   // Like currentRow, but a deleted dataset keeps its last name.
   std::u16string_view currentName();
   // Returns null at the top level.

@@ -1,9 +1,11 @@
 #include "storage/services/dataset_services.h"
 
+#include <vorn/class_ids.h>
 #include <vorn/errors.h>
 
 #include "storage/datasets/dataset_rows.h"
 #include "storage/schema/metadata.h"
+#include "storage/services/dataset_metadata.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -34,10 +36,11 @@ FoundDataset lookUp(Workspace& workspace, vornDatasetType type, BSTR name) {
   throw Failure(error::InvalidDatasetType);
 }
 
-Ref<IPropertySet> emptyProperties() {
-  Ref<IPropertySet> properties;
-  check(create(CLSID_PropertySet, properties));
-  return properties;
+Ref<IPropertySet> newMetadataDocument() {
+  Ref<IPersistStreamInit> document;
+  check(create(CLSID_XmlPropertySet, document));
+  check(document->InitNew());
+  return query<IPropertySet>(document);
 }
 
 }  // namespace
@@ -46,7 +49,7 @@ HRESULT WorkspaceMetadata::GetMetadata(vornDatasetType type, BSTR name, IPropert
   return produce<IWorkspaceMetadata>(metadata, [&] {
     const Statement snapshot = connection().readSnapshot();
     const auto stored = readMetadata(connection(), lookUp(workspace(), type, name).owner);
-    return stored ? stored : emptyProperties();
+    return stored ? stored : newMetadataDocument();
   });
 }
 
@@ -75,8 +78,8 @@ HRESULT WorkspaceOwnMetadata::SetMetadata(IPropertySet* metadata) noexcept {
   return workspace().PutMetadata(vornDTContainer, nullptr, metadata);
 }
 
-HRESULT WorkspaceOwnMetadata::SynchronizeMetadata(int32_t, int32_t) noexcept {
-  return refuse<IMetadata>(error::NotSupported);
+HRESULT WorkspaceOwnMetadata::SynchronizeMetadata(int32_t mode, int32_t minimumAge) noexcept {
+  return attempt<IMetadata>([&] { return synchronizeMetadata(workspace(), workspace(), mode, minimumAge); });
 }
 
 HRESULT WorkspaceOwnMetadataEdit::CanEdit(VARIANT_BOOL* canEdit) noexcept {
@@ -86,7 +89,8 @@ HRESULT WorkspaceOwnMetadataEdit::CanEdit(VARIANT_BOOL* canEdit) noexcept {
 HRESULT WorkspaceNativeType::GetNativeType(vornDatasetType type, BSTR name, IUnknown** nativeType) noexcept {
   return produce<IWorkspaceNativeType>(nativeType, [&] {
     const Variant format(u"SQLite"), kind(lookUp(workspace(), type, name).category);
-    const auto properties = emptyProperties();
+    Ref<IPropertySet> properties;
+    check(create(CLSID_PropertySet, properties));
     check(properties->SetProperty(BString(u"Format"), &format));
     check(properties->SetProperty(BString(u"Kind"), &kind));
     return properties;

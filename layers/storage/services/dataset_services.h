@@ -8,7 +8,8 @@
 
 namespace vorn::storage {
 
-// A dataset without metadata has an empty property set. Tables that were created with plain SQL cannot have any.
+// Any persistable property set can be stored. A dataset without metadata gets a new XML document each time, until one
+// is stored. Tables that were created with plain SQL cannot store any.
 class WorkspaceMetadata : public WorkspaceEntry<WorkspaceMetadata, IWorkspaceMetadata> {
  public:
   HRESULT GetMetadata(vornDatasetType type, BSTR name, IPropertySet** metadata) noexcept override;
@@ -25,7 +26,7 @@ class WorkspaceOwnMetadata : public WorkspaceEntry<WorkspaceOwnMetadata, IMetada
  public:
   HRESULT GetMetadata(IPropertySet** metadata) noexcept override;
   HRESULT SetMetadata(IPropertySet* metadata) noexcept override;
-  HRESULT SynchronizeMetadata(int32_t, int32_t) noexcept override;
+  HRESULT SynchronizeMetadata(int32_t mode, int32_t minimumAge) noexcept override;
 };
 
 class WorkspaceOwnMetadataEdit : public WorkspaceEntry<WorkspaceOwnMetadataEdit, IMetadataEdit> {

@@ -14,6 +14,7 @@
 #include "storage/attachments/table_attachments.h"
 #include "storage/relationships/table_relationships.h"
 #include "storage/schema/schema.h"
+#include "storage/services/dataset_metadata.h"
 #include "storage/table/table_bulk_load.h"
 #include "storage/table/table_capabilities.h"
 #include "storage/table/table_dataset.h"
@@ -55,7 +56,7 @@ class Table final
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
           AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
           When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>, TableValidation, TableRowValidation,
-          Extends<WorkspaceMember>> {
+          DatasetMetadata, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

@@ -1,0 +1,86 @@
+#include "metadata/sync/copied_metadata.h"
+
+#include <vorn/class_ids.h>
+#include <vorn/dataset_services.h>
+#include <vorn/file_name.h>
+#include <vorn/streams.h>
+
+#include "framework/files/file_system_path.h"
+#include "framework/text/text.h"
+#include "platform/answer.h"
+
+namespace vorn {
+namespace {
+
+std::u16string pathOfDataset(IDatasetName& name) {
+  const auto workspace = ask(name, &IDatasetName::get_WorkspaceName);
+  FileSystemPath path(workspace ? ask(*workspace, &IWorkspaceName::get_PathName).str() : u"");
+  path.AppendFile(ask(name, &IDatasetName::get_Name).view());
+  return path.str();
+}
+
+CopiedMetadata ofCopiedDataset(IDatasetName& source, IDatasetName& target) {
+  const auto owner = query<IMetadata>(&target);
+  if (!owner) return {};
+  return {ask(*owner, &IMetadata::GetMetadata), pathOfDataset(source), pathOfDataset(target),
+          [owner](IPropertySet& document) { return owner->SetMetadata(&document); }};
+}
+
+CopiedMetadata ofCopiedWorkspace(const BString& sourcePath, IName& target, const BString& targetPath) {
+  const auto workspace = query<IWorkspaceMetadata>(ask(target, &IName::Open));
+  if (!workspace) return {};
+  const BString item = FileSystemPath(targetPath.view()).GetFile();
+  Ref<IPropertySet> stored;
+  check(workspace->GetMetadata(vornDTContainer, item, stored.out()));
+  return {stored, sourcePath.str(), targetPath.str(),
+          [=](IPropertySet& document) { return workspace->PutMetadata(vornDTContainer, item, &document); }};
+}
+
+// A metadata file is named after the item that it describes, with ".xml" appended.
+std::u16string describedItem(const BString& metadataFile) {
+  FileSystemPath path(metadataFile.view());
+  path.SetExtension({});
+  return path.str();
+}
+
+Ref<IPropertySet> loadMetadataFile(const BString& path) {
+  const auto document = create<IPersistStreamInit>(CLSID_XmlPropertySet);
+  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
+  if (!document || !stream) throw Failure(E_FAIL);
+  check(stream->LoadFromFile(path));
+  check(document->Load(stream.get()));
+  return query<IPropertySet>(document);
+}
+
+HRESULT saveMetadataFile(IPropertySet& document, const BString& path) noexcept {
+  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
+  if (!stream) return E_FAIL;
+  RETURN_IF_FAILED(query<IPersistStreamInit>(&document)->Save(stream.get(), true));
+  return failed(stream->SaveToFile(path)) ? E_FAIL : S_OK;  // the stream's error information gives the reason
+}
+
+CopiedMetadata ofCopiedFile(const BString& source, const BString& target) {
+  if (MerivalUtil::CompareFoldCase(FileSystemPath(target.view()).GetExtension(), u".xml") != 0) return {};
+  return {loadMetadataFile(target), describedItem(source), describedItem(target),
+          [target](IPropertySet& document) { return saveMetadataFile(document, target); }};
+}
+
+}  // namespace
+
+CopiedMetadata openCopiedMetadata(IName* source, IName* target) {
+  const auto sourceDataset = query<IDatasetName>(source), targetDataset = query<IDatasetName>(target);
+  if (sourceDataset && targetDataset) return ofCopiedDataset(*sourceDataset, *targetDataset);
+
+  const auto sourceWorkspace = query<IWorkspaceName>(source), targetWorkspace = query<IWorkspaceName>(target);
+  const auto sourceFile = query<IFileName>(source), targetFile = query<IFileName>(target);
+  if (targetWorkspace && (sourceWorkspace || sourceFile)) {
+    const BString sourcePath =
+        sourceWorkspace ? ask(*sourceWorkspace, &IWorkspaceName::get_PathName) : ask(*sourceFile, &IFileName::get_Path);
+    return ofCopiedWorkspace(sourcePath, *target, ask(*targetWorkspace, &IWorkspaceName::get_PathName));
+  }
+  if (sourceFile && targetFile)
+    return ofCopiedFile(ask(*sourceFile, &IFileName::get_Path), ask(*targetFile, &IFileName::get_Path));
+  throw Failure(E_INVALIDARG, u"The names do not describe a copy of a dataset, a workspace or a file.");
+}
+
+}  // namespace vorn
