@@ -56,7 +56,8 @@ struct IXmlPropertySet : IUnknown {
   // Writes `prefix`, which may be null, and the output of an XSLT style sheet to a file. The style sheet is a path or
   // a file URL. It can read the files in and below its own folder; it cannot write files or use the network. With a
   // null style sheet, or a root named "html", the document itself is written; in the second case `fileName` gets the
-  // extension ".htm". With `narrow`, the file holds only the ASCII characters, one byte each.
+  // extension ".htm". With `narrow`, the file is ASCII, with character references for the other characters. Otherwise
+  // a prefix makes the whole file UTF-16LE; start it with U+FEFF to get a byte order mark.
   virtual HRESULT TransformToHtml(BSTR styleSheet, BSTR prefix, VARIANT_BOOL narrow, BSTR* fileName) noexcept = 0;
   // Creating a document sets this flag, and editing does not. IPersistStream::IsDirty reports edits.
   virtual HRESULT get_IsDirty(VARIANT_BOOL* isDirty) noexcept = 0;

@@ -23,6 +23,12 @@ using stored::lastError;
 
 inline BString bstr(std::string_view utf8) { return toUtf16(utf8); }
 
+inline std::string repeated(const std::string& text, size_t count) {
+  std::string result;
+  while (count--) result += text;
+  return result;
+}
+
 inline Document withoutDocument() { return made<IXmlPropertySet2>(CLSID_XmlPropertySet); }
 inline Document documentOf(std::string_view xml) {
   const Document document = withoutDocument();

@@ -1,5 +1,6 @@
 // Rendering a metadata document with a style sheet.
 #include <arpa/inet.h>
+#include <libxml/globals.h>
 #include <sys/socket.h>
 
 #include "metadata_documents/documents.h"
@@ -49,9 +50,12 @@ TEST_F(MetadataHtmlTest, WritesThePrefixAndTheOutput) {
       {plain, nullptr, false, "Bäume"},
       {latin, nullptr, false, "B\xE4ume"},
       {plain, "é:", false, utf16Bytes(u"é:Bäume")},
-      {plain, "é:", true, ":Bume"},
-      {sheetOf(title, "<xsl:output encoding='UTF-16'/>"), nullptr, true, "Bume"},
-      {"<!DOCTYPE s [<!ENTITY nbsp '&#160;'>]>" + sheetOf("a&nbsp;b"), nullptr, false, "a\u00A0b"},
+      {latin, "é:", false, utf16Bytes(u"é:Bäume")},
+      {plain, "\uFEFF🌳:", true, "&#127795;:B&#228;ume"},
+      {sheetOf(title, "<xsl:output encoding='/no/such'/>"), nullptr, false, "Bäume"},
+      {sheetOf(title, "<xsl:output encoding='UTF-16'/>"), nullptr, true, "B&#228;ume"},
+      {"<!DOCTYPE s [<!ENTITY nbsp '&#160;'><!ENTITY b '&nbsp;b&amp;'>]>" + sheetOf("a&b;"), nullptr, false,
+       "a\u00A0b&"},
   };
   for (const auto& [sheet, prefix, narrow, page] : cases) {
     EXPECT_EQ(render(sheet, prefix, narrow), S_OK) << lastError();
@@ -60,9 +64,12 @@ TEST_F(MetadataHtmlTest, WritesThePrefixAndTheOutput) {
 }
 
 TEST_F(MetadataHtmlTest, WritesTheDocumentItselfWithoutAStyleSheetOrForHtml) {
-  document_ = documentOf("<m>Bäume</m>");
+  document_ = documentOf("<?xml version='1.0' encoding='UTF-16'?><m><![CDATA[Bäume]]></m>");
   EXPECT_EQ(renderWith(nullptr, "top ", true), S_OK);
-  EXPECT_EQ(fileContent(folder_.file("page.xml")), "top <m>Bume</m>");
+  EXPECT_EQ(fileContent(folder_.file("page.xml")), "top <?xml version='1.0' encoding='UTF-8'?>\n<m>B&#228;ume</m>");
+  document_ = documentOf("<m>Bäume</m>");
+  EXPECT_EQ(renderWith(nullptr, "top "), S_OK);
+  EXPECT_EQ(fileContent(page_), utf16Bytes(u"top <m>Bäume</m>"));
   document_ = documentOf("<HTML>Bäume</HTML>");
   EXPECT_EQ(renderWith(bstr("missing.xsl")), S_OK);
   EXPECT_EQ(page_, folder_.file("page.htm"));
@@ -89,6 +96,46 @@ TEST_F(MetadataHtmlTest, AFailingStyleSheetWritesNothing) {
   EXPECT_FALSE(fs::exists(page_));
 }
 
+TEST_F(MetadataHtmlTest, TheEntitiesOfAStyleSheetCannotExpandWithoutLimit) {
+  const std::string large = "<!ENTITY e '" + std::string(50000, 'x') + "'>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<!ENTITY a '&b;'><!ENTITY b '&a;'>", "&a;"},
+      {large, repeated("<a k='&e;&e;'/>", 200)},
+      {large + "<!ENTITY f \"<a k='&e;'/>\">", repeated("&f;", 400)},
+      {large + "<!ENTITY f '<a>&e;&e;</a>'>", repeated("&f;", 200)},
+  };
+  for (const auto& [entities, body] : cases) {
+    EXPECT_EQ(render("<!DOCTYPE s [" + entities + "]>" + sheetOf(body)), error::XmlNotParsed) << body.substr(0, 20);
+    EXPECT_THAT(lastError(), testing::HasSubstr("too much text"));
+  }
+}
+
+TEST_F(MetadataHtmlTest, TheHostsOwnUseOfLibxmlDoesNotInterfere) {
+  static int hostData, errors, foreignData;
+  const auto onNew = xmlRegisterNodeDefault([](xmlNode* node) { node->_private = &hostData; });
+  const auto onFree =
+      xmlDeregisterNodeDefault([](xmlNode* node) { foreignData += node->_private && node->_private != &hostData; });
+  xmlSetStructuredErrorFunc(nullptr, [](void*, xmlErrorPtr) { ++errors; });
+  const int keptBlanks = xmlKeepBlanksDefault(0);
+
+  document_ = documentOf("<m><a/></m>");
+  Ref<IUnknown> node;
+  EXPECT_EQ(query<IXmlPropertySetImpl>(document_)->GetNode(bstr("a"), node.out()), S_OK);
+  node = nullptr;
+  EXPECT_EQ(render(sheetOf(valueOf("["))), E_FAIL);
+  putFile(sheets_ + "words.xml", "<w><a>1</a> <a>2</a></w>");
+  EXPECT_EQ(render(sheetOf(valueOf("document('words.xml')"))), S_OK);
+  EXPECT_EQ(fileContent(page_), "1 2");
+  document_ = nullptr;
+  EXPECT_EQ(errors, 0);
+  EXPECT_EQ(foreignData, 0);
+
+  xmlKeepBlanksDefault(keptBlanks);
+  xmlSetStructuredErrorFunc(nullptr, nullptr);
+  xmlDeregisterNodeDefault(onFree);
+  xmlRegisterNodeDefault(onNew);
+}
+
 TEST_F(MetadataHtmlTest, AHostileStyleSheetTouchesNothingOutsideItsFolder) {
   const int server = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
@@ -108,6 +155,7 @@ TEST_F(MetadataHtmlTest, AHostileStyleSheetTouchesNothingOutsideItsFolder) {
     EXPECT_EQ(render(sheetOf("", "<xsl:import href='" + target + "'/>")), E_ACCESSDENIED);
     const std::string withEntity = "<!DOCTYPE s [<!ENTITY e SYSTEM '" + target + "'>]>" + sheetOf("&e;");
     EXPECT_EQ(render(withEntity), error::XmlNotParsed);
+    EXPECT_EQ(render("<?xml version='1.0' bad?>" + withEntity), error::XmlNotParsed);
     putFile(sheets_ + "inner.xsl", withEntity);
     EXPECT_EQ(render(sheetOf("", "<xsl:include href='inner.xsl'/>")), error::XmlNotParsed);
   }

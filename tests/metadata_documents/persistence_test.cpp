@@ -14,12 +14,6 @@ using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::StartsWith;
 
-std::string repeated(const std::string& text, size_t count) {
-  std::string result;
-  while (count--) result += text;
-  return result;
-}
-
 TEST(MetadataPersistenceTest, MethodsKeepTheirSlots) {
   EXPECT_EQ(slotOf(&IXmlPropertySet::InitExisting), 13u);
   EXPECT_EQ(slotOf(&IXmlPropertySet2::get_SyncFlag), 20u);
@@ -110,6 +104,9 @@ TEST(MetadataPersistenceTest, TextIgnoresTheDeclaredEncodingAndSavingObeysIt) {
   const std::string declaration = "<?xml version='1.0' encoding='ISO-8859-1'?>\n";
   const Document document = documentOf(declaration + "<m k='é'>é</m>");
   EXPECT_EQ(savedBytes(document), declaration + "<m k=\"\xE9\">\xE9</m>");
+  const Document loaded = withoutDocument();
+  check(loadBytes(loaded, savedBytes(documentOf(declaration + "<m><a><![CDATA[<€>]]></a></m>"))));
+  EXPECT_EQ(strings(loaded, "a"), Strings{"<€>"});
   check(set(document, "ключ", u"x"));
   EXPECT_EQ(query<IPersistStream>(document)->Save(memoryStreamOf({}).get(), true), E_FAIL);
   EXPECT_EQ(loadBytes(document, "<?xml version='1.0' encoding='UTF-16'?><m><a>é</a></m>"), S_OK);

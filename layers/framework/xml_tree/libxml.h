@@ -6,9 +6,11 @@
 #include <libxml/parserInternals.h>
 #include <libxml/tree.h>
 
+#include <algorithm>
 #include <memory>
 #include <new>
 #include <string_view>
+#include <utility>
 
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
@@ -52,19 +54,35 @@ inline XmlSyntaxError syntaxErrorOf(const xmlError& error) {
   return XmlSyntaxError({std::max(error.line, 1), error.int2}, trimmed(error.message ? error.message : ""));
 }
 
-// Keeps libxml2 from printing this thread's errors.
+// A handler for the end of the document type. One long default value could otherwise be copied to every element.
+inline void dropDefaultAttributes(void* parser, const xmlChar*, const xmlChar*, const xmlChar*) noexcept {
+  xmlHashFree(std::exchange(static_cast<xmlParserCtxt*>(parser)->attsDefault, nullptr), xmlHashDefaultDeallocator);
+}
+
+// ICU, which libxml2 uses too, would take other characters for options, or for the path of a data file.
+inline bool isEncodingName(std::string_view name) noexcept {
+  const auto isAllowed = [](uint8_t c) { return (c < 0x80 && std::isalnum(c)) || c == '-' || c == '_' || c == '.'; };
+  return !name.empty() && std::ranges::all_of(name, isAllowed);
+}
+
+// Keeps libxml2 from printing this thread's errors, and from passing them to a handler that the host has set.
 class Quiet {
  public:
-  Quiet() noexcept : handler_(xmlGenericError), previous_(handler_) { handler_ = ignore; }
-  ~Quiet() { handler_ = previous_; }
+  Quiet() noexcept = default;
+  ~Quiet() {
+    generic_ = previousGeneric_;
+    structured_ = previousStructured_;
+  }
   Quiet(const Quiet&) = delete;
   Quiet& operator=(const Quiet&) = delete;
 
  private:
   static void ignore(void*, const char*, ...) {}
 
-  xmlGenericErrorFunc& handler_;
-  const xmlGenericErrorFunc previous_;
+  xmlGenericErrorFunc& generic_ = xmlGenericError;
+  xmlStructuredErrorFunc& structured_ = xmlStructuredError;
+  const xmlGenericErrorFunc previousGeneric_ = std::exchange(generic_, ignore);
+  const xmlStructuredErrorFunc previousStructured_ = std::exchange(structured_, nullptr);
 };
 
 }  // namespace vorn::libxml

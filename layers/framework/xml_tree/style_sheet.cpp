@@ -24,8 +24,49 @@ using OwnedDocument = libxml::Owned<xmlDoc, xmlFreeDoc>;
 
 constexpr size_t kLargestStyleSheetFile = 64 << 20;
 
+// Limits the text that the entities of one file expand to. libxml2's own limit misses references in attributes, and
+// entities that contain elements: either lets 100 KB grow to a gigabyte.
+class EntityBudget {
+ public:
+  void install(xmlParserCtxt& parser) noexcept {
+    parser._private = this;
+    parser.sax->getEntity = onReference;
+  }
+  bool isExceeded() const noexcept { return isExceeded_; }
+
+ private:
+  static constexpr size_t kMostBytes = 1 << 20, kDeepestReference = 20;
+
+  static xmlEntity* onReference(void* context, const xmlChar* name) noexcept {
+    auto& parser = *static_cast<xmlParserCtxt*>(context);
+    auto& self = *static_cast<EntityBudget*>(parser._private);
+    xmlEntity* entity = xmlSAX2GetEntity(context, name);
+    self.charge(entity, 0);
+    if (!self.isExceeded_) return entity;
+    parser.wellFormed = 0;  // otherwise the parser looks the entity up itself
+    return nullptr;
+  }
+
+  // Counts an entity and those that it refers to.
+  void charge(const xmlEntity* entity, size_t depth) noexcept {
+    if (!entity || !entity->doc || isExceeded_) return;
+    const std::string_view text = libxml::viewOf(entity->content);
+    bytes_ += text.size();
+    isExceeded_ = bytes_ > kMostBytes || depth > kDeepestReference;
+    for (size_t at = 0; !isExceeded_ && (at = text.find('&', at)) != text.npos;) {
+      const std::string_view rest = text.substr(++at);
+      const std::string_view name = rest.substr(0, rest.find_first_of(";&"));
+      const libxml::String key(xmlCharStrndup(name.data(), static_cast<int>(name.size())));
+      charge(xmlGetDocEntity(entity->doc, key.get()), depth + 1);
+    }
+  }
+
+  size_t bytes_ = 0;
+  bool isExceeded_ = false;
+};
+
 // Parses with namespaces, as XSLT needs. Style sheets often declare entities such as "nbsp", so internal ones are
-// allowed; libxml2 limits their expansion unless `options` has XML_PARSE_HUGE. Nothing external is loaded.
+// allowed. Nothing external is loaded.
 OwnedDocument parseForXslt(std::string_view xml, int options, xmlDict* dictionary = nullptr) {
   const libxml::Parser parser = libxml::parserFor(xml);
   if (dictionary) {
@@ -33,7 +74,10 @@ OwnedDocument parseForXslt(std::string_view xml, int options, xmlDict* dictionar
     xmlDictFree(std::exchange(parser->dict, dictionary));
   }
   xmlCtxtUseOptions(parser.get(), options | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_NOCDATA);
-  parser->sax->externalSubset = nullptr;
+  EntityBudget entities;
+  entities.install(*parser);
+  parser->sax->externalSubset = libxml::dropDefaultAttributes;
+  parser->sax->ignorableWhitespace = parser->sax->characters;  // whatever default the host has chosen
   parser->sax->serror = [](void*, xmlErrorPtr) {};
   parser->sax->entityDecl = [](void* context, const xmlChar* name, int type, const xmlChar*, const xmlChar*,
                                xmlChar* content) {
@@ -44,6 +88,7 @@ OwnedDocument parseForXslt(std::string_view xml, int options, xmlDict* dictionar
   OwnedDocument document(parser->myDoc);
   if (parser->errNo == XML_ERR_USER_STOP)
     throw XmlSyntaxError({}, "A style sheet must not declare external or parameter entities.");
+  if (entities.isExceeded()) throw XmlSyntaxError({}, "The entities of a style sheet expand to too much text.");
   if (!document || !parser->wellFormed) throw libxml::syntaxErrorOf(parser->lastError);
   return document;
 }
@@ -168,10 +213,16 @@ std::string markupWithoutDocumentType(const XmlTree& tree) {
   return xml;
 }
 
+bool isKnownEncoding(std::string_view name) {
+  using Handler = libxml::Owned<xmlCharEncodingHandler, xmlCharEncCloseFunc>;
+  return libxml::isEncodingName(name) && Handler(xmlFindCharEncodingHandler(std::string(name).c_str()));
+}
+
+// For an unknown encoding, libxslt would write UTF-8 and label it with the unknown name.
 void chooseEncoding(xsltStylesheet& style, OutputEncoding wanted) {
   const xmlChar* named = nullptr;
   XSLT_GET_IMPORT_PTR(named, &style, encoding)
-  if (!named || wanted.overridesStyleSheet)
+  if (wanted.overridesStyleSheet || !isKnownEncoding(libxml::viewOf(named)))
     libxml::freeString(std::exchange(style.encoding, libxml::allocated(xmlCharStrdup(wanted.name))));
 }
 

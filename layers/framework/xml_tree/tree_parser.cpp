@@ -71,10 +71,7 @@ class TreeParser {
     sax.unparsedEntityDecl = [](void* context, const xmlChar*, const xmlChar*, const xmlChar*, const xmlChar*) {
       refuseEntity(context);
     };
-    // Called at the end of the document type. One long default value could otherwise be copied to every element.
-    sax.externalSubset = [](void* context, const xmlChar*, const xmlChar*, const xmlChar*) {
-      xmlHashFree(std::exchange(of(context).parser_->attsDefault, nullptr), xmlHashDefaultDeallocator);
-    };
+    sax.externalSubset = libxml::dropDefaultAttributes;
     sax.startElementNs = [](void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar*, int namespaces,
                             const xmlChar** declared, int attributes, int, const xmlChar** values) {
       handle(context, [&](TreeParser& self) {

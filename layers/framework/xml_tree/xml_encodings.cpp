@@ -13,21 +13,24 @@ namespace {
 
 using Converter = libxml::Owned<UConverter, ucnv_close>;
 
-// Returns the encoding that a declaration names, or "UTF-8".
-std::string encodingIn(std::string_view declaration) {
+// Returns the part of a declaration that names the encoding; empty if there is none.
+std::string_view encodingNameIn(std::string_view declaration) {
   const size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
-  if (quote == declaration.npos) return "UTF-8";
+  if (quote == declaration.npos) return {};
   const std::string_view rest = declaration.substr(quote + 1);
-  return std::string(rest.substr(0, rest.find(declaration[quote])));
+  return rest.substr(0, rest.find(declaration[quote]));
+}
+
+std::string encodingIn(std::string_view declaration) {
+  const std::string_view name = encodingNameIn(declaration);
+  return std::string(name.empty() ? "UTF-8" : name);
 }
 
 bool isUtf8(const std::string& encoding) { return ucnv_compareNames(encoding.c_str(), "UTF-8") == 0; }
 
 // Returns null for an unknown encoding.
 Converter converterFor(const std::string& encoding) {
-  // ICU would take other characters for options, or for the path of a data file.
-  const auto isAllowed = [](uint8_t c) { return (c < 0x80 && std::isalnum(c)) || c == '-' || c == '_' || c == '.'; };
-  if (encoding.empty() || !std::ranges::all_of(encoding, isAllowed)) return nullptr;
+  if (!libxml::isEncodingName(encoding)) return nullptr;
   UErrorCode status = U_ZERO_ERROR;
   return Converter(ucnv_open(encoding.c_str(), &status));
 }
@@ -74,6 +77,38 @@ std::string encode(UConverter* converter, const std::string& text) {
   return bytes;
 }
 
+std::string markupOf(const XmlTree& tree) {
+  if (!tree.root()) throw Failure(E_FAIL, u"The document has no root element.");
+  return tree.document().xml();
+}
+
+// A character reference has no meaning in a CDATA section, so those that may need one are written as plain text.
+std::string markupForEncoding(const XmlTree& tree) {
+  std::string text = markupOf(tree);
+  if (text.find("<![CDATA[") == text.npos) return text;
+  const auto copy = tree.copy();
+  for (const XmlNode node : selectFrom(copy->document(), "//text()")) {
+    if (std::ranges::none_of(libxml::viewOf(node.raw()->content), [](char c) { return c & 0x80; })) continue;
+    node.raw()->type = XML_TEXT_NODE;
+    node.raw()->name = xmlStringText;
+  }
+  return markupOf(*copy);
+}
+
+std::string encodeDocument(const std::string& text, const std::string& encoding) {
+  const Converter converter = converterFor(encoding);
+  if (!converter) throw Failure(E_FAIL, u"The document's encoding is not supported: " + toUtf16(encoding));
+  const std::string bytes = encode(converter.get(), text);
+  // A character reference cannot stand in a name, and not every encoding can be detected again.
+  try {
+    size_t size = 0;
+    parseXmlBytes(bytes, size);
+  } catch (const XmlSyntaxError&) {
+    throw Failure(E_FAIL, u"The document cannot be written in the encoding " + toUtf16(encoding));
+  }
+  return bytes;
+}
+
 }  // namespace
 
 std::string XmlNode::xml() const {
@@ -109,21 +144,18 @@ std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t& size) {
 }
 
 std::string xmlBytesOf(const XmlTree& tree) {
-  if (!tree.root()) throw Failure(E_FAIL, u"The document has no root element.");
-  std::string text = tree.document().xml();
+  std::string text = markupOf(tree);
   const std::string encoding = encodingIn(declarationOf(text));
   if (isUtf8(encoding)) return text;
-  const Converter converter = converterFor(encoding);
-  if (!converter) throw Failure(E_FAIL, u"The document's encoding is not supported: " + toUtf16(encoding));
-  const std::string bytes = encode(converter.get(), text);
-  // A character reference cannot stand in a name, and not every encoding can be detected again.
-  try {
-    size_t size = 0;
-    parseXmlBytes(bytes, size);
-  } catch (const XmlSyntaxError&) {
-    throw Failure(E_FAIL, u"The document cannot be written in its encoding: " + toUtf16(encoding));
-  }
-  return bytes;
+  return encodeDocument(markupForEncoding(tree), encoding);
+}
+
+std::string xmlBytesOf(const XmlTree& tree, XmlEncoding encoding) {
+  const bool isAscii = encoding == XmlEncoding::Ascii;
+  std::string text = markupForEncoding(tree);
+  if (const std::string_view name = encodingNameIn(declarationOf(text)); !name.empty())
+    text.replace(name.data() - text.data(), name.size(), isAscii ? "UTF-8" : "UTF-16LE");  // ASCII is valid UTF-8
+  return encodeDocument(text, isAscii ? "US-ASCII" : "UTF-16LE");
 }
 
 }  // namespace vorn

@@ -29,5 +29,8 @@ bool isReadableXml(std::string_view text);
 std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t& size);
 // Returns the document in the encoding that its declaration names, or in UTF-8. Nothing follows its last node.
 std::string xmlBytesOf(const XmlTree& tree);
+// The same in another encoding, without a byte order mark. A declaration that names an encoding is adjusted.
+enum class XmlEncoding { Ascii, Utf16LittleEndian };
+std::string xmlBytesOf(const XmlTree& tree, XmlEncoding encoding);
 
 }  // namespace vorn

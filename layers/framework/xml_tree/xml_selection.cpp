@@ -66,6 +66,11 @@ std::string toXPath(std::string_view path) {
   return xpath;
 }
 
+// A namespace node belongs to the result, not to the tree. What a document type contains is freed with it.
+bool isSelectable(const xmlNode* node) noexcept {
+  return node->type != XML_NAMESPACE_DECL && !(node->parent && node->parent->type == XML_DTD_NODE);
+}
+
 }  // namespace
 
 std::optional<std::vector<XmlNode>> XmlNode::select(std::string_view expression) const {
@@ -88,7 +93,7 @@ std::optional<std::vector<XmlNode>> XmlNode::select(std::string_view expression)
   if (!result->nodesetval) return nodes;
   nodes.reserve(result->nodesetval->nodeNr);
   for (xmlNode* node : std::span(result->nodesetval->nodeTab, result->nodesetval->nodeNr))
-    if (node->type != XML_NAMESPACE_DECL) nodes.emplace_back(node);  // those belong to the result, not to the tree
+    if (isSelectable(node)) nodes.emplace_back(node);
   return nodes;
 }
 

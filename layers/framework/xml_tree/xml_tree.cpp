@@ -1,5 +1,4 @@
-// In the nodes of a tree, `_private` points to the node's handle, if it has one. The document's `psvi` points to the
-// XmlTree. An attribute has at most one child, its text.
+// The document's `psvi` points to the XmlTree. An attribute has at most one child, its text.
 #include "framework/xml_tree/xml_tree.h"
 
 #include <libxml/xpath.h>
@@ -18,33 +17,26 @@ class XmlNodeHandle final : public Implements<XmlNodeHandle> {
   static constexpr ClassInfo about{
       .clsid = Guid{"5C0E7B52-9A4D-4E6B-8F31-27D9C6A1B0E4"}, .name = u"XmlNode", .isCreatable = false};
 
-  explicit XmlNodeHandle(xmlNode* node) noexcept { attach(node); }
+  explicit XmlNodeHandle(xmlNode* node) : node_(node), tree_(XmlNode(node).tree().shared_from_this()) {
+    tree_->handles_.emplace(node, this);
+  }
   ~XmlNodeHandle() override {
     static_cast<void>(guard([&] { tree_->listIfDetached(node_); }));
-    release();
+    tree_->handles_.erase(node_);
   }
 
   xmlNode* node() const noexcept { return node_; }
   // Makes the handle of `from`, if it has one, refer to `to`.
   static void transfer(xmlNode* from, xmlNode* to) noexcept {
-    if (auto* handle = static_cast<XmlNodeHandle*>(from->_private)) {
-      handle->release();
-      handle->attach(to);
-    }
+    auto entry = XmlNode(from).tree().handles_.extract(from);
+    if (!entry) return;
+    XmlNodeHandle& handle = *entry.mapped();
+    handle.node_ = entry.key() = to;
+    handle.tree_ = XmlNode(to).tree().shared_from_this();
+    handle.tree_->handles_.insert(std::move(entry));
   }
 
  private:
-  void attach(xmlNode* node) noexcept {
-    node_ = node;
-    node_->_private = this;
-    tree_ = XmlNode(node).tree().shared_from_this();
-    ++tree_->handleCount_;
-  }
-  void release() noexcept {
-    node_->_private = nullptr;
-    --tree_->handleCount_;
-  }
-
   xmlNode* node_;
   std::shared_ptr<XmlTree> tree_;
 };
@@ -72,14 +64,6 @@ bool hasName(const xmlNode* node, std::string_view name) noexcept {
 xmlNode* findNamed(xmlNode* node, xmlElementType type, std::string_view name) noexcept {
   while (node && !(node->type == type && hasName(node, name))) node = node->next;
   return node;
-}
-
-bool holdsHandle(xmlNode* node) noexcept {
-  if (node->_private) return true;
-  for (xmlNode* each : {firstAttribute(node), firstChildOf(node)})
-    for (; each; each = each->next)
-      if (holdsHandle(each)) return true;
-  return false;
 }
 
 // Unlike xmlAddChild, this never merges a text node into its neighbour, which would free it.
@@ -332,7 +316,8 @@ void XmlNode::remove() const {
 // --- Lifetime ------------------------------------------------------------------------------------
 
 Ref<IUnknown> XmlNode::handle() const {
-  if (node_->_private) return static_cast<XmlNodeHandle*>(node_->_private);
+  const auto& handles = tree().handles_;
+  if (const auto found = handles.find(node_); found != handles.end()) return found->second;
   return make<XmlNodeHandle, IUnknown>(node_);
 }
 
@@ -377,10 +362,18 @@ void XmlTree::detach(xmlNode* node) {
   isModified_ = true;
 }
 
+bool XmlTree::holdsHandle(xmlNode* node) const noexcept {
+  if (handles_.contains(node)) return true;
+  for (xmlNode* each : {firstAttribute(node), firstChildOf(node)})
+    for (; each; each = each->next)
+      if (holdsHandle(each)) return true;
+  return false;
+}
+
 void XmlTree::freeDetached() noexcept {
   if (detached_.empty()) return;
   // A listed node may have been inserted again, even below another listed node. So decide for all before freeing any.
-  std::erase_if(detached_, [&](xmlNode* node) { return node->parent || (handleCount_ && holdsHandle(node)); });
+  std::erase_if(detached_, [&](xmlNode* node) { return node->parent || (!handles_.empty() && holdsHandle(node)); });
   for (xmlNode* node : detached_) xmlFreeNode(node);
   detached_ = decltype(detached_)();  // clear() would keep the buckets, and visit them all on every later call
 }

@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -23,6 +24,7 @@ struct _xmlXPathContext;
 
 namespace vorn {
 
+class XmlNodeHandle;
 class XmlTree;
 
 // Throws E_INVALIDARG unless the string may be the name of an element or an attribute.
@@ -121,6 +123,7 @@ class XmlTree : public std::enable_shared_from_this<XmlTree> {
 
   void listIfDetached(_xmlNode* node);
   void detach(_xmlNode* node);
+  bool holdsHandle(_xmlNode* node) const noexcept;
   void freeDetached() noexcept;
 
   _xmlDoc* const document_;
@@ -128,7 +131,8 @@ class XmlTree : public std::enable_shared_from_this<XmlTree> {
   // The nodes that may be free to delete. Every node without a parent is listed here, or has a handle in its subtree.
   // It is listed again when a handle is released, and when a node leaves its subtree.
   std::unordered_set<_xmlNode*> detached_;
-  size_t handleCount_ = 0;
+  // Not kept in the nodes' `_private`: a host can have libxml2 pass it every new node, and store its own data there.
+  std::unordered_map<_xmlNode*, XmlNodeHandle*> handles_;
   bool isModified_ = false;
 };
 

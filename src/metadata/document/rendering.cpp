@@ -1,4 +1,6 @@
 // Prepares a document for display: its pictures as files, and the document itself as HTML.
+#include <unicode/utf8.h>
+
 #include "framework/files/file_system_path.h"
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
@@ -40,10 +42,32 @@ void replaceByLink(XmlNode picture, std::u16string_view path) {
   link.setAttribute("src", source);
 }
 
-// Returns the ASCII characters of UTF-8.
-std::string narrowed(std::string text) {
-  std::erase_if(text, [](char c) { return c & 0x80; });
-  return text;
+// Converts UTF-8 to ASCII. The other characters become character references; a byte order mark is dropped.
+std::string narrowed(std::string_view text) {
+  std::string ascii;
+  for (size_t at = 0; at < text.size();) {
+    const bool isFirst = at == 0;
+    UChar32 character = 0;
+    U8_NEXT_OR_FFFD(text.data(), at, text.size(), character);
+    if (character < 0x80)
+      ascii += static_cast<char>(character);
+    else if (!isFirst || character != 0xFEFF)
+      ascii += "&#" + std::to_string(character) + ';';
+  }
+  return ascii;
+}
+
+// Returns the prefix and the document in one encoding. A prefix is written as UTF-16 unless the page is narrow.
+std::string pageOf(const XmlTree& tree, BSTR styleSheet, std::u16string_view prefix, bool narrow) {
+  const auto transformed = [&](OutputEncoding encoding) { return applyStyleSheet(view(styleSheet), tree, encoding); };
+  if (narrow) {
+    return narrowed(toUtf8(prefix)) +
+           (styleSheet ? narrowed(transformed({.overridesStyleSheet = true})) : xmlBytesOf(tree, XmlEncoding::Ascii));
+  }
+  if (prefix.empty()) return styleSheet ? transformed({}) : xmlBytesOf(tree);
+  return std::string(reinterpret_cast<const char*>(prefix.data()), prefix.size() * sizeof(char16_t)) +
+         (styleSheet ? transformed({.name = "UTF-16LE", .overridesStyleSheet = true})
+                     : xmlBytesOf(tree, XmlEncoding::Utf16LittleEndian));
 }
 
 }  // namespace
@@ -68,16 +92,8 @@ HRESULT DocumentPaths::TransformToHtml(BSTR styleSheet, BSTR prefix, VARIANT_BOO
   return entry<XmlPropertySet>().attemptParsing<IXmlPropertySet>([&] {
     XmlTree& tree = document().tree();
     const bool isHtml = wcsicmp(toUtf16(document().rootName()), u"html") == 0;
-    const std::u16string_view start = view(prefix);
-    std::string body;
-    if (styleSheet && !isHtml) {
-      // The prefix is written as UTF-16, so the output follows it unless the style sheet asks for something else.
-      const OutputEncoding wide{.name = start.empty() ? "UTF-8" : "UTF-16LE"};
-      body = applyStyleSheet(view(styleSheet), tree, narrow ? OutputEncoding{.overridesStyleSheet = true} : wide);
-    } else {
-      body = narrow ? tree.document().xml() : xmlBytesOf(tree);
-      tree.markSaved();
-    }
+    const std::string page = pageOf(tree, isHtml ? nullptr : styleSheet, view(prefix), narrow);
+    if (isHtml || !styleSheet) tree.markSaved();
     if (isHtml) {
       FileSystemPath renamed(view(*fileName));
       renamed.SetExtension(u"htm");
@@ -85,8 +101,7 @@ HRESULT DocumentPaths::TransformToHtml(BSTR styleSheet, BSTR prefix, VARIANT_BOO
       check(answer(&name, std::u16string_view(renamed.str())));
       SysFreeString(std::exchange(*fileName, name));
     }
-    const std::string wideStart(reinterpret_cast<const char*>(start.data()), start.size() * sizeof(char16_t));
-    writeFile(nativePath(view(*fileName)), narrow ? narrowed(toUtf8(start) + body) : wideStart + body);
+    writeFile(nativePath(view(*fileName)), page);
   });
 }
 
