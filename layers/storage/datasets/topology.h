@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include <vorn/class_membership.h>
 #include <vorn/topologies.h>
 
 #include "storage/datasets/feature_dataset.h"
@@ -10,7 +11,7 @@
 namespace vorn::storage {
 
 class Topology final : public Implements<Topology, DatasetOfRow<>, ITopologyIdentity, ITopologyErrorTables,
-                                         ITopologyStateSource, Extends<ClassGroup>> {
+                                         ITopologyStateSource, ITopologyRuleContainer, Extends<ClassGroup>> {
  public:
   static constexpr ClassInfo about{.name = u"Topology"};
   Topology(Workspace& workspace, DatasetRow row) : Implements(workspace, kTopologies, std::move(row)) {}
@@ -21,6 +22,7 @@ class Topology final : public Implements<Topology, DatasetOfRow<>, ITopologyIden
   HRESULT get_ID(int32_t* topologyId) noexcept override { return answer(topologyId, id()); }
   HRESULT GetErrorTable(vornGeometryType type, IFeatureClass** table) noexcept override;
   HRESULT get_StateObject(IUnknown** object) noexcept override;
+  HRESULT get_RulesByClass(int32_t classId, IEnumRule** rules) noexcept override;  // in topology_rules.cpp
   // Returns the stored extent.
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 

@@ -20,6 +20,7 @@
 #include "storage/table/table_dataset.h"
 #include "storage/table/table_events.h"
 #include "storage/table/table_features.h"
+#include "storage/table/table_membership.h"
 #include "storage/table/table_model_info.h"
 #include "storage/table/table_row_write.h"
 #include "storage/table/table_rows.h"
@@ -56,7 +57,7 @@ class Table final
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
           AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
           When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>, TableValidation, TableRowValidation,
-          DatasetMetadata, Extends<WorkspaceMember>> {
+          DatasetMetadata, When<TableTopologyMember>, When<TableNetworkMember>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
@@ -73,6 +74,8 @@ class Table final
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
+  bool offers(const IClassStoreNoticeFilter*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
+  bool offers(const INetworkClass*) const noexcept { return isNetworkMember(*this); }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IObjectIdGeneration*) const noexcept { return isOnServer(); }

@@ -1,0 +1,47 @@
+// The entries that report the topology or the geometric network of a feature class.
+#pragma once
+
+#include <optional>
+
+#include <vorn/class_membership.h>
+#include <vorn/row_owner.h>
+
+#include "storage/sqlite/connection.h"
+#include "storage/table/table_entry.h"
+
+namespace vorn::storage {
+
+// Every class of a feature dataset has this entry. The weight and the ranks of a class outside a topology are 0.
+class TableTopologyMember : public TableEntry<TableTopologyMember, IClassStoreNoticeFilter> {
+ public:
+  HRESULT get_Topology(IUnknown** topology) noexcept override;  // S_FALSE and null if there is none
+  HRESULT get_IsInTopology(VARIANT_BOOL* in) noexcept override;
+  HRESULT get_Weight(double* weight) noexcept override;
+  HRESULT get_XYRank(int32_t* rank) noexcept override;
+  HRESULT get_ZRank(int32_t* rank) noexcept override;
+  HRESULT get_EventsValidate(VARIANT_BOOL* validate) noexcept override;
+
+ private:
+  struct Membership {
+    int32_t topology = -1;
+    double weight = 0;
+    int32_t xyRank = 0, zRank = 0;
+  };
+  const Membership& membership();
+
+  // Cached because every stored row asks for it. A topology is created and deleted together with its private tables,
+  // which changes the connection's mark.
+  Membership membership_;
+  std::optional<Connection::SchemaMark> readAt_;
+};
+
+class TableNetworkMember : public TableEntry<TableNetworkMember, INetworkClass> {
+ public:
+  HRESULT get_GeometricNetwork(IUnknown** network) noexcept override;
+  HRESULT get_NetworkRole(int32_t* role) noexcept override;
+};
+
+// Returns false if the system tables cannot be read.
+bool isNetworkMember(const Table& table) noexcept;
+
+}  // namespace vorn::storage
