@@ -26,15 +26,32 @@ bool visitMatches(XmlNode parent, std::string_view path, const Visit& visit) {
 }
 
 // Creates a path that has no match, below every match of its existing steps.
-void createMarked(XmlNode parent, std::string_view path, std::string_view text) {
+template <class Fill>
+void createMarked(XmlNode parent, std::string_view path, const Fill& fill) {
   if (path.empty()) {
     markSynchronized(parent);
-    return parent.setText(text);
+    return fill(parent);
   }
   const auto [name, rest] = splitFirstName(path);
   XmlNode child = parent.child(name);
   if (!child) child = parent.addElement(name);
-  for (; child; child = child.nextSibling(name)) createMarked(child, rest, text);
+  for (; child; child = child.nextSibling(name)) createMarked(child, rest, fill);
+}
+
+// Calls `fill` for the matches that the mode and the Sync rule allow, or for new elements if there is no match.
+template <class Fill>
+void fillMatches(const SyncWriter& writer, XmlNode parent, std::string_view path, vornXmlWriteMode mode,
+                 const Fill& fill) {
+  const auto replace = [&](XmlNode element) {
+    if (mode != vornXmlAddIfAbsent && writer.claim(element)) fill(element);
+  };
+  if (!visitMatches(parent, path, replace)) createMarked(parent, path, fill);
+}
+
+std::string storableText(std::u16string_view text) {
+  std::string utf8 = toUtf8(text);
+  requireXmlText(utf8);
+  return utf8;
 }
 
 }  // namespace
@@ -49,6 +66,12 @@ bool claimElement(XmlNode element, MetadataAuthor author) {
 }
 
 void markSynchronized(XmlNode element) { element.setAttribute(kSyncAttribute, kSyncMark); }
+
+std::vector<XmlNode> elementsAt(XmlNode parent, std::string_view path) {
+  std::vector<XmlNode> matches;
+  visitMatches(parent, path, [&](XmlNode element) { matches.push_back(element); });
+  return matches;
+}
 
 SyncWriter::SyncWriter(IXmlPropertySet& document) {
   const auto nodes = query<IXmlPropertySetImpl>(&document);
@@ -67,12 +90,15 @@ std::vector<XmlNode> SyncWriter::select(std::u16string_view path) const {
 }
 
 void SyncWriter::write(XmlNode parent, std::string_view path, std::u16string_view text, vornXmlWriteMode mode) const {
-  const std::string utf8 = toUtf8(text);
-  requireXmlText(utf8);
-  const auto replace = [&](XmlNode element) {
-    if (mode != vornXmlAddIfAbsent && claim(element)) element.setText(utf8);
-  };
-  if (!visitMatches(parent, path, replace)) createMarked(parent, path, utf8);
+  const std::string utf8 = storableText(text);
+  fillMatches(*this, parent, path, mode, [&](XmlNode element) { element.setText(utf8); });
+}
+
+void FdaCoreUtil::UpdateAttributeX(const SyncWriter& document, XmlNode parent, std::string_view path,
+                                   std::string_view attribute, std::u16string_view value) {
+  const std::string utf8 = storableText(value);
+  fillMatches(document, parent, path, vornXmlAddOrReplace,
+              [&](XmlNode element) { element.setAttribute(attribute, utf8); });
 }
 
 }  // namespace vorn

@@ -23,6 +23,9 @@ enum class MetadataAuthor {
 // Marks an element that a synchronizer has just created.
 void markSynchronized(XmlNode element);
 
+// Returns the elements at a path below `parent` that consists only of names, in document order.
+std::vector<XmlNode> elementsAt(XmlNode parent, std::string_view path);
+
 class SyncWriter {
  public:
   // Throws E_NOINTERFACE unless the document is an XmlPropertySet, and E_UNEXPECTED if it has no root. The writer does
@@ -43,5 +46,11 @@ class SyncWriter {
   std::shared_ptr<XmlTree> tree_;
   MetadataAuthor author_;
 };
+
+namespace FdaCoreUtil {
+// Like SyncWriter::write, including the Sync rule, but sets an attribute of the elements instead of their text.
+void UpdateAttributeX(const SyncWriter& document, XmlNode parent, std::string_view path, std::string_view attribute,
+                      std::u16string_view value);
+}  // namespace FdaCoreUtil
 
 }  // namespace vorn

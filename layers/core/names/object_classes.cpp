@@ -1,6 +1,11 @@
 #include "core/names/object_classes.h"
 
+#include <vorn/query.h>
+#include <vorn/table_naming.h>
+
 #include "core/names/dataset_name.h"
+#include "core/workspace/system_tables.h"
+#include "framework/text/utf8.h"
 
 namespace vorn {
 namespace {
@@ -26,6 +31,30 @@ HRESULT FdaCoreUtil::GetObjectClassModelName(IWorkspace* workspace, BSTR name, B
   return guard([&] {
     const auto model = query<IModelInfo>(openTableOf(workspace, name));
     modelName = model ? ask(*model, &IModelInfo::get_ModelName) : BString(u"");
+  });
+}
+
+HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BString& name) noexcept {
+  name = BString();
+  return guard([&] {
+    BString tableName;
+    check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses),
+                                                                             tableName.out()));
+    const auto classes = openTableOf(workspace, tableName);
+    Ref<IQueryFilter> filter;
+    check(create(CLSID_QueryFilter, filter));
+    check(filter->put_WhereClause(BString(c_fnObjectClassesID + toUtf16(" = " + std::to_string(id)))));
+    Ref<ICursor> cursor;
+    check(classes->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+    Ref<IRow> row;
+    if (!fetched(cursor->NextRow(row.out()))) return S_FALSE;
+    int32_t column = -1;
+    check(classes->FindField(BString(c_fnObjectClassesName), &column));
+    Variant value;
+    check(row->get_Value(column, value.out()));
+    if (value.vt != VT_BSTR) return S_FALSE;
+    name = BString(view(value.bstrVal));
+    return S_OK;
   });
 }
 

@@ -13,14 +13,6 @@ namespace {
 
 using Converter = libxml::Owned<UConverter, ucnv_close>;
 
-// Returns the part of a declaration that names the encoding; empty if there is none.
-std::string_view encodingNameIn(std::string_view declaration) {
-  const size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
-  if (quote == declaration.npos) return {};
-  const std::string_view rest = declaration.substr(quote + 1);
-  return rest.substr(0, rest.find(declaration[quote]));
-}
-
 std::string encodingIn(std::string_view declaration) {
   const std::string_view name = encodingNameIn(declaration);
   return std::string(name.empty() ? "UTF-8" : name);
@@ -110,6 +102,13 @@ std::string encodeDocument(const std::string& text, const std::string& encoding)
 }
 
 }  // namespace
+
+std::string_view encodingNameIn(std::string_view declaration) {
+  const size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
+  if (quote == declaration.npos) return {};
+  const std::string_view rest = declaration.substr(quote + 1);
+  return rest.substr(0, rest.find(declaration[quote]));
+}
 
 std::string XmlNode::xml() const {
   std::string text;

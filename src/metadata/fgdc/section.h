@@ -1,0 +1,104 @@
+// Writes facts below one element of a metadata document, from tables of paths and getters. The functions throw on a
+// failure. Paths consist only of names.
+//
+//   const Property<IField> kProperties[] = {{"attalias", &IField::get_AliasName},
+//                                           {"attrtype", &IField::get_Type, kFieldTypes}};
+//   attribute.write(kProperties, field);
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string>
+
+#include "core/metadata/sync_writer.h"
+#include "platform/answer.h"
+
+namespace vorn::fgdc {
+
+// The text of a value. None of these depends on the locale.
+inline std::u16string textOf(const BString& text) { return text.str(); }
+inline std::u16string textOf(VARIANT_BOOL value) { return value ? u"TRUE" : u"FALSE"; }
+std::u16string textOf(int64_t number);
+inline std::u16string textOf(int32_t number) { return textOf(int64_t{number}); }
+std::u16string textOf(double number, int decimals = 6);
+// Converts any value as SetPropertyX does.
+std::u16string displayTextOf(const VARIANT& value);
+
+struct CodeName {
+  int32_t code;
+  std::u16string_view name;
+};
+// Returns an empty string for a code that is not listed.
+std::u16string_view nameOf(int32_t code, std::span<const CodeName> names);
+
+// One row of a table: an element, and the getter of Source that gives its text.
+template <class Source>
+struct Property {
+  template <class I, class T>
+  Property(std::string_view path, HRESULT (I::*getter)(T*) noexcept, vornXmlWriteMode mode = vornXmlAddOrReplace)
+      : path(path), read([getter](Source& source) { return textOf(ask(source, getter)); }), mode(mode) {}
+  // For a getter that returns a code.
+  template <class I, class T>
+  Property(std::string_view path, HRESULT (I::*getter)(T*) noexcept, std::span<const CodeName> names)
+      : path(path), read([=](Source& source) { return std::u16string(nameOf(ask(source, getter), names)); }) {}
+
+  std::string_view path;
+  std::function<std::u16string(Source&)> read;
+  vornXmlWriteMode mode = vornXmlAddOrReplace;
+};
+
+// A non-owning reference to an element. Every write follows the Sync rule.
+class Section {
+ public:
+  Section(const SyncWriter& document, XmlNode element) noexcept : document_(&document), element_(element) {}
+
+  XmlNode element() const noexcept { return element_; }
+  // Returns the section of another element of the same document.
+  Section at(XmlNode element) const noexcept { return {*document_, element}; }
+  // Returns the first element at the path, and creates it if there is none.
+  Section part(std::string_view path) const;
+  // Returns the element `name` with this index below the path. It is created if the index is one past the last; any
+  // other index without an element throws E_FAIL.
+  Section item(std::string_view path, std::string_view name, int32_t index) const;
+
+  void write(std::string_view path, std::u16string_view text, vornXmlWriteMode mode = vornXmlAddOrReplace) const {
+    document_->write(element_, path, text, mode);
+  }
+  template <class Source, size_t N>
+  void write(const Property<Source> (&properties)[N], std::type_identity_t<Source>& source) const {
+    for (const auto& property : properties) write(property.path, property.read(source), property.mode);
+  }
+  // Writes an entry of a code list, which is kept in an attribute.
+  void writeCode(std::string_view path, std::u16string_view code, std::string_view attribute = "value") const {
+    FdaCoreUtil::UpdateAttributeX(*document_, element_, path, attribute, code);
+  }
+  // Sets the element's attribute "Name", whoever wrote it.
+  void setName(std::u16string_view name) const;
+
+  // Removes the elements at the path, including what a person wrote.
+  void remove(std::string_view path) const;
+  // Removes the synchronized facts at and below the path, and keeps what a person wrote.
+  void withdraw(std::string_view path) const;
+
+ private:
+  const SyncWriter* document_;
+  XmlNode element_;
+};
+
+// Visits the children of one name in order, and adds children when they run out.
+class Series {
+ public:
+  Series(const Section& parent, std::string_view name) noexcept
+      : parent_(parent), name_(name), next_(parent.element().child(name)) {}
+
+  Section next();
+  // Withdraws the facts of the children that were not visited: they describe what no longer exists.
+  void finish();
+
+ private:
+  const Section parent_;
+  const std::string_view name_;
+  XmlNode next_;
+};
+
+}  // namespace vorn::fgdc

@@ -1,0 +1,138 @@
+// Describes where a dataset is: its extents and its spatial reference.
+#include <cmath>
+
+#include <vorn/geometry.h>
+#include <vorn/serialize.h>
+#include <vorn/spatial_reference.h>
+#include <vorn/streams.h>
+#include <vorn/xml_streams.h>
+
+#include "metadata/fgdc/writers.h"
+
+namespace vorn::fgdc {
+namespace {
+
+const Property<IEnvelope> kNativeSides[] = {
+    {"westBL", &IEnvelope::get_XMin},
+    {"eastBL", &IEnvelope::get_XMax},
+    {"southBL", &IEnvelope::get_YMin},
+    {"northBL", &IEnvelope::get_YMax},
+};
+
+// The FGDC descriptions of a coordinate system that contradict each kind of system.
+constexpr std::string_view kNotGeographic[] = {"Vorn/DataProperties/coordRef/projcsn", "spref/horizsys/planar",
+                                               "spref/horizsys/local"};
+constexpr std::string_view kNotProjected[] = {"spref/horizsys/geograph", "spref/horizsys/local",
+                                              "spref/horizsys/planar/gridsys", "spref/horizsys/planar/mapproj",
+                                              "spref/horizsys/planar/localp"};
+
+// Returns the boxes that searches use. If there is none, one is added in an extent of its own.
+std::vector<XmlNode> searchBoxesOf(const Fact& fact) {
+  auto boxes = fact.document.select(u"dataIdInfo/dataExt/geoEle/GeoBndBox[@vornExtentType = 'search']");
+  if (!boxes.empty()) return boxes;
+  const Section info = fact.root().part("dataIdInfo");
+  const Section box = info.at(info.element().addElement("dataExt")).part("geoEle/GeoBndBox");
+  box.write("exTypeCode", u"1");
+  box.element().setAttribute("vornExtentType", "search");
+  return {box.element()};
+}
+
+// Skips a unit that cannot be read.
+template <class System>
+void writeUnit(const Section& section, std::u16string_view kind, System& system,
+               HRESULT (System::*getter)(IUnit**) noexcept) {
+  Ref<IUnit> unit;
+  BString name;
+  double factor = 0;
+  if (succeeded((system.*getter)(unit.out())) && unit && succeeded(unit->get_Name(name.out())) &&
+      succeeded(unit->get_ConversionFactor(&factor)))
+    section.write("csUnits", std::u16string(kind) + u" Unit: " + name.str() + u" (" + textOf(factor) + u")");
+}
+
+BString serializedXmlOf(IUnknown& object) {
+  Ref<IXMLStream> stream;
+  Ref<IXMLWriter> writer;
+  Ref<IXMLSerializer> serializer;
+  check(create(CLSID_XMLStream, stream));
+  check(create(CLSID_XMLWriter, writer));
+  check(create(CLSID_XMLSerializer, serializer));
+  check(writer->SetStream(query<IStream>(stream).get()));
+  check(serializer->WriteObject(writer.get(), nullptr, nullptr, nullptr, nullptr, &object));
+  check(writer->Flush());
+  return ask(*stream, &IXMLStream::get_Text);
+}
+
+// A system that no authority has given a code is identified by its name.
+void writeIdentifier(const Section& identifier, ISpatialReference& reference, std::u16string name) {
+  BString codeSpace, version;
+  if (const auto authority = query<ISpatialReferenceAuthority>(&reference)) {
+    int32_t code = 0;
+    static_cast<void>(authority->get_CodeSpace(codeSpace.out()));
+    static_cast<void>(authority->get_Version(version.out()));
+    static_cast<void>(authority->get_Code(&code));
+    name = textOf(code);
+  }
+  identifier.writeCode("identCode", name, "code");
+  for (const auto& [path, text] :
+       {std::pair("idCodeSpace", codeSpace.view()), std::pair("idVersion", version.view())}) {
+    if (text.empty())
+      identifier.withdraw(path);
+    else
+      identifier.write(path, text);
+  }
+}
+
+}  // namespace
+
+void writeNativeExtent(const Fact& fact) {
+  const auto extent = fact.object<IEnvelope>();
+  const Section box = fact.root().part("Vorn/DataProperties/itemProps/nativeExtBox");
+  box.write(kNativeSides, *extent);
+  if (const double low = ask(*extent, &IEnvelope::get_ZMin); !std::isnan(low))
+    fact.root().write("dataIdInfo/dataExt/vertEle/vertMinVal", textOf(low));
+  if (const double high = ask(*extent, &IEnvelope::get_ZMax); !std::isnan(high))
+    fact.root().write("dataIdInfo/dataExt/vertEle/vertMaxVal", textOf(high));
+  box.write("exTypeCode", u"1");
+}
+
+void writeGeographicExtent(const Fact& fact) {
+  const auto extent = fact.object<IEnvelope>();
+  const Ref<IPoint> low = ask(*extent, &IEnvelope::get_LowerLeft), high = ask(*extent, &IEnvelope::get_UpperRight);
+  if (!low || !high) throw Failure(E_FAIL, u"The extent has no corners.");
+  const std::pair<std::string_view, double> sides[] = {{"westBL", ask(*low, &IPoint::get_X)},
+                                                       {"eastBL", ask(*high, &IPoint::get_X)},
+                                                       {"northBL", ask(*high, &IPoint::get_Y)},
+                                                       {"southBL", ask(*low, &IPoint::get_Y)}};
+  for (const XmlNode box : searchBoxesOf(fact))
+    for (const auto& [path, coordinate] : sides) fact.document.write(box, path, textOf(coordinate));
+  for (const XmlNode incomplete :
+       fact.document.select(u"dataIdInfo/dataExt/geoEle/GeoBndBox[not(westBL and eastBL and northBL and southBL)]"))
+    incomplete.remove();
+}
+
+void writeSpatialReference(const Fact& fact) {
+  const auto reference = fact.object<ISpatialReference>();
+  const auto projected = query<IProjectedCoordinateSystem>(reference);
+  const auto geographic = query<IGeographicCoordinateSystem>(
+      projected ? ask(*projected, &IProjectedCoordinateSystem::get_GeographicCoordinateSystem) : reference);
+  if (!geographic) throw Failure(E_FAIL, u"The coordinate system is unknown.");
+
+  const Section root = fact.root(), system = root.part("Vorn/DataProperties/coordRef");
+  BString name = ask(*geographic, &ISpatialReference::get_Name);
+  system.write("type", projected ? u"Projected" : u"Geographic");
+  system.write("geogcsn", name.view());
+  writeUnit(system, u"Angular", *geographic, &IGeographicCoordinateSystem::get_AngularUnit);
+  if (projected) {
+    const BString projectedName = ask(*projected, &ISpatialReference::get_Name);
+    system.write("projcsn", projectedName.view());
+    if (!projectedName.empty()) name = projectedName;
+    writeUnit(system, u"Linear", *projected, &IProjectedCoordinateSystem::get_LinearUnit);
+    for (const std::string_view path : kNotProjected) root.remove(path);
+  } else {
+    for (const std::string_view path : kNotGeographic) root.remove(path);
+  }
+  if (query<IXMLSerialize>(reference)) system.write("peXml", serializedXmlOf(*reference).view());
+  writeIdentifier(root.part("refSysInfo/RefSystem/refSysID"), *reference, name.str());
+}
+
+}  // namespace vorn::fgdc
