@@ -1,0 +1,116 @@
+// SynchronizeMetadata on the datasets of a real workspace, in a host that never registered the library.
+#include "metadata_sync/synchronizers.h"
+#include "relationships/relations.h"
+
+namespace vorn::documents {
+namespace {
+
+using testing::ElementsAre;
+
+class DatasetSynchronizationTest : public FreshHostTest {
+ protected:
+  template <class J>
+  static HRESULT synchronize(const Ref<J>& owner, int32_t mode = vornSyncAlways, int32_t minimumAge = 0) {
+    return query<IMetadata>(owner)->SynchronizeMetadata(mode, minimumAge);
+  }
+  template <class J>
+  static void edit(const Ref<J>& owner, const std::string& path, const Variant& value) {
+    const Document document = storedDocument(owner);
+    check(set(document, path, value));
+    storeDocument(owner, document);
+  }
+
+  const std::string title_ = "dataIdInfo/idCitation/resTitle", item_ = "Vorn/DataProperties/itemProps/";
+  const Ref<IWorkspace> workspace_ = stored::newWorkspace(folder_.file());
+  const stored::Roads roads_{workspace_};
+};
+
+TEST_F(DatasetSynchronizationTest, DescribesEveryKindOfDataset) {
+  const auto owners =
+      stored::newTable(workspace_, u"Owners", stored::newFields({stored::newField(u"OBJECTID", vornFieldTypeOID)}));
+  const auto owns = stored::newRelation(owners, query<ITable>(roads_.streets),
+                                        {.name = u"Owns",
+                                         .cardinality = vornRelCardinalityManyToMany,
+                                         .originPrimaryKey = u"OBJECTID",
+                                         .destinationPrimaryKey = u"OBJECTID",
+                                         .originForeignKey = u"OwnerID",
+                                         .destinationForeignKey = u"StreetID"});
+  const std::string members = item_ + "relatedItems/item/itemName";
+  const struct {
+    Ref<IUnknown> owner;
+    std::string name, kind, path;
+    Strings values;
+  } cases[] = {
+      {fullName(owners), "Owners", " Table", "eainfo/detailed/attr/attrlabl", {"OBJECTID"}},
+      {fullName(roads_.streets), "Streets", " Feature Class", "spdoinfo/ptvctinf/vornterm/efeacnt", {"1"}},
+      {fullName(roads_.relationshipClass), "StreetJunctions", " Relationship Class", "//otfcname", {"Streets"}},
+      {fullName(owns),
+       "Owns",
+       " Relationship Class",
+       "eainfo/detailed[attr/attrlabl = 'OwnerID']/relinfo/otfcname",
+       {"Owners"}},
+      {fullName(roads_.dataset), "Roads", " Feature Dataset", members, {"Junctions", "Streets", "StreetJunctions"}},
+      {fullName(roads_.topology), "RoadTopology", " Topology", members, {"Streets"}},
+      {fullName(roads_.network), "RoadNetwork", " Geometric Network", members, {"Junctions"}},
+      {workspace_, "test.db", "", "mdHrLvName[../mdLang/countryCode/@value = 'AUT']", {"dataset"}},
+  };
+  for (const auto& [owner, name, kind, path, values] : cases) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(synchronize(owner), S_OK) << lastError();
+    const Document document = storedDocument(owner);
+    EXPECT_EQ(textOf(document, title_), name);
+    EXPECT_EQ(textOf(document, "distInfo/distFormat/formatName"), "File Duzizidudod" + kind);
+    EXPECT_EQ(textOf(document, item_ + "itemLocation/linkage"), "file://" + folder_.file());
+    EXPECT_EQ(strings(document, path), values);
+  }
+}
+
+TEST_F(DatasetSynchronizationTest, StoresNothingUnlessTheDocumentIsDue) {
+  EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNotNew), S_FALSE);
+  EXPECT_EQ(stored::count(stored::openTable(workspace_, u"GDB_UserMetadata")), 0);
+  EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNew), S_OK);
+  EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNew), S_FALSE);
+  EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNotNew, 600), S_FALSE);
+  EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNotNew), S_OK);
+}
+
+TEST_F(DatasetSynchronizationTest, TheModeDecidesAboutTheTitleAlsoWithoutATable) {
+  edit(roads_.dataset, title_, u"Mine");
+  for (const auto& [mode, title] :
+       {std::pair{vornSyncAlways, "Mine"}, {vornSyncOverwriteKeepTitle, "Mine"}, {vornSyncOverwrite, "Roads"}}) {
+    ASSERT_EQ(synchronize(roads_.dataset, mode), S_OK);
+    EXPECT_EQ(textOf(storedDocument(roads_.dataset), title_), title) << mode;
+  }
+}
+
+TEST_F(DatasetSynchronizationTest, MembersThatAreGoneLeaveTheListUnlessAPersonEditedThem) {
+  const std::string briefs = item_ + "relatedItems/item";
+  check(synchronize(roads_.dataset));
+  check(query<IDataset>(roads_.relationshipClass)->Delete());
+  check(synchronize(roads_.dataset));
+  EXPECT_THAT(strings(storedDocument(roads_.dataset), briefs + "/itemName"), ElementsAre("Junctions", "Streets"));
+
+  edit(roads_.dataset, briefs + "[1]/itemName", u"Main streets");
+  for (int i = 0; i < 2; ++i) check(synchronize(roads_.dataset));
+  EXPECT_THAT(strings(storedDocument(roads_.dataset), briefs + "/itemName"),
+              ElementsAre("Main streets", "Junctions", "Streets"));
+}
+
+TEST_F(DatasetSynchronizationTest, APlainPropertySetStaysAsItIs) {
+  const auto plain = made<IPropertySet>(CLSID_PropertySet);
+  const Variant author(u"me");
+  check(plain->SetProperty(bstr("Author"), &author));
+  check(query<IMetadata>(roads_.streets)->SetMetadata(plain.get()));
+  EXPECT_EQ(synchronize(roads_.streets), E_NOINTERFACE);
+  EXPECT_TRUE(equal(ask(*query<IMetadata>(roads_.streets), &IMetadata::GetMetadata).get(), plain.get()));
+}
+
+TEST_F(DatasetSynchronizationTest, ADeletedDatasetDoesNotReachTheMetadataOfItsSuccessor) {
+  check(roads_.network->Delete());
+  stored::newNetwork(roads_.dataset, u"RoadNetwork", {roads_.junctions.get()});
+  EXPECT_EQ(query<IMetadata>(roads_.network)->SetMetadata(query<IPropertySet>(documentOf("<m/>")).get()),
+            error::DatasetNotFound);
+}
+
+}  // namespace
+}  // namespace vorn::documents

@@ -1,0 +1,74 @@
+// A day with the metadata of one feature class: synchronize, edit, publish, copy and reopen.
+#include "metadata_sync/synchronizers.h"
+
+namespace vorn::documents {
+namespace {
+
+using testing::ElementsAre;
+using MetadataScenarioTest = FreshHostTest;
+
+constexpr char kTitlePath[] = "dataIdInfo/idCitation/resTitle";
+constexpr char kPicturePath[] = "Binary/Thumbnail/Data";
+constexpr char kPageSheet[] = R"(<xsl:stylesheet version='1.0' xmlns:xsl='http://www.w3.org/1999/XSL/Transform'>
+  <xsl:output method='html' indent='no'/>
+  <xsl:template match='/'><h1><xsl:value-of select='//resTitle'/></h1><img src='{//img/@src}'/></xsl:template>
+</xsl:stylesheet>)";
+
+TEST_F(MetadataScenarioTest, TheDescriptionOfTreesFollowsItsSchemaAndItsCopy) {
+  const std::string picture = "BM" + std::string(100, 'x');
+  Ref<IName> treesName, copyName;
+  {
+    const auto park = stored::newFeatureDataset(stored::newWorkspace(folder_.file()), u"Park", reference(kUtm32));
+    const auto trees = query<ITable>(stored::newClassIn(park, u"Trees", vornGeometryPoint));
+    for (const double x : {500000, 500100}) stored::insert(trees, {{}, point(x, 5000000)});
+    treesName = fullName(trees);
+    const auto metadata = query<IMetadata>(treesName);
+    ASSERT_EQ(metadata->SynchronizeMetadata(vornSyncAlways, 0), S_OK) << lastError();
+    EXPECT_EQ(textOf(storedDocument(treesName), kTitlePath), "Trees");
+
+    {
+      const auto edit = made<IXmlPropertySetEdit>(CLSID_XmlPropertySetEdit);
+      const Variant title(u"Trees of the park"), image(memoryStreamOf(picture));
+      ASSERT_EQ(edit->putref_Object(treesName.get()), S_OK);
+      EXPECT_EQ(edit->SetProperty(bstr(kTitlePath), &title, vornXmlText, vornXmlAddOrReplace), S_OK);
+      EXPECT_EQ(edit->SetProperty(bstr(kPicturePath), &image, vornXmlPictureStream, vornXmlAddOrReplace), S_OK);
+    }
+    check(trees->AddField(stored::newField(u"Height", vornFieldTypeDouble).get()));
+    ASSERT_EQ(metadata->SynchronizeMetadata(vornSyncAlways, 0), S_OK) << lastError();
+
+    const Document published = storedDocument(treesName);
+    Variant files;
+    ASSERT_EQ(published->SaveAttachments(bstr(folder_.file("trees")), files.out()), S_OK);
+    const std::string pictureFile = stringsOf(files).at(0);
+    EXPECT_EQ(fileContent(pictureFile), picture);
+    BSTR page = bstr(folder_.file("trees.html")).detach();
+    EXPECT_EQ(published->TransformToHtml(bstr(putFile(folder_.file("page.xsl"), kPageSheet)), nullptr, false, &page),
+              S_OK);
+    EXPECT_THAT(fileContent(toUtf8(BString::adopt(page).view())),
+                testing::AllOf(testing::HasSubstr("<h1>Trees of the park</h1>"), testing::HasSubstr(pictureFile)));
+
+    copyName = fullName(stored::newClassIn(park, u"OldTrees", vornGeometryPoint));
+    storeDocument(copyName, storedDocument(treesName));
+    ASSERT_EQ(made<ICopyHelper>(CLSID_MetadataCopyHelper)->UpdateAfterCopy(treesName.get(), copyName.get(), false),
+              S_OK);
+  }
+  ASSERT_FALSE(std::filesystem::exists(folder_.file("test.db-wal"))) << "the workspace is closed";
+
+  const std::string history = "Vorn/DataProperties/copyHistory/copy";
+  for (const auto& name : {treesName, copyName}) {
+    const Document document = storedDocument(name);
+    EXPECT_EQ(textOf(document, kTitlePath), "Trees of the park");
+    EXPECT_THAT(strings(document, "eainfo/detailed/attr/attrlabl"),
+                ElementsAre("OBJECTID", "Shape", "ParentID", "Height"));
+    EXPECT_EQ(textOf(document, "eainfo/detailed/enttyp/enttypc"), "2");
+    EXPECT_EQ(textOf(document, "//GeoBndBox/westBL"), "9.000000");
+    EXPECT_THAT(textOf(document, "Vorn/DataProperties/coordRef/projcsn"), testing::HasSubstr("32N"));
+    EXPECT_EQ(readToEnd(*query<IStream>(elementsOf<VARIANT>(get(document, kPicturePath))[0].punkVal)), picture);
+    EXPECT_EQ(attributesOf(document, history, "source"),
+              name == copyName ? Strings{folder_.file() + "/Trees"} : Strings{});
+  }
+  EXPECT_EQ(textOf(storedDocument(copyName), "//itemLocation/linkage"), "file://" + folder_.file() + "/OldTrees");
+}
+
+}  // namespace
+}  // namespace vorn::documents
