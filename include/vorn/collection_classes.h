@@ -12,6 +12,7 @@ struct IAttachmentData;
 struct IAttachmentInfo;
 struct ICatalogItem;
 struct ICatalogRelationship;
+struct IItemInfo;
 struct IWorkspaceFieldInfo;
 
 template <class T>
@@ -26,9 +27,6 @@ struct ICollection : IUnknown {
 };
 
 // Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
-struct IItemInfo : IUnknown {
-  static constexpr Guid iid{"506A8D89-C3AF-4C4B-8F03-8F83B36B5329"};
-};
 struct ICatalogItemType : IUnknown {
   static constexpr Guid iid{"E4F4A0CE-3ECA-4A44-B979-07E0C28011CA"};
 };

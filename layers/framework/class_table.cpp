@@ -5,6 +5,7 @@
 #include <vorn/collections.h>
 #include <vorn/contingent_values.h>
 #include <vorn/data_elements.h>
+#include <vorn/downloader.h>
 #include <vorn/file_name.h>
 #include <vorn/file_name_validator.h>
 #include <vorn/file_stream.h>
@@ -25,6 +26,7 @@ namespace vorn {
 static constexpr ClassRow kRows[] = {
     {u"AMFWriter", CLSID_AMFWriter, classMaker<class AMFWriter>},
     {u"Array", CLSID_Array, classMaker<class Array>},
+    {u"Downloader", CLSID_Downloader, classMaker<class Downloader>},
     {u"FieldGroupDescription", CLSID_FieldGroupDescription, classMaker<class FieldGroupDescription>},
     {u"FileName", CLSID_FileName, classMaker<class FileName>},
     {u"FileNameValidator", CLSID_FileNameValidator, classMaker<class FileNameValidator>},

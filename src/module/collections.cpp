@@ -2,6 +2,7 @@
 #include <vorn/attachments.h>
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
+#include <vorn/item_info.h>
 #include <vorn/workspace_records.h>
 
 #include "core/schema/field_types.h"

@@ -9,6 +9,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/integer_map.h>
+#include <vorn/item_info.h>
 #include <vorn/metadata.h>
 #include <vorn/record_serializers.h>
 #include <vorn/record_sets.h>
@@ -352,6 +353,24 @@ std::vector<std::string> metadataSeeds() {
   };
 }
 
+// --- Item information -----------------------------------------------------------------------------
+
+HRESULT saveItemText(IUnknown* object, std::string& seed) {
+  const auto item = query<IItemInfoImpl>(object);
+  if (!item) return E_NOINTERFACE;
+  BString text;
+  RETURN_IF_FAILED(item->GetItemInformationXml(nullptr, VARIANT_FALSE, text.out()));
+  seed = toUtf8(text.view());
+  return S_OK;
+}
+
+void readItemText(std::string_view input) {
+  const auto item = made<IItemInfoImpl>(CLSID_ItemInfo);
+  check(item->LoadItemInformationXml(BString(toUtf16(input)), VARIANT_TRUE));
+  std::string text;
+  check(saveItemText(item.get(), text));
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
@@ -365,6 +384,7 @@ constexpr Reader kReaders[] = {
     {"metadata", readMetadata, metadataSeeds},
     {"sql", readSql, sqlSeeds},
     {"attachment", readAttachment, attachmentSeeds},
+    {"item-text", readItemText, [] { return savedSamples(saveItemText); }},
     {"shape", readShape, [] { return savedSamples(saveShape); }},
     {"shape-json", readShapeJson, shapeJsonSeeds},
     {"shape-xml", readShapeXml, [] { return savedSamples(saveShape); }},

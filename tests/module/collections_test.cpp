@@ -6,6 +6,7 @@
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
+#include <vorn/item_info.h>
 #include <vorn/workspace_records.h>
 
 #include "framework/documents/document.h"
@@ -108,6 +109,11 @@ struct BlankAttachmentData : IAttachmentData {
   HRESULT put_TransportType(vornTransportType) noexcept override { return E_NOTIMPL; }
 };
 
+// A collection calls no method of IItemInfo, so the id is enough.
+struct BlankItemInfo : IUnknown {
+  static constexpr Guid iid = IItemInfo::iid;
+};
+
 struct BlankRecord : IRecord {
   HRESULT get_Count(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Value(int32_t, VARIANT*) noexcept override { return E_NOTIMPL; }
@@ -118,7 +124,7 @@ struct BlankRecord : IRecord {
 // An element that fits every collection. It holds a string and supports every persisted form.
 class Piece final
     : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef, BlankFieldInfo,
-                        BlankAttachmentInfo, BlankAttachmentData, IItemInfo, BlankCatalogItem, ICatalogItemType,
+                        BlankAttachmentInfo, BlankAttachmentData, BlankItemInfo, BlankCatalogItem, ICatalogItemType,
                         ICatalogRelationshipType, BlankCatalogRelationship, IDocMap, IDocType, IDocProp, INode,
                         IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:

@@ -9,6 +9,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
+#include <vorn/item_info.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/metadata.h>
 #include <vorn/names.h>
@@ -128,6 +129,25 @@ Ref<IStringArray> texts(const Guid& clsid) {
   const auto texts = made<IStringArray>(clsid);
   for (const char16_t* text : {u"first", u"", u" <second> \u00fc"}) check(texts->Add(BString(text)));
   return texts;
+}
+
+template <class I>
+Ref<I> linkedData(const Guid& clsid) {
+  const auto data = made<I>(clsid);
+  Variant bytes = makeArray(VT_UI1, 3);
+  check(data->put_URL(BString(u"a&b.png")));
+  check(data->put_EmbeddedData(&bytes.parray));
+  return data;
+}
+
+Ref<IItemInfo> itemInfo(const Guid& clsid) {
+  const auto item = made<IItemInfo>(clsid);
+  check(query<IItemInfoImpl>(item)->LoadItemInformationXml(
+      BString(u"<VORN_ItemInformation culture='de-DE'><name>Trees</name><tags>a, b</tags><size>7</size>"
+              u"<propNames>k</propNames><propValues>v</propValues></VORN_ItemInformation>"),
+      VARIANT_TRUE));
+  check(item->putref_ThumbnailInfo(linkedData<IThumbnailInfo>(CLSID_ThumbnailInfo).get()));
+  return item;
 }
 
 Ref<IArray> objects(const Guid& clsid) {
@@ -294,6 +314,7 @@ constexpr struct {
     {CLSID_AttachmentInfoArray, filled<arrayOfTwo<IAttachmentInfoArray, attachmentInfo>>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
+    {CLSID_DocumentationInfo, filled<linkedData<IDocumentationInfo>>},
     {CLSID_FIDSet, filled<ids>},
     {CLSID_FeatureClassName, filled<nameInFeatureDataset<IFeatureClassName>>},
     {CLSID_FeatureDatasetName, filled<datasetName>},
@@ -309,6 +330,7 @@ constexpr struct {
        return sample::index(u"Names", {u"LAST", u"FIRST"});
      }>},
     {CLSID_Indexes, filled<indexes>},
+    {CLSID_ItemInfo, filled<itemInfo>},
     {CLSID_MemoryRelationshipClassName, filled<memoryRelationshipName>},
     {CLSID_Multipoint, filled<corners>},
     {CLSID_OwnershipBasedAccessControl, filled<accessControl>},
@@ -330,6 +352,7 @@ constexpr struct {
     {CLSID_StringList, filled<texts>},
     {CLSID_TableName, filled<datasetName>},
     {CLSID_TableQueryName, filled<queryName>},
+    {CLSID_ThumbnailInfo, filled<linkedData<IThumbnailInfo>>},
     {CLSID_TopologyName, filled<nameInFeatureDataset<ITopologyName>>},
     {CLSID_TimeOffset, filled<timeOffset>},
     {CLSID_WorkspaceName, filled<serverWorkspaceName>},

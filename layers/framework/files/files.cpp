@@ -29,6 +29,17 @@ std::filesystem::path GenerateFileName(const std::filesystem::path& directory, s
   return directory / (std::string(prefix) + unique + '.' + std::string(extension));
 }
 
+std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path& folder,
+                                                    const std::filesystem::path& path) {
+  if (path.native().find('\0') != std::string::npos) return std::nullopt;  // the system would cut the path there
+  std::error_code error;
+  std::filesystem::path resolved = std::filesystem::weakly_canonical(path, error);
+  // What follows a missing directory is not resolved, so resolve the result again.
+  if (!error) resolved = std::filesystem::weakly_canonical(resolved, error);
+  if (error || std::ranges::mismatch(folder, resolved).in1 != folder.end()) return std::nullopt;
+  return resolved;
+}
+
 std::u16string VornOSDir::GetTempPathW() { return toUtf16((std::filesystem::temp_directory_path() / "").native()); }
 
 }  // namespace vorn

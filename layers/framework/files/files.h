@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,11 @@ std::filesystem::path nativePath(std::u16string_view name);
 // extension. Others cannot guess the name. Throws on a failure.
 std::filesystem::path GenerateFileName(const std::filesystem::path& directory, std::string_view prefix,
                                        std::string_view extension);
+
+// Resolves the links and ".." in a path, which need not exist. Returns nothing if that fails, or if the result is not
+// within `folder`. The folder must be canonical.
+std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path& folder,
+                                                    const std::filesystem::path& path);
 
 namespace VornOSDir {
 // Returns the directory for temporary files, with a trailing separator.

@@ -183,13 +183,9 @@ class Sandbox {
   }
 
   fs::path allowedPath(const std::string& url) const {
-    std::error_code error;
-    const fs::path path = fs::weakly_canonical(folder_ / localPathOf(url), error);
-    // What follows a missing directory is not resolved, so resolve the result again.
-    const fs::path resolved = error ? path : fs::weakly_canonical(path, error);
-    if (error || std::ranges::mismatch(folder_, resolved).in1 != folder_.end())
-      throwPathError(E_ACCESSDENIED, "A style sheet can read only files in its own folder", url);
-    return resolved;
+    const auto path = resolvedWithin(folder_, folder_ / localPathOf(url));
+    if (!path) throwPathError(E_ACCESSDENIED, "A style sheet can read only files in its own folder", url);
+    return *path;
   }
 
   static inline std::mutex hooksLock_;

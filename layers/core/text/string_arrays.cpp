@@ -1,0 +1,34 @@
+#include "core/text/string_arrays.h"
+
+#include "framework/text/delimited_list.h"
+#include "platform/answer.h"
+
+namespace vorn {
+
+std::vector<BString> stringsOf(IStringArray* array) {
+  std::vector<BString> strings;
+  const int32_t count = array ? ask(*array, &IStringArray::get_Count) : 0;
+  for (int32_t i = 0; i < count; ++i) check(array->get_Element(i, strings.emplace_back().out()));
+  return strings;
+}
+
+Ref<IStringArray> stringArrayOf(const std::vector<BString>& strings) {
+  Ref<IStringArray> array;
+  check(create(CLSID_StringArray, array));
+  for (const BString& each : strings) check(array->Add(each));
+  return array;
+}
+
+Ref<IStringArray> FdaCoreUtil::StringToStringArray(std::u16string_view list) {
+  const auto items = DelimitedList(list);
+  return stringArrayOf({items.begin(), items.end()});
+}
+
+std::u16string FdaCoreUtil::StringArrayToString(IStringArray* array) {
+  std::u16string list;
+  const char16_t* separator = u"";
+  for (const BString& each : stringsOf(array)) list.append(std::exchange(separator, u", ")) += each.view();
+  return list;
+}
+
+}  // namespace vorn
