@@ -1,4 +1,6 @@
 // A scratch table takes the fields of any query result.
+#include <sqlite3.h>
+
 #include <vorn/dataset_names.h>
 #include <vorn/names.h>
 #include <vorn/rasters.h>
@@ -66,6 +68,23 @@ TEST_F(ScratchTablesTest, EveryWorkspaceStoresRasters) {
     Ref<IRow> damaged;
     EXPECT_EQ(table->GetRow(1, damaged.out()), error::DatabaseError);
   }
+}
+
+TEST_F(ScratchTablesTest, AFileWithoutTheColumnForFieldDefinitionsTakesRasterFields) {
+  newNumbers(workspace);
+  workspace = nullptr;
+  sqlite3* database = nullptr;
+  sqlite3_open(folder.file().c_str(), &database);
+  EXPECT_EQ(sqlite3_exec(database, "ALTER TABLE vorn_FieldInfo DROP COLUMN Definition", nullptr, nullptr, nullptr), 0);
+  sqlite3_close(database);
+
+  workspace = openWorkspace(folder.file());
+  const auto table = openTable(workspace, u"Numbers");
+  const auto defined = newField(u"Defined", vornFieldTypeRaster);
+  ASSERT_EQ(defined->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()), S_OK);
+  for (const auto& field : {newField(u"Plain", vornFieldTypeRaster), defined})
+    ASSERT_EQ(table->AddField(field.get()), S_OK) << lastError();
+  EXPECT_TRUE(ask(*fieldOf(table, u"Defined"), &IField::get_RasterDef));
 }
 
 TEST_F(ScratchTablesTest, RefusesTheNamesOfTheEngine) {

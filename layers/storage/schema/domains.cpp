@@ -2,6 +2,7 @@
 
 #include <vorn/errors.h>
 
+#include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "storage/schema/object_bytes.h"
 
@@ -123,7 +124,10 @@ void Domains::remove(std::u16string_view name) {
 
 void Domains::addFrom(IField& field) {
   const auto domain = ask(field, &IField::get_Domain);
-  if (domain && !find(nameOf(*domain))) add(*domain);
+  if (!domain || find(nameOf(*domain))) return;
+  // A domain that has an id may be another workspace's own object, which must keep that id.
+  const Ref<IDomain> copy = ask(*domain, &IDomain::get_DomainID) == -1 ? nullptr : cloneOf(domain);
+  add(copy ? *copy : *domain);
 }
 
 void Domains::addFrom(IFields& fields) {

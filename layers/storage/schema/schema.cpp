@@ -143,9 +143,15 @@ Ref<ISpatialReference> referenceOrNull(IGeometryDef& definition) {
   return reference;
 }
 
+// Older files lack the column until a definition is saved in them.
+bool hasDefinitionColumn(Connection& connection) {
+  return connection.prepare("SELECT 1 FROM pragma_table_info('vorn_FieldInfo') WHERE name = 'Definition'").number();
+}
+
 // Saves the field's own raster or geometry definition, if it has one.
 void saveFieldDefinition(Connection& connection, int32_t classId, const FieldSchema& field) {
   if (!field.rasterDef && !field.geometryDef) return;
+  if (!hasDefinitionColumn(connection)) connection.run("ALTER TABLE vorn_FieldInfo ADD COLUMN Definition BLOB");
   const auto bytes = field.rasterDef ? bytesOf(field.rasterDef) : bytesOf(field.geometryDef);
   Statement update = connection.prepare(
       "UPDATE vorn_FieldInfo SET Definition = ?3 WHERE ClassID = ?1 AND FieldName = ?2", classId, field.name);
@@ -155,6 +161,7 @@ void saveFieldDefinition(Connection& connection, int32_t classId, const FieldSch
 
 void loadFieldDefinition(Connection& connection, int32_t classId, FieldSchema& field) {
   constexpr char16_t kDamaged[] = u"The definition of a field is damaged.";
+  if (!hasDefinitionColumn(connection)) return;
   Statement row = connection.prepare(
       "SELECT Definition FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ? AND Definition IS NOT NULL", classId,
       field.name);
