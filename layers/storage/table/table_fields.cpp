@@ -2,19 +2,14 @@
 
 #include <vorn/class_extensions.h>
 
+#include "framework/classes/uid_of.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 
-Ref<IUID> uidOrNull(const Guid& id) {
-  if (id == Guid{}) return {};
-  Ref<IUID> uid;
-  check(create(CLSID_UID, uid));
-  check(query<IUIDGuid>(uid)->SetGuid(id, 0));
-  return uid;
-}
+Ref<IUID> uidOrNull(const Guid& id) { return id == Guid{} ? nullptr : uidOf(id); }
 
 HRESULT TableFields::FindField(BSTR name, int32_t* index) noexcept { return answer(index, schema()->find(view(name))); }
 HRESULT TableFields::get_Fields(IFields** fields) noexcept { return answer(fields, schema()->fieldObjects); }

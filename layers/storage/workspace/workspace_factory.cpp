@@ -8,6 +8,7 @@
 
 #include "core/errors.h"
 #include "core/workspace/connection_properties.h"
+#include "framework/classes/uid_of.h"
 #include "framework/files/file_writer.h"
 #include "framework/files/private_files.h"
 #include "framework/text/text.h"
@@ -84,12 +85,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
     });
   }
   HRESULT GetClassID(IUID** clsid) noexcept override {
-    return produce<IWorkspaceFactory>(clsid, [&] {
-      Ref<IUID> id;
-      check(create(CLSID_UID, id));
-      check(query<IUIDGuid>(id)->SetGuid(Self::kind.factory, 0));
-      return id;
-    });
+    return produce<IWorkspaceFactory>(clsid, [] { return uidOf(Self::kind.factory); });
   }
   HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept override {
     return produce<IWorkspaceFactory>(properties, [&] {

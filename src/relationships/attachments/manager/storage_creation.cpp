@@ -16,6 +16,7 @@
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/schema_access.h"
+#include "framework/classes/uid_of.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 
@@ -98,9 +99,7 @@ struct NewAttachmentTable {
 NewAttachmentTable createAttachmentTable(IWorkspace& workspace, ITable& owner, std::u16string_view ownerName,
                                          IFields& fields) {
   const auto tables = queryOrThrow<IWorkspaceOpen>(&workspace);
-  Ref<IUIDGuid> rowClass;
-  check(create(CLSID_UID, rowClass));
-  check(rowClass->SetGuid(CLSID_Object, 0));
+  const Ref<IUID> rowClass = uidOf(CLSID_Object);
 
   NewAttachmentTable created;
   HRESULT result = S_OK;
@@ -108,8 +107,7 @@ NewAttachmentTable createAttachmentTable(IWorkspace& workspace, ITable& owner, s
   const auto isRefused = [&](const std::u16string& stem, const char16_t* table, const char16_t* relationship) {
     if (failed(result)) static_cast<void>(SetErrorInfo(0, nullptr));
     created.relationshipName = stem + relationship;
-    result = tables->CreateTable(BString(stem + table), &fields, query<IUID>(rowClass).get(), nullptr, nullptr,
-                                 created.table.out());
+    result = tables->CreateTable(BString(stem + table), &fields, rowClass.get(), nullptr, nullptr, created.table.out());
     return result == error::TableExists || result == error::DatasetExists || result == error::InvalidName;
   };
   if (isRefused(std::u16string(ownerName), u"__ATTACH", u"__ATTACHREL") &&
