@@ -112,7 +112,10 @@ struct IRecordSetInit : IUnknown {
   // Starts an empty record set that owns its rows. The fields are copied. A line or polygon field gains a length
   // field, and a polygon field an area field too; these come last.
   virtual HRESULT CreateTable(IFields* fields) noexcept = 0;
-  // Both fail with E_FAIL unless the record set owns its rows. Flush the cursor after the last row.
+  // Both fail with E_FAIL unless the record set owns its rows. Beyond the memory limit, inserts are committed when the
+  // cursor is flushed or released, or the record set is read. If a release cannot commit them, the next Search or
+  // IRecordSet2::get_Table fails. A table returns its rows in the order of their ObjectIDs, and gives an id above one
+  // billion to a row whose id is taken.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   virtual HRESULT Insert(ICursor** cursor) noexcept = 0;
 };
@@ -123,7 +126,8 @@ struct IRecordSetInitImpl : IUnknown {
   virtual HRESULT SetSourceIdEnumerator(IEnumIdsAndRows* enumerator, IFields* fields) noexcept = 0;
   // If the object implements IEnumConnections, its connections that implement IRecordProgress become listeners. If
   // it implements IValueTransformer, it becomes the first transformer. Transformers convert each row once: a
-  // source's rows when they are read, and own rows when they are inserted.
+  // source's rows when they are read, and own rows when they are inserted. One that is attached after CreateTable or
+  // a load converts the own rows only when they are detached.
   virtual HRESULT AttachListener(IUnknown* object) noexcept = 0;
   // Moves the rows that are in memory to the record set's own table. After a failure they are still in memory.
   virtual HRESULT MaterializeTable() noexcept = 0;

@@ -30,13 +30,15 @@ TEST_F(RowPumpTest, MatchesFieldsByNameAndCarriesNullsAndUnsetValues) {
 
 TEST_F(RowPumpTest, ChoosesObjectIdsAndKeepsGlobalIds) {
   using enum RowPump::Ids;
+  constexpr int32_t kFar = RowPump::kFirstSubstituteId;
   const struct {
     RowPump::Ids rule;
     std::vector<int32_t> given;
     std::vector<int64_t> stored;
   } cases[] = {{Keep, {7, 3, 9}, {7, 3, 9}},
                {Keep, {0, -1, 9, 0}, {1, 2, 9, 10}},
-               {Keep, {5, 5, 5, 6, 20, 2, 5, 20}, {5, 6, 7, 8, 20, 2, 21, 22}},
+               {Keep, {5, 5, 5, 6, 20, 2, 5, 20}, {5, kFar, kFar + 1, 6, 20, 2, kFar + 2, kFar + 3}},
+               {Keep, {kFar, kFar + 1, 5, 5, 5, 6}, {kFar, kFar + 1, 5, kFar + 2, kFar + 3, 6}},
                {KeepIfFirstRowHasOne, {4, 8}, {4, 8}},
                {KeepIfFirstRowHasOne, {0, 8}, {1, 2}},
                {KeepIfFirstRowHasOne, {-1, 8}, {1, 2}},

@@ -1,3 +1,4 @@
+#include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
 #include "selections/wrapped_table.h"
 
@@ -50,12 +51,53 @@ TEST_F(RecordSetCopyTest, TheRowsOfAOneToManyJoinSurviveTheMove) {
   check(init(source)->SetCursorSource(join.get()));
   Snapshot expected = snapshotOf(source);
   ASSERT_EQ(expected.size(), 5u);
-  for (auto& row : expected) row.erase(u"Things_OBJECTID");  // a table renumbers the repeated ones
-  for (const int32_t limit : {2, 5}) {
-    const auto set = emptyRecordSet(limit);
-    ASSERT_EQ(assign(set, source), S_OK) << lastError();
-    EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+  EXPECT_TRUE(sameRows(snapshotOf(cloneOf(source)), expected));
+  // A table gives other ids to the rows that repeat one, and returns those rows last.
+  expected = {expected[0], expected[2], expected[3], expected[1], expected[4]};
+  for (const int repeated : {3, 4}) expected[repeated].erase(u"Things_OBJECTID");
+  const auto set = emptyRecordSet(2);
+  ASSERT_EQ(assign(set, source), S_OK) << lastError();
+  EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+}
+
+TEST_F(RecordSetCopyTest, RepeatedIdsCanBeSavedInAnyDatabase) {
+  const auto set = visitSet(0);
+  for (const int64_t id : {5, 5, 6}) check(Visits(set).addWithId(id));
+  for (const auto& target : {workspace, newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory)})
+    EXPECT_EQ(oidsOf(search(save(set, target))), (Oids{5, 6, RowPump::kFirstSubstituteId}));
+}
+
+TEST_F(RecordSetCopyTest, AFolderRepairsTheFieldsThatADatabaseRefuses) {
+  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+  const std::pair<Seed, HRESULT> cases[] = {{{.hasObjectId = false}, error::NoOidField},
+                                            {{.hasJoinedNames = true}, error::InvalidFieldName}};
+  for (const auto& [seed, refusal] : cases) {
+    const auto source = seededTable(scratch, u"Things", seed);
+    const auto set = cloneOf(recordSetOf(source));
+    drop(source);
+    Ref<ITable> table;
+    EXPECT_EQ(set->SaveAsTable(workspace.get(), BString(u"Saved"), table.out()), refusal);
+    EXPECT_EQ(tablesOf(workspace), Names{});
+    table = save(set, files);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(count(table), seed.rows);
+    drop(table);
   }
+}
+
+TEST_F(RecordSetCopyTest, CopiesLeaveTheIdOfTheSourcesDomainAlone) {
+  const auto first = newField(u"Kind", vornFieldTypeInteger), second = newField(u"Second", vornFieldTypeInteger);
+  check(first->putref_Domain(newRange(u"Low", 1, 5).get()));
+  check(second->putref_Domain(newRange(u"High", 6, 9).get()));
+  newTable(workspace, u"Other", newFields({first}));
+  const auto table = newTable(workspace, u"Things", newFields({second}));
+  const auto domain = ask(*fieldOf(table, u"Second"), &IField::get_Domain);
+  const int32_t id = ask(*domain, &IDomain::get_DomainID);
+  const auto set = cloneOf(recordSetOf(table));
+  check(settings(set)->MaterializeTable());
+  EXPECT_EQ(ask(*domain, &IDomain::get_DomainID), id);
+  save(recordSetOf(table), newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory));
+  EXPECT_EQ(ask(*domain, &IDomain::get_DomainID), id);
 }
 
 TEST_F(RecordSetCopyTest, NullInANonNullableFieldSurvivesTheMove) {
@@ -88,6 +130,10 @@ TEST_F(RecordSetCopyTest, EqualityComparesFieldsAndAssigningItselfChangesNothing
 
 TEST_F(RecordSetCopyTest, ACloneOfAFeatureSetWithMeasuresIsEqual) {
   const auto set = cloneOf(recordSetOf(seededTable(workspace, u"Things")));
+  const auto copy = cloneOf(set);
+  EXPECT_TRUE(equalObjects(set.get(), copy.get()));
+  check(settings(set)->MaterializeTable());
+  EXPECT_TRUE(equalObjects(set.get(), copy.get()));
   EXPECT_TRUE(equalObjects(set.get(), cloneOf(set).get()));
 }
 

@@ -1,8 +1,10 @@
 #include <vorn/collection_classes.h>
+#include <vorn/rasters.h>
 #include <vorn/records.h>
 #include <vorn/value_transformers.h>
 
 #include "core/tables/cursors.h"
+#include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
 #include "support/full_disk.h"
 
@@ -177,7 +179,7 @@ TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {
   } cases[] = {{{7, 9, 20, 30}, {7, 9, 20, 30}},
                {{0, 9, 20, 30}, {1, 2, 3, 4}},
                {{-1, -1, -1, 30}, {1, 2, 3, 4}},
-               {{7, 7, 7, 30}, {7, 8, 9, 30}},
+               {{7, 7, 7, 8}, {7, 8, RowPump::kFirstSubstituteId, RowPump::kFirstSubstituteId + 1}},
                {{7, 9, 0, 1LL << 40}, {7, 9, 10, 1LL << 40}}};
   for (const auto& each : cases) {
     const auto set = visitSet(0, 2);
@@ -211,6 +213,91 @@ TEST_F(RecordSetTest, AFailedMoveLeavesTheRowsInMemoryAndNoTable) {
   ASSERT_EQ(settings(set)->MaterializeTable(), S_OK) << lastError();
   EXPECT_TRUE(sameRows(snapshotOf(set), before));
   EXPECT_EQ(tablesOf(workspace), Names{u"ScratchRecordSet"});
+}
+
+TEST_F(RecordSetTest, ACallerThatNeverFlushesSeesItsRowsOrAFailure) {
+  const auto set = visitSet(2, 1);
+  std::optional<Visits> visits(set);
+  Ref<ICursor> cursor;
+  check(visits->add(3));
+  EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2, 3}));
+
+  check(visits->add(4));
+  {
+    const FullDisk full(0);
+    EXPECT_EQ(set->Search(VARIANT_TRUE, cursor.out()), error::DatabaseError);
+  }
+  EXPECT_EQ(visits->cursor->Flush(), error::DatabaseError);
+
+  check(visits->add(5));
+  {
+    const FullDisk full(0);
+    visits.reset();
+  }
+  EXPECT_EQ(set->Search(VARIANT_TRUE, cursor.out()), error::DatabaseError);
+  EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2, 3}));
+}
+
+TEST_F(RecordSetTest, OtherSetsComeAndGoInTheScratchWorkspaceDuringALoad) {
+  const auto set = visitSet(2, 1);
+  LoadMode loading(ask(*set, &IRecordSet2::get_Table).get());
+  Visits visits(set);
+  for (int n = 3; n <= 5; ++n) {
+    ASSERT_EQ(visits.add(n), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(search(visitSet(3, 1))), (Oids{1, 2, 3}));
+  }
+  loading.finish();
+  EXPECT_EQ(count(ask(*set, &IRecordSet2::get_Table), where(u"N = ID")), 5);
+}
+
+TEST_F(RecordSetTest, UnnamedRepeatedAndRasterFieldsSurviveTheMoveAndAClone) {
+  const auto picture = newField(u"Field1", vornFieldTypeRaster);
+  check(picture->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()));
+  const auto raster = create<IRasterValue>(CLSID_RasterValue);
+  check(raster->SetBytes("pixels", 6));
+  const auto fields = newFields({newField(u"", vornFieldTypeInteger), newField(u"N", vornFieldTypeInteger),
+                                 newField(u"n", vornFieldTypeInteger), picture});
+  const std::vector<Variant> values{1, 2, 3, raster};
+  for (const int32_t limit : {1, 2}) {
+    const auto set = emptyRecordSet(limit);
+    check(init(set)->CreateTable(fields.get()));
+    const auto buffer = ask(*init(set), &IRecordSetInit::CreateRowBuffer);
+    for (int32_t i = 0; i < 4; ++i) setValue(buffer, i, values[i]);
+    for (int row = 0; row < 2; ++row)
+      ASSERT_EQ(ask(*init(set), &IRecordSetInit::Insert)->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+    for (const auto& each : {set, cloneOf(set)}) {
+      const auto cursor = search(each);
+      EXPECT_EQ(namesOf(ask(*cursor, &ICursor::get_Fields)), namesOf(fields));
+      int rows = 0;
+      for (; const auto row = next(cursor); ++rows)
+        for (int32_t i = 0; i < 4; ++i) EXPECT_TRUE(equalValues(valueOf(row, i), values[i])) << limit << ", " << i;
+      EXPECT_EQ(rows, 2);
+    }
+  }
+}
+
+TEST_F(RecordSetTest, SetsKeepTheirOwnDomainsOfTheSameNameAcrossTheMove) {
+  const struct {
+    vornFieldType type;
+    Ref<IDomain> domain;
+    bool isInTable;
+  } cases[] = {{vornFieldTypeInteger, newRange(u"Kinds", 1, 5), true},
+               {vornFieldTypeInteger, newRange(u"Kinds", 1, 5), true},
+               {vornFieldTypeInteger, newRange(u"Kinds", 7, 9), false},
+               {vornFieldTypeString, newCodes(u"Kinds", {u"a"}, vornFieldTypeString), false},
+               {vornFieldTypeString, newCodes(u"Letters", {u"a"}), true},
+               {vornFieldTypeString, newCodes(u"Letters", {u"b"}), false}};
+  for (const auto& each : cases) {
+    const auto field = newField(u"Kind", each.type);
+    check(field->putref_Domain(each.domain.get()));
+    const auto set = emptyRecordSet();
+    check(init(set)->CreateTable(newFields({field}).get()));
+    ASSERT_EQ(settings(set)->MaterializeTable(), S_OK) << lastError();
+    for (const auto& fields : {ask(*set, &IRecordSet::get_Fields), ask(*search(set), &ICursor::get_Fields)})
+      EXPECT_TRUE(equalObjects(ask(*fieldIn(fields, 0), &IField::get_Domain).get(), each.domain.get()));
+    EXPECT_EQ(ask(*fieldOf(ask(*set, &IRecordSet2::get_Table), u"Kind"), &IField::get_Domain) != nullptr,
+              each.isInTable);
+  }
 }
 
 TEST_F(RecordSetTest, AStoredShapeFieldGetsAHighPrecisionReferenceWithTheSameGrid) {
@@ -263,6 +350,17 @@ TEST_F(TransformedSetTest, OwnRowsAreTransformedOnceOnEitherSideOfTheLimit) {
     for (int again = 0; again < 2; ++again) EXPECT_EQ(hoursOf(set), expected);
     EXPECT_EQ(hoursOf(cloneOf(set)), expected);
     EXPECT_EQ(valueOf(visits.buffer, 2).date, Visits::kMidnight);
+  }
+}
+
+TEST_F(TransformedSetTest, ADetachAppliesATransformerThatWasAttachedAfterTheRows) {
+  for (const int32_t limit : {1, 2}) {
+    const auto set = visitSet(2, limit);
+    check(settings(set)->AttachListener(toTokyo().get()));
+    for (int again = 0; again < 2; ++again) {
+      ASSERT_EQ(set->Detach(), S_OK) << lastError();
+      EXPECT_EQ(hoursOf(set), (std::vector<double>{9, 9}));
+    }
   }
 }
 

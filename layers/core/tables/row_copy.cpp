@@ -9,6 +9,7 @@
 #include "core/errors.h"
 #include "core/schema/field_types.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 
@@ -25,6 +26,16 @@ VARTYPE verbatimTypeOf(vornFieldType type) {
   return values;
 }
 
+// FindField finds neither a field without a name nor the second of two with the same name.
+int32_t findUnmappedField(IFields& target, std::u16string_view name, const FieldMap& map) {
+  for (int32_t to = 0, count = ask(target, &IFields::get_FieldCount); to < count; ++to) {
+    Ref<IField> field;
+    check(target.get_Field(to, field.out()));
+    if (FoldCaseEqual()(ask(*field, &IField::get_Name).view(), name) && !std::ranges::count(map, to)) return to;
+  }
+  return -1;
+}
+
 // Maps those source fields that have no target yet, to target fields that have no source yet.
 void extendFieldMap(IFields& source, IFields& target, ISQLSyntax* syntax, FieldMap& map) {
   for (int32_t from = 0; from < std::ssize(map); ++from) {
@@ -34,7 +45,8 @@ void extendFieldMap(IFields& source, IFields& target, ISQLSyntax* syntax, FieldM
     const BString name = ask(*field, &IField::get_Name);
     int32_t to = -1;
     if (!name.empty()) check(syntax ? target.FindFieldWithSyntax(syntax, name, &to) : target.FindField(name, &to));
-    if (std::ranges::find(map, to) == map.end()) map[from] = to;
+    const bool isTaken = to != -1 && std::ranges::count(map, to);
+    map[from] = name.empty() || isTaken ? findUnmappedField(target, name.view(), map) : to;
   }
 }
 

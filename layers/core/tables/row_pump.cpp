@@ -57,12 +57,14 @@ int64_t RowPump::bufferedId() const {
 int64_t RowPump::insert() {
   int64_t id = bufferedId();
   if (ids_ == Ids::KeepIfFirstRowHasOne) ids_ = id == -1 ? Ids::New : Ids::Keep;
-  if (ids_ == Ids::New || !insertWithId(id))
+  if (ids_ == Ids::New) {
     id = insertWithNewId();
-  else if (id == -1)
+  } else if (!insertWithId(id)) {
+    id = insertWithSubstituteId();
+  } else if (id == -1) {
     id = bufferedId();
-  if (sawDuplicate_) {
-    if (id != lastTaken_ + 1) firstTaken_ = id;
+  } else if (sawDuplicate_) {
+    if (id <= lastTaken_ || id - 1 != lastTaken_) firstTaken_ = id;
     lastTaken_ = id;
   }
   ++count_;
@@ -75,6 +77,19 @@ int64_t RowPump::insertWithNewId() {
   const bool isUnsupported = result == E_NOTIMPL || result == E_FAIL;  // a record set's cursor returns E_FAIL
   check(isUnsupported ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
   return wholeNumberOf(id).value_or(-1);
+}
+
+int64_t RowPump::insertWithSubstituteId() {
+  const auto ids = query<IRowBufferImpl>(buffer_);
+  if (!ids) return insertWithNewId();
+  int64_t id = nextSubstitute_;
+  check(ids->PutOID64(id));
+  if (!insertWithId(id)) {  // an earlier load has used these ids, so continue after the table's highest
+    check(ids->PutOID64(-1));
+    id = insertWithNewId();
+  }
+  if (id < INT64_MAX) nextSubstitute_ = id + 1;
+  return id;
 }
 
 // Returns false if the table already has a row with this id.

@@ -21,12 +21,14 @@ class RowPump {
   // Which ObjectIDs the rows get. GlobalIDs are always kept if the cursor can do that. A cursor without ICursorImpl
   // keeps no ids.
   enum class Ids {
-    // A stored table gives a new id to a row that has none (0, -1 or null), and to a row whose id is taken, as in a
-    // one-to-many join. That new id may in turn be the id of a later row.
+    // A stored table gives its next id to a row that has none (0, -1 or null). A row whose id is taken, as in a
+    // one-to-many join, gets one from kFirstSubstituteId upwards, so that it does not take the id of a later row.
     Keep,
     KeepIfFirstRowHasOne,  // otherwise New
     New,
   };
+  // Far above the usual ids, and with room for a billion more within 32 bits.
+  static constexpr int64_t kFirstSubstituteId = 1'000'000'001;
 
   // Matches the fields by name, and opens a buffered insert cursor of the table.
   RowPump(IFields& source, ITable& target, Ids ids);
@@ -63,6 +65,7 @@ class RowPump {
  private:
   int64_t bufferedId() const;
   int64_t insertWithNewId();
+  int64_t insertWithSubstituteId();
   bool insertWithId(int64_t id);
 
   const Ref<ICursor> cursor_;
@@ -77,6 +80,7 @@ class RowPump {
   // failing insert for most further duplicates.
   bool sawDuplicate_ = false;
   int64_t firstTaken_ = 1, lastTaken_ = 0;
+  int64_t nextSubstitute_ = kFirstSubstituteId;
 };
 
 // Keeps a table in load mode for a scope. Does nothing if the table has no load mode, or is in it already.

@@ -1,8 +1,12 @@
 #include "records/set/own_rows.h"
 
+#include <unordered_set>
+
 #include <vorn/workspace_connections.h>
 
 #include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "records/set/new_table.h"
 #include "records/set/record_fields.h"
@@ -16,15 +20,45 @@ Ref<IWorkspace> defaultScratchWorkspace() {
   return ask(*source, &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
 }
 
+// A table refers to a domain by name, and the record sets of a thread share one scratch workspace.
+bool isDomainNameTaken(IWorkspace& workspace, IField& field) {
+  const auto domain = ask(field, &IField::get_Domain);
+  const auto domains = query<IWorkspaceDomains>(&workspace);
+  if (!domain || !domains) return false;
+  Ref<IDomain> stored;
+  check(domains->get_DomainByName(ask(*domain, &IDomain::get_Name), stored.out()));
+  return stored && !equalObjects(stored.get(), domain.get());
+}
+
+// Replaces names that are empty or repeated, and removes domains whose name the workspace uses for another domain.
+// Returns the indexes of the changed fields.
+std::vector<int32_t> adaptToScratch(IFields& fields, IWorkspace& workspace) {
+  std::vector<int32_t> changed;
+  std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual> names;
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
+    const auto field = needed<IFieldEdit>(fieldAt(fields, i).get());
+    std::u16string name = ask(*field, &IField::get_Name).str();
+    const bool needsName = name.empty() || !names.insert(name).second;
+    if (!needsName && !isDomainNameTaken(workspace, *field)) continue;
+    if (needsName) {
+      name = u"Field" + toUtf16(std::to_string(i + 1));
+      while (fieldIndexOf(fields, name) != -1) name += u'_';
+      check(field->put_Name(BString(name)));
+    }
+    check(field->putref_Domain(nullptr));
+    check(needed<IFieldsEdit>(&fields)->putref_Field(i, field.get()));
+    changed.push_back(i);
+  }
+  return changed;
+}
+
 // Appends 1, 2, 3 and so on to a name that is taken.
-Ref<ITable> createWithFreeName(const ScratchSettings& settings, IFields& fields) {
-  const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
-  const char16_t first = settings.tableName[0];
-  const std::u16string stem = (first >= u'0' && first <= u'9' ? u"a" : u"") + settings.tableName;
+Ref<ITable> createWithFreeName(IWorkspace& workspace, const std::u16string& wanted, IFields& fields) {
+  const std::u16string stem = (wanted[0] >= u'0' && wanted[0] <= u'9' ? u"a" : u"") + wanted;
   std::u16string name = stem;
   for (int64_t number = 1;; ++number) {
     Ref<ITable> table;
-    const HRESULT result = createTableFor(*workspace, name, fields, table);
+    const HRESULT result = createTableFor(workspace, name, fields, table);
     if (result != error::TableExists) {
       check(result);
       return table;
@@ -68,11 +102,19 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   if (!memory_) return;
   const std::vector<Ref<IRow>>& rows = memory_->rows();
   const bool keepsIds = rows.empty() || hasObjectId(*rows.front());
-  NewTable stored(createWithFreeName(settings, *fields_));
+  const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
+  const Ref<IFields> columns = copyOfFields(*fields_);
+  const bool isScratch = MerivalUtil::factoryClassOf(workspace.get()) == CLSID_ScratchWorkspaceFactory;
+  const std::vector<int32_t> adapted = isScratch ? adaptToScratch(*columns, *workspace) : std::vector<int32_t>();
+  NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
+  // The record set keeps its own description of the adapted fields.
   Ref<IFields> storedFields = ask(*stored, &ITable::get_Fields);
+  if (!adapted.empty()) storedFields = copyOfFields(*storedFields);
+  for (const int32_t i : adapted)
+    check(needed<IFieldsEdit>(storedFields.get())->putref_Field(i, fieldAt(*fields_, i).get()));
   {
     LoadMode loading(&*stored);
-    RowPump pump(*fields_, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
+    RowPump pump(*columns, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
     for (const Ref<IRow>& row : rows) pump.push(*row);
     pump.flush();
     loading.finish();
@@ -81,6 +123,20 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   table_ = stored.keep();
   fields_ = std::move(storedFields);
   keepsIds_ = keepsIds;
+}
+
+void OwnRows::commitInserts() {
+  for (ICursor* cursor : insertCursors_) flushOrCountLoss(*cursor);
+  requireNoLossSince(reportedLosses_);
+}
+
+void OwnRows::flushOrCountLoss(ICursor& cursor) noexcept {
+  if (failed(cursor.Flush())) ++losses_;
+}
+
+void OwnRows::requireNoLossSince(uint32_t& knownLosses) const {
+  if (std::exchange(knownLosses, losses_) != losses_)
+    throw Failure(error::DatabaseError, u"Rows that were inserted into the record set could not be written.");
 }
 
 // --- Inserting -----------------------------------------------------------------------------------
@@ -96,7 +152,12 @@ RowInserter::RowInserter(const std::shared_ptr<OwnRows>& rows, FieldMap map, con
       settings_(settings),
       memoryLimit_(settings.memoryLimit),
       map_(std::move(map)),
-      intoMemory_(*rows->fields(), map_) {}
+      intoMemory_(*rows->fields(), map_),
+      knownLosses_(rows->losses_) {}
+
+RowInserter::~RowInserter() {
+  if (std::erase(rows_->insertCursors_, cursor_.get())) rows_->flushOrCountLoss(*cursor_);
+}
 
 int64_t RowInserter::insert(IRowBuffer& values, RowId id) { return insertValues(values, id); }
 int64_t RowInserter::insert(std::span<const Variant> values, RowId id) { return insertValues(values, id); }
@@ -120,14 +181,18 @@ RowPump& RowInserter::pumpFor(RowId id) {
   std::optional<RowPump>& pump = keeps ? keeping_ : renumbering_;
   if (pump) return *pump;
   ITable& table = *rows_->table();
-  if (!cursor_ && failed(table.Insert(VARIANT_TRUE, cursor_.out())))
-    throw Failure(E_FAIL, u"The table of the record set does not accept rows.");
+  if (!cursor_) {
+    if (failed(table.Insert(VARIANT_TRUE, cursor_.out())))
+      throw Failure(E_FAIL, u"The table of the record set does not accept rows.");
+    rows_->insertCursors_.push_back(cursor_.get());
+  }
   return pump.emplace(map_, *cursor_, *ask(table, &ITable::CreateRowBuffer),
                       keeps ? RowPump::Ids::Keep : RowPump::Ids::New);
 }
 
 void RowInserter::flush() {
   if (cursor_) check(cursor_->Flush());
+  rows_->requireNoLossSince(knownLosses_);
 }
 
 }  // namespace vorn

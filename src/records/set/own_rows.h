@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include <vorn/workspace.h>
 
@@ -35,6 +36,7 @@ class OwnRows {
   void publish() noexcept { isPublished_ = true; }
   // They are applied to the rows that are inserted from now on.
   void setTransformers(const Transformers& transformers) noexcept;
+  const Transformers& transformers() const noexcept { return transformers_; }
 
   const Ref<IFields>& fields() const noexcept { return fields_; }
   const Ref<ITable>& table() const noexcept { return table_; }  // the memory table or the stored one
@@ -42,9 +44,15 @@ class OwnRows {
 
   // Moves the rows out of memory, unless they have moved already. A failure changes nothing.
   void moveToTable(const ScratchSettings& settings);
+  // Call this before the rows are read. Inserts into the stored table are buffered, and callers need not flush. This
+  // commits them, and throws once if any were lost without a failure being returned to the caller.
+  void commitInserts();
 
  private:
   friend class RowInserter;
+  void flushOrCountLoss(ICursor& cursor) noexcept;
+  // Throws if there was a loss since the previous call with this counter.
+  void requireNoLossSince(uint32_t& knownLosses) const;
 
   Ref<ITable> table_;
   MemTable* memory_;  // non-owning; the object behind table_
@@ -52,6 +60,8 @@ class OwnRows {
   Transformers transformers_;
   bool keepsIds_ = true;  // false after the rows were renumbered by the move
   bool isPublished_ = false;
+  std::vector<ICursor*> insertCursors_;  // non-owning; those of the inserters
+  uint32_t losses_ = 0, reportedLosses_ = 0;
 };
 
 // Inserts rows, and moves all rows to a table when one more arrives than memory may hold.
@@ -62,6 +72,7 @@ class RowInserter {
   RowInserter(std::shared_ptr<OwnRows> rows, IFields& source, const ScratchSettings& settings);
   // The same for rows that have the fields of `rows`.
   RowInserter(std::shared_ptr<OwnRows> rows, const ScratchSettings& settings);
+  ~RowInserter();
 
   // Both return the row's ObjectID, or -1 if it has none. A stored table replaces an id that is missing or taken.
   int64_t insert(IRowBuffer& values, RowId id);
@@ -80,6 +91,7 @@ class RowInserter {
   const size_t memoryLimit_;
   const FieldMap map_;
   const FieldPlan intoMemory_;
+  uint32_t knownLosses_;
   // For the stored table; made on first use.
   Ref<ICursor> cursor_;
   std::optional<RowPump> keeping_, renumbering_;

@@ -36,7 +36,13 @@ RecordLoader::RecordLoader(RecordSet& set, IFields& fields, LoadOptions options)
       rows_(std::make_shared<OwnRows>(*fields_)) {
   const RecordSource& source = state_.source;
   const bool readsOwnRows = source.ownRows() && !source.enumerator() && !(source.cursor() && state_.recordLimit <= 0);
-  if (!options.isDetach || !readsOwnRows) rows_->setTransformers(state_.transformers);
+  Transformers due = state_.transformers;
+  if (options.isDetach && readsOwnRows) {
+    const Transformers& applied = source.ownRows()->transformers();
+    if (due.first == applied.first) due.first = nullptr;
+    if (due.second == applied.second) due.second = nullptr;
+  }
+  rows_->setTransformers(due);
   inserter_.emplace(rows_, *fields_, scratch_);
 }
 

@@ -1,6 +1,5 @@
 // Copies the rows of a record set elsewhere: into another record set, or into a table of a workspace.
 #include <algorithm>
-#include <numeric>
 
 #include <vorn/bulk_load.h>
 #include <vorn/dataset_names.h>
@@ -44,8 +43,7 @@ class CopiedRows {
 int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int32_t numbered) {
   checkNamingRules(fields);
   RecordLoader loader(target, fields, {.names = LoadedNames::Keep});
-  FieldMap indexInRow = mapFieldsByName(fields, rows.layout());
-  if (&rows.layout() == &fields) std::iota(indexInRow.begin(), indexInRow.end(), 0);
+  const FieldMap indexInRow = mapFieldsByName(fields, rows.layout());
   std::vector<Variant> values(indexInRow.size());
   int64_t count = 0;
   for (Ref<IRow> row; fetched(rows.cursor().NextRow(row.out())) && row;) {
@@ -108,8 +106,8 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   check(createTableFor(workspace, name, *OwnRows(*fields).fields(), created));  // with length and area fields
   NewTable table(std::move(created));
   if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
-    SuspendedIdGeneration suspended(*table);  // plain inserts now keep the ids
-    pumpRows(CopiedRows(set), *table, RowPump::Ids::New);
+    SuspendedIdGeneration suspended(*table);
+    pumpRows(CopiedRows(set), *table, RowPump::Ids::Keep);
     suspended.resume();
   } else {
     pumpRows(CopiedRows(set), *table, idsToSave(set.state().source));

@@ -21,13 +21,16 @@ class RecordSetSearchCursor final
         state_(set.state()),
         ownRows_(state_.source.ownRows()),
         inner_(state_.source.open(search.recycling)),
-        fields_(ask(*inner_, &ICursor::get_Fields)),
+        readsOwnFields_(ownRows_ && !state_.source.filter()),
+        fields_(readsOwnFields_ ? ownRows_->fields() : ask(*inner_, &ICursor::get_Fields)),
         limit_(state_.recordLimit) {
     if (search.transforms && state_.source.isTransformedOnReading()) transformers_ = state_.transformers;
     offerFeatures(query<IFeatureCursor>(inner_) != nullptr);
   }
 
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return inner_->FindField(name, index); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return readsOwnFields_ ? fields_->FindField(name, index) : inner_->FindField(name, index);
+  }
   HRESULT get_LimitExceeded(VARIANT_BOOL* exceeded) noexcept override { return answer(exceeded, isLimitExceeded_); }
 
   IFields* fields() const noexcept { return fields_.get(); }
@@ -60,6 +63,7 @@ class RecordSetSearchCursor final
   RecordSetState& state_;
   const std::shared_ptr<OwnRows> ownRows_;  // keeps an own table from being deleted; may be null
   const Ref<ICursor> inner_;
+  const bool readsOwnFields_;  // their names and domains may differ from those of the scratch table
   const Ref<IFields> fields_;
   const int32_t limit_;
   Transformers transformers_;

@@ -91,12 +91,14 @@ const std::shared_ptr<OwnRows>& RecordSource::writableRows() const {
 }
 
 void RecordSource::moveOwnRowsToTable(const ScratchSettings& settings) {
-  if (!own_ || !own_->memory()) return;
+  if (!own_) return;
+  if (!own_->memory()) return own_->commitInserts();
   own_->moveToTable(settings);
   acceptsRows_ = true;
 }
 
 Ref<ICursor> RecordSource::open(bool recycling) const {
+  if (own_) own_->commitInserts();
   Ref<ICursor> cursor = cursor_;
   if (const Ref<ITable> table = storedTable())
     check(table->Search(filter_.get(), flag(recycling), cursor.out()));
