@@ -1,4 +1,7 @@
-// A day with the metadata of one feature class: synchronize, edit, publish, copy and reopen.
+// A day with the metadata of one feature class: synchronize, edit, publish, copy, reopen and export.
+#include <vorn/collection_classes.h>
+
+#include "item_info/items.h"
 #include "metadata_sync/synchronizers.h"
 
 namespace vorn::documents {
@@ -55,6 +58,7 @@ TEST_F(MetadataScenarioTest, TheDescriptionOfTreesFollowsItsSchemaAndItsCopy) {
   ASSERT_FALSE(std::filesystem::exists(folder_.file("test.db-wal"))) << "the workspace is closed";
 
   const std::string history = "Vorn/DataProperties/copyHistory/copy";
+  const auto items = made<IItemInfos>(CLSID_ItemInfos);
   for (const auto& name : {treesName, copyName}) {
     const Document document = storedDocument(name);
     EXPECT_EQ(textOf(document, kTitlePath), "Trees of the park");
@@ -63,11 +67,26 @@ TEST_F(MetadataScenarioTest, TheDescriptionOfTreesFollowsItsSchemaAndItsCopy) {
     EXPECT_EQ(textOf(document, "eainfo/detailed/enttyp/enttypc"), "2");
     EXPECT_EQ(textOf(document, "//GeoBndBox/westBL"), "9.000000");
     EXPECT_THAT(textOf(document, "Vorn/DataProperties/coordRef/projcsn"), testing::HasSubstr("32N"));
-    EXPECT_EQ(readToEnd(*query<IStream>(elementsOf<VARIANT>(get(document, kPicturePath))[0].punkVal)), picture);
     EXPECT_EQ(attributesOf(document, history, "source"),
               name == copyName ? Strings{folder_.file() + "/Trees"} : Strings{});
+
+    const item_test::Item item;
+    check(item.info->put_Name(ask(*query<IDatasetName>(name), &IDatasetName::get_Name)));
+    check(item.info->put_Title(bstr(textOf(document, kTitlePath))));
+    item.setPicture(readToEnd(*query<IStream>(elementsOf<VARIANT>(get(document, kPicturePath))[0].punkVal)));
+    check(items->Add(item.info.get()));
   }
   EXPECT_EQ(textOf(storedDocument(copyName), "//itemLocation/linkage"), "file://" + folder_.file() + "/OldTrees");
+
+  Ref<IItemInfo> listed;
+  ASSERT_EQ(items->get_Element(1, listed.out()), S_OK);
+  const BString itemFile = bstr(folder_.file("iteminfo.xml"));
+  ASSERT_EQ(query<IItemInfoImpl>(listed)->SaveItemInformationFile(itemFile), S_OK) << lastError();
+  const item_test::Item loaded;
+  ASSERT_EQ(loaded.impl->LoadItemInformationFile(itemFile), S_OK) << lastError();
+  EXPECT_EQ(ask(*loaded.info, &IItemInfo::get_Name).view(), u"OldTrees");
+  EXPECT_EQ(ask(*loaded.info, &IItemInfo::get_Title).view(), u"Trees of the park");
+  EXPECT_EQ(loaded.picture(), picture);
 }
 
 }  // namespace
