@@ -33,6 +33,46 @@ std::u16string toUtf16(const std::string& utf8) {
   return {text.getBuffer(), static_cast<size_t>(text.length())};
 }
 
+// Reads an object of keys, each an object of values. It builds no JSON tree, because destroying one allocates memory,
+// which ends the process if there is none.
+class RegistryParser final : public nlohmann::json::json_sax_t {
+ public:
+  explicit RegistryParser(Registry& registry) : registry_(registry) {}
+
+  bool start_object(size_t) override {
+    if (++depth_ == kInKey) registry_.create(key_);
+    return depth_ <= kInKey;
+  }
+  bool end_object() override { return depth_-- > 0; }
+  bool key(string_t& name) override {
+    (depth_ == kInKey ? name_ : key_) = toUtf16(name);
+    return true;
+  }
+  bool string(string_t& text) override { return set(toUtf16(text)); }
+  bool number_unsigned(number_unsigned_t number) override { return set(static_cast<uint32_t>(number)); }
+  bool number_integer(number_integer_t number) override { return set(static_cast<uint32_t>(number)); }
+  bool boolean(bool value) override { return set(uint32_t{value}); }
+
+  bool null() override { return false; }
+  bool number_float(number_float_t, const string_t&) override { return false; }
+  bool binary(binary_t&) override { return false; }
+  bool start_array(size_t) override { return false; }
+  bool end_array() override { return false; }
+  bool parse_error(size_t, const std::string&, const nlohmann::json::exception&) override { return false; }
+
+ private:
+  static constexpr int kInKey = 2;
+
+  bool set(Registry::Value value) {
+    if (depth_ == kInKey) registry_.set(key_, name_, std::move(value));
+    return depth_ == kInKey;
+  }
+
+  Registry& registry_;
+  int depth_ = 0;
+  std::u16string key_, name_;
+};
+
 std::u16string classKey(const Guid& clsid) {
   return std::u16string(HKEY_CLASSES_ROOT) + u"CLSID\\" + FormatGuidString(clsid);
 }
@@ -97,15 +137,7 @@ Registry Registry::load(const std::filesystem::path& path) {
     if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
     return registry;
   }
-  const auto keys = nlohmann::json::parse(file);
-  for (const auto& [key, values] : keys.items()) {
-    registry.create(toUtf16(key));
-    for (const auto& [name, value] : values.items())
-      if (value.is_string())
-        registry.set(toUtf16(key), toUtf16(name), toUtf16(value.get<std::string>()));
-      else
-        registry.set(toUtf16(key), toUtf16(name), value.get<uint32_t>());
-  }
+  if (RegistryParser parser(registry); !nlohmann::json::sax_parse(file, &parser)) throw Failure(E_FAIL);
   return registry;
 }
 
