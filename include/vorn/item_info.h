@@ -113,10 +113,10 @@ struct ItemInfoRecord {
 // dirty. A malformed document changes nothing.
 struct IItemInfoImpl : IUnknown {
   static constexpr Guid iid{"3C0BEE38-3036-4909-A1B5-36FD883D6346"};
-  // Imports the record's thumbnail like LoadThumbnail, and ignores a failure of that. Clear the field if it comes from
-  // an untrusted source.
+  // The record's thumbnail becomes the thumbnail's URL and is not opened. Pass it to LoadThumbnail to get the picture.
   virtual HRESULT SetFromRecord(const ItemInfoRecord* record) noexcept = 0;
-  virtual HRESULT GetRecord(ItemInfoRecord* record) noexcept = 0;  // the caller frees the strings
+  // The caller frees the strings. A property with a comma in its name or value is left out, which gives S_FALSE.
+  virtual HRESULT GetRecord(ItemInfoRecord* record) noexcept = 0;
   // Also reads the thumbnail, but only from within the document's folder. A reference to anywhere else is kept as the
   // thumbnail's URL, and gives S_FALSE, as does a picture that cannot be read.
   virtual HRESULT LoadItemInformationFile(BSTR path) noexcept = 0;
@@ -127,12 +127,13 @@ struct IItemInfoImpl : IUnknown {
   // passed to LoadThumbnail, so the text must be trusted.
   virtual HRESULT LoadItemInformationXml(BSTR text, VARIANT_BOOL keepReference) noexcept = 0;
   // A path that is not empty is written in place of the thumbnail's URL. `saveThumbnail` calls SaveThumbnail with it,
-  // and ignores the result.
+  // and ignores the result. Returns S_FALSE if a property is left out, as GetRecord does.
   virtual HRESULT GetItemInformationXml(BSTR thumbnailPath, VARIANT_BOOL saveThumbnail, BSTR* text) noexcept = 0;
   virtual HRESULT ReadFromJSON(IJSONObject* json) noexcept = 0;  // values of the wrong type count as missing
   virtual HRESULT WriteToJSON(IJSONObject** json) noexcept = 0;
   // Takes the thumbnail's bytes from a regular file or an http or https link, up to 64 MB. A missing file gives S_OK,
-  // an empty or unreadable one S_FALSE, and a failed download E_FAIL; none of them changes the item.
+  // an empty or unreadable one S_FALSE, and a failed download E_FAIL; none of them changes the item. The
+  // URL becomes "thumbnail/" and the file's name, which for a download is "thumbnail.png" or "thumbnail.jpg".
   virtual HRESULT LoadThumbnail(BSTR reference) noexcept = 0;
   // Does nothing without a thumbnail. Returns S_FALSE for an empty path, and E_FAIL if there are no bytes or they
   // cannot be written.

@@ -109,7 +109,7 @@ std::string differences(const Item& a, const Item& b) {
 }
 
 struct Record : ItemInfoRecord {
-  explicit Record(const Item& item) { check(item.impl->GetRecord(this)); }
+  explicit Record(const Item& item, HRESULT expected = S_OK) { EXPECT_EQ(item.impl->GetRecord(this), expected); }
   ~Record() {
     for (BSTR each : {catalogPath,
                       name,
@@ -255,6 +255,22 @@ TEST(ItemInfoTest, ReadingADocumentChangesOnlyWhatItGives) {
   };
   for (const auto& [children, changed] : cases)
     EXPECT_EQ(differences(fullItem(), fromText(documentWith(children), fullItem())), changed) << children;
+}
+
+TEST(ItemInfoTest, APropertyWithACommaIsReportedAndTheOthersSurvive) {
+  for (const auto& [name, text] : {std::pair{u"place", u"Bonn, Germany"}, {u"x,y", u"1"}}) {
+    const Item item = fullItem();
+    const Variant value{std::u16string_view(text)};
+    check(ask(*item.info, &IItemInfo::get_ItemProperties)->SetProperty(BString(name), &value));
+    BString xml;
+    EXPECT_EQ(item.impl->GetItemInformationXml(nullptr, VARIANT_FALSE, xml.out()), S_FALSE);
+    EXPECT_EQ(view(Record(fromText(shown(xml))).propValues), u"7,true");
+    EXPECT_EQ(view(Record(item, S_FALSE).propNames), u"rows,open");
+  }
+}
+
+TEST(ItemInfoTest, ATimeThatIsNotSetStaysSoInTheText) {
+  EXPECT_EQ(ask(*fromText(Item().text()).info, &IItemInfo::get_DataLastModifiedTime).vt, VT_EMPTY);
 }
 
 TEST(ItemInfoTest, ReadsJsonLeniently) {

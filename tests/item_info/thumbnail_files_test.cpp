@@ -87,7 +87,7 @@ TEST_F(ThumbnailFilesTest, AFullDiskLeavesTheOldFiles) {
   EXPECT_EQ(std::distance(fs::recursive_directory_iterator(folder), {}), 3);
 }
 
-TEST_F(ThumbnailFilesTest, CatalogTextKeepsItsReferenceAndOpensNothing) {
+TEST_F(ThumbnailFilesTest, CatalogTextAndRecordsKeepTheirReferenceAndOpenNothing) {
   for (const std::string& reference : {secret.native(), server.link("/a.PNG")}) {
     const Item item;
     EXPECT_EQ(item.impl->LoadItemInformationXml(wide(documentWithThumbnail(reference)), VARIANT_TRUE), S_OK);
@@ -96,6 +96,12 @@ TEST_F(ThumbnailFilesTest, CatalogTextKeepsItsReferenceAndOpensNothing) {
     const std::string entity =
         "<!DOCTYPE a [<!ENTITY e SYSTEM '" + reference + "'>]>" + documentWith("<name>&e;</name>");
     EXPECT_LT(item.impl->LoadItemInformationXml(wide(entity), VARIANT_TRUE), 0);
+
+    const BString field = wide(reference);
+    const ItemInfoRecord record{.thumbnail = field};
+    const Item fromRecord;
+    EXPECT_EQ(fromRecord.impl->SetFromRecord(&record), S_OK);
+    EXPECT_EQ(fromRecord.pictureUrl(), reference);
   }
   EXPECT_FALSE(secretWasOpened());
   EXPECT_EQ(server.connections(), 0);
@@ -142,12 +148,7 @@ TEST_F(ThumbnailFilesTest, TheCallerCanImportAnyRegularFile) {
   BString text;
   ASSERT_EQ(item.impl->GetItemInformationXml(wide(picture), VARIANT_TRUE, text.out()), S_OK);
   EXPECT_THAT(toUtf8(text.view()), HasSubstr("<thumbnail>" + picture.native() + "<"));
-  const BString path = wide(picture);
-  const ItemInfoRecord record{.thumbnail = path};
-  const Item fromRecord;
-  ASSERT_EQ(fromRecord.impl->SetFromRecord(&record), S_OK);
-  EXPECT_EQ(fromRecord.picture(), "secret");
-  EXPECT_EQ(fromRecord.pictureUrl(), picture);
+  EXPECT_EQ(contentOf(picture), "secret");
 }
 
 TEST_F(ThumbnailFilesTest, TheCallerCanImportALink) {
@@ -157,8 +158,7 @@ TEST_F(ThumbnailFilesTest, TheCallerCanImportALink) {
   for (const auto& [path, extension] : {std::pair{"/a.PNG", ".png"}, {"/moved", ".jpg"}}) {
     ASSERT_EQ(item.impl->LoadThumbnail(wide(server.link(path))), S_OK);
     EXPECT_EQ(item.picture(), "picture");
-    EXPECT_EQ(fs::path(item.pictureUrl()).extension(), extension);
-    EXPECT_FALSE(fs::exists(item.pictureUrl()));
+    EXPECT_EQ(item.pictureUrl(), std::string("thumbnail/thumbnail") + extension);
   }
 }
 

@@ -93,17 +93,20 @@ class ItemInfo final
 
   HRESULT SetFromRecord(const ItemInfoRecord* record) noexcept override {
     if (!record) return E_INVALIDARG;
-    RETURN_IF_FAILED(attempt<IItemInfoImpl>([&] { items::readRecord(*this, *record); }));
-    static_cast<void>(
-        guard([&] { return items::importThumbnail(*this, view(record->thumbnail), items::ThumbnailUrl::Reference); }));
-    return S_OK;
+    return attempt<IItemInfoImpl>([&] {
+      items::readRecord(*this, *record);
+      // The reference is not opened: GetRecord may have taken it from an untrusted catalog.
+      items::keepThumbnailReference(*this, view(record->thumbnail));
+    });
   }
   HRESULT GetRecord(ItemInfoRecord* record) noexcept override {
     if (!record) return E_INVALIDARG;
     *record = {};
     return attempt<IItemInfoImpl>([&] {
       items::completeCulture(*this);
+      const HRESULT result = propertyListResult();
       *record = items::recordOf(*this);
+      return result;
     });
   }
 
@@ -128,16 +131,18 @@ class ItemInfo final
   HRESULT LoadItemInformationXml(BSTR text, VARIANT_BOOL keepReference) noexcept override {
     return attempt<IItemInfoImpl>([&] {
       const std::u16string reference = readDocument(&IXMLStream::LoadFromText, text);
-      if (keepReference != VARIANT_TRUE)
-        return items::importThumbnail(*this, reference, items::ThumbnailUrl::InThumbnailFolder);
+      if (keepReference != VARIANT_TRUE) return items::importThumbnail(*this, reference);
       items::keepThumbnailReference(*this, reference);
       return S_OK;
     });
   }
   HRESULT GetItemInformationXml(BSTR thumbnailPath, VARIANT_BOOL saveThumbnail, BSTR* text) noexcept override {
-    return produce<IItemInfoImpl>(text, [&] {
+    RETURN_IF_FAILED(clearOut(text));
+    return attempt<IItemInfoImpl>([&] {
       if (saveThumbnail) static_cast<void>(SaveThumbnail(thumbnailPath));
-      return ask(*items::textDocumentOf(*this, view(thumbnailPath)), &IXMLStream::get_Text);
+      const HRESULT result = propertyListResult();
+      check(items::textDocumentOf(*this, view(thumbnailPath))->get_Text(text));
+      return result;
     });
   }
 
@@ -153,8 +158,7 @@ class ItemInfo final
   }
 
   HRESULT LoadThumbnail(BSTR reference) noexcept override {
-    return attempt<IItemInfoImpl>(
-        [&] { return items::importThumbnail(*this, view(reference), items::ThumbnailUrl::InThumbnailFolder); });
+    return attempt<IItemInfoImpl>([&] { return items::importThumbnail(*this, view(reference)); });
   }
   HRESULT SaveThumbnail(BSTR path) noexcept override {
     return attempt<IItemInfoImpl>([&] { return items::exportThumbnail(*this, view(path)); });
@@ -191,6 +195,8 @@ class ItemInfo final
   static HRESULT keepNonEmpty(std::u16string& member, BSTR value) noexcept {
     return view(value).empty() ? E_FAIL : keep(member, value);
   }
+
+  HRESULT propertyListResult() const { return items::canListAllProperties(*this) ? S_OK : S_FALSE; }
 
   // Returns the document's thumbnail reference.
   std::u16string readDocument(HRESULT (IXMLStream::*load)(BSTR) noexcept, BSTR source) {

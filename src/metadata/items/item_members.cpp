@@ -50,16 +50,32 @@ std::u16string propertyText(const VARIANT& value) {
   return toUtf16(text);
 }
 
-void describeProperties(Exchange& item) {
-  if (!item.properties || ask(*item.properties, &IPropertySet::get_Count) < 1) return;
+struct PropertyText {
+  // The lists cannot escape a comma, and a reader drops all properties if the two lists differ in length.
+  bool canBeListed() const noexcept { return name.find(u',') == name.npos && value.find(u',') == value.npos; }
+
+  std::u16string name, value;
+};
+
+std::vector<PropertyText> propertyTextsOf(const Members& item) {
+  if (!item.properties || ask(*item.properties, &IPropertySet::get_Count) < 1) return {};
   Variant nameArray, valueArray;
   check(item.properties->GetAllProperties(nameArray.out(), valueArray.out()));
   const auto names = elementsOf<BSTR>(nameArray);
   const auto values = elementsOf<VARIANT>(valueArray);
-  for (size_t i = 0; i < std::min(names.size(), values.size()); ++i) {
-    const char16_t* separator = i ? u"," : u"";
-    item.propertyNames.append(separator) += view(names[i]);
-    item.propertyValues.append(separator) += propertyText(values[i]);
+  std::vector<PropertyText> texts;
+  for (size_t i = 0; i < std::min(names.size(), values.size()); ++i)
+    texts.push_back({std::u16string(view(names[i])), propertyText(values[i])});
+  return texts;
+}
+
+void describeProperties(Exchange& item) {
+  const char16_t* separator = u"";
+  for (const PropertyText& property : propertyTextsOf(item)) {
+    if (!property.canBeListed()) continue;
+    item.propertyNames.append(separator) += property.name;
+    item.propertyValues.append(separator) += property.value;
+    separator = u",";
   }
 }
 
@@ -130,6 +146,10 @@ void takeMembers(Members& item, const Exchange& content) {
   if (content.thumbnail && !content.thumbnailReference.empty())
     check(content.thumbnail->put_URL(BString(content.thumbnailReference)));
   item = content;
+}
+
+bool canListAllProperties(const Members& item) {
+  return std::ranges::all_of(propertyTextsOf(item), &PropertyText::canBeListed);
 }
 
 void describeObjects(Exchange& item) {

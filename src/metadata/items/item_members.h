@@ -171,5 +171,7 @@ void takeMembers(Members& item, const Exchange& content);
 // Convert the spatial reference and the properties to and from their strings. Empty or invalid strings are ignored.
 void describeObjects(Exchange& item);
 void restoreObjects(Exchange& item);
+// False if `describeObjects` leaves out a property because its name or value contains a comma.
+bool canListAllProperties(const Members& item);
 
 }  // namespace vorn::items

@@ -29,14 +29,13 @@ bool isPresent(const fs::path& path) {
 
 fs::path folderOf(const fs::path& document) { return fs::canonical(fs::absolute(document).parent_path()); }
 
-std::u16string inThumbnailFolder(const fs::path& file) { return kThumbnailFolder + toUtf16(file.filename().native()); }
-
 IThumbnailInfo& thumbnailOf(Members& item) {
   if (!item.thumbnail) check(create(CLSID_ThumbnailInfo, item.thumbnail));
   return *item.thumbnail;
 }
 
-HRESULT takeFile(Members& item, const fs::path& file, std::u16string_view url) {
+// Embeds the file's bytes. The thumbnail's URL becomes the last part of `name`, in the thumbnail folder.
+HRESULT takeFile(Members& item, const fs::path& file, const fs::path& name) {
   std::string bytes;
   try {
     bytes = readSmallFile(file, kLargestThumbnail);
@@ -47,7 +46,7 @@ HRESULT takeFile(Members& item, const fs::path& file, std::u16string_view url) {
   Variant array = makeArray(VT_UI1, bytes.size());
   std::ranges::copy(bytes, elementsOf<char>(array).begin());
   check(thumbnailOf(item).put_EmbeddedData(&array.parray));
-  return thumbnailOf(item).put_URL(BString(url));
+  return thumbnailOf(item).put_URL(BString(kThumbnailFolder + toUtf16(name.filename().native())));
 }
 
 HRESULT download(Members& item, std::u16string_view link) {
@@ -60,7 +59,7 @@ HRESULT download(Members& item, std::u16string_view link) {
   check(create(CLSID_Downloader, downloader));
   check(downloader->SetLimits(kLargestThumbnail, kLongestDownload));
   if (failed(downloader->Download(BString(link), path))) return E_FAIL;
-  return takeFile(item, file, path.view());
+  return takeFile(item, file, file);
 }
 
 }  // namespace
@@ -77,16 +76,16 @@ HRESULT importThumbnailBeside(Members& item, const fs::path& document, std::u16s
     keepThumbnailReference(item, reference);
     return S_FALSE;
   }
-  return isPresent(*file) ? takeFile(item, *file, inThumbnailFolder(name)) : S_OK;
+  return isPresent(*file) ? takeFile(item, *file, name) : S_OK;
 }
 
-HRESULT importThumbnail(Members& item, std::u16string_view reference, ThumbnailUrl url) {
+HRESULT importThumbnail(Members& item, std::u16string_view reference) {
   if (isWebLink(reference)) return download(item, reference);
   const fs::path file = nativePath(reference);
   if (!isPresent(file)) return S_OK;
   // Such a reference is relative to a document, not to the working directory.
   if (startsWithIgnoringCase(reference, kThumbnailFolder)) return S_FALSE;
-  return takeFile(item, file, url == ThumbnailUrl::Reference ? std::u16string(reference) : inThumbnailFolder(file));
+  return takeFile(item, file, file);
 }
 
 std::string thumbnailBytesOf(const Members& item) {

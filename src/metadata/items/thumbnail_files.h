@@ -17,10 +17,8 @@ void keepThumbnailReference(Members& item, std::u16string_view reference);
 // Reads the picture that a document file refers to. The reference is untrusted, so it cannot leave the folder.
 HRESULT importThumbnailBeside(Members& item, const std::filesystem::path& document, std::u16string_view reference);
 
-// The URL that a thumbnail gets when it is read from a local file.
-enum class ThumbnailUrl { Reference, InThumbnailFolder };
 // Reads any regular file or web link, so the reference must come from the caller.
-HRESULT importThumbnail(Members& item, std::u16string_view reference, ThumbnailUrl url);
+HRESULT importThumbnail(Members& item, std::u16string_view reference);
 
 // Returns the thumbnail's bytes, or an empty string if it has none or the item has no thumbnail.
 std::string thumbnailBytesOf(const Members& item);
