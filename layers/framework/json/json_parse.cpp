@@ -13,6 +13,8 @@
 namespace vorn {
 namespace {
 
+constexpr size_t kLongestJsonReason = 300;
+
 // Builds the tree from the parser's events. Each handler returns whether parsing should continue.
 class TreeBuilder {
  public:
@@ -39,7 +41,9 @@ class TreeBuilder {
   bool end_object() { return close(); }
   bool end_array() { return close(); }
   bool parse_error(size_t, const std::string&, const nlohmann::json::exception& error) {
-    const std::string_view reason = error.what();  // "[json.exception.parse_error.101] parse error at line 1, ..."
+    std::string_view reason = error.what();  // "[json.exception.parse_error.101] parse error at line 1, ..."
+    // The parser quotes the input since the last string or number, which can be most of the document.
+    reason = reason.substr(0, kLongestJsonReason);
     return stopParsing(reason.substr(std::min(reason.find("] ") + 2, reason.size())));
   }
 
