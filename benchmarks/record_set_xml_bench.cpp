@@ -1,8 +1,10 @@
-// Writes the rows of a table as the XML element of a record set.
+// Writes the rows of a feature class as the XML element of a record set, with the shapes as bytes.
 #include <libxml/xmlwriter.h>
+#include <openssl/evp.h>
 
 #include <charconv>
 
+#include <vorn/geometry_exchange.h>
 #include <vorn/record_sets.h>
 #include <vorn/streams.h>
 #include <vorn/tables.h>
@@ -10,6 +12,7 @@
 
 #include "framework/text/utf8.h"
 #include "pairs.h"
+#include "shapes.h"
 #include "workspace_file.h"
 
 namespace vorn::bench {
@@ -19,16 +22,17 @@ constexpr int32_t kRows = 20000;
 
 const Ref<ITable>& exportedTable() {
   static const Ref<ITable> table = [] {
-    auto made =
-        newTable(u"Exported", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
-                               newField(u"Count", vornFieldTypeInteger), newField(u"Height", vornFieldTypeDouble)});
+    auto made = newTable(u"Exported", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
+                                       newField(u"Count", vornFieldTypeInteger),
+                                       newField(u"Height", vornFieldTypeDouble), newShapeField(vornGeometryPolygon)});
     Ref<ICursor> cursor;
     Ref<IRowBuffer> buffer;
     must(made->Insert(VARIANT_TRUE, cursor.out()));
     must(made->CreateRowBuffer(buffer.out()));
     for (int32_t i = 0; i < kRows; ++i) {
-      const Variant values[] = {toUtf16("Oak & elm " + std::to_string(i)), i, i * 0.37};
-      for (int32_t k = 0; k < 3; ++k) must(buffer->put_Value(k + 1, &values[k]));
+      const Variant values[] = {toUtf16("Oak & elm " + std::to_string(i)), i, i * 0.37,
+                                geometryOf(star(i % 1000, i / 20, 3, 10))};
+      for (int32_t k = 0; k < 4; ++k) must(buffer->put_Value(k + 1, &values[k]));
       must(cursor->InsertRow(buffer.get(), Variant().out()));
     }
     must(cursor->Flush());
@@ -42,10 +46,12 @@ void ours(benchmark::State& state) {
   must(set->SetSourceTable(exportedTable().get(), nullptr));
   const auto stream = create<IStream>(CLSID_MemoryStream);
   const auto writer = create<IXMLWriter>(CLSID_XMLWriter);
+  const auto flags = create<IXMLFlags>(CLSID_XMLFlags);
+  must(flags->SetFlag(BString(c_bstr_xml_serialize_XMLBinary), VARIANT_TRUE));
   for (auto _ : state) {
     must(stream->Seek(0, SeekFrom::Start, nullptr));
     must(writer->SetStream(stream.get()));
-    must(query<IXMLObjectElement>(set)->WriteXMLElement(writer.get(), nullptr, nullptr, nullptr, nullptr));
+    must(query<IXMLObjectElement>(set)->WriteXMLElement(writer.get(), nullptr, flags.get(), nullptr, nullptr));
   }
 }
 
@@ -53,8 +59,9 @@ void ours(benchmark::State& state) {
 void bare(benchmark::State& state) {
   exportedTable();
   const Database database(openDatabase(), sqlite3_close);
-  const Statement rows = prepared(database, "SELECT OBJECTID, Name, Count, Height FROM Exported");
+  const Statement rows = prepared(database, "SELECT OBJECTID, Name, Count, Height, Shape FROM Exported");
   std::string output;
+  std::vector<unsigned char> base64;
   const auto append = [](void* target, const char* bytes, int size) {
     static_cast<std::string*>(target)->append(bytes, size);
     return size;
@@ -86,6 +93,15 @@ void bare(benchmark::State& state) {
       end();
       writeNumber("xs:int", sqlite3_column_int(rows.get(), 2));
       writeNumber("xs:double", sqlite3_column_double(rows.get(), 3));
+      // xmlTextWriterWriteBase64 writes one character at a time, which would make this side needlessly slow.
+      const auto* shape = static_cast<const unsigned char*>(sqlite3_column_blob(rows.get(), 4));
+      const int size = sqlite3_column_bytes(rows.get(), 4);
+      base64.resize(2 * size);
+      start("Value", "vorn:PolygonB");
+      written(xmlTextWriterStartElement(writer, BAD_CAST "Bytes"));
+      written(xmlTextWriterWriteRawLen(writer, base64.data(), EVP_EncodeBlock(base64.data(), shape, size)));
+      end();
+      end();
       end();
       end();
     }
