@@ -1,4 +1,7 @@
 // What the writers write, and how they work with the objects that a host supplies.
+#include <vorn/undescribed_tables.h>
+
+#include "core/tables/cursors.h"
 #include "record_set_forms/forms.h"
 
 namespace vorn::stored {
@@ -23,6 +26,32 @@ class ThreeIds final : public Implements<ThreeIds, IEnumIdsAndRows> {
  private:
   const HRESULT last_;
   int64_t count_ = 0;
+};
+
+// A host's cursor with one row, itself, whose value is a VT_UI4. Our own rows would convert it.
+class UnsignedRow final : public Implements<UnsignedRow, ReadingCursor, IRow> {
+ public:
+  static constexpr ClassInfo about{.name = u"UnsignedRow"};
+  explicit UnsignedRow(Ref<IFields> fields) : fields_(std::move(fields)) {}
+  IFields* fields() const noexcept { return fields_.get(); }
+  Ref<IRow> nextRow() { return std::exchange(isRead_, true) ? nullptr : this; }
+
+  HRESULT get_Value(int32_t, VARIANT* value) noexcept override {
+    value->vt = VT_UI4;
+    value->ulVal = 7;
+    return S_OK;
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_OID(int64_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Table(ITable**) noexcept override { return E_NOTIMPL; }
+  HRESULT Store() noexcept override { return E_NOTIMPL; }
+  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<IFields> fields_;
+  bool isRead_ = false;
 };
 
 // A list of connections that holds one listener, itself. It is also the cleanup target.
@@ -98,6 +127,28 @@ TEST_F(RecordSetFormsTest, OnlyShapesOfAStoredFeatureClassAreWrittenAsBytes) {
     EXPECT_THAT(recordsOf(xml), testing::AllOf(HasSubstr("vorn:Polygon\""), Not(HasSubstr("SpatialReference"))));
   check(set->Detach());
   EXPECT_THAT(elementOf(set, byteFormFlags()), Not(HasSubstr("PolygonB")));
+}
+
+TEST_F(RecordSetFormsTest, EachShapeIsWrittenAsBytesOfItsOwnType) {
+  check(workspace->ExecuteSQL(BString(u"CREATE TABLE Mixed (ID INTEGER PRIMARY KEY, Shape GEOMETRY)")));
+  const auto table = openTable(workspace, u"Mixed");
+  for (const auto& each : {point(1, 2), multipoint({{1, 2}, {3, 4}}), line({{0, 0}, {1, 1}})}) {
+    check(query<IShapeTypeEdit>(table)->AlterShapeType(ask(*each, &IGeometry::get_GeometryType)));
+    insert(table, {Variant(), each});
+  }
+  check(query<IShapeTypeEdit>(table)->AlterShapeType(vornGeometryAny));
+  EXPECT_THAT(elementOf(recordSetOf(table), byteFormFlags()),
+              testing::ContainsRegex(":PointB.*:MultipointB.*:PolylineB"));
+}
+
+TEST_F(RecordSetFormsTest, AValueOfATypeThatNoFieldHasIsNotWrittenAsNil) {
+  const auto fields = newFields({newField(u"N", vornFieldTypeInteger)});
+  const auto set = emptyRecordSet(), copy = emptyRecordSet();
+  check(query<IRecordSetInitImpl>(set)->SetSourceCursor(make<UnsignedRow, ICursor>(fields).get(), fields.get()));
+  const std::string xml = elementOf(set);
+  EXPECT_THAT(xml, HasSubstr(R"(<Value xsi:type="xs:unsignedInt">7</Value>)"));
+  ASSERT_EQ(readElement(copy, xml), S_OK) << lastError();
+  EXPECT_TRUE(sameRows(snapshotOf(copy), {{{u"N", 7}}}));
 }
 
 TEST_F(RecordSetFormsTest, AListenerCancelsTheWriteAndTheCleanupRuns) {

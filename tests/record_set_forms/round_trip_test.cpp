@@ -97,7 +97,10 @@ TEST_F(RecordSetFormsTest, DamagedInputLeavesTheRowsAndNoTable) {
   const auto with = [&](std::string_view from, std::string_view to) {
     return std::string(xml).replace(xml.rfind(from), from.size(), to);
   };
+  std::string moreFields;
+  for (int i = 0; i < 4096; ++i) moreFields += "<Field xsi:type='vorn:Field'><Name>F</Name></Field>";
   const std::pair<std::string, HRESULT> documents[] = {
+      {with("</FieldArray>", moreFields + "</FieldArray>"), E_FAIL},
       {xml.substr(0, xml.size() - 1), error::XmlNotParsed},
       {"<!DOCTYPE RecordSet [<!ENTITY e 'x'>]>" + xml, error::XmlNotParsed},
       {"<RecordSet><Records/></RecordSet>", E_FAIL},
@@ -107,7 +110,8 @@ TEST_F(RecordSetFormsTest, DamagedInputLeavesTheRowsAndNoTable) {
       {with(">3<", ">three<"), DISP_E_TYPEMISMATCH},
       {with("<Value xsi:type=\"xs:int\">3</Value>", ""), E_INVALIDARG},
   };
-  for (const auto& [document, result] : documents) EXPECT_EQ(readElement(target, document), result) << document;
+  for (const auto& [document, result] : documents)
+    EXPECT_EQ(readElement(target, document), result) << document.substr(0, 2000);
 
   EXPECT_TRUE(sameRows(snapshotOf(target), before));
   EXPECT_EQ(scratchTableCount(), 0);
@@ -179,6 +183,18 @@ TEST_F(RecordSetFormsTest, RastersTravelAsFilesInsideTheRasterWorkspace) {
   ASSERT_EQ(loadStream(fromStream, streamOf(set)), S_OK) << lastError();
   EXPECT_TRUE(sameRows(snapshotOf(fromXml), snapshotOf(set)));
   EXPECT_TRUE(sameRows(snapshotOf(fromStream), snapshotOf(set)));
+
+  // A write that fails after its first raster leaves only the two files of the earlier one.
+  const auto rasterFiles = [&] {
+    const std::filesystem::directory_iterator files(std::filesystem::path(folder.file()).parent_path());
+    return std::count_if(begin(files), end(files), [](const auto& file) { return file.path().extension() == ".img"; });
+  };
+  onEachWrittenRecord(fromStream, [left = 1]() mutable { return left-- ? S_OK : E_ABORT; });
+  EXPECT_EQ(writeElement(fromStream, {}, {}, properties), E_ABORT);
+  EXPECT_EQ(rasterFiles(), 2);
+  std::string document;
+  ASSERT_EQ(saveXml(set.get(), u"Set", properties.get(), document), S_OK);
+  EXPECT_EQ(rasterFiles(), 4);
 
   // The path leads to the same file, so only the check of the name can refuse it.
   const std::string folderName = std::filesystem::path(folder.file()).parent_path().filename();

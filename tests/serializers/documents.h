@@ -38,7 +38,7 @@ inline std::string jsonOf(const Ref<IUnknown>& object, const Ref<IPropertySet>& 
   return out.text();
 }
 
-inline Ref<IJSONReader> readerOf(std::string_view json) {
+inline Ref<IJSONReader> jsonReaderOf(std::string_view json) {
   const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
   check(stream->ImportFromMemory(json.data(), json.size()));
   const auto reader = create<IJSONReader>(CLSID_JSONReader);
@@ -50,7 +50,7 @@ struct JsonInput {
   explicit JsonInput(std::string_view json, const Ref<IFields>& fields = {}) {
     Ref<IRecordSet> read;
     result = create<IJSONConverterGdb>(CLSID_JSONConverterGdb)
-                 ->ReadRecordSet(readerOf(json).get(), fields.get(), nullptr, read.out(), properties.out());
+                 ->ReadRecordSet(jsonReaderOf(json).get(), fields.get(), nullptr, read.out(), properties.out());
     set = query<IRecordSet2>(read);
     EXPECT_EQ(result == S_OK, set != nullptr);
   }

@@ -66,7 +66,7 @@ TEST(DeserializerTest, ReadsWhatTheSerializerWrote) {
   const auto shape = polygon(square(1, 2, 3));
   const JsonOutput out;
   check(out.serializer->WriteGeometry(nullptr, shape.get()));
-  const auto reader = readerOf(out.text());
+  const auto reader = jsonReaderOf(out.text());
   const auto deserializer = create<IJSONDeserializer>(CLSID_JSONDeserializerGdb);
   Ref<IUnknown> object;
   EXPECT_EQ(deserializer->ReadObject(IPolygon::iid, nullptr, object.out()), E_UNEXPECTED);
@@ -93,7 +93,7 @@ class OddNumberTaker final : public Implements<OddNumberTaker, IJSONElementHandl
 };
 
 TEST(JsonReaderTest, HandsOverOnlyTheElementsOfTheRootsArrays) {
-  const auto reader = readerOf(R"({"a":[1,2,[3],5],"b":{"c":[7]},"d":9})");
+  const auto reader = jsonReaderOf(R"({"a":[1,2,[3],5],"b":{"c":[7]},"d":9})");
   Ref<IJSONObject> root;
   ASSERT_EQ(reader->ReadObject(make<OddNumberTaker, IJSONElementHandler>().get(), root.out()), S_OK);
   EXPECT_EQ(toUtf8(ask(*root, &IJSONObject::ToText).view()), R"({"a":[2,[3]],"b":{"c":[7]},"d":9})");

@@ -156,7 +156,10 @@ TEST_F(JsonRecordSetTest, TheCallersFieldsAreMatchedByNameOrElseByPosition) {
 }
 
 TEST_F(JsonRecordSetTest, RefusesInvalidDocuments) {
+  std::string wide = R"({"rows":[],"fields":[)";
+  for (int i = 0; i < 4096; ++i) wide += R"({"name":"F"},)";
   const std::pair<std::string, HRESULT> cases[] = {
+      {wide + R"({"name":"F"}]})", E_FAIL},
       {"[]", DISP_E_TYPEMISMATCH},
       {R"({"rows":[]})", error::MissingJsonParameter},
       {R"({"fields":[]})", error::MissingJsonParameter},
@@ -180,6 +183,8 @@ TEST_F(JsonRecordSetTest, RefusesInvalidDocuments) {
 
   EXPECT_EQ(JsonInput(R"({"error":{"code":400,"message":"No such layer"}})").result, E_FAIL);
   EXPECT_THAT(lastError(), HasSubstr("No such layer"));
+  EXPECT_EQ(JsonInput('{' + std::string(100'000, '\n') + '?').result, E_INVALIDARG);
+  EXPECT_THAT(lastError(), AllOf(HasSubstr("line 100001"), testing::SizeIs(testing::Lt(1000u))));
 }
 
 TEST_F(JsonRecordSetTest, SurvivesDamage) {

@@ -26,6 +26,8 @@ struct Angle {
   bool isMarked() const noexcept { return hasDegreeSign || axis != Axis::Unknown; }
 };
 
+// proj_dmstor cannot do this: it accepts neither colons nor blanks between the numbers, nor a leading hemisphere, and
+// it does not report which marks it found.
 class AngleScanner {
  public:
   explicit AngleScanner(std::u16string_view text) noexcept : text_(text) {}

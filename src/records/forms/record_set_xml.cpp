@@ -33,6 +33,7 @@ class ElementWriter {
         flags_(flags ? flags : newObject<IXMLFlags>(CLSID_XMLFlags)) {}
 
   void write(BSTR name, BSTR uri) {
+    PendingRasterFiles files;
     startRoot(view(name).empty() ? kRecordSet : name, uri);
     writeObject(nullptr, walk_.fields().get());
     start(kRecords, typeAttribute(view(kRecordsType)).get());
@@ -44,6 +45,7 @@ class ElementWriter {
     }
     end();
     end();
+    files.keep();
   }
 
  private:
@@ -210,7 +212,9 @@ HRESULT RecordSetDocument::Serialize(IXMLSerializeData* data) noexcept {
     check(data->SetFlag(BString(c_bstr_xml_serialize_NoSpatialReference), VARIANT_TRUE));
     const auto records = newObject<IRecordArray>(CLSID_RecordArray);
     while (walk.next()) check(records->Add(recordOf(walk.values()).get()));
+    PendingRasterFiles files;
     check(data->AddObject(kRecords, records.get()));
+    files.keep();
   });
 }
 

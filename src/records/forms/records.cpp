@@ -12,10 +12,17 @@ Ref<IRecord> recordOf(std::span<const Variant> values) {
   return record;
 }
 
+void limitFieldCount(int32_t count) {
+  constexpr int32_t kMostFields = 4096;
+  if (count > kMostFields) throw Failure(E_FAIL, u"The record set has too many fields.");
+}
+
 Ref<IFields> loadedFields(IUnknown* object) {
   auto fields = query<IFields>(object);
   if (!fields) throw Failure(E_FAIL, u"The record set has no fields.");
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
+  const int32_t count = ask(*fields, &IFields::get_FieldCount);
+  limitFieldCount(count);
+  for (int32_t i = 0; i < count; ++i)
     if (!fieldAt(*fields, i)) throw Failure(E_FAIL, u"A field of the record set is missing.");
   return fields;
 }

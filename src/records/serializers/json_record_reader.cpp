@@ -4,6 +4,7 @@
 
 #include "core/names/dataset_name.h"
 #include "core/tables/row_copy.h"
+#include "records/forms/records.h"
 #include "records/serializers/format_names.h"
 #include "records/serializers/json_values.h"
 #include "records/set/record_loader.h"
@@ -21,9 +22,11 @@ Ref<IJSONArray> arrayMember(IJSONObject& json, BSTR name) {
 }
 
 Ref<IFields> fieldsFromJson(IJSONArray& array, IPropertySet* options) {
+  const int32_t count = ask(array, &IJSONArray::get_Count);
+  limitFieldCount(count);
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));
-  for (int32_t i = 0, count = ask(array, &IJSONArray::get_Count); i < count; ++i) {
+  for (int32_t i = 0; i < count; ++i) {
     Ref<IJSONObject> json;
     check(array.GetAsObject(i, json.out()));
     if (!json) throw Failure(E_INVALIDARG, u"A field is null.");

@@ -12,6 +12,8 @@
 namespace vorn {
 namespace {
 
+thread_local PendingRasterFiles* innermostRasterFiles = nullptr;
+
 template <class I>
 Ref<I> heldAs(const VARIANT& value) noexcept {
   return value.vt == VT_UNKNOWN ? query<I>(value.punkVal) : nullptr;
@@ -35,6 +37,7 @@ Ref<IRasterData> exportRaster(IRasterValue& value, IWorkspace* workspace) {
   const auto raster = queryOrThrow<IRasterSaveAs>(ask(value, &IRasterValue::get_Raster));
   if (!workspace) return data;
   const std::filesystem::path path = GenerateFileName(rasterFolder(*workspace), "rd_", kRasterExtension);
+  PendingRasterFiles::add(path);
   Ref<IDataset> saved;
   check(raster->SaveAs(BString(toUtf16(path.native())), workspace, BString(kRasterFormat), saved.out()));
   check(data->put_File(BString(toUtf16(path.filename().native()))));
@@ -80,6 +83,18 @@ void resolveXmlSubstitute(Variant& value, IPropertySet* properties) {
     value = importRaster(*data, *rasterWorkspace(properties, WithoutRasterWorkspace::Fail));
   else
     byteArrayToBlob(value);
+}
+
+PendingRasterFiles::PendingRasterFiles() noexcept : outer_(std::exchange(innermostRasterFiles, this)) {}
+
+PendingRasterFiles::~PendingRasterFiles() {
+  innermostRasterFiles = outer_;
+  std::error_code ignored;
+  for (const std::filesystem::path& path : paths_) std::filesystem::remove(path, ignored);
+}
+
+void PendingRasterFiles::add(const std::filesystem::path& path) {
+  if (innermostRasterFiles) innermostRasterFiles->paths_.push_back(path);
 }
 
 }  // namespace vorn

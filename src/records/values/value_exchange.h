@@ -2,7 +2,9 @@
 // a byte array, a raster for a file and a RasterData that names it. The functions throw on a failure.
 #pragma once
 
+#include <filesystem>
 #include <optional>
+#include <vector>
 
 #include <vorn/collections.h>
 #include <vorn/ref.h>
@@ -25,5 +27,23 @@ enum class WithoutRasterWorkspace {
 std::optional<Variant> xmlSubstitute(const VARIANT& value, IPropertySet* properties, WithoutRasterWorkspace rule);
 // Replaces a substitute that was read from XML by the value that it stands for.
 void resolveXmlSubstitute(Variant& value, IPropertySet* properties);
+
+// Deletes the raster files that this thread's calls of xmlSubstitute write during its lifetime, unless `keep` is
+// called. It belongs to the thread because the calls also come from ValueArray, by way of the XML serializer.
+class PendingRasterFiles {
+ public:
+  PendingRasterFiles() noexcept;
+  ~PendingRasterFiles();
+  PendingRasterFiles(const PendingRasterFiles&) = delete;
+  PendingRasterFiles& operator=(const PendingRasterFiles&) = delete;
+
+  void keep() noexcept { paths_.clear(); }
+  // Adds the path to the thread's innermost object, if there is one.
+  static void add(const std::filesystem::path& path);
+
+ private:
+  PendingRasterFiles* const outer_;  // may be null
+  std::vector<std::filesystem::path> paths_;
+};
 
 }  // namespace vorn
