@@ -40,6 +40,4 @@ std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path&
   return resolved;
 }
 
-std::u16string VornOSDir::GetTempPathW() { return toUtf16((std::filesystem::temp_directory_path() / "").native()); }
-
 }  // namespace vorn

@@ -26,9 +26,4 @@ std::filesystem::path GenerateFileName(const std::filesystem::path& directory, s
 std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path& folder,
                                                     const std::filesystem::path& path);
 
-namespace VornOSDir {
-// Returns the directory for temporary files, with a trailing separator.
-std::u16string GetTempPathW();
-}  // namespace VornOSDir
-
 }  // namespace vorn
