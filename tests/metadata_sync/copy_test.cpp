@@ -85,6 +85,10 @@ TEST_F(MetadataCopyTest, ACopiedFileIsReplacedCompletelyOrNotAtAll) {
   EXPECT_EQ(textOf(copy, "title") + textOf(copy, "Vorn/MetaID"), "Oaks(none)");
   EXPECT_THAT(history(copy, "source"), ElementsAre("/data/m"));
   EXPECT_THAT(history(copy, "dest"), ElementsAre(copies.file("m")));
+
+  constexpr char16_t kUtf16[] = u"\uFEFF<metadata/>\r\n";
+  putFile(path, std::string(reinterpret_cast<const char*>(kUtf16), sizeof kUtf16 - sizeof(char16_t)));
+  EXPECT_EQ(update(fileName("/data/m.xml"), fileName(path)), S_OK) << lastError();
 }
 
 TEST_F(MetadataCopyTest, LeavesAloneWhatIsNotACopyWithMetadata) {
@@ -99,6 +103,8 @@ TEST_F(MetadataCopyTest, LeavesAloneWhatIsNotACopyWithMetadata) {
   EXPECT_TRUE(failed(update(text, fileName(folder_.file("missing.xml")))));
   EXPECT_TRUE(failed(update(text, fileName(putFile(folder_.file("cut.xml"), "<metadata>")))));
   EXPECT_EQ(fileContent(folder_.file("cut.xml")), "<metadata>");
+  EXPECT_EQ(update(text, fileName(putFile(folder_.file("two.xml"), "<metadata/><more/>"))), error::XmlNotParsed);
+  EXPECT_EQ(fileContent(folder_.file("two.xml")), "<metadata/><more/>");
   EXPECT_EQ(takeFacts(), Strings{});
 }
 

@@ -1,4 +1,7 @@
 // SynchronizeMetadata on the datasets of a real workspace, in a host that never registered the library.
+#include <vorn/workspace_connections.h>
+
+#include "core/workspace/connection_properties.h"
 #include "metadata_sync/synchronizers.h"
 #include "relationships/relations.h"
 
@@ -63,6 +66,46 @@ TEST_F(DatasetSynchronizationTest, DescribesEveryKindOfDataset) {
     EXPECT_EQ(textOf(document, item_ + "itemLocation/linkage"), "file://" + folder_.file());
     EXPECT_EQ(strings(document, path), values);
   }
+}
+
+TEST_F(DatasetSynchronizationTest, EveryKindOfWorkspaceGivesALinkToItsFileAndNoPassword) {
+  const std::string connectionFile = folder_.file("town.xun");
+  const auto connection = fromConnectionString(u"SERVER=s;USER=u;PASSWORD=secret;DATABASE=" + toUtf16(folder_.file()));
+  check(made<IConnectionFileWriter>(CLSID_ServerWorkspaceFactory)
+            ->WriteConnectionFile(connection.get(), bstr(connectionFile), VARIANT_FALSE, nullptr));
+  for (const auto& [factory, format] : {std::pair{CLSID_ServerWorkspaceFactory, "XUN Feature Class"},
+                                        {CLSID_FolderWorkspaceFactory, "File Duzizidudod Feature Class"},
+                                        {CLSID_ScratchWorkspaceFactory, "File Duzizidudod Feature Class"}}) {
+    const auto streets = stored::openTable(stored::openWorkspace(connectionFile, factory), u"Streets");
+    storeDocument(streets, documentOf("<metadata/>"));
+    ASSERT_EQ(synchronize(streets), S_OK) << lastError();
+    const Document document = storedDocument(streets);
+    EXPECT_EQ(textOf(document, "distInfo/distFormat/formatName"), format);
+    EXPECT_EQ(textOf(document, item_ + "itemLocation/linkage"), "file://" + folder_.file());
+    BString xml;
+    check(document->RemoveComments(nullptr, xml.out()));
+    EXPECT_THAT(toUtf8(xml.view()), testing::Not(testing::HasSubstr("secret")));
+  }
+}
+
+TEST_F(DatasetSynchronizationTest, AnEditGivesTheDocumentItsDate) {
+  const auto editor = made<IXmlPropertySetEdit>(CLSID_XmlPropertySetEdit);
+  check(editor->putref_Object(roads_.streets.get()));
+  check(editor->putref_Object(roads_.junctions.get()));  // stores the first document
+  const Document document = storedDocument(roads_.streets);
+  EXPECT_THAT(strings(document, "mdDateSt[@Sync = 'TRUE']"), ElementsAre(textOf(document, "Vorn/ModDate")));
+}
+
+TEST_F(DatasetSynchronizationTest, AStrayVertexCostsOnlyTheGeographicExtent) {
+  const auto park = stored::newFeatureDataset(workspace_, u"Park", reference(kUtm32));
+  const auto trees = query<ITable>(stored::newClassIn(park, u"Trees", vornGeometryPoint));
+  stored::insert(trees, {{}, point(9e7, 5000000)});
+  ASSERT_EQ(synchronize(trees), S_OK) << lastError();
+  const Document document = storedDocument(trees);
+  EXPECT_EQ(textOf(document, "//nativeExtBox/westBL"), "90000000.000000");
+  EXPECT_EQ(textOf(document, "//GeoBndBox/westBL"), "(none)");
+  EXPECT_THAT(textOf(document, "Vorn/DataProperties/coordRef/projcsn"), testing::HasSubstr("32N"));
+  EXPECT_EQ(textOf(document, "eainfo/detailed/enttyp/enttypc"), "1");
 }
 
 TEST_F(DatasetSynchronizationTest, StoresNothingUnlessTheDocumentIsDue) {

@@ -131,6 +131,18 @@ TEST_F(SynchronizationHelperTest, NumbersTheObjectsAndPassesTheModeWithAnEntity)
                                        "Entity[14]"));
 }
 
+TEST_F(SynchronizationHelperTest, TheLocationDependsOnTheTypeOfTheWorkspace) {
+  stored::newWorkspace(folder_.file());
+  for (const auto& [factory, facts] :
+       {std::pair{CLSID_LocalWorkspaceFactory, Strings{"DatasetLocation=" + folder_.file()}},
+        {CLSID_ServerWorkspaceFactory, {"DatasetLocation=Database=" + folder_.file()}},
+        {CLSID_FolderWorkspaceFactory, {}}}) {
+    const auto dataset = query<IDataset>(stored::openWorkspace(folder_.file(), factory));
+    EXPECT_EQ(helper_->GetConnectionLocation(dataset.get(), document_.get()), S_OK);
+    EXPECT_EQ(takeFacts(), facts);
+  }
+}
+
 TEST_F(SynchronizationHelperTest, MeasuresAFileOrTheVisibleFilesOfAFolder) {
   std::filesystem::create_directories(folder_.file("data/sub"));
   for (const char* file : {"data/a", "data/b", "data/.hidden", "data/sub/c"}) putFile(folder_.file(file), "12345");

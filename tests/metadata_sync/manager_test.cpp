@@ -4,6 +4,7 @@
 #include "metadata_sync/synchronizers.h"
 #include "platform/system/registry.h"
 #include "platform/values/guid_text.h"
+#include "support/full_disk.h"
 
 namespace vorn::documents {
 namespace {
@@ -47,6 +48,18 @@ TEST_F(SynchronizerManagerTest, WorksWithADamagedRegistryAndLeavesItAlone) {
   EXPECT_EQ(manager()->put_Enabled(0, VARIANT_FALSE), E_FAIL);
   EXPECT_FALSE(reachesRecorder());
   EXPECT_EQ(fileContent(registryFile_), "{ damaged");
+}
+
+TEST_F(SynchronizerManagerTest, AFullDiskKeepsTheSavedSwitchAndLeavesNoFileBehind) {
+  const auto switches = manager();
+  const HRESULT result = [&] {
+    const FullDisk full(10);
+    return switches->put_Enabled(0, VARIANT_FALSE);
+  }();
+  EXPECT_EQ(result, E_FAIL);
+  EXPECT_EQ(savedSwitch(), 1u);
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.file("")))
+    EXPECT_EQ(entry.path(), registryFile_);
 }
 
 TEST_F(SynchronizerManagerTest, SkipsARegisteredClassThatCannotBeCreated) {

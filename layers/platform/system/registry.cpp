@@ -153,11 +153,14 @@ void Registry::save(const std::filesystem::path& path) const {
         stored[toUtf8(name)] = std::get<uint32_t>(value);
   }
   const std::filesystem::path fresh = path.string() + ".new";
+  const std::string text = keys.dump(1);
   std::ofstream file(fresh);
-  file << keys.dump(1) << '\n';
+  file << text << '\n';
   file.close();
-  if (!file) throw Failure(STG_E_WRITEFAULT);
-  std::filesystem::rename(fresh, path);
+  if (!file || std::rename(fresh.c_str(), path.c_str()) != 0) {
+    unlink(fresh.c_str());
+    throw Failure(STG_E_WRITEFAULT);
+  }
 }
 
 std::filesystem::path registryPath() {

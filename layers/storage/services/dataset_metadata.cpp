@@ -2,6 +2,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/containers.h>
+#include <vorn/geometry.h>
 #include <vorn/metadata_sync.h>
 
 #include "storage/workspace/workspace.h"
@@ -16,16 +17,33 @@ std::u16string nativeFormOf(Workspace& workspace, IDataset& dataset) {
   return format + u' ' + ask(dataset, &IDataset::get_Category).str();
 }
 
-// Delivers the facts that the helper has no method for.
-void describeIdentity(Workspace& workspace, IDataset& dataset, int32_t mode, IXmlPropertySet& document) {
+Ref<IMetadataSynchronizer> synchronizerManager() {
   Ref<IMetadataSynchronizer> manager;
   check(create(CLSID_MetadataSynchronizer, manager));
+  return manager;
+}
+
+void deliverFact(IXmlPropertySet& document, const char16_t* name, const Variant& value) {
+  check(synchronizerManager()->Update(&document, BString(name), &value));
+}
+
+void describeIdentity(Workspace& workspace, IDataset& dataset, int32_t mode, IXmlPropertySet& document) {
   // The helper passes the mode on only with a table. The title of any dataset depends on it, and the manager may still
   // have the mode of an earlier synchronization.
-  check(query<IMetadataSynchronizerImpl>(manager)->put_SyncMode(mode));
-  const Variant name = ask(dataset, &IDataset::get_Name), form = nativeFormOf(workspace, dataset);
-  check(manager->Update(&document, BString(u"DatasetName"), &name));
-  check(manager->Update(&document, BString(u"NativeForm"), &form));
+  check(query<IMetadataSynchronizerImpl>(synchronizerManager())->put_SyncMode(mode));
+  deliverFact(document, u"DatasetName", ask(dataset, &IDataset::get_Name));
+  deliverFact(document, u"NativeForm", nativeFormOf(workspace, dataset));
+  // Every kind of workspace is a file. The helper's GetConnectionLocation gives its path only for a local database: for
+  // a remote one it gives "Database=path", which synchronizers would turn into a broken file link.
+  deliverFact(document, u"DatasetLocation", ask(workspace, &IWorkspace::get_PathName));
+}
+
+// The helper fails if the extent cannot be projected to degrees, which one stray vertex can cause. The dataset is then
+// described without a new geographic extent. A failure to read the dataset is still reported.
+void describeSpace(ISynchronizationHelper& helper, IGeoDataset& dataset, IXmlPropertySet& document) {
+  if (succeeded(helper.GetSpatialFacts(&dataset, &document))) return;
+  check(dataset.get_Extent(Ref<IEnvelope>().out()));
+  deliverFact(document, u"SpatialReference", ask(dataset, &IGeoDataset::get_SpatialReference));
 }
 
 // Briefs are addressed by position, so the old ones are deleted first: they may describe members that are gone. Those
@@ -50,7 +68,7 @@ void describeMembers(ISynchronizationHelper& helper, IDataset& dataset, IFeature
 
 // A relationship class with attributes is also a table. Both sets of facts then describe one entity.
 void describeContent(ISynchronizationHelper& helper, IDataset& dataset, IXmlPropertySet& document) {
-  if (const auto spatial = query<IGeoDataset>(&dataset)) check(helper.GetSpatialFacts(spatial.get(), &document));
+  if (const auto spatial = query<IGeoDataset>(&dataset)) describeSpace(helper, *spatial, document);
   if (query<IFeatureClass>(&dataset)) check(helper.GetFeatureClassFacts(&dataset, 0, &document));
   if (query<ITable>(&dataset)) check(helper.GetEntityFacts(&dataset, 0, &document));
   if (query<IRelationshipClass>(&dataset)) check(helper.GetRelationshipFacts(&dataset, 0, &document));
@@ -85,7 +103,6 @@ HRESULT synchronizeMetadata(Workspace& workspace, IDataset& dataset, int32_t mod
     describeIdentity(workspace, dataset, mode, *document);
     // This fails in a locale without ISO codes, which is no reason to leave the dataset undescribed.
     static_cast<void>(helper->GetEnvironment(document.get()));
-    check(helper->GetConnectionLocation(&dataset, document.get()));
     describeContent(*helper, dataset, *document);
     check(helper->SetSyncDate(metadata.get()));
     storeMetadata(workspace, dataset, metadata.get());

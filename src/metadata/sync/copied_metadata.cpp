@@ -2,10 +2,12 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/dataset_services.h>
+#include <vorn/errors.h>
 #include <vorn/file_name.h>
 #include <vorn/streams.h>
 
 #include "framework/files/file_system_path.h"
+#include "framework/streams/stream_bytes.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 
@@ -49,6 +51,10 @@ Ref<IPropertySet> loadMetadataFile(const BString& path) {
   if (!document || !stream) throw Failure(E_FAIL);
   check(stream->LoadFromFile(path));
   check(document->Load(stream.get()));
+  // Load stops at the end of the document, and saving the file would drop whatever follows it.
+  constexpr std::string_view kBlankBytes(" \t\r\n\0", 5);  // white space has zero bytes in UTF-16
+  if (readToEnd(*stream).find_first_not_of(kBlankBytes) != std::string::npos)
+    throw Failure(error::XmlNotParsed, u"The file has more content after the document: " + path.str());
   return query<IPropertySet>(document);
 }
 

@@ -56,8 +56,6 @@ std::u16string requireIsoCode(const std::string& code) {
   return toUtf16(code);
 }
 
-bool hasCoordinates(const Ref<IEnvelope>& extent) { return extent && !ask(*extent, &IGeometry::get_IsEmpty); }
-
 }  // namespace
 
 class FGDCSynchronizationHelper final : public Implements<FGDCSynchronizationHelper, ISynchronizationHelper> {
@@ -122,17 +120,17 @@ class FGDCSynchronizationHelper final : public Implements<FGDCSynchronizationHel
       facts.deliver(u"GeometryType", u"Vector");
       const auto extent = ask(*dataset, &IGeoDataset::get_Extent);
       const auto reference = ask(*dataset, &IGeoDataset::get_SpatialReference);
-      if (hasCoordinates(extent)) facts.deliver(u"NativeExtent", extent);
+      const bool hasExtent = extent && !ask(*extent, &IGeometry::get_IsEmpty);
+      if (hasExtent) facts.deliver(u"NativeExtent", extent);
       if (!reference || query<IUnknownCoordinateSystem>(reference)) return;
 
       if (const auto projected = query<IProjectedCoordinateSystem>(reference)) {
         const auto geographic = ask(*projected, &IProjectedCoordinateSystem::get_GeographicCoordinateSystem);
-        if (hasCoordinates(extent)) check(extent->Project(geographic.get()));
+        if (hasExtent) check(extent->Project(geographic.get()));
       } else if (!query<IGeographicCoordinateSystem>(reference)) {
         throw Failure(E_FAIL, u"The spatial reference is neither projected nor geographic.");
       }
-      // An extent that lies outside the area of the projection is empty by now.
-      if (hasCoordinates(extent)) facts.deliver(u"DDExtent", extent);
+      if (hasExtent) facts.deliver(u"DDExtent", extent);
       facts.deliver(u"SpatialReference", reference);
     });
   }
