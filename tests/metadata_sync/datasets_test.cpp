@@ -137,6 +137,11 @@ TEST_F(DatasetSynchronizationTest, MembersThatAreGoneLeaveTheListUnlessAPersonEd
   for (int i = 0; i < 2; ++i) check(synchronize(roads_.dataset));
   EXPECT_THAT(strings(storedDocument(roads_.dataset), briefs + "/itemName"),
               ElementsAre("Main streets", "Junctions", "Streets"));
+
+  // A note below a synchronized element leaves that element's mark in place.
+  edit(roads_.dataset, briefs + "[1]/objCount/note", u"estimated");
+  check(synchronize(roads_.dataset));
+  EXPECT_THAT(strings(storedDocument(roads_.dataset), briefs + "/objCount/note"), ElementsAre("estimated"));
 }
 
 TEST_F(DatasetSynchronizationTest, APlainPropertySetStaysAsItIs) {

@@ -51,7 +51,9 @@ void describeSpace(ISynchronizationHelper& helper, IGeoDataset& dataset, IXmlPro
 void describeMembers(ISynchronizationHelper& helper, IDataset& dataset, IFeatureClassContainer& members,
                      IXmlPropertySet& document) {
   const std::u16string briefs = u"Vorn/DataProperties/itemProps/relatedItems/item";
-  check(document.DeletePropertyX(BString(briefs + u"[not(*[not(@Sync = 'TRUE')])]")));
+  const std::u16string handWritten =
+      u".//*[not(@Sync = 'TRUE')] | .//@*[name() != 'Sync'] | .//comment() | text()[normalize-space()]";
+  check(document.DeletePropertyX(BString(briefs + u"[not(" + handWritten + u")]")));
   int32_t position = 0;
   check(query<IXmlPropertySetImpl>(&document)->CountNodes(nullptr, BString(briefs), &position));
 
