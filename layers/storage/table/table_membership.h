@@ -29,8 +29,8 @@ class TableTopologyMember : public TableEntry<TableTopologyMember, IClassStoreNo
   };
   const Membership& membership();
 
-  // Cached because every stored row asks for it. A topology is created and deleted together with its private tables,
-  // which changes the connection's mark.
+  // Store asks for this only if a host wraps the table and adds IClassRowNotify, but then for every row. A topology is
+  // created and deleted together with its private tables, which changes the connection's mark.
   Membership membership_;
   std::optional<Connection::SchemaMark> readAt_;
 };
