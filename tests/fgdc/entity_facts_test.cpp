@@ -155,12 +155,49 @@ TEST_F(EntityFactsTest, SubtypesListTheirDefaultsAndDomainsAndLoseWhatWasRemoved
             (Strings{"domname=Small", "domdesc=One digit", "domtype=Range", "mrgtype=Sum values", "splttype=Duplicate",
                      "domowner=", "domfldtp=Integer"}));
 
-  // B moves into the entry of A, and must not inherit its default.
   setDefault(subtypes, 4, u"A", Variant::null());
   check(subtypes->DeleteSubtype(7));
-  check(set(document, "eainfo/detailed/subtype[1]/remark", u"mine"));
   update("Entity", table);
-  EXPECT_EQ(text("//subtype/*[not(*)] | //stfield/*[not(*)] | //domname"), "Old,4,B,Small,mine");
+  EXPECT_EQ(text("//subtype/*[not(*)] | //stfield/*[not(*)] | //domname"), "Old,4,B,Small");
+}
+
+TEST_F(EntityFactsTest, HandEditsStayWithTheirSubtypeAndField) {
+  const auto table = tableWith({u"Kind", u"A", u"B"});
+  const auto subtypes = addSubtypes(table.get(), u"Kind");
+  const auto describe = [&] {
+    update("Entity", table);
+    return text("//subtype//*[not(*)]");
+  };
+  setDefault(subtypes, 7, u"B", 6);
+  EXPECT_EQ(describe(), "Old,4,New,7,B,6");
+  check(set(document, "eainfo/detailed/subtype[1]/stname", u"Recent"));
+  check(set(document, "eainfo/detailed/subtype[1]/stfield/stflddv", u"six"));
+
+  check(subtypes->DeleteSubtype(4));
+  setDefault(subtypes, 7, u"A", 5);
+  EXPECT_EQ(describe(), "Recent,7,A,5,B,six");
+  check(subtypes->AddSubtype(9, BString(u"Other")));
+  check(subtypes->DeleteSubtype(7));
+  EXPECT_EQ(describe(), "Other,9,Recent,7,B,six");
+}
+
+TEST_F(EntityFactsTest, WithdrawingFactsKeepsEverythingThatAPersonAdded) {
+  const auto table = tableWith({u"A"});
+  const std::string key = "<stcode Sync=\"TRUE\">4</stcode>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<stname Sync='TRUE'>Old</stname>\n", ""},
+      {"<stname Sync='TRUE'>Old</stname>mine", "mine"},
+      {"<stname Sync='TRUE'>Old<note>mine</note></stname>", "<stname Sync=\"TRUE\"><note>mine</note></stname>"},
+      {"<stname Sync='TRUE'>Old<!--mine--></stname>", "<stname Sync=\"TRUE\"><!--mine--></stname>"},
+      {"<stname Sync='TRUE' by='me'>Old</stname>", "<stname Sync=\"TRUE\" by=\"me\"/>"},
+      {"<stfield by='me'><stflddv Sync='TRUE'>1</stflddv></stfield>", "<stfield by=\"me\"/>"},
+  };
+  for (const auto& [content, kept] : cases) {
+    load("<eainfo><detailed><subtype>" + key + content + "</subtype></detailed></eainfo>");
+    update("Entity", table);
+    const auto entries = selectFrom(root(), "//subtype");
+    EXPECT_EQ(entries.empty() ? "" : entries[0].xml(), kept.empty() ? "" : "<subtype>" + key + kept + "</subtype>");
+  }
 }
 
 TEST_F(EntityFactsTest, DescribesARelationshipClassAndItsRules) {

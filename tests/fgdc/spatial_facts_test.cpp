@@ -17,6 +17,24 @@ TEST_F(SpatialFactsTest, TheNativeExtentHasHeightsOnlyIfTheyAreKnown) {
   EXPECT_EQ(leaves("dataIdInfo"), Strings());
   update("NativeExtent", ask(*withZs(vornGeometryPolyline, {{0, 0, 7}, {1, 1, -3}}), &IGeometry::get_Envelope));
   EXPECT_EQ(leaves("dataIdInfo/dataExt/vertEle"), (Strings{"vertMinVal=-3.000000", "vertMaxVal=7.000000"}));
+  update("NativeExtent", envelope(0, 0, 1, 1));
+  EXPECT_EQ(leaves("dataIdInfo"), Strings());
+
+  load(
+      "<dataIdInfo><dataExt><vertEle><vertMinVal>mine</vertMinVal><vertMaxVal "
+      "Sync='TRUE'>7</vertMaxVal></vertEle></dataExt></dataIdInfo>");
+  update("NativeExtent", envelope(0, 0, 1, 1));
+  EXPECT_EQ(leaves("dataIdInfo"), Strings{"dataExt/vertEle/vertMinVal=mine"});
+}
+
+TEST_F(SpatialFactsTest, TheSynchronizedReferenceSystemIsFoundBehindAHandWrittenOne) {
+  const auto system = [](const std::string& content) {
+    return "<refSysInfo><RefSystem><refSysID>" + content + "</refSysID></RefSystem></refSysInfo>";
+  };
+  load(system("<identCode code='mine'/>") +
+       system("<identCode Sync='TRUE' code='1'/><idCodeSpace Sync='TRUE'>Old</idCodeSpace>"));
+  update("SpatialReference", reference(kUtm32));
+  EXPECT_EQ(text("//identCode/@code | //idCodeSpace"), "mine,32632,EPSG");
 }
 
 TEST_F(SpatialFactsTest, TheSearchBoxGetsAnExtentOfItsOwnAndIncompleteBoxesAreRemoved) {

@@ -140,7 +140,7 @@ void writeAttributes(const Section& details, IFields& fields, int32_t mode) {
 
 // Lists the fields that have a default value or a domain in the subtype.
 void writeSubtypeFields(const Section& subtype, IClassSubtypes& subtypes, int32_t code, IFields& fields) {
-  Series entries(subtype, "stfield");
+  KeyedSeries entries(subtype, "stfield", kSubtypeFieldKey);
   for (int32_t index = 0, count = ask(fields, &IFields::get_FieldCount); index < count; ++index) {
     const BString name = ask(*fieldAt(fields, index), &IField::get_Name);
     Variant value;
@@ -150,9 +150,8 @@ void writeSubtypeFields(const Section& subtype, IClassSubtypes& subtypes, int32_
     check(subtypes.get_Domain(code, name, domain.out()));
     if (!hasDefault && !domain) continue;
 
-    // The entry may have described another field before, whose facts must not remain.
-    const Section entry = entries.next();
-    entry.write("stfldnm", name.view());
+    const Section entry = entries.next(name.view());
+    entry.write(kSubtypeFieldKey, name.view());
     if (hasDefault)
       entry.write("stflddv", displayTextOf(value));
     else
@@ -166,15 +165,15 @@ void writeSubtypeFields(const Section& subtype, IClassSubtypes& subtypes, int32_
 }
 
 void writeSubtypes(const Section& details, IClassSubtypes& subtypes, IFields& fields) {
-  Series entries(details, "subtype");
+  KeyedSeries entries(details, "subtype", kSubtypeKey);
   if (ask(subtypes, &IClassSubtypes::get_HasSubtype)) {
     const auto list = query<IEnumSubtype>(ask(subtypes, &IClassSubtypes::get_Subtypes));
     if (!list) throw Failure(E_FAIL, u"The class does not list its subtypes.");
     int32_t code = 0;
     for (BString name; fetched(list->Next(&code, name.out()));) {
-      const Section entry = entries.next();
+      const Section entry = entries.next(textOf(code));
       entry.write("stname", name.view());
-      entry.write("stcode", textOf(code));
+      entry.write(kSubtypeKey, textOf(code));
       writeSubtypeFields(entry, subtypes, code, fields);
     }
   }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "framework/text/display_text.h"
+#include "framework/text/upper_case.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 
@@ -12,23 +13,41 @@ namespace vorn::fgdc {
 namespace {
 
 bool isBlank(XmlNode node) { return node.name() == "#text" && trimmed(node.text()).empty(); }
+bool isMarked(XmlNode element) { return claimElement(element, MetadataAuthor::Synchronizer); }
+// Setting an attribute leaves the mark in place. No fact that can be withdrawn has an attribute of its own.
+bool hasOwnAttributes(XmlNode element) { return !selectFrom(element, "@*[name() != 'Sync']").empty(); }
+bool isKey(XmlNode node) { return node.name() == kSubtypeKey || node.name() == kSubtypeFieldKey; }
 
-// Removes the marked elements, and the elements that hold nothing else. Returns whether `element` was removed.
+// Whether nothing would be lost with the element, apart from the child `except`.
+bool holdsNothing(XmlNode element, XmlNode except = {}) {
+  for (XmlNode child = element.firstChild(); child; child = child.nextSibling())
+    if (child != except && !isBlank(child)) return false;
+  return !hasOwnAttributes(element);
+}
+
+// Removes the text of marked elements, and the elements that hold nothing else. An entry that remains keeps its key,
+// which says what the remaining text is about. Returns whether `element` was removed.
 bool withdrawFacts(XmlNode element) {
-  bool heldFacts = false, holdsMore = false;
-  if (!claimElement(element, MetadataAuthor::Synchronizer)) {
-    for (XmlNode child = element.firstChild(), next; child; child = next) {
-      next = child.nextSibling();
-      if (child.isElement() && withdrawFacts(child))
-        heldFacts = true;
-      else if (!isBlank(child))
-        holdsMore = true;
+  const bool isFact = isMarked(element);
+  bool heldFacts = isFact;
+  XmlNode key;
+  for (XmlNode child = element.firstChild(), next; child; child = next) {
+    next = child.nextSibling();
+    if (!child.isElement()) {
+      if (isFact && child.name() == "#text") child.remove();
+    } else if (!key && isKey(child)) {
+      key = child;
+    } else {
+      heldFacts |= withdrawFacts(child);
     }
-    if (!heldFacts || holdsMore) return false;
   }
+  if (key && holdsNothing(element, key)) heldFacts |= withdrawFacts(key);
+  if (!heldFacts || !holdsNothing(element)) return false;
   element.remove();
   return true;
 }
+
+std::u16string keyTextOf(XmlNode key) { return MakeUpper(toUtf16(trimmed(key.text()))); }
 
 }  // namespace
 
@@ -73,7 +92,11 @@ void Section::remove(std::string_view path) const {
 }
 
 void Section::withdraw(std::string_view path) const {
-  for (const XmlNode match : elementsAt(element_, path)) withdrawFacts(match);
+  for (const XmlNode match : elementsAt(element_, path)) {
+    XmlNode parent = match.parent();
+    if (!withdrawFacts(match)) continue;
+    while (parent != element_ && holdsNothing(parent)) std::exchange(parent, parent.parent()).remove();
+  }
 }
 
 Section Series::next() {
@@ -83,6 +106,25 @@ Section Series::next() {
 
 void Series::finish() {
   while (next_) withdrawFacts(next().element());
+}
+
+KeyedSeries::KeyedSeries(const Section& parent, std::string_view name, std::string_view keyName)
+    : parent_(parent), name_(name) {
+  for (const XmlNode entry : elementsAt(parent.element(), name))
+    if (const XmlNode key = entry.child(keyName)) unvisited_.emplace(keyTextOf(key), entry);
+}
+
+Section KeyedSeries::next(std::u16string_view key) {
+  const std::u16string wanted = MakeUpper(key);
+  if (const auto found = unvisited_.lower_bound(wanted); found != unvisited_.end() && found->first == wanted)
+    last_ = unvisited_.extract(found).mapped();
+  else
+    last_ = parent_.element().addElement(name_, last_ ? last_.nextSibling() : parent_.element().child(name_));
+  return parent_.at(last_);
+}
+
+void KeyedSeries::finish() {
+  for (const auto& [key, entry] : std::exchange(unvisited_, {})) withdrawFacts(entry);
 }
 
 }  // namespace vorn::fgdc

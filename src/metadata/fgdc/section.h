@@ -7,6 +7,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <span>
 #include <string>
 
@@ -77,7 +78,8 @@ class Section {
 
   // Removes the elements at the path, including what a person wrote.
   void remove(std::string_view path) const;
-  // Removes the synchronized facts at and below the path, and keeps what a person wrote.
+  // Removes the synchronized facts at and below the path, and the elements on the path that this leaves empty.
+  // Keeps what a person wrote.
   void withdraw(std::string_view path) const;
 
  private:
@@ -99,6 +101,26 @@ class Series {
   const Section parent_;
   const std::string_view name_;
   XmlNode next_;
+};
+
+// The children that identify the entry of a subtype, and the entry of a field in it.
+inline constexpr std::string_view kSubtypeKey = "stcode", kSubtypeFieldKey = "stfldnm";
+
+// Like Series, but finds each child by the text of its key, ignoring case, so that what a person wrote in it stays with
+// its subject. A child without a key was added by a person, and is left alone.
+class KeyedSeries {
+ public:
+  KeyedSeries(const Section& parent, std::string_view name, std::string_view keyName);
+
+  // A missing child is added after the one returned before. The caller writes its key.
+  Section next(std::u16string_view key);
+  void finish();
+
+ private:
+  const Section parent_;
+  const std::string_view name_;
+  std::multimap<std::u16string, XmlNode> unvisited_;
+  XmlNode last_;
 };
 
 }  // namespace vorn::fgdc

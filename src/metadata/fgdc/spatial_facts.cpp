@@ -62,8 +62,9 @@ BString serializedXmlOf(IUnknown& object) {
   return ask(*stream, &IXMLStream::get_Text);
 }
 
-// A system that no authority has given a code is identified by its name.
-void writeIdentifier(const Section& identifier, ISpatialReference& reference, std::u16string name) {
+// A system that no authority has given a code is identified by its name. A document may list several reference
+// systems, and the synchronized one need not be the first, so the paths start at the root.
+void writeIdentifier(const Section& root, ISpatialReference& reference, std::u16string name) {
   BString codeSpace, version;
   if (const auto authority = query<ISpatialReferenceAuthority>(&reference)) {
     int32_t code = 0;
@@ -72,13 +73,13 @@ void writeIdentifier(const Section& identifier, ISpatialReference& reference, st
     static_cast<void>(authority->get_Code(&code));
     name = textOf(code);
   }
-  identifier.writeCode("identCode", name, "code");
-  for (const auto& [path, text] :
-       {std::pair("idCodeSpace", codeSpace.view()), std::pair("idVersion", version.view())}) {
+  root.writeCode("refSysInfo/RefSystem/refSysID/identCode", name, "code");
+  for (const auto& [path, text] : {std::pair("refSysInfo/RefSystem/refSysID/idCodeSpace", codeSpace.view()),
+                                   std::pair("refSysInfo/RefSystem/refSysID/idVersion", version.view())}) {
     if (text.empty())
-      identifier.withdraw(path);
+      root.withdraw(path);
     else
-      identifier.write(path, text);
+      root.write(path, text);
   }
 }
 
@@ -88,10 +89,13 @@ void writeNativeExtent(const Fact& fact) {
   const auto extent = fact.object<IEnvelope>();
   const Section box = fact.root().part("Vorn/DataProperties/itemProps/nativeExtBox");
   box.write(kNativeSides, *extent);
-  if (const double low = ask(*extent, &IEnvelope::get_ZMin); !std::isnan(low))
-    fact.root().write("dataIdInfo/dataExt/vertEle/vertMinVal", textOf(low));
-  if (const double high = ask(*extent, &IEnvelope::get_ZMax); !std::isnan(high))
-    fact.root().write("dataIdInfo/dataExt/vertEle/vertMaxVal", textOf(high));
+  for (const auto& [path, getter] : {std::pair("dataIdInfo/dataExt/vertEle/vertMinVal", &IEnvelope::get_ZMin),
+                                     std::pair("dataIdInfo/dataExt/vertEle/vertMaxVal", &IEnvelope::get_ZMax)}) {
+    if (const double height = ask(*extent, getter); std::isnan(height))
+      fact.root().withdraw(path);
+    else
+      fact.root().write(path, textOf(height));
+  }
   box.write("exTypeCode", u"1");
 }
 
@@ -132,7 +136,7 @@ void writeSpatialReference(const Fact& fact) {
     for (const std::string_view path : kNotGeographic) root.remove(path);
   }
   if (query<IXMLSerialize>(reference)) system.write("peXml", serializedXmlOf(*reference).view());
-  writeIdentifier(root.part("refSysInfo/RefSystem/refSysID"), *reference, name.str());
+  writeIdentifier(root, *reference, name.str());
 }
 
 }  // namespace vorn::fgdc
