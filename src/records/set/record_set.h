@@ -27,8 +27,6 @@ class RecordSet final
   static constexpr ClassInfo about{.clsid = CLSID_RecordSet, .name = u"RecordSet", .xmlType = u"RecordSet"};
 
   RecordSetState& state() noexcept { return state_; }
-  // IRecordSet::Search for features. Returns S_OK and null if there is no geometry field.
-  virtual HRESULT SearchFeatures(VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept;
 
   HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, documentVersion >= 1);

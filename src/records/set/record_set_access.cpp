@@ -33,13 +33,6 @@ HRESULT RecordSetAccess::get_Table(ITable** table) noexcept {
 
 HRESULT RecordSetAccess::Detach() noexcept { return recordSet().DetachEx(nullptr, nullptr, nullptr); }
 
-HRESULT RecordSet::SearchFeatures(VARIANT_BOOL recycling, IFeatureCursor** cursor) noexcept {
-  return produce(cursor, [&]() -> Ref<IFeatureCursor> {
-    if (state_.source.roles().shape == -1) return nullptr;
-    return needed<IFeatureCursor>(openSearchCursor(*this, {.recycling = recycling != VARIANT_FALSE}).get());
-  });
-}
-
 // --- IRecordsetImpl2 -----------------------------------------------------------------------------
 
 HRESULT RecordSetTransfer::putref_FieldNameMap(IPropertySet* map) noexcept {
