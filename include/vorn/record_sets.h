@@ -114,8 +114,8 @@ struct IRecordSetInit : IUnknown {
   virtual HRESULT CreateTable(IFields* fields) noexcept = 0;
   // Both fail with E_FAIL unless the record set owns its rows. Beyond the memory limit, inserts are committed when the
   // cursor is flushed or released, or the record set is read. If a release cannot commit them, the next Search or
-  // IRecordSet2::get_Table fails. A table returns its rows in the order of their ObjectIDs, and gives an id above one
-  // billion to a row whose id is taken.
+  // IRecordSet2::get_Table fails. The record set returns its rows in the order of insertion, and its table in the order
+  // of their ObjectIDs. The table gives an id above one billion to a row whose id is taken.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   virtual HRESULT Insert(ICursor** cursor) noexcept = 0;
 };

@@ -52,9 +52,8 @@ TEST_F(RecordSetCopyTest, TheRowsOfAOneToManyJoinSurviveTheMove) {
   Snapshot expected = snapshotOf(source);
   ASSERT_EQ(expected.size(), 5u);
   EXPECT_TRUE(sameRows(snapshotOf(cloneOf(source)), expected));
-  // A table gives other ids to the rows that repeat one, and returns those rows last.
-  expected = {expected[0], expected[2], expected[3], expected[1], expected[4]};
-  for (const int repeated : {3, 4}) expected[repeated].erase(u"Things_OBJECTID");
+  // A table gives other ids to the rows that repeat one.
+  for (const int repeated : {1, 4}) expected[repeated].erase(u"Things_OBJECTID");
   const auto set = emptyRecordSet(2);
   ASSERT_EQ(assign(set, source), S_OK) << lastError();
   EXPECT_TRUE(sameRows(snapshotOf(set), expected));

@@ -179,7 +179,7 @@ TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {
   } cases[] = {{{7, 9, 20, 30}, {7, 9, 20, 30}},
                {{0, 9, 20, 30}, {1, 2, 3, 4}},
                {{-1, -1, -1, 30}, {1, 2, 3, 4}},
-               {{7, 7, 7, 8}, {7, 8, RowPump::kFirstSubstituteId, RowPump::kFirstSubstituteId + 1}},
+               {{7, 7, 7, 8}, {7, RowPump::kFirstSubstituteId, RowPump::kFirstSubstituteId + 1, 8}},
                {{7, 9, 0, 1LL << 40}, {7, 9, 10, 1LL << 40}}};
   for (const auto& each : cases) {
     const auto set = visitSet(0, 2);
@@ -188,6 +188,34 @@ TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {
     check(visits.cursor->Flush());
     EXPECT_EQ(oidsOf(search(set)), each.expected);
   }
+}
+
+TEST_F(RecordSetTest, RowsKeepTheirOrderOnBothSidesOfTheLimit) {
+  const Oids given = {4, 9, 2, 20, 30, 5};
+  for (const int32_t limit : {1, 4, 6}) {
+    const auto set = visitSet(0, limit);
+    for (const int64_t id : given) check(Visits(set).addWithId(id));
+    EXPECT_EQ(oidsOf(search(set)), given) << limit;
+
+    // Rows that a client writes through the table are neither missed nor returned twice.
+    const auto table = ask(*set, &IRecordSet2::get_Table);
+    check(getRow(table, 2)->Delete());
+    check(getRow(table, 20)->Delete());
+    check(Visits(set).addWithId(20));
+    check(createRow(table)->Store());
+    EXPECT_THAT(oidsOf(search(set)), testing::UnorderedElementsAre(4, 9, 20, 30, 5, 31)) << limit;
+  }
+}
+
+TEST_F(RecordSetTest, AnOrderedQueryKeepsItsOrderWhenItIsClonedOrDetached) {
+  const auto table = seededTable(workspace, u"Things", {.rows = 2001});
+  const auto set = recordSetOf(table, ordered(u"", u"ORDER BY OBJECTID DESC"));
+  const Oids expected = oidsOf(search(set));
+  ASSERT_GT(expected.front(), expected.back());
+  check(set->Detach());
+  EXPECT_TRUE(query<IFeatureCursor>(search(set)));
+  EXPECT_EQ(oidsOf(search(set)), expected);
+  EXPECT_EQ(oidsOf(search(cloneOf(set))), expected);
 }
 
 TEST_F(RecordSetTest, AFailedMoveLeavesTheRowsInMemoryAndNoTable) {

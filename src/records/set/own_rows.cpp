@@ -112,22 +112,31 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   if (!adapted.empty()) storedFields = copyOfFields(*storedFields);
   for (const int32_t i : adapted)
     check(needed<IFieldsEdit>(storedFields.get())->putref_Field(i, fieldAt(*fields_, i).get()));
+  ArrivalOrder order;
   {
     LoadMode loading(&*stored);
     RowPump pump(*columns, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
-    for (const Ref<IRow>& row : rows) pump.push(*row);
+    for (const Ref<IRow>& row : rows) order.add(pump.push(*row));
     pump.flush();
     loading.finish();
   }
   static_cast<void>(std::exchange(memory_, nullptr)->Clear());
   table_ = stored.keep();
   fields_ = std::move(storedFields);
+  order_ = std::move(order);
   keepsIds_ = keepsIds;
 }
 
 void OwnRows::commitInserts() {
   for (ICursor* cursor : insertCursors_) flushOrCountLoss(*cursor);
   requireNoLossSince(reportedLosses_);
+}
+
+Ref<ICursor> OwnRows::search(bool recycling) const {
+  if (!memory_) return order_.search(*table_, recycling);
+  Ref<ICursor> cursor;
+  check(static_cast<IMemTableImpl*>(memory_)->Search(flag(recycling), cursor.out()));
+  return cursor;
 }
 
 void OwnRows::flushOrCountLoss(ICursor& cursor) noexcept {
@@ -173,7 +182,9 @@ int64_t RowInserter::insertValues(Values& values, RowId id) {
   RowPump& pump = pumpFor(id);
   pump.fill(values);
   if (!rows_->transformers_.empty()) rows_->transformers_.apply(query<IRow>(&pump.buffer()).get());
-  return pump.insert();
+  const int64_t oid = pump.insert();
+  rows_->order_.add(oid);
+  return oid;
 }
 
 RowPump& RowInserter::pumpFor(RowId id) {

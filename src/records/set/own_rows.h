@@ -10,6 +10,7 @@
 
 #include "core/tables/row_pump.h"
 #include "records/memory_table/mem_table.h"
+#include "records/set/arrival_order.h"
 
 namespace vorn {
 
@@ -47,6 +48,8 @@ class OwnRows {
   // Call this before the rows are read. Inserts into the stored table are buffered, and callers need not flush. This
   // commits them, and throws once if any were lost without a failure being returned to the caller.
   void commitInserts();
+  // Opens a cursor over the rows in the order of insertion.
+  Ref<ICursor> search(bool recycling) const;
 
  private:
   friend class RowInserter;
@@ -58,6 +61,7 @@ class OwnRows {
   MemTable* memory_;  // non-owning; the object behind table_
   Ref<IFields> fields_;
   Transformers transformers_;
+  ArrivalOrder order_;    // of the stored table
   bool keepsIds_ = true;  // false after the rows were renumbered by the move
   bool isPublished_ = false;
   std::vector<ICursor*> insertCursors_;  // non-owning; those of the inserters

@@ -100,10 +100,10 @@ void RecordSource::moveOwnRowsToTable(const ScratchSettings& settings) {
 Ref<ICursor> RecordSource::open(bool recycling) const {
   if (own_) own_->commitInserts();
   Ref<ICursor> cursor = cursor_;
-  if (const Ref<ITable> table = storedTable())
+  if (const Ref<ITable> table = storedTable(); table && (!own_ || filter_))
     check(table->Search(filter_.get(), flag(recycling), cursor.out()));
   else if (own_)
-    check(static_cast<IMemTableImpl*>(own_->memory())->Search(flag(recycling), cursor.out()));
+    cursor = own_->search(recycling);
   else if (query_)
     cursor = evaluate(*query_);
   if (!cursor) throw Failure(E_FAIL);
