@@ -5,12 +5,14 @@
 
 namespace vorn {
 
-// Takes the elements of large arrays while they are read, so that they need not all be held in memory.
+// Takes the elements of one large array while they are read, so that they need not all be held in memory.
 struct IJSONElementHandler : IUnknown {
   static constexpr Guid iid{"153ACECA-0C5F-4BE4-8085-E06C90BB2DC3"};
-  // Is called for each element of an array that is the member `name` of the root object. `root` holds the members
-  // before that array. S_OK leaves the element out of the array, S_FALSE keeps it, and a failure ends the reading.
-  virtual HRESULT OnElement(IJSONObject* root, BSTR name, const VARIANT* element) noexcept = 0;
+  // The member of the root object that holds the array.
+  virtual HRESULT get_ArrayName(BSTR* name) noexcept = 0;
+  // Is called for each element, and the array stays empty. `root` holds the members before the array. A failure ends
+  // the reading.
+  virtual HRESULT OnElement(IJSONObject* root, const VARIANT* element) noexcept = 0;
 };
 
 // Reads one document whose root is an object.
@@ -21,6 +23,7 @@ struct IJSONReader : IUnknown {
   virtual HRESULT SetStream(IStream* stream) noexcept = 0;
   // Consumes the source; S_FALSE and null if there is none. `handler` may be null. A syntax error gives E_INVALIDARG,
   // with the line and column in the error information, and a root that is not an object DISP_E_TYPEMISMATCH.
+  // With a handler, more than 500,000 values outside the handler's array also give E_INVALIDARG.
   virtual HRESULT ReadObject(IJSONElementHandler* handler, IJSONObject** root) noexcept = 0;
 };
 inline constexpr Guid CLSID_JSONReader{"F17DE909-8BFF-4F38-A378-9887D50EE903"};

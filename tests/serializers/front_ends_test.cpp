@@ -84,20 +84,31 @@ TEST(DeserializerTest, ReadsWhatTheSerializerWrote) {
   EXPECT_TRUE(equal(object.get(), reference(kUtm32).get()));
 }
 
-class OddNumberTaker final : public Implements<OddNumberTaker, IJSONElementHandler> {
+class ElementCounter final : public Implements<ElementCounter, IJSONElementHandler> {
  public:
-  static constexpr ClassInfo about{.name = u"OddNumberTaker"};
-  HRESULT OnElement(IJSONObject*, BSTR, const VARIANT* element) noexcept override {
-    return element->vt == VT_I4 && element->lVal % 2 ? S_OK : S_FALSE;
-  }
+  static constexpr ClassInfo about{.name = u"ElementCounter"};
+  HRESULT get_ArrayName(BSTR* name) noexcept override { return answer(name, u"a"); }
+  HRESULT OnElement(IJSONObject*, const VARIANT*) noexcept override { return store(count, count + 1); }
+  int count = 0;
 };
 
-TEST(JsonReaderTest, HandsOverOnlyTheElementsOfTheRootsArrays) {
-  const auto reader = jsonReaderOf(R"({"a":[1,2,[3],5],"b":{"c":[7]},"d":9})");
+TEST(JsonReaderTest, HandsOverOnlyTheElementsOfTheNamedArrayOfTheRoot) {
+  const auto reader = jsonReaderOf(R"({"a":[1,[2,3],{"a":[4]}],"b":{"a":[7]},"c":[9]})");
+  const auto counter = make<ElementCounter, ElementCounter>();
   Ref<IJSONObject> root;
-  ASSERT_EQ(reader->ReadObject(make<OddNumberTaker, IJSONElementHandler>().get(), root.out()), S_OK);
-  EXPECT_EQ(toUtf8(ask(*root, &IJSONObject::ToText).view()), R"({"a":[2,[3]],"b":{"c":[7]},"d":9})");
+  ASSERT_EQ(reader->ReadObject(counter.get(), root.out()), S_OK);
+  EXPECT_EQ(counter->count, 3);
+  EXPECT_EQ(toUtf8(ask(*root, &IJSONObject::ToText).view()), R"({"a":[],"b":{"a":[7]},"c":[9]})");
   EXPECT_EQ(reader->ReadObject(nullptr, root.out()), S_FALSE);
+}
+
+TEST(JsonReaderTest, LimitsOnlyTheValuesOutsideTheHandlersArray) {
+  std::string values = "[[0";
+  for (int i = 0; i < 500'000; ++i) values += ",0";
+  const auto counter = make<ElementCounter, IJSONElementHandler>();
+  Ref<IJSONObject> root;
+  EXPECT_EQ(jsonReaderOf(R"({"a":)" + values + "]]}")->ReadObject(counter.get(), root.out()), S_OK);
+  EXPECT_EQ(jsonReaderOf(R"({"b":)" + values + "]]}")->ReadObject(counter.get(), root.out()), E_INVALIDARG);
 }
 
 TEST(ConverterTest, WritesSubtypesWithTheirDefaultsAndDomains) {

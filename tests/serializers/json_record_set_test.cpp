@@ -56,6 +56,10 @@ TEST_F(JsonRecordSetTest, ExtremeValuesKeepTheirTextAndValue) {
     const JsonInput read(oneField(type) + rows + "}");
     ASSERT_EQ(read.result, S_OK) << type << lastError();
     EXPECT_THAT(jsonOf(read.set), EndsWith(std::string("\"rows\":") + rows + "}"));
+
+    const JsonInput rowsFirst(std::string("{\"rows\":") + rows + '}', ask(*read.set, &IRecordSet::get_Fields));
+    ASSERT_EQ(rowsFirst.result, S_OK) << type << lastError();
+    EXPECT_EQ(jsonOf(rowsFirst.set), jsonOf(read.set));
   }
 }
 

@@ -8,17 +8,21 @@
 #include "framework/documents/document_error.h"
 #include "framework/json/json_tree.h"
 #include "framework/text/utf8.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 
 namespace vorn {
 namespace {
 
 constexpr size_t kLongestJsonReason = 300;
+// The limit on values beside a handler's array. In the tree, a value can take sixty times the size of its text.
+constexpr size_t kMostKeptValues = 500'000;
 
 // Builds the tree from the parser's events. Each handler returns whether parsing should continue.
 class TreeBuilder {
  public:
-  TreeBuilder(JsonValue& root, IJSONElementHandler* handler) : root_(root), handler_(handler) {}
+  TreeBuilder(JsonValue& root, IJSONElementHandler* handler) : root_(root), handler_(handler) {
+    if (handler) handledName_ = toUtf8(ask(*handler, &IJSONElementHandler::get_ArrayName).view());
+  }
 
   // Describes why parsing stopped.
   const std::string& reason() const noexcept { return reason_; }
@@ -55,22 +59,26 @@ class TreeBuilder {
   };
 
   bool add(JsonValue value) {
+    const bool isHandled = isInHandledArray();
+    if (handler_ && !isHandled && ++keptValues_ > kMostKeptValues)
+      return stopParsing("there are too many values outside \"" + handledName_ + '"');
     if (open_.empty())
       root_ = std::move(value);
+    else if (isHandled && open_.size() == 2)
+      handOver(value);
     else if (Container& parent = open_.back(); parent.object)
       parent.object->put(std::move(parent.name), std::move(value));
-    else if (!handOver(value))
+    else
       parent.array->add(std::move(value));
     return true;
   }
-  // Offers an element of an array in the root object to the handler. Returns whether the handler took it.
-  bool handOver(const JsonValue& value) const {
-    if (!handler_ || open_.size() != 2 || !open_[0].object) return false;
+  bool isInHandledArray() const noexcept {
+    return handler_ && open_.size() >= 2 && open_[0].object && open_[1].array && open_[0].name == handledName_;
+  }
+  void handOver(const JsonValue& value) const {
     Variant element;
     check(get(value, element.out()));
-    const HRESULT result = handler_->OnElement(open_[0].object.get(), BString(toUtf16(open_[0].name)), &element);
-    check(result);
-    return result == S_OK;
+    check(handler_->OnElement(open_[0].object.get(), &element));
   }
   bool open(Container container) {
     if (open_.size() == kDeepestNesting) return stopParsing("the values are nested too deeply");
@@ -89,6 +97,8 @@ class TreeBuilder {
 
   JsonValue& root_;
   IJSONElementHandler* const handler_;  // may be null
+  std::string handledName_;
+  size_t keptValues_ = 0;
   std::vector<Container> open_;
   std::string reason_;
 };

@@ -4,6 +4,7 @@
 
 #include "core/names/dataset_name.h"
 #include "core/tables/row_copy.h"
+#include "framework/text/utf8.h"
 #include "records/forms/records.h"
 #include "records/serializers/format_names.h"
 #include "records/serializers/json_values.h"
@@ -49,19 +50,25 @@ void throwIfErrorObject(IJSONObject& root) {
   throw Failure(E_FAIL, u"The document reports an error: " + message.str());
 }
 
-// Takes rows while the document is read, once it knows their fields. `finish` adds those that are left in the document.
+Ref<IJSONArray> rowIn(const VARIANT& json) {
+  auto row = json.vt == VT_UNKNOWN ? query<IJSONArray>(json.punkVal) : nullptr;
+  if (!row) throw Failure(E_INVALIDARG, u"A row must be an array.");
+  return row;
+}
+
+// Takes rows while the document is read. `finish` adds those of a document that was read without this handler.
 class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
  public:
   static constexpr ClassInfo about{.name = u"JsonRows"};
   explicit JsonRows(const JsonReadParameters& parameters) : parameters_(parameters) {}
 
-  HRESULT OnElement(IJSONObject* root, BSTR name, const VARIANT* element) noexcept override {
-    if (view(name) != view(member::kRows)) return S_FALSE;
+  HRESULT get_ArrayName(BSTR* name) noexcept override { return answer(name, view(member::kRows)); }
+  HRESULT OnElement(IJSONObject* root, const VARIANT* element) noexcept override {
     return guard([&] {
-      if (!loader_ && !arrayMember(*root, member::kFields)) return S_FALSE;
+      const Ref<IJSONArray> row = rowIn(*element);
+      if (!loader_ && !arrayMember(*root, member::kFields)) return postpone(*row);
       if (!loader_) start(*root);
-      addRow(*element);
-      return S_OK;
+      addRow(*row);
     });
   }
 
@@ -77,7 +84,7 @@ class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
     for (int32_t i = 0; i < count; ++i) {
       Variant row;
       check(rows->GetValue(i, row.out()));
-      addRow(row);
+      addRow(*rowIn(row));
     }
     loader_->commit();
     return {query<IRecordSet>(set_), propertiesOf(root)};
@@ -97,16 +104,27 @@ class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
     values_.resize(ask(target, &IFields::get_FieldCount));
     loader_.emplace(*implementationOf<RecordSet>(set_.get()), target,
                     LoadOptions{.names = LoadedNames::ValidateAndRecord});
+    addPostponedRows();
   }
 
-  void addRow(const VARIANT& json) {
-    const auto row = json.vt == VT_UNKNOWN ? query<IJSONArray>(json.punkVal) : nullptr;
-    if (!row || ask(*row, &IJSONArray::get_Count) != std::ssize(map_))
-      throw Failure(E_INVALIDARG, u"A row must be an array with one value for each field.");
+  void postpone(IJSONArray& row) { postponed_ += toUtf8(ask(row, &IJSONArray::ToText).view()) + '\n'; }
+
+  void addPostponedRows() {
+    const auto row = newObject<IJSONArray>(CLSID_JSONArray);
+    for (size_t begin = 0, end; begin < postponed_.size(); begin = end + 1) {
+      end = postponed_.find('\n', begin);
+      check(row->Parse(BString(toUtf16(postponed_.substr(begin, end - begin)))));
+      addRow(*row);
+    }
+  }
+
+  void addRow(IJSONArray& row) {
+    if (ask(row, &IJSONArray::get_Count) != std::ssize(map_))
+      throw Failure(E_INVALIDARG, u"A row must have one value for each field.");
     for (int32_t i = 0; i < std::ssize(map_); ++i) {
       if (map_[i] < 0) continue;
       Variant value;
-      check(row->GetValue(i, value.out()));
+      check(row.GetValue(i, value.out()));
       values_[map_[i]] = readers_[i].read(std::move(value));
     }
     loader_->add(values_);
@@ -126,6 +144,8 @@ class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
   const JsonReadParameters parameters_;
   const Ref<IRecordsetImpl2> set_ = make<RecordSet, IRecordsetImpl2>();
   std::optional<RecordLoader> loader_;  // empty until the fields are known
+  // The rows that precede the fields, one to a line. Their text takes far less memory than their trees.
+  std::string postponed_;
   // For each value of a row: its index in the record set or -1, and its reader.
   FieldMap map_;
   std::vector<JsonValueReader> readers_;
