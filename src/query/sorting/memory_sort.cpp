@@ -5,6 +5,7 @@
 
 #include <vorn/workspace_dialect.h>
 
+#include "core/workspace/cancellation.h"
 #include "framework/collections/external_sort.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -152,8 +153,7 @@ std::vector<int64_t> sortInMemory(const SortRequest& request, std::span<const st
   for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) {
     const std::string_view record = records.build(*row);
     sorter.Add(static_cast<uint32_t>(record.size()), record.data());
-    VARIANT_BOOL goOn = VARIANT_TRUE;
-    if (tracker && (tracker->Continue(&goOn) != S_OK || !goOn)) throw Failure(E_ABORT);
+    if (isCancelled(tracker)) throw Failure(E_ABORT);
   }
   sorter.Sort();
 

@@ -1,9 +1,9 @@
 // The spatial cache: its extent, filling it, and keeping it up to date.
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
-#include <vorn/progress.h>
 #include <vorn/spatial_cache.h>
 
+#include "core/workspace/cancellation.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -25,11 +25,6 @@ int64_t oidOfFeature(IFeature& feature) {
   int64_t oid = 0;
   if (failed(feature.get_OID(&oid))) throw Failure(E_FAIL, u"The feature has no ObjectID.");
   return oid;
-}
-
-bool isCancelled(ITrackCancel* tracker) noexcept {
-  VARIANT_BOOL goOn = VARIANT_TRUE;
-  return tracker && (tracker->Continue(&goOn) != S_OK || !goOn);
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ class ElementWriter {
         if (values[i].vt != VT_UNKNOWN || !values[i].punkVal)
           writeSimpleValue(values[i]);
         else if (i == byteField)
-          writeShapeBytes(*needed<IGeometry>(values[i].punkVal));
+          writeShapeBytes(*queryOrThrow<IGeometry>(values[i].punkVal));
         else
           writeObjectValue(values[i]);
       }
@@ -118,7 +118,7 @@ class ElementWriter {
       attributes = typeAttribute(found->name);
     }
     Variant bytes;
-    check(needed<IGeometryBytes>(&shape)->ExportArray(&bytes.parray));
+    check(queryOrThrow<IGeometryBytes>(&shape)->ExportArray(&bytes.parray));
     bytes.vt = VT_ARRAY | VT_UI1;
     start(kValue, attributes.get());
     start(bytesElement_, nullptr);
@@ -190,7 +190,7 @@ HRESULT RecordSetElement::ReadXMLElement(IXMLReader* reader, IPropertySet* prope
     if (fetched(reader->NextElement())) {
       check(reader->EnterElement());
       for (int64_t number = 1; hasElement(); ++number) {
-        const auto record = needed<IRecord>(readObject().get());
+        const auto record = queryOrThrow<IRecord>(readObject());
         loader.expect(number);
         loader.add(*record);
         check(reader->NextElement());
@@ -229,7 +229,7 @@ HRESULT RecordSetDocument::Deserialize(IXMLSerializeData* data) noexcept {
     RecordLoader loader(recordSet(), *loadedFields(fields.get()));
     if (data->Find(kRecords, &index) == S_OK) check(data->GetObject(index, uri, kRecordsType, records.out()));
     if (records) {
-      const auto array = needed<IRecordArray>(records.get());
+      const auto array = queryOrThrow<IRecordArray>(records);
       loader.expect(ask(*array, &IRecordArray::get_Count));
       loader.add(*array);
     }

@@ -15,14 +15,14 @@ class SuspendedIdGeneration {
   explicit SuspendedIdGeneration(ITable& table) : SuspendedIdGeneration() {  // delegates, so a failure destructs
     objectIdField_ = ask(table, &ITable::get_OIDFieldName);
     if (!objectIdField_.empty()) {
-      const auto generation = needed<IObjectIdGeneration>(&table);
+      const auto generation = queryOrThrow<IObjectIdGeneration>(&table);
       check(generation->SuspendObjectIds(objectIdField_));
       objectIds_ = generation;
     }
     const auto described = query<IGlobalIDClass>(&table);
     if (!described || !ask(*described, &IGlobalIDClass::get_HasGlobalID)) return;
     globalIdField_ = ask(*described, &IGlobalIDClass::get_GlobalIDFieldName);
-    const auto generation = needed<IGlobalIdGeneration>(&table);
+    const auto generation = queryOrThrow<IGlobalIdGeneration>(&table);
     check(generation->SuspendGlobalIds(globalIdField_));
     globalIds_ = generation;
   }

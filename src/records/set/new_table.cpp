@@ -16,7 +16,7 @@ void raisePrecision(IGeometryDef& definition) {
   const auto precision = query<ISpatialReferencePrecision>(given);
   if (!precision || ask(*precision, &ISpatialReferencePrecision::get_IsHighPrecision)) return;
   const Ref<ISpatialReference> low = cloneOf(given);
-  const auto tolerances = needed<ISpatialReferenceTolerance>(low.get());
+  const auto tolerances = queryOrThrow<ISpatialReferenceTolerance>(low);
   check(tolerances->SetDefaultXYTolerance());
   check(tolerances->SetDefaultZTolerance());
   check(tolerances->SetDefaultMTolerance());
@@ -25,16 +25,16 @@ void raisePrecision(IGeometryDef& definition) {
   check(create(CLSID_SpatialReferenceFactory, factory));
   check(factory->CreateHighPrecision(low.get(), -1, -1, -1, high.out()));
   const double step =
-      ask(*needed<ISpatialReferenceResolution>(low.get()), &ISpatialReferenceResolution::get_XYResolution);
-  if (step > 0) check(needed<ISpatialReferenceResolution>(high.get())->put_XYResolution(step));
-  check(needed<IGeometryDefEdit>(&definition)->putref_SpatialReference(high.get()));
+      ask(*queryOrThrow<ISpatialReferenceResolution>(low), &ISpatialReferenceResolution::get_XYResolution);
+  if (step > 0) check(queryOrThrow<ISpatialReferenceResolution>(high)->put_XYResolution(step));
+  check(queryOrThrow<IGeometryDefEdit>(&definition)->putref_SpatialReference(high.get()));
 }
 
 }  // namespace
 
 HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields& fields, Ref<ITable>& table) noexcept {
   return guard([&]() -> HRESULT {
-    const auto creator = needed<IWorkspaceOpen>(&workspace);
+    const auto creator = queryOrThrow<IWorkspaceOpen>(&workspace);
     const Ref<IFields> copy = copyOfFields(fields);
     const int32_t shapeIndex = FieldRoles(*copy).shape;
     if (shapeIndex == -1)
@@ -48,7 +48,7 @@ HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields&
     check(creator->CreateFeatureClass(BString(name), copy.get(), uidOf(CLSID_Feature).get(), nullptr,
                                       MemTable::kSimpleFeatures, ask(*shape, &IField::get_Name), nullptr,
                                       featureClass.out()));
-    table = needed<ITable>(featureClass.get());
+    table = queryOrThrow<ITable>(featureClass);
     return S_OK;
   });
 }

@@ -57,13 +57,13 @@ Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter) 
   check(filter->get_OutputSpatialReference(name, wanted.out()));
   if (!wanted) return field;
   const Ref<ISpatialReference> reference = cloneOf(wanted);
-  check(needed<ISpatialReferencePrecision>(reference.get())->put_IsHighPrecision(VARIANT_TRUE));
-  const auto resolution = needed<ISpatialReferenceResolution>(reference.get());
+  check(queryOrThrow<ISpatialReferencePrecision>(reference)->put_IsHighPrecision(VARIANT_TRUE));
+  const auto resolution = queryOrThrow<ISpatialReferenceResolution>(reference);
   check(resolution->CompleteResolution());
   check(resolution->SetDefaultResolution());
-  check(needed<ISpatialReferenceTolerance>(reference.get())->CompleteTolerances());
+  check(queryOrThrow<ISpatialReferenceTolerance>(reference)->CompleteTolerances());
 
-  const auto copy = needed<IField>(cloneObject(field.get()).get());
+  const auto copy = queryOrThrow<IField>(cloneObject(field.get()));
   const auto definition = query<IGeometryDefEdit>(ask(*copy, &IField::get_GeometryDef));
   if (!definition) throw Failure(error::NoGeometryDef, name.str());
   check(definition->putref_SpatialReference(reference.get()));
@@ -77,7 +77,7 @@ Ref<IFields> withMapApplied(IFields& fields, IPropertySet* map, Change&& change)
   if (!map) throw Failure(E_FAIL);
   Ref<IFields> copy = copyOfFields(fields);
   for (int32_t i = 0, count = ask(*copy, &IFields::get_FieldCount); i < count; ++i) {
-    const auto field = needed<IFieldEdit>(fieldAt(*copy, i).get());
+    const auto field = queryOrThrow<IFieldEdit>(fieldAt(*copy, i));
     const BString name = ask(*field, &IField::get_Name);
     if (name.empty()) throw Failure(E_POINTER);
     Variant value;

@@ -36,7 +36,7 @@ std::vector<int32_t> adaptToScratch(IFields& fields, IWorkspace& workspace) {
   std::vector<int32_t> changed;
   std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual> names;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-    const auto field = needed<IFieldEdit>(fieldAt(fields, i).get());
+    const auto field = queryOrThrow<IFieldEdit>(fieldAt(fields, i));
     std::u16string name = ask(*field, &IField::get_Name).str();
     const bool needsName = name.empty() || !names.insert(name).second;
     if (!needsName && !isDomainNameTaken(workspace, *field)) continue;
@@ -46,7 +46,7 @@ std::vector<int32_t> adaptToScratch(IFields& fields, IWorkspace& workspace) {
       check(field->put_Name(BString(name)));
     }
     check(field->putref_Domain(nullptr));
-    check(needed<IFieldsEdit>(&fields)->putref_Field(i, field.get()));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, field.get()));
     changed.push_back(i);
   }
   return changed;
@@ -111,7 +111,7 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   Ref<IFields> storedFields = ask(*stored, &ITable::get_Fields);
   if (!adapted.empty()) storedFields = copyOfFields(*storedFields);
   for (const int32_t i : adapted)
-    check(needed<IFieldsEdit>(storedFields.get())->putref_Field(i, fieldAt(*fields_, i).get()));
+    check(queryOrThrow<IFieldsEdit>(storedFields)->putref_Field(i, fieldAt(*fields_, i).get()));
   ArrivalOrder order;
   {
     LoadMode loading(&*stored);

@@ -15,7 +15,7 @@ Ref<IFieldChecker> sqlNameChecker() {
   check(create(CLSID_SQLDictionary, words));
   check(words->ClearAll());
   for (const std::u16string& word : SqlParse::GetKeywords()) check(words->AddKeyword(BString(word)));
-  const auto characters = needed<ISqlInvalidCharacterDictionary>(words.get());
+  const auto characters = queryOrThrow<ISqlInvalidCharacterDictionary>(words);
   check(characters->put_InvalidCharacters(BString(SqlParse::GetInvalidCharacters())));
   check(characters->put_InvalidStartingCharacters(BString(SqlParse::GetInvalidStartingCharacters())));
   Ref<IFieldChecker> checker;
@@ -26,7 +26,7 @@ Ref<IFieldChecker> sqlNameChecker() {
 
 }  // namespace
 
-Ref<IFields> copyOfFields(IFields& fields) { return needed<IFields>(cloneObject(&fields).get()); }
+Ref<IFields> copyOfFields(IFields& fields) { return queryOrThrow<IFields>(cloneObject(&fields)); }
 
 void checkNamingRules(IFields& fields) {
   Ref<INamingRules> rules;
@@ -38,7 +38,7 @@ void makeNamesValid(IFields& fields, IPropertySet* originalNames) {
   // The checker has conventions for the name of an ObjectID field, which do not apply here.
   const Ref<IFields> plain = copyOfFields(fields);
   const int32_t oid = FieldRoles(*plain).oid;
-  if (oid != -1) check(needed<IFieldEdit>(fieldAt(*plain, oid).get())->put_Type(vornFieldTypeInteger));
+  if (oid != -1) check(queryOrThrow<IFieldEdit>(fieldAt(*plain, oid))->put_Type(vornFieldTypeInteger));
   Ref<IEnumFieldError> errors;
   Ref<IFields> fixed;
   check(sqlNameChecker()->Validate(plain.get(), errors.out(), fixed.out()));
@@ -51,11 +51,11 @@ void makeNamesValid(IFields& fields, IPropertySet* originalNames) {
     if (validName.view() == givenName.view()) continue;
     // The checker may also have made a field the ObjectID, but a collection can hold only one.
     if (oid != -1) {
-      const auto renamed = needed<IFieldEdit>(cloneObject(given.get()).get());
+      const auto renamed = queryOrThrow<IFieldEdit>(cloneObject(given.get()));
       check(renamed->put_Name(validName));
       valid = renamed;
     }
-    check(needed<IFieldsEdit>(&fields)->putref_Field(i, valid.get()));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, valid.get()));
   }
 }
 

@@ -3,17 +3,10 @@
 
 #include <vorn/collections.h>
 
+#include "core/names/dataset_name.h"
 #include "records/memory_table/field_roles.h"
 
 namespace vorn {
-
-// Like query, but throws E_NOINTERFACE in place of returning null.
-template <class I, class J>
-Ref<I> needed(J* object) {
-  Ref<I> found = query<I>(object);
-  if (!found) throw Failure(E_NOINTERFACE);
-  return found;
-}
 
 // Copies the collection and its fields.
 Ref<IFields> copyOfFields(IFields& fields);

@@ -66,7 +66,7 @@ int32_t ensureSequenceField(IFields& fields, BSTR name) {
   check(field->put_Type(vornFieldTypeInteger));
   check(field->put_IsNullable(VARIANT_FALSE));
   check(field->put_Required(VARIANT_TRUE));
-  check(needed<IFieldsEdit>(&fields)->AddField(field.get()));
+  check(queryOrThrow<IFieldsEdit>(&fields)->AddField(field.get()));
   return fieldIndexOf(fields, view(name));
 }
 
@@ -92,7 +92,7 @@ RowPump::Ids idsToSave(const RecordSource& source) {
 
 void pumpRows(const CopiedRows& rows, ITable& table, RowPump::Ids ids) {
   Ref<ICursor> insert;
-  check(needed<IClassRowWrite>(&table)->CreateInsertCursor(VARIANT_TRUE, insert.out()));
+  check(queryOrThrow<IClassRowWrite>(&table)->CreateInsertCursor(VARIANT_TRUE, insert.out()));
   RowPump pump(rows.layout(), *insert, *ask(table, &ITable::CreateRowBuffer), ids);
   pump.pushAll(rows.cursor());
   pump.flush();
@@ -116,15 +116,15 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
 }
 
 Ref<ITable> convertTable(ITable& source, IWorkspace& workspace, BSTR name) {
-  const auto dataset = needed<IDataset>(&source);
+  const auto dataset = queryOrThrow<IDataset>(&source);
   const vornDatasetType type = ask(*dataset, &IDataset::get_Type);
   if (type != vornDTTable && type != vornDTFeatureClass) throw Failure(E_INVALIDARG);
   const auto sourceName = ask(*dataset, &IDataset::get_FullName);
-  const auto workspaceName = ask(*needed<IDataset>(&workspace), &IDataset::get_FullName);
+  const auto workspaceName = ask(*queryOrThrow<IDataset>(&workspace), &IDataset::get_FullName);
   Ref<IDatasetName> target;
   check(create(type == vornDTTable ? CLSID_TableName : CLSID_FeatureClassName, target));
   check(target->put_Name(name));
-  check(target->putref_WorkspaceName(needed<IWorkspaceName>(workspaceName.get()).get()));
+  check(target->putref_WorkspaceName(queryOrThrow<IWorkspaceName>(workspaceName).get()));
 
   Ref<IFieldChecker> checker;
   Ref<IEnumFieldError> errors;
@@ -140,7 +140,7 @@ Ref<ITable> convertTable(ITable& source, IWorkspace& workspace, BSTR name) {
   else
     check(converter->ConvertFeatureClass(sourceName.get(), nullptr, nullptr, target.get(), nullptr, fields.get(),
                                          BString(u""), 0, 0, nullptr));
-  return needed<ITable>(ask(*needed<IName>(target.get()), &IName::Open).get());
+  return queryOrThrow<ITable>(ask(*queryOrThrow<IName>(target), &IName::Open));
 }
 
 // The converter copies a whole table. A record set that shows only part of its table, or changes the values, is

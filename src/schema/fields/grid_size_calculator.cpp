@@ -5,9 +5,9 @@
 
 #include <vorn/geometry.h>
 #include <vorn/grid_size.h>
-#include <vorn/progress.h>
 #include <vorn/tables.h>
 
+#include "core/workspace/cancellation.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -124,10 +124,7 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
       Ref<IEnvelope> extent;
       if (failed(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
-      VARIANT_BOOL shouldContinue = VARIANT_TRUE;
-      if (added++ % kCancelCheckInterval == 0 && tracker &&
-          (tracker->Continue(&shouldContinue) != S_OK || !shouldContinue))
-        throw Failure(E_ABORT);
+      if (added++ % kCancelCheckInterval == 0 && isCancelled(tracker)) throw Failure(E_ABORT);
     }
     if (!added) throw Failure(E_FAIL);
     return extents;
