@@ -181,6 +181,8 @@ struct IWorkspaceEdit : IUnknown {
   // the session still ends and its edits are lost.
   virtual HRESULT StopEditing(VARIANT_BOOL saveEdits) noexcept = 0;
   virtual HRESULT StartEditOperation() noexcept = 0;
+  // Aborts the operation and fails if the database has rolled back the whole session, as it may when memory or disk
+  // space runs out. Nothing can be written then until the session is stopped.
   virtual HRESULT StopEditOperation() noexcept = 0;
   virtual HRESULT AbortEditOperation() noexcept = 0;  // rolls back the open operation
   // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.

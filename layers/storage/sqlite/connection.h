@@ -160,6 +160,7 @@ class Connection {
   //               Writes fail until it is ended.
 
   bool inTransaction() const noexcept { return state_ == State::User || state_ == State::RolledBack; }
+  bool wasRolledBack() const noexcept { return state_ == State::RolledBack; }
   bool startTransaction();  // returns false and does nothing if a transaction or Change is open
   void commitTransaction();
   void abortTransaction();

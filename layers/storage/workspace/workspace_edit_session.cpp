@@ -62,6 +62,10 @@ HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
 HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
+    if (connection().wasRolledBack()) {
+      check(AbortEditOperation());
+      throw Failure(error::DatabaseError, u"The edit session was rolled back after an earlier failure.");
+    }
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
   });
