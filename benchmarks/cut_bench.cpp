@@ -36,16 +36,10 @@ const Ref<ITable>& plots() {
     check(cost->putref_Domain(domain.get()));
     auto made = newTable(u"CutPlots", {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(vornGeometryPolygon),
                                        cost, newField(u"Owner", vornFieldTypeString)});
-    Ref<ICursor> cursor;
-    check(made->Insert(VARIANT_TRUE, cursor.out()));
-    const Ref<IRowBuffer> buffer = ask(*made, &ITable::CreateRowBuffer);
-    for (int64_t oid = 1; oid <= kPlots; ++oid) {
-      const auto [x, y] = plotCenter(oid);
-      const Variant values[] = {geometryOf(star(x, y, 10, kPlotCorners)), 100.0, u"The town"};
-      for (int32_t index = 0; const Variant& value : values) check(buffer->put_Value(++index, &value));
-      check(cursor->InsertRow(buffer.get(), nullptr));
-    }
-    check(cursor->Flush());
+    insertRows(*made, kPlots, [](int32_t i) {
+      const auto [x, y] = plotCenter(i + 1);
+      return std::array<Variant, 3>{geometryOf(star(x, y, 10, kPlotCorners)), 100.0, u"The town"};
+    });
     return made;
   }();
   return table;
@@ -130,19 +124,6 @@ class BareCuts {
     mustBe(sqlite3_bind_double(statement, 2, cost));
     mustBe(sqlite3_step(statement), SQLITE_DONE);
     mustBe(sqlite3_reset(statement));
-  }
-
-  // The triggers that keep the R-tree current call this function.
-  static sqlite3* withBoundFunction(sqlite3* database) {
-    const auto bound = [](sqlite3_context* context, int, sqlite3_value** arguments) {
-      const void* blob = sqlite3_value_blob(arguments[0]);
-      const WKSEnvelope box = geometry::blobBounds(blob, sqlite3_value_bytes(arguments[0]));
-      sqlite3_result_double(context,
-                            std::array{box.XMin, box.YMin, box.XMax, box.YMax}[sqlite3_value_int(arguments[1])]);
-    };
-    mustBe(sqlite3_create_function(database, "vorn_bound", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, bound,
-                                   nullptr, nullptr));
-    return database;
   }
 
   const GEOSContextHandle_t geos_ = GEOS_init_r();

@@ -19,17 +19,9 @@ constexpr WKSPoint kShift{3, 4};
 
 const Ref<ITable>& movedPlots() {
   static const Ref<ITable> plots = [] {
-    auto table = newTable(u"MovedPlots", {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(vornGeometryPolygon)});
-    Ref<ICursor> cursor;
-    check(table->Insert(VARIANT_TRUE, cursor.out()));
-    const Ref<IRowBuffer> buffer = ask(*table, &ITable::CreateRowBuffer);
-    for (int i = 0; i < kMovedPlots; ++i) {
-      const Variant shape(geometryOf(star(i % 100 * 10, i / 100 * 10, 4, 12)));
-      check(buffer->put_Value(1, &shape));
-      check(cursor->InsertRow(buffer.get(), nullptr));
-    }
-    check(cursor->Flush());
-    return table;
+    std::vector<std::vector<WKSPoint>> rings;
+    for (int i = 0; i < kMovedPlots; ++i) rings.push_back(star(i % 100 * 10, i / 100 * 10, 4, 12));
+    return newShapeTable(u"MovedPlots", vornGeometryPolygon, rings);
   }();
   return plots;
 }
@@ -59,18 +51,9 @@ void shiftPoints(char* bytes, size_t size) {
   }
 }
 
-// The triggers call this function for each side of a shape's bounds.
-void plotBound(sqlite3_context* context, int, sqlite3_value** values) {
-  double sides[4];
-  std::memcpy(sides, static_cast<const char*>(sqlite3_value_blob(values[0])) + kPointOffset, sizeof sides);
-  sqlite3_result_double(context, sides[sqlite3_value_int(values[1])]);
-}
-
 void moveBlobs(benchmark::State& state) {
   static_cast<void>(movedPlots());
-  const Database database(openDatabase(), sqlite3_close);
-  mustBe(sqlite3_create_function(database.get(), "vorn_bound", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr,
-                                 plotBound, nullptr, nullptr));
+  const Database database(withBoundFunction(openDatabase()), sqlite3_close);
   const Statement read = prepared(database, "SELECT OBJECTID, Shape FROM MovedPlots");
   const Statement write = prepared(database, "UPDATE MovedPlots SET Shape = ? WHERE OBJECTID = ?");
   for (auto _ : state) {

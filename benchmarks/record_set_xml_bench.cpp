@@ -25,17 +25,10 @@ const Ref<ITable>& exportedTable() {
     auto made = newTable(u"Exported", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
                                        newField(u"Count", vornFieldTypeInteger),
                                        newField(u"Height", vornFieldTypeDouble), newShapeField(vornGeometryPolygon)});
-    Ref<ICursor> cursor;
-    Ref<IRowBuffer> buffer;
-    must(made->Insert(VARIANT_TRUE, cursor.out()));
-    must(made->CreateRowBuffer(buffer.out()));
-    for (int32_t i = 0; i < kRows; ++i) {
-      const Variant values[] = {toUtf16("Oak & elm " + std::to_string(i)), i, i * 0.37,
-                                geometryOf(star(i % 1000, i / 20, 3, 10))};
-      for (int32_t k = 0; k < 4; ++k) must(buffer->put_Value(k + 1, &values[k]));
-      must(cursor->InsertRow(buffer.get(), Variant().out()));
-    }
-    must(cursor->Flush());
+    insertRows(*made, kRows, [](int32_t i) {
+      return std::array<Variant, 4>{toUtf16("Oak & elm " + std::to_string(i)), i, i * 0.37,
+                                    geometryOf(star(i % 1000, i / 20, 3, 10))};
+    });
     return made;
   }();
   return table;

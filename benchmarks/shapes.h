@@ -3,7 +3,9 @@
 
 #include <geos_c.h>
 
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -52,6 +54,27 @@ inline Ref<IFieldEdit> newShapeField(vornGeometryType type) {
   auto field = newField(u"Shape", vornFieldTypeGeometry);
   must(field->putref_GeometryDef(definition.get()));
   return field;
+}
+
+// The fields are OBJECTID and Shape.
+inline Ref<ITable> newShapeTable(const char16_t* name, vornGeometryType type,
+                                 const std::vector<std::vector<WKSPoint>>& shapes) {
+  auto table = newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(type)});
+  insertRows(*table, shapes.size(), [&](int32_t i) { return std::array{Variant(geometryOf(shapes[i]))}; });
+  return table;
+}
+
+// The triggers that keep an R-tree current call vorn_bound for each side of a shape's bounds. The shapes must not be
+// points.
+inline sqlite3* withBoundFunction(sqlite3* database) {
+  const auto bound = [](sqlite3_context* context, int, sqlite3_value** values) {
+    double sides[4];
+    std::memcpy(sides, static_cast<const char*>(sqlite3_value_blob(values[0])) + kPointOffset, sizeof sides);
+    sqlite3_result_double(context, sides[sqlite3_value_int(values[1])]);
+  };
+  mustBe(sqlite3_create_function(database, "vorn_bound", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, bound, nullptr,
+                                 nullptr));
+  return database;
 }
 
 // Selects the rows whose bounds meet the parameters XMin, YMin, XMax and YMax. IN reads the table in the order of its

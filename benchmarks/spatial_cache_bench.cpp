@@ -28,22 +28,8 @@ Rings stars(int count, double radius, int corners) {
 Rings cachedShapes() { return stars(20'000, 3, 12); }
 Rings cacheWindows() { return stars(100, 30, 20); }
 
-Ref<IFeatureClass> newCachedClass() {
-  const auto table = newTable(u"Cached", {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(vornGeometryPolygon)});
-  Ref<ICursor> cursor;
-  check(table->Insert(VARIANT_TRUE, cursor.out()));
-  const Ref<IRowBuffer> buffer = ask(*table, &ITable::CreateRowBuffer);
-  for (const auto& ring : cachedShapes()) {
-    const Variant shape(geometryOf(ring));
-    check(buffer->put_Value(1, &shape));
-    check(cursor->InsertRow(buffer.get(), nullptr));
-  }
-  check(cursor->Flush());
-  return query<IFeatureClass>(table);
-}
-
 void searchSpatialCache(benchmark::State& state) {
-  static const Ref<IFeatureClass> features = newCachedClass();
+  static const auto features = query<IFeatureClass>(newShapeTable(u"Cached", vornGeometryPolygon, cachedShapes()));
   const auto cache = create<ISpatialCache>(CLSID_SpatialCache);
   const auto extent = create<IEnvelope>(CLSID_Envelope);
   const WKSEnvelope bounds{0, 0, 1000, 1000};

@@ -44,20 +44,6 @@ std::vector<WKSPoint> cities() {
   return points;
 }
 
-Ref<ITable> newShapeTable(const char16_t* name, vornGeometryType type, const std::vector<Ring>& shapes) {
-  const Ref<ITable> table = newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(type)});
-  Ref<ICursor> cursor;
-  check(table->Insert(VARIANT_TRUE, cursor.out()));
-  const Ref<IRowBuffer> buffer = ask(*table, &ITable::CreateRowBuffer);
-  for (const Ring& shape : shapes) {
-    const Variant value(geometryOf(shape));
-    check(buffer->put_Value(1, &value));
-    check(cursor->InsertRow(buffer.get(), nullptr));
-  }
-  check(cursor->Flush());
-  return table;
-}
-
 struct Atlas {
   Atlas() {
     std::vector<Ring> borders, places;

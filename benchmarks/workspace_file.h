@@ -84,6 +84,20 @@ inline Ref<ITable> newTable(const char16_t* name, std::initializer_list<Ref<IFie
   return table;
 }
 
+// Inserts `count` rows. `valuesOf(i)` returns the values of a row's fields after the first, which is the ObjectID.
+template <class ValuesOf>
+void insertRows(ITable& table, size_t count, ValuesOf&& valuesOf) {
+  Ref<ICursor> cursor;
+  Ref<IRowBuffer> buffer;
+  must(table.Insert(VARIANT_TRUE, cursor.out()));
+  must(table.CreateRowBuffer(buffer.out()));
+  for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+    for (int32_t field = 0; const Variant& value : valuesOf(i)) must(buffer->put_Value(++field, &value));
+    must(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  must(cursor->Flush());
+}
+
 inline std::string text(sqlite3_stmt* statement, int column) {
   const auto* characters = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
   return {characters, static_cast<size_t>(sqlite3_column_bytes(statement, column))};
