@@ -27,4 +27,14 @@ HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {
   return FdaCoreUtil::ChainError(result, I::iid, detail);
 }
 
+// Runs a call that returns a result and does not throw, and leaves the thread's error information as it was before.
+template <class Call>
+HRESULT keepingErrorInfo(Call&& call) noexcept {
+  Ref<IErrorInfo> cause;
+  static_cast<void>(GetErrorInfo(0, cause.out()));
+  const HRESULT result = call();
+  static_cast<void>(SetErrorInfo(0, cause.get()));
+  return result;
+}
+
 }  // namespace vorn

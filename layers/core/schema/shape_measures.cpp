@@ -4,21 +4,10 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/field_lookup.h"
 #include "platform/answer.h"
 
 namespace vorn {
-namespace {
-
-// Returns null if there is no such field.
-Ref<IField> fieldNamed(IFields& fields, std::u16string_view name) {
-  int32_t index = -1;
-  if (!name.empty()) check(fields.FindField(BString(name), &index));
-  Ref<IField> field;
-  if (index >= 0) check(fields.get_Field(index, field.out()));
-  return field;
-}
-
-}  // namespace
 
 MeasureFieldNames measureFieldNames(std::u16string_view shapeField, vornGeometryType type) {
   constexpr int32_t kLinear[] = {vornGeometryPolyline, 6, 11, 13, 14, 15, 16};  // also paths, rings and segments

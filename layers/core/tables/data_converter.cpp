@@ -7,6 +7,7 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/row_pump.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/cloning/cloning.h"
@@ -26,13 +27,10 @@ Ref<I> openNamed(IUnknown* nameObject) {
 
 // If the fields have no ObjectID field, returns a copy to which one is appended under a free name.
 Ref<IFields> withObjectIdField(const Ref<IFields>& fields) {
-  for (int32_t index = 0, count = ask(*fields, &IFields::get_FieldCount); index < count; ++index) {
-    Ref<IField> field;
-    check(fields->get_Field(index, field.out()));
-    if (ask(*field, &IField::get_Type) == vornFieldTypeOID) return fields;
-  }
+  for (int32_t index = 0, count = ask(*fields, &IFields::get_FieldCount); index < count; ++index)
+    if (ask(*fieldAt(*fields, index), &IField::get_Type) == vornFieldTypeOID) return fields;
   std::u16string name = u"OBJECTID";
-  for (int32_t taken = 0; check(fields->FindField(BString(name), &taken)), taken >= 0;) name += u"_1";
+  while (fieldIndexOf(*fields, name) >= 0) name += u"_1";
   Ref<IFieldEdit> key;
   check(create(CLSID_Field, key));
   check(key->put_Name(BString(name)));

@@ -7,6 +7,7 @@
 #include <vorn/streams.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -29,8 +30,7 @@ VARTYPE verbatimTypeOf(vornFieldType type) {
 // FindField finds neither a field without a name nor the second of two with the same name.
 int32_t findUnmappedField(IFields& target, std::u16string_view name, const FieldMap& map) {
   for (int32_t to = 0, count = ask(target, &IFields::get_FieldCount); to < count; ++to) {
-    Ref<IField> field;
-    check(target.get_Field(to, field.out()));
+    const Ref<IField> field = fieldAt(target, to);
     if (FoldCaseEqual()(ask(*field, &IField::get_Name).view(), name) && !std::ranges::count(map, to)) return to;
   }
   return -1;
@@ -40,8 +40,7 @@ int32_t findUnmappedField(IFields& target, std::u16string_view name, const Field
 void extendFieldMap(IFields& source, IFields& target, ISQLSyntax* syntax, FieldMap& map) {
   for (int32_t from = 0; from < std::ssize(map); ++from) {
     if (map[from] != -1) continue;
-    Ref<IField> field;
-    check(source.get_Field(from, field.out()));
+    const Ref<IField> field = fieldAt(source, from);
     const BString name = ask(*field, &IField::get_Name);
     int32_t to = -1;
     if (!name.empty()) check(syntax ? target.FindFieldWithSyntax(syntax, name, &to) : target.FindField(name, &to));
@@ -59,8 +58,7 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
 }
 
 FieldPlan::Step FieldPlan::makeStep(IFields& target, int32_t from, int32_t to) {
-  Ref<IField> field;
-  check(target.get_Field(to, field.out()));
+  const Ref<IField> field = fieldAt(target, to);
   const vornFieldType type = ask(*field, &IField::get_Type);
   return {.from = from,
           .to = to,

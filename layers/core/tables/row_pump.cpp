@@ -15,16 +15,6 @@ Ref<ICursor> openBufferedInsert(ITable& table) {
   return cursor;
 }
 
-// Runs a call without changing the thread's error information.
-template <class Call>
-HRESULT keepingErrorInfo(Call&& call) noexcept {
-  Ref<IErrorInfo> cause;
-  static_cast<void>(GetErrorInfo(0, cause.out()));
-  const HRESULT result = call();
-  static_cast<void>(SetErrorInfo(0, cause.get()));
-  return result;
-}
-
 }  // namespace
 
 RowPump::RowPump(IFields& source, ITable& target, Ids ids)

@@ -5,7 +5,7 @@
 #include <vorn/back_end.h>
 
 #include "framework/text/text.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 
 namespace vorn {
 namespace {
@@ -61,6 +61,11 @@ void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& clas
 }
 
 }  // namespace
+
+Ref<IWorkspace> workspaceOfTable(IUnknown* table) {
+  const auto dataset = query<IDataset>(table);
+  return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
+}
 
 HRESULT MerivalUtil::GetUserProperty(IWorkspace* workspace, BString& user) noexcept {
   Ref<IPropertySet> properties;

@@ -4,6 +4,11 @@
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
 
+namespace vorn {
+// Returns null if the table is null or not a dataset. Throws on a failure.
+Ref<IWorkspace> workspaceOfTable(IUnknown* table);
+}  // namespace vorn
+
 namespace vorn::MerivalUtil {
 
 // Gets the name of the connected user. Fails if the connection properties do not include it.

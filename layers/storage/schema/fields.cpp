@@ -2,6 +2,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "platform/answer.h"
 
@@ -73,8 +74,7 @@ FieldSchema describeField(IField& field) {
 void describeFields(IFields& fields, TableSchema& table) {
   const int32_t count = ask(fields, &IFields::get_FieldCount);
   for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    check(fields.get_Field(i, field.out()));
+    const Ref<IField> field = fieldAt(fields, i);
     table.fields.push_back(describeField(*field));
     if (table.fields.back().type != vornFieldTypeGeometry) continue;
     const bool isFirstShape = table.findType(vornFieldTypeGeometry) == std::ssize(table.fields) - 1;

@@ -1,5 +1,6 @@
 #include "storage/workspace/workspace_atomic_changes.h"
 
+#include "core/errors.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -35,11 +36,7 @@ HRESULT WorkspaceAtomicChanges::CommitChange() noexcept {
 HRESULT WorkspaceAtomicChanges::RollBackChange() noexcept {
   if (changes_.empty()) return E_UNEXPECTED;
   changes_.pop_back();
-  Ref<IErrorInfo> cause;
-  static_cast<void>(GetErrorInfo(0, cause.out()));
-  const HRESULT updated = guard([&] { workspace().updateTables(); });
-  static_cast<void>(SetErrorInfo(0, cause.get()));
-  return updated;
+  return keepingErrorInfo([&] { return guard([&] { workspace().updateTables(); }); });
 }
 
 }  // namespace vorn::storage

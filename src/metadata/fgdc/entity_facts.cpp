@@ -2,6 +2,7 @@
 #include <vorn/schema.h>
 #include <vorn/tables.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "metadata/fgdc/writers.h"
@@ -58,12 +59,6 @@ constexpr SystemField kSystemFields[] = {
     {u"Shape_Area", u"Area of feature in internal units squared.", kGeneratedMeasures},
     {u"Shape_Length", u"Length of feature in internal units.", kGeneratedMeasures},
 };
-
-Ref<IField> fieldAt(IFields& fields, int32_t index) {
-  Ref<IField> field;
-  check(fields.get_Field(index, field.out()));
-  return field;
-}
 
 void writeTypeAndCount(const Fact& fact, const Section& section, std::string_view typePath,
                        std::string_view countPath) {

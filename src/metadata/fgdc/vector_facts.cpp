@@ -5,6 +5,7 @@
 #include <vorn/tables.h>
 #include <vorn/validation.h>
 
+#include "core/schema/field_lookup.h"
 #include "metadata/fgdc/writers.h"
 
 namespace vorn::fgdc {
@@ -67,11 +68,7 @@ bool hasIndexOn(IFeatureClass& features, BSTR fieldName) {
 }
 
 Ref<IGeometryDef> geometryDefOf(IFeatureClass& features, BSTR shapeField) {
-  const Ref<IFields> fields = ask(features, &IClass::get_Fields);
-  int32_t index = -1;
-  check(fields->FindField(shapeField, &index));
-  Ref<IField> field;
-  if (index >= 0) check(fields->get_Field(index, field.out()));
+  const Ref<IField> field = fieldNamed(*ask(features, &IClass::get_Fields), view(shapeField));
   const Ref<IGeometryDef> definition = field ? ask(*field, &IField::get_GeometryDef) : nullptr;
   if (!definition) throw Failure(E_FAIL, u"The feature class has no shape field.");
   return definition;

@@ -1,4 +1,5 @@
 // The selection for tables of a database. It holds few rows in memory, and stores the ids of many in the workspace.
+#include "core/workspace/workspaces.h"
 #include "query/selections/selection_base.h"
 #include "query/selections/table_store.h"
 
@@ -84,7 +85,7 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
   }
   static HRESULT requireUsable(ITable* table) noexcept {
     if (!table) return E_POINTER;
-    return guardAsEFail([&] { selections::requireTablesAllowed(selections::workspaceOfTable(*table).get()); });
+    return guardAsEFail([&] { selections::requireTablesAllowed(workspaceOfTable(table).get()); });
   }
 
   Ref<SelectionBase> newSelection() const override { return make<Selection, SelectionBase>(); }

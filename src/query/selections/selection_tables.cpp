@@ -8,6 +8,7 @@
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -101,11 +102,6 @@ bool canStoreOwnSelections(IWorkspace& workspace) {
 
 }  // namespace
 
-Ref<IWorkspace> workspaceOfTable(ITable& table) {
-  const auto dataset = query<IDataset>(&table);
-  return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
-}
-
 void requireTablesAllowed(IWorkspace* workspace) {
   constexpr int32_t kGroup = 1, kSelectionsMayNotUseTables = 2;
   const auto properties = query<IWorkspaceProperties>(workspace);
@@ -146,7 +142,7 @@ SelectionTables SelectionTables::openOrCreate(IWorkspace* workspace) {
 }
 
 SelectionTables SelectionTables::place(ITable& target, IWorkspace* container) {
-  const Ref<IWorkspace> own = query<IVirtualTable>(&target) ? nullptr : workspaceOfTable(target);
+  const Ref<IWorkspace> own = query<IVirtualTable>(&target) ? nullptr : workspaceOfTable(&target);
   if (own && canStoreOwnSelections(*own)) {
     try {
       return openOrCreate(own.get());

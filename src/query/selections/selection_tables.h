@@ -34,8 +34,6 @@ struct SelectionTables {
   Ref<ITable> openTarget(int32_t id) const;
 };
 
-// Returns null if the table is not a dataset.
-Ref<IWorkspace> workspaceOfTable(ITable& table);
 // Throws if the workspace reports that selections may not use tables.
 void requireTablesAllowed(IWorkspace* workspace);
 // Matches the rows of one selection in either table.

@@ -7,6 +7,7 @@
 #include <vorn/virtual_tables.h>
 
 #include "core/tables/cursor_util.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -152,8 +153,8 @@ Ref<IEnumIDs> TableStore::enumerate() {
 // The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the
 // table.
 Ref<ICursor> TableStore::search(const RowRequest& request) {
-  const bool canJoin =
-      !query<IVirtualTable>(target_) && sameObject(workspaceOfTable(*target_).get(), workspace().get()) && exists();
+  const bool canJoin = !query<IVirtualTable>(target_) &&
+                       sameObject(workspaceOfTable(target_.get()).get(), workspace().get()) && exists();
   if (!canJoin) return searchIds(request, *idSetOf(readAll()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
   check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField, kSelectionIdField,

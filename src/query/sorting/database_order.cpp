@@ -72,7 +72,7 @@ bool sortsByTimestamp(const SortRequest& request) {
   const auto fields = request.fields();
   return std::ranges::any_of(DelimitedList(request.fieldList), [&](std::u16string_view name) {
     const int32_t index = indexOfField(*fields, name);
-    return index >= 0 && ask(*fieldAt(*fields, index), &IField::get_Type) == vornFieldTypeTimestampOffset;
+    return index >= 0 && ask(*requireSortField(*fields, index), &IField::get_Type) == vornFieldTypeTimestampOffset;
   });
 }
 
@@ -139,7 +139,7 @@ bool addSubstrings(DatabaseOrder& order, const SortRequest& request, ISQLSyntax*
   for (const auto& [name, count] : request.sortCharacters) {
     const int32_t index = indexOfField(*fields, name);
     if (index < 0) return false;
-    if (count > 0 && ask(*fieldAt(*fields, index), &IField::get_Type) == vornFieldTypeString)
+    if (count > 0 && ask(*requireSortField(*fields, index), &IField::get_Type) == vornFieldTypeString)
       order.expressions[name] = function + u"(" + sqlName(name) + u", 1, " + toUtf16(std::to_string(count)) + u") ";
   }
   return true;
@@ -157,7 +157,7 @@ bool addCaseFolding(DatabaseOrder& order, const SortRequest& request, ISQLSyntax
     if (function.empty()) return false;
     // The function would turn numbers into strings, and put 10 before 9.
     const int32_t index = indexOfField(*fields, name);
-    if (index < 0 || ask(*fieldAt(*fields, index), &IField::get_VarType) != VT_BSTR) continue;
+    if (index < 0 || ask(*requireSortField(*fields, index), &IField::get_VarType) != VT_BSTR) continue;
     order.expressions[name] = function + u"(" + settingOf(order.expressions, name).value_or(sqlName(name)) + u")";
   }
   return true;
@@ -169,7 +169,7 @@ bool addDescriptions(DatabaseOrder& order, const SortRequest& request) {
     if (!isWanted) continue;
     const int32_t index = indexOfField(*fields, name);
     if (index < 0) return false;
-    const auto field = fieldAt(*fields, index);
+    const auto field = requireSortField(*fields, index);
     if (const auto codes = codesOfField(*field)) order.expressions[name] = caseExpression(*field, *codes);
   }
   return true;

@@ -52,7 +52,7 @@ std::u16string textOfCode(const VARIANT& code) {
 
 SortKey::SortKey(const SortRequest& request, IFields& fields, int32_t index, bool isAscending, const SortRules& rules)
     : rules_(rules), index_(index), isAscending_(isAscending) {
-  const auto field = fieldAt(fields, index);
+  const auto field = requireSortField(fields, index);
   const std::u16string name = ask(*field, &IField::get_Name).str();
   isTimestamp_ = ask(*field, &IField::get_Type) == vornFieldTypeTimestampOffset;
   const auto type = static_cast<VARTYPE>(isTimestamp_ ? int32_t{VT_DATE} : ask(*field, &IField::get_VarType));

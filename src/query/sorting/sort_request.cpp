@@ -39,7 +39,7 @@ int32_t indexOfField(IFields& fields, std::u16string_view name) {
   return succeeded(fields.FindField(BString(name), &index)) ? index : -1;
 }
 
-Ref<IField> fieldAt(IFields& fields, int32_t index) {
+Ref<IField> requireSortField(IFields& fields, int32_t index) {
   Ref<IField> field;
   if (index < 0 || failed(fields.get_Field(index, field.out())) || !field) throw Failure(error::ColumnNotFound);
   return field;

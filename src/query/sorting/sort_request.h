@@ -44,7 +44,8 @@ struct SortRequest {
 
 // Returns -1 if there is no such field.
 int32_t indexOfField(IFields& fields, std::u16string_view name);
-Ref<IField> fieldAt(IFields& fields, int32_t index);
+// Throws error::ColumnNotFound if there is no field at this index.
+Ref<IField> requireSortField(IFields& fields, int32_t index);
 
 // Adds the table's ObjectID field to the filter's subfields.
 void addObjectIdField(IQueryFilter& filter, ITable& table);

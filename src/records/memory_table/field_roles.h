@@ -4,22 +4,10 @@
 #include <vorn/rows.h>
 #include <vorn/spatial_reference.h>
 
+#include "core/schema/field_lookup.h"
 #include "platform/answer.h"
 
 namespace vorn {
-
-inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
-  Ref<IField> field;
-  check(fields.get_Field(index, field.out()));
-  return field;
-}
-
-// Returns -1 if there is no such field.
-inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
-  int32_t index = -1;
-  if (!name.empty()) check(fields.FindField(BString(name), &index));
-  return index;
-}
 
 // Returns null if the definition has no spatial reference, which it reports as a failure.
 inline Ref<ISpatialReference> referenceIn(IGeometryDef& definition) noexcept {

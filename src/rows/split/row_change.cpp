@@ -1,22 +1,13 @@
 #include "rows/split/row_change.h"
 
-#include <vorn/workspace.h>
-
+#include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
-namespace {
-
-Ref<IWorkspace> workspaceOfRow(RowRecord& record) {
-  const auto dataset = query<IDataset>(record.owner());
-  return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
-}
-
-}  // namespace
 
 AtomicRowChange::AtomicRowChange(Feature& row)
     : row_(row),
-      change_(workspaceOfRow(row).get()),
+      change_(workspaceOfTable(row.owner().get()).get()),
       originals_(row.originals()),
       wasNew_(row.isNew()),
       wasDeleted_(row.isDeleted()) {

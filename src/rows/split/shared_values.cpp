@@ -8,6 +8,7 @@
 #include <vorn/row_owner.h>
 
 #include "core/names/dataset_name.h"
+#include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -22,7 +23,7 @@ std::vector<int32_t> editorTrackingIndexes(RowRecord& record) {
   check(MerivalUtil::GetEditorTrackingFieldNames(query<IDataset>(record.owner()).get(), names));
   std::vector<int32_t> indexes;
   for (const BString* name : {&names.creator, &names.creationDate, &names.editor, &names.editDate})
-    if (names.isOn && !name->empty()) check(record.fields()->FindField(*name, &indexes.emplace_back(-1)));
+    if (names.isOn) indexes.push_back(fieldIndexOf(*record.fields(), name->view()));
   return indexes;
 }
 
@@ -76,8 +77,7 @@ SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(sou
   const auto subtypes = query<IClassSubtypes>(record.owner());
   for (int32_t index = 0; index < record.fieldCount(); ++index) {
     if (index == areaField || index == lengthField || !record.slotOf(index)) continue;
-    Item item{.index = index, .field = {}, .value = {}};
-    check(record.fields()->get_Field(index, item.field.out()));
+    Item item{.index = index, .field = fieldAt(*record.fields(), index), .value = {}};
     const vornFieldType type = ask(*item.field, &IField::get_Type);
     if (type == vornFieldTypeOID || type == vornFieldTypeGeometry || type == vornFieldTypeGlobalID) continue;
     check(source_.get_Value(index, item.value.out()));

@@ -12,6 +12,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/row_copy.h"
 #include "rows/feature/feature.h"
 #include "rows/split/pieces.h"
@@ -23,19 +24,14 @@ namespace {
 // Copies the values between two rows of one table, except the ids and the named fields.
 void copyValuesExcept(IRowBuffer& source, IRowBuffer& target, std::initializer_list<BString> skipped = {}) {
   const Ref<IFields> fields = ask(source, &IRowBuffer::get_Fields);
-  std::vector<int32_t> map;
+  FieldMap map;
   check(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), map));
   for (int32_t& index : map) {
-    Ref<IField> field;
-    check(fields->get_Field(index, field.out()));
-    const vornFieldType type = ask(*field, &IField::get_Type);
+    const vornFieldType type = ask(*fieldAt(*fields, index), &IField::get_Type);
     if (type == vornFieldTypeOID || type == vornFieldTypeGlobalID) index = -1;
   }
-  for (const BString& name : skipped) {
-    int32_t index = -1;
-    check(fields->FindField(name, &index));
-    if (index != -1) map.at(index) = -1;
-  }
+  for (const BString& name : skipped)
+    if (const int32_t index = fieldIndexOf(*fields, name.view()); index >= 0) map.at(index) = -1;
   check(FdaCoreUtil::CopyRowBuffer(&source, &target, map));
 }
 
@@ -69,14 +65,12 @@ class SplitPolicies {
 
 bool hasNullableForeignKey(IRelationshipClass& simpleClass) {
   const KeyField foreignKey = keyFieldAt(simpleClass, vornRelRoleDestination);
-  Ref<IField> field;
-  check(ask(foreignKey.table(), &IClass::get_Fields)->get_Field(foreignKey.index(), field.out()));
-  return ask(*field, &IField::get_IsNullable);
+  return ask(*fieldAt(*ask(foreignKey.table(), &IClass::get_Fields), foreignKey.index()), &IField::get_IsNullable);
 }
 
 Ref<IRowBuffer> copyRelationshipRow(ITable& table, IRelationship& relationship) {
   Ref<IRowBuffer> copy = ask(table, &ITable::CreateRowBuffer);
-  std::vector<int32_t> map;
+  FieldMap map;
   check(FdaCoreUtil::SetupIdentityFieldMap(ask(table, &IClass::get_Fields).get(), map));
   check(FdaCoreUtil::CopyRowBuffer(queryOrThrow<IRowBuffer>(&relationship).get(), copy.get(), map));
   return copy;

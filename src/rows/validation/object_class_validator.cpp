@@ -5,6 +5,7 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/cursor_util.h"
 #include "framework/collections/enumerators.h"
 #include "names/enumerators/schema_readers.h"
@@ -322,12 +323,8 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     const int32_t id = ask(rule, &IRule::get_ID);
     const auto place = findPlace(rule, id);
     if (!place) throw Failure(E_FAIL, u"The class has no such rule.");
-    const auto fields = ask(*owner_.table, &IClass::get_Fields);
-    int32_t index = -1;
-    check(fields->FindField(BString(place->field), &index));
-    if (index < 0) throw Failure(E_FAIL, u"The class has no field " + place->field + u".");
-    Ref<IField> field;
-    check(fields->get_Field(index, field.out()));
+    const Ref<IField> field = fieldNamed(*ask(*owner_.table, &IClass::get_Fields), place->field);
+    if (!field) throw Failure(E_FAIL, u"The class has no field " + place->field + u".");
     if (ask(*field, &IField::get_DomainFixed)) throw Failure(E_FAIL, u"The domain of " + place->field + u" is fixed.");
     if (id >= 0) validation::deleteRuleRows(owner_, {&id, 1});
     rules_.remove(*place);

@@ -4,6 +4,7 @@
 #include <vorn/errors.h>
 
 #include "core/names/dataset_name.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/schema_access.h"
 #include "relationships/attachments/manager/attachment_manager.h"
@@ -18,13 +19,8 @@ HRESULT userOwnsClass(IUnknown& objectClass) {
 }
 
 // Returns null if the table has no such field.
-Ref<IField> fieldNamed(ITable& table, const char16_t* name) {
-  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  int32_t index = -1;
-  check(fields->FindField(BString(name), &index));
-  Ref<IField> field;
-  if (index >= 0) check(fields->get_Field(index, field.out()));
-  return field;
+Ref<IField> fieldOfTable(ITable& table, const char16_t* name) {
+  return fieldNamed(*ask(table, &ITable::get_Fields), name);
 }
 
 }  // namespace
@@ -118,11 +114,11 @@ HRESULT StorageMaintenance::changeFields(Change change) noexcept {
 HRESULT StorageMaintenance::AddKeywordsAndExifInfoFields() noexcept {
   return changeFields([](ITable& table, IAttachmentTableFields& backEnd) {
     for (const AttachmentField& optional : kOptionalAttachmentFields) {
-      if (fieldNamed(table, optional.name)) continue;
+      if (fieldOfTable(table, optional.name)) continue;
       const Ref<IFieldEdit> field = optional.create();
       check(field->put_AliasName(BString(optional.name)));
       check(table.AddField(field.get()));
-      if (!fieldNamed(table, optional.name)) throw Failure(E_FAIL, optional.name);
+      if (!fieldOfTable(table, optional.name)) throw Failure(E_FAIL, optional.name);
     }
     check(backEnd.OnOptionalFieldsAdded());
   });
@@ -131,8 +127,8 @@ HRESULT StorageMaintenance::AddKeywordsAndExifInfoFields() noexcept {
 HRESULT StorageMaintenance::RemoveKeywordsAndExifInfoFields() noexcept {
   return changeFields([](ITable& table, IAttachmentTableFields& backEnd) {
     for (const AttachmentField& optional : kOptionalAttachmentFields) {
-      if (const Ref<IField> field = fieldNamed(table, optional.name)) check(table.DeleteField(field.get()));
-      if (fieldNamed(table, optional.name)) throw Failure(E_FAIL, optional.name);
+      if (const Ref<IField> field = fieldOfTable(table, optional.name)) check(table.DeleteField(field.get()));
+      if (fieldOfTable(table, optional.name)) throw Failure(E_FAIL, optional.name);
     }
     check(backEnd.OnOptionalFieldsRemoved());
   });

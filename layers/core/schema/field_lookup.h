@@ -1,0 +1,31 @@
+// Lookups in a collection of fields. They throw on a failure.
+#pragma once
+
+#include <string_view>
+
+#include <vorn/schema.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
+  Ref<IField> field;
+  check(fields.get_Field(index, field.out()));
+  return field;
+}
+
+// Returns -1 if there is no such field.
+inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
+  int32_t index = -1;
+  if (!name.empty()) check(fields.FindField(BString(name), &index));
+  return index;
+}
+
+// Returns null if there is no such field.
+inline Ref<IField> fieldNamed(IFields& fields, std::u16string_view name) {
+  const int32_t index = fieldIndexOf(fields, name);
+  return index < 0 ? nullptr : fieldAt(fields, index);
+}
+
+}  // namespace vorn
