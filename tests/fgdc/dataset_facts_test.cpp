@@ -30,6 +30,7 @@ TEST_F(DatasetFactsTest, EachFactReachesItsElements) {
       {"DatasetName", u"Trees", {"dataIdInfo/idCitation/resTitle=Trees", kItem + "itemName=Trees"}},
       {"DatasetLocation", u"Server=a; Service=b", {link + "Server=a; Service=b", protocol + "Dravik Connection"}},
       {"DatasetLocation", u"server=HTTP://a", {link + "server=HTTP://a", protocol + "Movrix Connection"}},
+      {"DatasetLocation", u"Database=d; User=u", {link + "Database=d; User=u", protocol + "Dravik Connection"}},
       {"DatasetLocation", u"/data/roads", {link + "file:///data/roads", protocol + "Local Area Network"}},
       {"DatasetSize", int16_t{2048}, {"distInfo/distTranOps/transSize=0.002", kItem + "itemSize=0.002"}},
       {"DatasetSize", 1048576, {"distInfo/distTranOps/transSize=1.000", kItem + "itemSize=1.000"}},

@@ -22,6 +22,11 @@ class MetadataCopyTest : public RecordedFactsTest {
     check(name->put_Path(bstr(path)));
     return query<IName>(name);
   }
+  static Ref<IWorkspaceName> connectionName(const Guid& factory, std::u16string_view connection) {
+    const auto name = made<IWorkspaceNameImpl>(CLSID_WorkspaceName);
+    check(name->Init(nullptr, fromConnectionString(connection).get(), made<IWorkspaceFactory>(factory).get()));
+    return query<IWorkspaceName>(name);
+  }
   static Strings history(const Document& document, const char* attribute) {
     return attributesOf(document, "Vorn/DataProperties/copyHistory/copy", attribute);
   }
@@ -67,6 +72,24 @@ TEST_F(MetadataCopyTest, ACopiedWorkspaceUpdatesEveryHistoryEntry) {
   ASSERT_EQ(update(fileName("/backup/a.zip"), fullName(copy)), S_OK);
   EXPECT_EQ(history(storedDocument(copy), "source"), Strings(2, "/backup/a.zip"));
   EXPECT_EQ(history(storedDocument(copy), "dest"), Strings(2, folder_.file("b.db")));
+}
+
+TEST_F(MetadataCopyTest, ANameWithoutAPathIsRecordedAsItsDatabaseAndNotAsADigestOfItsPassword) {
+  const auto workspace = stored::newWorkspace(folder_.file());
+  const auto roads = stored::newFeatureDataset(workspace, u"Roads");
+  const auto connected =
+      connectionName(CLSID_ServerWorkspaceFactory, u"USER=u;PASSWORD=secret;DATABASE=" + toUtf16(folder_.file()));
+  const auto dataset = fullName(roads);
+  check(query<IDatasetName>(dataset)->putref_WorkspaceName(connected.get()));
+  for (const auto& [name, path] :
+       {std::pair{query<IName>(connected), folder_.file()}, {dataset, folder_.file() + "/Roads"}}) {
+    ASSERT_EQ(update(name, name), S_OK) << lastError();
+    const Document copy = storedDocument(name);
+    EXPECT_THAT(history(copy, "source"), ElementsAre(path));
+    EXPECT_THAT(history(copy, "dest"), ElementsAre(path));
+    EXPECT_THAT(takeFacts(), ElementsAre("DatasetLocation=" + path));
+  }
+  EXPECT_TRUE(std::filesystem::remove(ask(*connected, &IWorkspaceName::get_PathName).str()));
 }
 
 TEST_F(MetadataCopyTest, ACopiedFileIsReplacedCompletelyOrNotAtAll) {
@@ -121,10 +144,8 @@ TEST_F(MetadataCopyTest, ANewIdentityComesWithTheLocationButNoPassword) {
       {CLSID_FolderWorkspaceFactory, u"DATABASE=/data", ""},
   };
   for (const auto& [factory, connection, location] : cases) {
-    const auto workspace = made<IWorkspaceNameImpl>(CLSID_WorkspaceName);
-    check(workspace->Init(nullptr, fromConnectionString(connection).get(), made<IWorkspaceFactory>(factory).get()));
     const auto name = made<IDatasetName>(CLSID_TableName);
-    check(name->putref_WorkspaceName(query<IWorkspaceName>(workspace).get()));
+    check(name->putref_WorkspaceName(connectionName(factory, connection).get()));
     EXPECT_EQ(helper_->UpdateIdentity(documentOf(originalXml()).get(), nullptr, name.get()), S_OK);
     EXPECT_THAT(takeFacts(), ElementsAre("DatasetLocation=" + location));
   }

@@ -34,7 +34,7 @@ void describeIdentity(Workspace& workspace, IDataset& dataset, int32_t mode, IXm
   deliverFact(document, u"DatasetName", ask(dataset, &IDataset::get_Name));
   deliverFact(document, u"NativeForm", nativeFormOf(workspace, dataset));
   // Every kind of workspace is a file. The helper's GetConnectionLocation gives its path only for a local database: for
-  // a remote one it gives "Database=path", which synchronizers would turn into a broken file link.
+  // a remote one it gives "Database=path", which does not become a link to the file.
   deliverFact(document, u"DatasetLocation", ask(workspace, &IWorkspace::get_PathName));
 }
 

@@ -5,6 +5,7 @@
 #include "framework/text/upper_case.h"
 #include "framework/xml_tree/xml_loading.h"
 #include "metadata/fgdc/writers.h"
+#include "metadata/sync/location.h"
 
 namespace vorn::fgdc {
 namespace {
@@ -126,8 +127,8 @@ void writeName(const Fact& fact) {
 void writeLocation(const Fact& fact) {
   std::u16string linkage(fact.text());
   std::u16string_view protocol;
-  if (const std::u16string upper = MakeUpper(linkage); upper.starts_with(u"SERVER=")) {
-    protocol = upper.find(u"HTTP://") != upper.npos ? u"Movrix Connection" : u"Dravik Connection";
+  if (isRemoteLocation(linkage)) {
+    protocol = MakeUpper(linkage).find(u"HTTP://") != linkage.npos ? u"Movrix Connection" : u"Dravik Connection";
   } else {
     linkage.insert(0, u"file://");
     protocol = u"Local Area Network";

@@ -1,5 +1,6 @@
 // The item information document, as a file and as the text that the catalog stores.
 #include "core/text/string_arrays.h"
+#include "framework/text/prefix.h"
 #include "framework/text/text.h"
 #include "metadata/items/item_forms.h"
 #include "platform/system/locale.h"

@@ -3,6 +3,7 @@
 #include <unicode/locid.h>
 
 #include "framework/text/delimited_list.h"
+#include "framework/text/prefix.h"
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
@@ -96,10 +97,6 @@ std::vector<Row> rowsWithKey(Row::Option forms) {
   std::ranges::copy_if(kRows, std::back_inserter(rows), [&](const Row& row) { return row.keyOptions & forms; });
   std::ranges::sort(rows, {}, &Row::keyPlace);
   return rows;
-}
-
-bool startsWithIgnoringCase(std::u16string_view text, std::u16string_view prefix) noexcept {
-  return wcsicmp(text.substr(0, prefix.size()), prefix) == 0;
 }
 
 VARIANT_BOOL flagOf(std::u16string_view text) noexcept { return flag(wcsicmp(text, u"true") == 0); }

@@ -139,7 +139,6 @@ struct ByType : Cases... {
 template <class... Cases>
 ByType(Cases...) -> ByType<Cases...>;
 
-bool startsWithIgnoringCase(std::u16string_view text, std::u16string_view prefix) noexcept;
 // Any string but "true", in any case, is false.
 VARIANT_BOOL flagOf(std::u16string_view text) noexcept;
 // Reads the number that the string starts with, or 0. Unlike atof, it ignores the process's locale.

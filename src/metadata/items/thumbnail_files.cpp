@@ -6,6 +6,7 @@
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
 #include "framework/files/private_files.h"
+#include "framework/text/prefix.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 

@@ -6,6 +6,8 @@
 #include <vorn/file_name.h>
 #include <vorn/streams.h>
 
+#include "core/workspace/connection_properties.h"
+#include "core/workspace/temporary_connection_file.h"
 #include "framework/files/file_system_path.h"
 #include "framework/streams/stream_bytes.h"
 #include "framework/text/text.h"
@@ -14,9 +16,20 @@
 namespace vorn {
 namespace {
 
+// A name without a path of its own returns a temporary connection file, whose name is a digest of the connection
+// string. Metadata gets shared, and the digest would let a reader test guesses of the password, so the database is
+// recorded instead.
+BString pathOfWorkspace(IWorkspaceName& name) {
+  const BString path = ask(name, &IWorkspaceName::get_PathName);
+  if (!isTemporaryConnectionFile(path.view())) return path;
+  Ref<IPropertySet> connection;
+  if (failed(name.get_ConnectionProperties(connection.out())) || !connection) return u"";  // the file may be gone
+  return stringProperty(*connection, kDatabaseProperty);
+}
+
 std::u16string pathOfDataset(IDatasetName& name) {
   const auto workspace = ask(name, &IDatasetName::get_WorkspaceName);
-  FileSystemPath path(workspace ? ask(*workspace, &IWorkspaceName::get_PathName).str() : u"");
+  FileSystemPath path(workspace ? pathOfWorkspace(*workspace).str() : u"");
   path.AppendFile(ask(name, &IDatasetName::get_Name).view());
   return path.str();
 }
@@ -81,8 +94,8 @@ CopiedMetadata openCopiedMetadata(IName* source, IName* target) {
   const auto sourceFile = query<IFileName>(source), targetFile = query<IFileName>(target);
   if (targetWorkspace && (sourceWorkspace || sourceFile)) {
     const BString sourcePath =
-        sourceWorkspace ? ask(*sourceWorkspace, &IWorkspaceName::get_PathName) : ask(*sourceFile, &IFileName::get_Path);
-    return ofCopiedWorkspace(sourcePath, *target, ask(*targetWorkspace, &IWorkspaceName::get_PathName));
+        sourceWorkspace ? pathOfWorkspace(*sourceWorkspace) : ask(*sourceFile, &IFileName::get_Path);
+    return ofCopiedWorkspace(sourcePath, *target, pathOfWorkspace(*targetWorkspace));
   }
   if (sourceFile && targetFile)
     return ofCopiedFile(ask(*sourceFile, &IFileName::get_Path), ask(*targetFile, &IFileName::get_Path));

@@ -1,8 +1,11 @@
 #include "metadata/sync/location.h"
 
+#include <algorithm>
+
 #include "core/workspace/connection_properties.h"
 #include "framework/files/file_system_path.h"
 #include "framework/text/display_text.h"
+#include "framework/text/prefix.h"
 #include "platform/failure.h"
 #include "platform/values/variant.h"
 
@@ -49,6 +52,11 @@ std::optional<std::u16string> locationOf(vornWorkspaceType type, IPropertySet* c
   if (type == vornLocalDatabaseWorkspace) return localLocation(names, values);
   if (type == vornRemoteDatabaseWorkspace) return remoteLocation(names, values);
   return {};
+}
+
+bool isRemoteLocation(std::u16string_view location) noexcept {
+  return std::ranges::any_of(kLocationItems,
+                             [&](const LocationItem& item) { return startsWithIgnoringCase(location, item.label); });
 }
 
 }  // namespace vorn

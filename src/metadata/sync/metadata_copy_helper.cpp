@@ -3,7 +3,7 @@
 
 #include "framework/files/file_system_path.h"
 #include "framework/text/display_text.h"
-#include "framework/text/text.h"
+#include "framework/text/prefix.h"
 #include "metadata/document/date_stamp.h"
 #include "metadata/sync/copied_metadata.h"
 #include "metadata/sync/facts.h"
@@ -87,11 +87,10 @@ class MetadataCopyHelper final : public Implements<MetadataCopyHelper, ICopyHelp
 
   // Joins the values of a property. A template's placeholder, such as "REQUIRED: a title", gives an empty string.
   static std::u16string ValueText(const VARIANT& value) {
-    constexpr std::u16string_view kPlaceholder = u"REQUIRED:";
     std::u16string text(value.vt == VT_BSTR ? view(value.bstrVal) : u"");
     const auto elements = elementsOf<VARIANT>(value);
     for (size_t i = 0; i < elements.size(); ++i) text.append(i ? u", " : u"").append(VariantToString(elements[i]));
-    return MerivalUtil::CompareFoldCase(text.substr(0, kPlaceholder.size()), kPlaceholder) == 0 ? u"" : text;
+    return startsWithIgnoringCase(text, u"REQUIRED:") ? u"" : text;
   }
 };
 

@@ -6,8 +6,8 @@
 #include "core/names/dataset_name.h"
 #include "core/persistence/document_form.h"
 #include "core/workspace/connection_properties.h"
+#include "core/workspace/temporary_connection_file.h"
 #include "framework/cloning/cloning.h"
-#include "framework/crypto/digest.h"
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "platform/system/registry.h"
@@ -219,7 +219,7 @@ class WorkspaceName final
       BString connection;
       check(
           queryOrThrow<IWorkspaceFactory2>(factory_, E_FAIL)->GetConnectionString(properties_.get(), connection.out()));
-      const auto file = privateTempDirectory() / (toUtf8(MD5HexDigest(connection.view())) + kConnectionFileExtension);
+      const auto file = temporaryConnectionFile(connection.view());
       const BString path(toUtf16(file.native()));
       Ref<IWorkspaceName> unused;
       if (!isPrivateFile(file)) check(writer->WriteConnectionFile(properties_.get(), path, VARIANT_TRUE, unused.out()));
