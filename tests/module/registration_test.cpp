@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <map>
+#include <set>
 #include <sstream>
 
 #include <vorn/class_ids.h>
@@ -26,11 +28,16 @@ size_t countClasses() {
   return count;
 }
 
-// classesOfCategory cannot tell, because it also lists the classes of the class tables.
-bool featureIsRegisteredAsRowObject() {
-  return Registry::load(registryPath())
-      .has(u"HKEY_CLASSES_ROOT\\CLSID\\" + FormatGuidString(CLSID_Feature) + u"\\Implemented Categories\\" +
-           FormatGuidString(CATID_RowObjects));
+// Returns the classes of each category, from the registry alone: classesOfCategory also reads the class tables.
+using Categories = std::map<std::u16string, std::set<std::u16string>>;
+Categories registeredCategories() {
+  const std::u16string classes = u"HKEY_CLASSES_ROOT\\CLSID";
+  const Registry registry = Registry::load(registryPath());
+  Categories categories;
+  for (const std::u16string& clsid : registry.subkeys(classes))
+    for (const std::u16string& category : registry.subkeys(classes + u'\\' + clsid + u"\\Implemented Categories"))
+      categories[category].insert(clsid);
+  return categories;
 }
 
 TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
@@ -64,7 +71,15 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   EXPECT_EQ(registered(session + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
   EXPECT_EQ(registered(location, u"ThreadingModel"), u"Both");
   EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so"));
-  EXPECT_TRUE(featureIsRegisteredAsRowObject());
+  Categories categories = registeredCategories();
+  const auto id = [](const Guid& guid) { return FormatGuidString(guid); };
+  const std::u16string programmable = u"{40FC6ED5-2438-11CF-A3DB-080036F12502}";
+  EXPECT_EQ(categories[programmable].size(), 206u);
+  categories.erase(programmable);
+  EXPECT_EQ(categories, (Categories{{id(CATID_RowObjects), {id(CLSID_Feature), id(CLSID_Object)}},
+                                    {id(CATID_MetadataSynchronizers), {id(CLSID_FGDCSynchronizer)}},
+                                    {id(CATID_ObjectClassDescriptions),
+                                     {id(CLSID_ObjectClassDescription), id(CLSID_FeatureClassDescription)}}}));
   EXPECT_EQ(classesOfCategory(CATID_RowObjects), (std::vector{CLSID_Feature, CLSID_Object}));
   EXPECT_EQ(classesOfCategory(CATID_MetadataSynchronizers), std::vector{CLSID_FGDCSynchronizer});
   EXPECT_EQ(classesOfCategory(CATID_ObjectClassDescriptions),
@@ -104,7 +119,7 @@ TEST(RegistrationTest, AClassWithADamagedProgIdCanBeUnregisteredAndRegisteredAga
   ASSERT_EQ(vornDllRegisterServer(), S_OK);
   ASSERT_EQ(changeRegistry([&](Registry& registry) { return registry.set(key, {}, 7u), S_OK; }), S_OK);
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);
-  EXPECT_FALSE(featureIsRegisteredAsRowObject());
+  EXPECT_EQ(registeredCategories(), Categories{});
   EXPECT_EQ(vornDllRegisterServer(), S_OK);
   EXPECT_EQ(GetRegString({}, key, {}, {}), u"vornDuzIzidudod.Feature.1");
   EXPECT_EQ(vornDllUnregisterServer(), S_OK);
