@@ -14,8 +14,8 @@
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/values/byte_array.h"
 #include "platform/values/text_literal.h"
-#include "platform/values/variant.h"
 #include "support/class_samples.h"
 #include "support/persisted.h"
 
@@ -39,8 +39,7 @@ std::string textOf(I& object, HRESULT (C::*getter)(BSTR*) noexcept) {
 }
 
 inline void putBytes(ILinkedData& data, const std::string& bytes) {
-  Variant array = makeArray(VT_UI1, bytes.size());
-  std::ranges::copy(bytes, elementsOf<char>(array).begin());
+  Variant array = byteArrayOf(bytes);
   check(data.put_EmbeddedData(&array.parray));
 }
 inline std::string bytesIn(ILinkedData& data) {

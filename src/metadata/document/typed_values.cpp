@@ -11,7 +11,7 @@
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/failure.h"
-#include "platform/values/variant.h"
+#include "platform/values/byte_array.h"
 
 namespace vorn {
 namespace {
@@ -25,8 +25,7 @@ std::string_view lastComponentOf(std::string_view path) { return path.substr(pat
 std::string base64LinesOf(std::string_view bytes) {
   constexpr size_t kLineLength = 76;
   if (bytes.size() > INT32_MAX) throw Failure(E_INVALIDARG, u"The data is too large to embed.");
-  const Variant array = makeArray(VT_UI1, bytes.size());
-  std::ranges::copy(bytes, elementsOf<char>(array).begin());
+  const Variant array = byteArrayOf(bytes);
   std::string digits, lines;
   appendBytes(digits, array.parray);
   lines.reserve(digits.size() + digits.size() / kLineLength * 2);

@@ -6,6 +6,7 @@
 #include "framework/xml_tree/xml_loading.h"
 #include "metadata/fgdc/writers.h"
 #include "metadata/sync/location.h"
+#include "platform/values/variant.h"
 
 namespace vorn::fgdc {
 namespace {
@@ -138,10 +139,9 @@ void writeLocation(const Fact& fact) {
 }
 
 void writeSize(const Fact& fact) {
-  const VARIANT& size = fact.value;
-  if (size.vt != VT_I2 && size.vt != VT_I4 && size.vt != VT_I8) throw Failure(E_FAIL, u"The size must be an integer.");
-  const int64_t bytes = size.vt == VT_I2 ? size.iVal : size.vt == VT_I4 ? size.lVal : size.llVal;
-  const std::u16string megabytes = textOf(static_cast<double>(bytes) / (1 << 20), 3);
+  const auto bytes = wholeNumberOf(fact.value);
+  if (!bytes) throw Failure(E_FAIL, u"The size must be an integer.");
+  const std::u16string megabytes = textOf(static_cast<double>(*bytes) / (1 << 20), 3);
   fact.root().write("distInfo/distTranOps/transSize", megabytes);
   fact.root().write("Vorn/DataProperties/itemProps/itemSize", megabytes);
 }

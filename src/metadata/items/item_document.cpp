@@ -3,6 +3,7 @@
 #include "framework/text/prefix.h"
 #include "framework/text/text.h"
 #include "metadata/items/item_forms.h"
+#include "platform/overloaded.h"
 #include "platform/system/locale.h"
 
 namespace vorn::items {
@@ -44,24 +45,24 @@ class ItemWriter {
  private:
   void writeMember(const Exchange& item, const Row& row) {
     withMember(item, row,
-               ByType{[&](const std::u16string& text) {
-                        if (!text.empty() || !(row.keyOptions & IfSet)) element(row.key, text);
-                      },
-                      [&](VARIANT_BOOL value) { element(row.key, value == VARIANT_TRUE ? u"true" : u"false"); },
-                      [&](double number) { element(row.key, textOf(number)); },
-                      [&](int64_t size) {
-                        if (size > 0) element(row.key, toUtf16(std::to_string(size)));
-                      },
-                      [&](const Variant& time) {
-                        start(row.key);
-                        check(writer_->WriteValue(&time));
-                        end();
-                      },
-                      [&](const Ref<IStringArray>& array) {
-                        if (row.keyOptions & Nested) return writeKeywords(row.key, stringsOf(array.get()));
-                        element(row.key, FdaCoreUtil::StringArrayToString(array.get()));
-                      },
-                      [&](const Ref<IEnvelope>& extent) { writeExtent(row.key, boundsOf(extent)); }});
+               Overloaded{[&](const std::u16string& text) {
+                            if (!text.empty() || !(row.keyOptions & IfSet)) element(row.key, text);
+                          },
+                          [&](VARIANT_BOOL value) { element(row.key, value == VARIANT_TRUE ? u"true" : u"false"); },
+                          [&](double number) { element(row.key, textOf(number)); },
+                          [&](int64_t size) {
+                            if (size > 0) element(row.key, toUtf16(std::to_string(size)));
+                          },
+                          [&](const Variant& time) {
+                            start(row.key);
+                            check(writer_->WriteValue(&time));
+                            end();
+                          },
+                          [&](const Ref<IStringArray>& array) {
+                            if (row.keyOptions & Nested) return writeKeywords(row.key, stringsOf(array.get()));
+                            element(row.key, FdaCoreUtil::StringArrayToString(array.get()));
+                          },
+                          [&](const Ref<IEnvelope>& extent) { writeExtent(row.key, boundsOf(extent)); }});
   }
   void writeKeywords(const char16_t* name, const std::vector<BString>& keywords) {
     if (keywords.empty()) return;
@@ -120,18 +121,19 @@ class ItemReader {
 
  private:
   void readMember(Exchange& item, const Row& row) {
-    withMember(
-        item, row,
-        ByType{[&](std::u16string& member) { member = text(); }, [&](VARIANT_BOOL& member) { member = flagOf(text()); },
-               [&](double& member) { readNumber(member); }, [&](int64_t& member) { readNumber(member); },
-               [&](Variant& member) {
-                 // A time that does not match its type is skipped. Malformed XML fails the next move.
-                 if (Variant time; succeeded(reader_->get_Value(time.out()))) member = std::move(time);
-               },
-               [&](Ref<IStringArray>& member) {
-                 member = row.keyOptions & Nested ? readKeywords() : FdaCoreUtil::StringToStringArray(text());
-               },
-               [&](Ref<IEnvelope>& member) { setBounds(member, readBounds()); }});
+    withMember(item, row,
+               Overloaded{[&](std::u16string& member) { member = text(); },
+                          [&](VARIANT_BOOL& member) { member = flagOf(text()); },
+                          [&](double& member) { readNumber(member); }, [&](int64_t& member) { readNumber(member); },
+                          [&](Variant& member) {
+                            // A time that does not match its type is skipped. Malformed XML fails the next move.
+                            if (Variant time; succeeded(reader_->get_Value(time.out()))) member = std::move(time);
+                          },
+                          [&](Ref<IStringArray>& member) {
+                            member =
+                                row.keyOptions & Nested ? readKeywords() : FdaCoreUtil::StringToStringArray(text());
+                          },
+                          [&](Ref<IEnvelope>& member) { setBounds(member, readBounds()); }});
   }
   Ref<IStringArray> readKeywords() {
     std::vector<BString> keywords;

@@ -1,6 +1,7 @@
 // An item as a JSON object.
 #include "core/text/string_arrays.h"
 #include "metadata/items/item_forms.h"
+#include "platform/overloaded.h"
 
 namespace vorn::items {
 namespace {
@@ -89,10 +90,10 @@ Ref<IJSONObject> jsonOf(const Members& item) {
   for (const Row& row : rowsWithKey(Json)) {
     const BString key(row.key);
     withMember(content, row,
-               ByType{[&](const std::u16string& text) { check(json->PutString(key, BString(text))); },
-                      [&](double number) { check(json->PutDouble(key, number)); },
-                      [&](const Ref<IStringArray>& strings) { putStrings(*json, key, strings.get()); },
-                      [&](const Ref<IEnvelope>& extent) { putBounds(*json, key, boundsOf(extent)); }});
+               Overloaded{[&](const std::u16string& text) { check(json->PutString(key, BString(text))); },
+                          [&](double number) { check(json->PutDouble(key, number)); },
+                          [&](const Ref<IStringArray>& strings) { putStrings(*json, key, strings.get()); },
+                          [&](const Ref<IEnvelope>& extent) { putBounds(*json, key, boundsOf(extent)); }});
   }
   return json;
 }
@@ -101,12 +102,12 @@ void readJson(Members& item, IJSONObject& json) {
   Exchange content{item};
   for (const Row& row : rowsWithKey(Json))
     withMember(content, row,
-               ByType{[&](std::u16string& member) { readString(json, row, member); },
-                      [&](double& member) {
-                        member = valueAt<double>(json, row.key, &IJSONObject::TryGetAsDouble).value_or(0);
-                      },
-                      [&](Ref<IStringArray>& member) { member = stringsIn(arrayAt(json, row.key)); },
-                      [&](Ref<IEnvelope>& member) { setBounds(member, boundsIn(arrayAt(json, row.key))); }});
+               Overloaded{[&](std::u16string& member) { readString(json, row, member); },
+                          [&](double& member) {
+                            member = valueAt<double>(json, row.key, &IJSONObject::TryGetAsDouble).value_or(0);
+                          },
+                          [&](Ref<IStringArray>& member) { member = stringsIn(arrayAt(json, row.key)); },
+                          [&](Ref<IEnvelope>& member) { setBounds(member, boundsIn(arrayAt(json, row.key))); }});
   if (content.snippet.empty()) content.snippet = content.summary;
   takeMembers(item, content);
 }

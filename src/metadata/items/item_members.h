@@ -131,14 +131,6 @@ void withMember(Item& item, const Row& row, Action&& action) {
       row.member);
 }
 
-// Combines lambdas into one overloaded function.
-template <class... Cases>
-struct ByType : Cases... {
-  using Cases::operator()...;
-};
-template <class... Cases>
-ByType(Cases...) -> ByType<Cases...>;
-
 // Any string but "true", in any case, is false.
 VARIANT_BOOL flagOf(std::u16string_view text) noexcept;
 // Reads the number that the string starts with, or 0. Unlike atof, it ignores the process's locale.

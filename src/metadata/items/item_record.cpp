@@ -1,6 +1,7 @@
 // An item as a flat record.
 #include "core/text/string_arrays.h"
 #include "metadata/items/item_forms.h"
+#include "platform/overloaded.h"
 
 namespace vorn::items {
 namespace {
@@ -10,19 +11,19 @@ static_assert(sizeof(ItemInfoRecord) == 32 * 8);
 std::u16string fieldTextOf(const Exchange& item, const Row& row) {
   std::u16string text;
   withMember(item, row,
-             ByType{[&](const std::u16string& member) { text = member; },
-                    [&](VARIANT_BOOL member) { text = member == VARIANT_TRUE ? u"TRUE" : u"FALSE"; },
-                    [&](const Variant& time) { text = view(time.vt == VT_BSTR ? time.bstrVal : nullptr); },
-                    [&](const Ref<IStringArray>& array) { text = FdaCoreUtil::StringArrayToString(array.get()); }});
+             Overloaded{[&](const std::u16string& member) { text = member; },
+                        [&](VARIANT_BOOL member) { text = member == VARIANT_TRUE ? u"TRUE" : u"FALSE"; },
+                        [&](const Variant& time) { text = view(time.vt == VT_BSTR ? time.bstrVal : nullptr); },
+                        [&](const Ref<IStringArray>& array) { text = FdaCoreUtil::StringArrayToString(array.get()); }});
   return text;
 }
 
 void readFieldText(Exchange& item, const Row& row, std::u16string_view text) {
   withMember(
       item, row,
-      ByType{[&](std::u16string& member) { member = text; }, [&](VARIANT_BOOL& member) { member = flagOf(text); },
-             [&](Variant& member) { member = Variant(text); },
-             [&](Ref<IStringArray>& member) { member = FdaCoreUtil::StringToStringArray(text); }});
+      Overloaded{[&](std::u16string& member) { member = text; }, [&](VARIANT_BOOL& member) { member = flagOf(text); },
+                 [&](Variant& member) { member = Variant(text); },
+                 [&](Ref<IStringArray>& member) { member = FdaCoreUtil::StringToStringArray(text); }});
 }
 
 }  // namespace
@@ -36,11 +37,11 @@ ItemInfoRecord recordOf(const Members& item) {
   ItemInfoRecord record{.xmin = bounds.XMin, .ymin = bounds.YMin, .xmax = bounds.XMax, .ymax = bounds.YMax};
   std::vector<std::pair<BSTR Flat::*, BString>> strings;  // owns them until nothing can fail
   for (const Row& row : kRows)
-    std::visit(ByType{[](std::monostate) {},
-                      [&](BSTR Flat::*field) {
-                        if (!strings.emplace_back(field, fieldTextOf(content, row)).second) throw std::bad_alloc();
-                      },
-                      [&]<class T>(T Flat::*field) { record.*field = item.*std::get<T Members::*>(row.member); }},
+    std::visit(Overloaded{[](std::monostate) {},
+                          [&](BSTR Flat::*field) {
+                            if (!strings.emplace_back(field, fieldTextOf(content, row)).second) throw std::bad_alloc();
+                          },
+                          [&]<class T>(T Flat::*field) { record.*field = item.*std::get<T Members::*>(row.member); }},
                row.field);
   for (auto& [field, text] : strings) record.*field = text.detach();
   return record;
@@ -50,8 +51,8 @@ void readRecord(Members& item, const ItemInfoRecord& record) {
   Exchange content{item};
   for (const Row& row : kRows)
     std::visit(
-        ByType{[](std::monostate) {}, [&](BSTR Flat::*field) { readFieldText(content, row, view(record.*field)); },
-               [&]<class T>(T Flat::*field) { content.*std::get<T Members::*>(row.member) = record.*field; }},
+        Overloaded{[](std::monostate) {}, [&](BSTR Flat::*field) { readFieldText(content, row, view(record.*field)); },
+                   [&]<class T>(T Flat::*field) { content.*std::get<T Members::*>(row.member) = record.*field; }},
         row.field);
   if (record.xmin != 0 || record.ymin != 0 || record.xmax != 0 || record.ymax != 0)
     setBounds(content.extent, {record.xmin, record.ymin, record.xmax, record.ymax});

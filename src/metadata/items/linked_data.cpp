@@ -4,7 +4,7 @@
 
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
-#include "platform/values/variant.h"
+#include "platform/values/byte_array.h"
 
 namespace vorn {
 namespace {
@@ -21,7 +21,7 @@ class LinkedData : public Implements<Self, Own..., XmlDocumented, SinceXmlNamesp
   HRESULT put_URL(BSTR url) noexcept override { return this->set(url_, url); }
   HRESULT get_EmbeddedData(SAFEARRAY** bytes) noexcept override {
     RETURN_IF_FAILED(clearOut(bytes));
-    return bytes_.empty() ? S_OK : guard([&] { *bytes = copyOfBytes().detach().parray; });
+    return bytes_.empty() ? S_OK : guard([&] { *bytes = byteArrayOf(bytes_).detach().parray; });
   }
   HRESULT put_EmbeddedData(SAFEARRAY** bytes) noexcept override {
     if (!bytes) return E_POINTER;
@@ -44,11 +44,6 @@ class LinkedData : public Implements<Self, Own..., XmlDocumented, SinceXmlNamesp
     const auto* first = static_cast<const uint8_t*>(array.data);
     return guard([&] { bytes_.assign(first, first + array.count); });
   }
-  Variant copyOfBytes() const {
-    Variant array = makeArray(VT_UI1, bytes_.size());
-    std::ranges::copy(bytes_, elementsOf<uint8_t>(array).begin());
-    return array;
-  }
 
   static HRESULT loadBytes(Self& self, IStream* stream) noexcept {
     int32_t count = 0;
@@ -58,7 +53,7 @@ class LinkedData : public Implements<Self, Own..., XmlDocumented, SinceXmlNamesp
   }
   static HRESULT serializeBytes(const Self& self, const DocumentPlace& place, const ElementName& name) noexcept {
     if (self.bytes_.empty()) return S_OK;
-    return guard([&] { return place.xml()->AddByteArray(name.xml, self.copyOfBytes().parray); });
+    return guard([&] { return place.xml()->AddByteArray(name.xml, byteArrayOf(self.bytes_).parray); });
   }
   static HRESULT deserializeBytes(Self& self, const DocumentPlace& place, const ElementName& name) noexcept {
     int32_t index = 0;

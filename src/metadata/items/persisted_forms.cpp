@@ -4,6 +4,7 @@
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "metadata/items/item_forms.h"
+#include "platform/overloaded.h"
 
 namespace vorn::items {
 namespace {
@@ -84,8 +85,8 @@ bool isSet(const T& value) {
 // Calls `make` with the row's member pointer. The strings of an Exchange are in neither form.
 template <class Result, class Make>
 Result fromMember(const Row& row, Make make) {
-  return std::visit(ByType{[&]<class T>(T Members::*member) -> Result { return make(member); },
-                           [](std::u16string Exchange::*) -> Result { throw std::logic_error("not persisted"); }},
+  return std::visit(Overloaded{[&]<class T>(T Members::*member) -> Result { return make(member); },
+                               [](std::u16string Exchange::*) -> Result { throw std::logic_error("not persisted"); }},
                     row.member);
 }
 

@@ -8,7 +8,7 @@
 #include "framework/files/private_files.h"
 #include "framework/text/prefix.h"
 #include "platform/answer.h"
-#include "platform/values/variant.h"
+#include "platform/values/byte_array.h"
 
 namespace vorn::items {
 namespace {
@@ -44,8 +44,7 @@ HRESULT takeFile(Members& item, const fs::path& file, const fs::path& name) {
     return S_FALSE;
   }
   if (bytes.empty()) return S_FALSE;
-  Variant array = makeArray(VT_UI1, bytes.size());
-  std::ranges::copy(bytes, elementsOf<char>(array).begin());
+  Variant array = byteArrayOf(bytes);
   check(thumbnailOf(item).put_EmbeddedData(&array.parray));
   return thumbnailOf(item).put_URL(BString(kThumbnailFolder + toUtf16(name.filename().native())));
 }

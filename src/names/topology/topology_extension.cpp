@@ -4,6 +4,7 @@
 #include <vorn/topologies.h>
 #include <vorn/topology_extension.h>
 
+#include "framework/classes/uid_of.h"
 #include "framework/collections/enumerators.h"
 #include "framework/text/text.h"
 #include "names/topology/branch_reconcile.h"
@@ -67,11 +68,7 @@ class TopologyWorkspaceExtension final
 
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, u"Orlen"); }
   HRESULT get_GUID(IUID** clsid) noexcept override {
-    return produce<IWorkspaceExtension>(clsid, [] {
-      auto uid = createOrThrow<IUID>(CLSID_UID);
-      check(queryOrThrow<IUIDGuid>(uid)->SetGuid(about.clsid, 0));
-      return uid;
-    });
+    return produce<IWorkspaceExtension>(clsid, [] { return uidOf(about.clsid); });
   }
   HRESULT GetPrivateDatasetNames(vornDatasetType type, IEnumBSTR** names) noexcept override {
     if (type != vornDTFeatureClass) return clearOut(names);

@@ -6,6 +6,7 @@
 #include "core/names/dataset_name.h"
 #include "core/tables/geometry_options.h"
 #include "framework/cloning/cloning.h"
+#include "platform/values/byte_array.h"
 #include "platform/values/variant.h"
 #include "records/serializers/format_names.h"
 #include "records/serializers/json_objects.h"
@@ -19,9 +20,7 @@ Variant rasterAsByteArray(IRasterValue& raster) {
   const void* data = nullptr;
   uint32_t size = 0;
   check(raster.GetBytes(&data, &size));
-  Variant bytes = makeArray(VT_UI1, size);
-  std::copy_n(static_cast<const char*>(data), size, elementsOf<char>(bytes).begin());
-  return bytes;
+  return byteArrayOf(std::span(static_cast<const char*>(data), size));
 }
 
 // Returns the members of a caller's object, which may be null.

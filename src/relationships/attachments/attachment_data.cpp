@@ -8,6 +8,7 @@
 #include "framework/files/content_types.h"
 #include "framework/files/file_system_path.h"
 #include "framework/files/file_writer.h"
+#include "platform/values/byte_array.h"
 #include "platform/values/variant.h"
 #include "relationships/attachments/attachment_bytes.h"
 #include "relationships/attachments/attachment_forms.h"
@@ -137,9 +138,7 @@ class AttachmentData final
       uint32_t count = 0;
       check(read(stream, count));
       if (!count) return;
-      const auto bytes = readBlock<std::vector<uint8_t>>(stream, count);
-      self.bytes_ = makeArray(VT_UI1, count);
-      std::ranges::copy(bytes, elementsOf<uint8_t>(self.bytes_).begin());
+      self.bytes_ = byteArrayOf(readBlock<std::vector<uint8_t>>(stream, count));
     });
   }
   static HRESULT saveUrl(const AttachmentData& self, IStream* stream) noexcept {

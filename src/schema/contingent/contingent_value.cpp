@@ -1,6 +1,7 @@
 #include "schema/contingent/contingent_value.h"
 
 #include "framework/text/text.h"
+#include "platform/overloaded.h"
 
 namespace vorn {
 namespace {

@@ -13,14 +13,6 @@
 
 namespace vorn {
 
-// For std::visit: one function for each alternative.
-template <class... Cases>
-struct Overloaded : Cases... {
-  using Cases::operator()...;
-};
-template <class... Cases>
-Overloaded(Cases...) -> Overloaded<Cases...>;
-
 // An immutable string whose copies share their characters.
 class SharedString {
  public:

@@ -6,6 +6,7 @@
 
 #include "framework/text/utf8.h"
 #include "messages/contingent_value_buffer.pb.h"
+#include "platform/overloaded.h"
 #include "schema/contingent/contingent_value_set.h"
 #include "schema/contingent/message_bytes.h"
 
