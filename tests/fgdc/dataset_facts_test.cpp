@@ -20,6 +20,7 @@ TEST_F(DatasetFactsTest, EachFactReachesItsElements) {
   const std::tuple<const char*, Variant, Strings> cases[] = {
       {"MetadataDate", u"20240506", {"mdDateSt=20240506"}},
       {"Environment", u"R&D <1>", {"dataIdInfo/envirDesc=R&D <1>"}},
+      {"Environment", u"bell\a\t\xFFFF\U0001F333", {"dataIdInfo/envirDesc=bell\uFFFD\t\uFFFD\U0001F333"}},
       {"ServiceFCType[7]", 12, {"Vorn/ServiceFCType=12"}},
       {"Language", u"deu", {"dataIdInfo/dataLang/languageCode@value=deu", "mdLang/languageCode@value=deu"}},
       {"CountryName", u"CHE", {"dataIdInfo/dataLang/countryCode@value=CHE", "mdLang/countryCode@value=CHE"}},
@@ -65,7 +66,6 @@ TEST_F(DatasetFactsTest, UnknownFactsAndUnsuitableValuesWriteNothing) {
       {"NativeExtent", table, E_FAIL},
       {"DDExtent", Ref<IUnknown>(), E_FAIL},
       {"SpatialReference", create<IUnknown>(CLSID_SpatialReference), E_FAIL},
-      {"Environment", u"bell\a", E_INVALIDARG},
   };
   for (const auto& [fact, value, result] : cases) {
     EXPECT_EQ(tryUpdate(fact, value), result) << fact;

@@ -52,6 +52,13 @@ TEST_F(EntityFactsTest, DescribesAClassAndItsFields) {
               IsSupersetOf({"attrdefs=Vorn", "attrdomv/udom=Coordinates defining the features."}));
 }
 
+TEST_F(EntityFactsTest, AnAliasThatXmlCannotHoldDoesNotHideTheOtherFields) {
+  const auto odd = newField(u"A", vornFieldTypeInteger);
+  check(odd->put_AliasName(BString(u"\x01 and \xD800")));
+  update("Entity", newTable(workspace, u"Odd", newFields({odd, newField(u"B", vornFieldTypeInteger)})));
+  EXPECT_EQ(text("//attr/attrlabl"), "A,B");
+}
+
 TEST_F(EntityFactsTest, ExistingAttributesAreUpdatedOnlyInSomeModes) {
   const auto table = tableWith({u"A", u"B", u"C"});
   for (int32_t mode = 0; mode <= 6; ++mode) {

@@ -38,7 +38,7 @@ class SyncWriter {
   // Applies the Sync rule for this document's synchronizers.
   [[nodiscard]] bool claim(XmlNode element) const { return claimElement(element, author_); }
   // Does what SetPropertyX does with a string and `markSync`, for a path below `parent` that consists only of names.
-  // `mode` is vornXmlAddOrReplace or vornXmlAddIfAbsent.
+  // `mode` is vornXmlAddOrReplace or vornXmlAddIfAbsent. Characters that XML cannot hold become U+FFFD.
   void write(XmlNode parent, std::string_view path, std::u16string_view text,
              vornXmlWriteMode mode = vornXmlAddOrReplace) const;
 
