@@ -150,7 +150,8 @@ struct IXmlPropertySetImpl : IUnknown {
 // the date and stored when another object is set, or when this one is released. A failure to store is not reported.
 struct IXmlPropertySetEdit : IUnknown {
   static constexpr Guid iid{"B2676165-2396-11D3-A63E-0008C7D3AE50"};
-  // Returns E_FAIL if the object has no XML metadata.
+  // Returns E_FAIL if the object has no XML metadata. If edits to the previous object cannot be stored, returns that
+  // failure and keeps both that object and the edits.
   virtual HRESULT putref_Object(IUnknown* object) noexcept = 0;
   // Both return E_FAIL without an object. See IPropertySet::GetProperty and IXmlPropertySet::SetPropertyX.
   virtual HRESULT GetProperty(BSTR path, VARIANT* value) noexcept = 0;

@@ -58,12 +58,12 @@ TEST_F(MetadataEditTest, IsUnboundWithoutAnObjectThatKeepsMetadata) {
 }
 
 TEST_F(MetadataEditTest, KeepsItsChangesUntilTheyCanBeStored) {
-  const auto trees = describedTable(u"Trees");
+  const auto trees = describedTable(u"Trees"), roads = describedTable(u"Roads");
   check(edit_->putref_Object(trees.get()));
   check(setTitle(u"Oaks"));
   const auto table = query<IDataset>(ask(*query<IName>(trees), &IName::Open));
   check(table->Rename(bstr("Away")));
-  EXPECT_EQ(edit_->putref_Object(nullptr), E_FAIL);
+  EXPECT_LT(edit_->putref_Object(roads.get()), 0);
   check(table->Rename(bstr("Trees")));
   EXPECT_EQ(strings(storedOf(trees), "title"), Strings{"old"});
   edit_ = nullptr;

@@ -14,10 +14,11 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
  public:
   static constexpr ClassInfo about{.clsid = CLSID_XmlPropertySetEdit, .name = u"XmlPropertySetEdit"};
 
-  void FinalRelease() noexcept override { commitIfBound(); }
+  void FinalRelease() noexcept override { static_cast<void>(commitIfBound()); }
 
   HRESULT putref_Object(IUnknown* object) noexcept override {
-    commitIfBound();
+    // A caller that only reads loses nothing but the stamps, and may go on in a read-only workspace.
+    if (const HRESULT result = commitIfBound(); failed(result) && isEdited_) return result;
     return attempt<IXmlPropertySetEdit>([&] { Attach(object); });
   }
   HRESULT GetProperty(BSTR path, VARIANT* value) noexcept override {
@@ -26,12 +27,14 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
   }
   HRESULT SetProperty(BSTR path, const VARIANT* value, int32_t type, int32_t mode) noexcept override {
     if (!document_) return refuse<IXmlPropertySetEdit>(E_FAIL);
-    return document_->SetPropertyX(path, value, type, mode, VARIANT_FALSE);
+    const HRESULT result = document_->SetPropertyX(path, value, type, mode, VARIANT_FALSE);
+    if (succeeded(result)) isEdited_ = true;
+    return result;
   }
 
  private:
-  void commitIfBound() noexcept {
-    if (document_) static_cast<void>(attempt<IXmlPropertySetEdit>([&] { Commit(); }));
+  HRESULT commitIfBound() noexcept {
+    return document_ ? attempt<IXmlPropertySetEdit>([&] { Commit(); }) : S_OK;
   }
 
   void Attach(IUnknown* object) {
@@ -45,8 +48,8 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
   void Commit() {
     const DateStamp now = DateStamp::now();
     const Variant date(now.date), time(now.time);
-    check(SetProperty(BString(u"Vorn/ModDate"), &date, vornXmlText, vornXmlAddOrReplace));
-    check(SetProperty(BString(u"Vorn/ModTime"), &time, vornXmlText, vornXmlAddOrReplace));
+    check(document_->SetPropertyX(BString(u"Vorn/ModDate"), &date, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
+    check(document_->SetPropertyX(BString(u"Vorn/ModTime"), &time, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
     if (const auto synchronizers = create<IMetadataSynchronizer>(CLSID_MetadataSynchronizer))
       static_cast<void>(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date));
     const auto properties = query<IPropertySet>(document_);
@@ -54,10 +57,12 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
     check(owner_->SetMetadata(properties.get()));
     document_ = nullptr;
     owner_ = nullptr;
+    isEdited_ = false;
   }
 
   Ref<IMetadata> owner_;
   Ref<IXmlPropertySet> document_;
+  bool isEdited_ = false;  // the caller has set a property that is not stored yet
 };
 
 }  // namespace vorn
