@@ -147,7 +147,7 @@ struct IXmlPropertySetImpl : IUnknown {
 };
 
 // Edits the metadata of an object that implements IMetadata (CLSID_XmlPropertySetEdit). The changes are stamped with
-// the date and stored when another object is set, or when this one is released. A failure to store is not reported.
+// the date and stored when another object is set, or when this one is released. The release cannot report a failure.
 struct IXmlPropertySetEdit : IUnknown {
   static constexpr Guid iid{"B2676165-2396-11D3-A63E-0008C7D3AE50"};
   // Returns E_FAIL if the object has no XML metadata. If edits to the previous object cannot be stored, returns that
