@@ -32,7 +32,8 @@ class CachedWorkspace {
     check(factory->OpenFromFile(BString(file().u16string()), 0, workspace_.out()));
     addRows(
         kFieldRows,
-        "vorn_FieldInfo SELECT i / 20, 'Field' || i, 'Alias' || i, '', '', NULL, NULL, 0, 0, 1, 1, i % 20, 1, 4, 0, 0");
+        "vorn_FieldInfo SELECT i / 20, 'Field' || i, 'Alias' || i, '', '', NULL, NULL, 0, 0, 1, 1, i % 20, 1, 4, 0, "
+        "0, NULL");
     addRows(kDatasets, "vorn_FeatureDatasets (Name, SRID) SELECT 'FeatureDataset' || i, i");
     check(span_.Activate(u"benchmark", query<IWorkspaceSchemaCacheImpl>(workspace_).get()));
   }
