@@ -1,6 +1,7 @@
 // Feature classes of other kinds of workspace, whose types a stored class cannot have.
 #include "core/tables/dataset_defaults.h"
 #include "fgdc/synchronizing.h"
+#include "support/class_stubs.h"
 #include "support/forwarding.h"
 
 namespace vorn::documents {
@@ -11,8 +12,8 @@ struct ForeignTypes {
 };
 
 // Takes its fields and its membership in a topology from a stored class, and has no index.
-class ForeignClass final
-    : public Implements<ForeignClass, IFeatureClass, DatasetDefaults<E_NOTIMPL>, Extends<Forwarding<IFeatureClass>>> {
+class ForeignClass final : public Implements<ForeignClass, ClassStubs<IFeatureClass>, DatasetDefaults<E_NOTIMPL>,
+                                             Extends<Forwarding<IFeatureClass>>> {
  public:
   static constexpr ClassInfo about{.name = u"ForeignClass"};
   ForeignClass(Ref<IFeatureClass> stored, ForeignTypes types) : Implements(std::move(stored)), types_(types) {}
@@ -32,17 +33,6 @@ class ForeignClass final
   HRESULT get_FullName(IName**) noexcept override { return E_NOTIMPL; }
   HRESULT get_Category(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Workspace(IWorkspace**) noexcept override { return E_NOTIMPL; }
-  HRESULT FindField(BSTR, int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT AddField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteField(IField*) noexcept override { return E_NOTIMPL; }
-  HRESULT AddIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteIndex(IIndex*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OIDFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_EXTCLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Extension(IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ExtensionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
   HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass**) noexcept override { return E_NOTIMPL; }
   HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT get_AreaField(IField**) noexcept override { return E_NOTIMPL; }
