@@ -1,8 +1,11 @@
 // A day with the metadata of one feature class: synchronize, edit, publish, copy, reopen and export.
+#include <sys/stat.h>
+
 #include <vorn/collection_classes.h>
 
 #include "item_info/items.h"
 #include "metadata_sync/synchronizers.h"
+#include "support/other_process.h"
 
 namespace vorn::documents {
 namespace {
@@ -87,6 +90,46 @@ TEST_F(MetadataScenarioTest, TheDescriptionOfTreesFollowsItsSchemaAndItsCopy) {
   EXPECT_EQ(ask(*loaded.info, &IItemInfo::get_Name).view(), u"OldTrees");
   EXPECT_EQ(ask(*loaded.info, &IItemInfo::get_Title).view(), u"Trees of the park");
   EXPECT_EQ(loaded.picture(), picture);
+}
+
+TEST_F(MetadataScenarioTest, AReadOnlyWorkspaceShowsItsMetadataAndRefusesChanges) {
+  const auto browse = [&] {
+    const auto workspace = stored::openWorkspace(folder_.file());
+    const auto streets = fullName(stored::openTable(workspace, u"Streets"));
+    const auto junctions = fullName(stored::openTable(workspace, u"Junctions"));
+    EXPECT_EQ(textOf(storedDocument(streets), kTitlePath), "Streets");
+    EXPECT_EQ(textOf(storedDocument(junctions), kTitlePath), "(none)");
+    EXPECT_EQ(ask(*query<IMetadataEdit>(streets), &IMetadataEdit::CanEdit), VARIANT_FALSE);
+    EXPECT_EQ(query<IMetadata>(streets)->SynchronizeMetadata(vornSyncAlways, 0), error::ReadOnly);
+    EXPECT_EQ(made<ICopyHelper>(CLSID_MetadataCopyHelper)->UpdateAfterCopy(junctions.get(), streets.get(), false),
+              error::ReadOnly);
+
+    // The editor moves on to another object unless that would lose an edit.
+    const auto edit = made<IXmlPropertySetEdit>(CLSID_XmlPropertySetEdit);
+    const auto setTitle = [&, title = Variant(u"Mine")](int32_t mode) {
+      return edit->SetProperty(bstr(kTitlePath), &title, vornXmlText, mode);
+    };
+    EXPECT_EQ(edit->putref_Object(junctions.get()), S_OK);
+    EXPECT_EQ(edit->putref_Object(streets.get()), S_OK);
+    Variant titles;
+    EXPECT_EQ(edit->GetProperty(bstr(kTitlePath), titles.out()), S_OK);
+    EXPECT_THAT(stringsOf(titles), ElementsAre("Streets"));
+    EXPECT_EQ(setTitle(vornXmlAddIfAbsent), S_FALSE);
+    EXPECT_EQ(edit->putref_Object(junctions.get()), S_OK);
+    EXPECT_EQ(setTitle(vornXmlAddOrReplace), S_OK);
+    EXPECT_EQ(edit->putref_Object(streets.get()), error::ReadOnly);
+  };
+  const OtherProcess reader([&](int) {
+    if (geteuid() == 0 && setuid(65534) != 0) return E_FAIL;  // file permissions do not apply to root
+    return guard(browse);
+  });
+  {
+    const stored::Roads roads(stored::newWorkspace(folder_.file()));
+    check(query<IMetadata>(roads.streets)->SynchronizeMetadata(vornSyncAlways, 0));
+  }
+  chmod(folder_.file().c_str(), 0444);
+  chmod(folder_.file("").c_str(), 0755);
+  EXPECT_EQ(reader.ask(0), S_OK);
 }
 
 }  // namespace

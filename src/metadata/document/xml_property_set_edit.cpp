@@ -17,7 +17,7 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
   void FinalRelease() noexcept override { static_cast<void>(commitIfBound()); }
 
   HRESULT putref_Object(IUnknown* object) noexcept override {
-    // A caller that only reads loses nothing but the stamps, and may go on in a read-only workspace.
+    // Without edits, a failed commit loses only the date stamps. Ignoring it lets callers read a read-only workspace.
     if (const HRESULT result = commitIfBound(); failed(result) && isEdited_) return result;
     return attempt<IXmlPropertySetEdit>([&] { Attach(object); });
   }
@@ -28,7 +28,7 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
   HRESULT SetProperty(BSTR path, const VARIANT* value, int32_t type, int32_t mode) noexcept override {
     if (!document_) return refuse<IXmlPropertySetEdit>(E_FAIL);
     const HRESULT result = document_->SetPropertyX(path, value, type, mode, VARIANT_FALSE);
-    if (succeeded(result)) isEdited_ = true;
+    if (result == S_OK) isEdited_ = true;  // S_FALSE wrote nothing
     return result;
   }
 
