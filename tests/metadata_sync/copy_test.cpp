@@ -109,8 +109,7 @@ TEST_F(MetadataCopyTest, ACopiedFileIsReplacedCompletelyOrNotAtAll) {
   EXPECT_THAT(history(copy, "source"), ElementsAre("/data/m"));
   EXPECT_THAT(history(copy, "dest"), ElementsAre(copies.file("m")));
 
-  constexpr char16_t kUtf16[] = u"\uFEFF<metadata/>\r\n";
-  putFile(path, std::string(reinterpret_cast<const char*>(kUtf16), sizeof kUtf16 - sizeof(char16_t)));
+  putFile(path, utf16Bytes(u"\uFEFF<metadata/>\r\n"));
   EXPECT_EQ(update(fileName("/data/m.xml"), fileName(path)), S_OK) << lastError();
 }
 

@@ -10,23 +10,23 @@
 namespace vorn::fgdc {
 namespace {
 
-constexpr CodeName kFieldTypes[] = {{vornFieldTypeSmallInteger, u"SmallInteger"},
-                                    {vornFieldTypeInteger, u"Integer"},
-                                    {vornFieldTypeSingle, u"Single"},
-                                    {vornFieldTypeDouble, u"Double"},
-                                    {vornFieldTypeString, u"String"},
-                                    {vornFieldTypeDate, u"Date"},
-                                    {vornFieldTypeOID, u"OID"},
-                                    {vornFieldTypeGeometry, u"Geometry"},
-                                    {vornFieldTypeBlob, u"Blob"},
-                                    {vornFieldTypeRaster, u"Raster"},
-                                    {vornFieldTypeGUID, u"GUID"},
-                                    {vornFieldTypeGlobalID, u"GlobalID"},
-                                    {vornFieldTypeXML, u"XML"},
-                                    {vornFieldTypeBigInteger, u"BigInteger"}};
-constexpr CodeName kDomainTypes[] = {{1, u"Range"}, {2, u"Coded Value"}, {3, u"String"}};
-constexpr CodeName kMergePolicies[] = {{1, u"Sum values"}, {2, u"Area weighted"}, {3, u"Default value"}};
-constexpr CodeName kSplitPolicies[] = {{1, u"Geometry ratio"}, {2, u"Duplicate"}, {3, u"Default value"}};
+constexpr NamedValue kFieldTypes[] = {{vornFieldTypeSmallInteger, u"SmallInteger"},
+                                      {vornFieldTypeInteger, u"Integer"},
+                                      {vornFieldTypeSingle, u"Single"},
+                                      {vornFieldTypeDouble, u"Double"},
+                                      {vornFieldTypeString, u"String"},
+                                      {vornFieldTypeDate, u"Date"},
+                                      {vornFieldTypeOID, u"OID"},
+                                      {vornFieldTypeGeometry, u"Geometry"},
+                                      {vornFieldTypeBlob, u"Blob"},
+                                      {vornFieldTypeRaster, u"Raster"},
+                                      {vornFieldTypeGUID, u"GUID"},
+                                      {vornFieldTypeGlobalID, u"GlobalID"},
+                                      {vornFieldTypeXML, u"XML"},
+                                      {vornFieldTypeBigInteger, u"BigInteger"}};
+constexpr NamedValue kDomainTypes[] = {{1, u"Range"}, {2, u"Coded Value"}, {3, u"String"}};
+constexpr NamedValue kMergePolicies[] = {{1, u"Sum values"}, {2, u"Area weighted"}, {3, u"Default value"}};
+constexpr NamedValue kSplitPolicies[] = {{1, u"Geometry ratio"}, {2, u"Duplicate"}, {3, u"Default value"}};
 
 const Property<IField> kFieldProperties[] = {
     {"attrlabl", &IField::get_Name, vornXmlAddIfAbsent},
@@ -101,8 +101,7 @@ ExistingAttributes reconcileAttributes(const Section& details, IFields& fields) 
   for (const XmlNode attribute : elementsAt(details.element(), "attr")) {
     details.at(attribute).remove("atnumdec");
     if (const XmlNode label = attribute.child("attrlabl")) {
-      int32_t index = -1;
-      check(fields.FindField(BString(toUtf16(trimmed(label.text()))), &index));
+      const int32_t index = fieldIndexOf(fields, toUtf16(trimmed(label.text())));
       if (index < 0) {
         attribute.remove();
         continue;

@@ -8,9 +8,9 @@
 namespace vorn::fgdc {
 namespace {
 
-constexpr CodeName kCardinalities[] = {{1, u"One to One"}, {2, u"One to Many"}, {3, u"Many to Many"}};
-constexpr CodeName kNotifications[] = {{1, u"None"}, {2, u"Forward"}, {3, u"Backward"}, {4, u"Both"}};
-constexpr CodeName kRuleTypes[] = {
+constexpr NamedValue kCardinalities[] = {{1, u"One to One"}, {2, u"One to Many"}, {3, u"Many to Many"}};
+constexpr NamedValue kNotifications[] = {{1, u"None"}, {2, u"Forward"}, {3, u"Backward"}, {4, u"Both"}};
+constexpr NamedValue kRuleTypes[] = {
     {1, u"Attribute"}, {2, u"Edge connectivity"}, {3, u"Junction connectivity"}, {4, u"Spatial"}, {5, u"Relationship"}};
 
 const Property<IRelationshipClass> kRelationshipProperties[] = {

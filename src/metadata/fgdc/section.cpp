@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "framework/text/display_text.h"
 #include "framework/text/upper_case.h"
 #include "framework/text/utf8.h"
@@ -60,9 +58,9 @@ std::u16string displayTextOf(const VARIANT& value) {
   return std::u16string(view(text.bstrVal));
 }
 
-std::u16string_view nameOf(int32_t code, std::span<const CodeName> names) {
-  const auto found = std::ranges::find(names, code, &CodeName::code);
-  return found == names.end() ? std::u16string_view() : found->name;
+std::u16string_view nameOrEmpty(NamedValues names, int32_t code) {
+  const char16_t* name = nameOf(names, code);
+  return name ? name : u"";
 }
 
 Section Section::part(std::string_view path) const {

@@ -8,10 +8,10 @@
 
 #include <functional>
 #include <map>
-#include <span>
 #include <string>
 
 #include "core/metadata/sync_writer.h"
+#include "core/persistence/named_values.h"
 #include "platform/answer.h"
 
 namespace vorn::fgdc {
@@ -25,12 +25,8 @@ std::u16string textOf(double number, int decimals = 6);
 // Converts any value as SetPropertyX does.
 std::u16string displayTextOf(const VARIANT& value);
 
-struct CodeName {
-  int32_t code;
-  std::u16string_view name;
-};
 // Returns an empty string for a code that is not listed.
-std::u16string_view nameOf(int32_t code, std::span<const CodeName> names);
+std::u16string_view nameOrEmpty(NamedValues names, int32_t code);
 
 // One row of a table: an element, and the getter of Source that gives its text.
 template <class Source>
@@ -40,8 +36,8 @@ struct Property {
       : path(path), read([getter](Source& source) { return textOf(ask(source, getter)); }), mode(mode) {}
   // For a getter that returns a code.
   template <class I, class T>
-  Property(std::string_view path, HRESULT (I::*getter)(T*) noexcept, std::span<const CodeName> names)
-      : path(path), read([=](Source& source) { return std::u16string(nameOf(ask(source, getter), names)); }) {}
+  Property(std::string_view path, HRESULT (I::*getter)(T*) noexcept, NamedValues names)
+      : path(path), read([=](Source& source) { return std::u16string(nameOrEmpty(names, ask(source, getter))); }) {}
 
   std::string_view path;
   std::function<std::u16string(Source&)> read;

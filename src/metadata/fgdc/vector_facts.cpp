@@ -12,20 +12,20 @@ namespace vorn::fgdc {
 namespace {
 
 constexpr int32_t kAnnotation = 11, kCoverageAnnotation = 12, kDimension = 13;
-constexpr CodeName kFeatureTypes[] = {
+constexpr NamedValue kFeatureTypes[] = {
     {1, u"Simple"}, {7, u"Simple Junction"}, {8, u"Simple Edge"}, {10, u"Complex Edge"}, {kAnnotation, u"Annotation"}};
-constexpr CodeName kNetworkRoles[] = {{vornNetworkRoleNone, u"None"}, {vornNetworkRoleSourceSink, u"Source Sink"}};
+constexpr NamedValue kNetworkRoles[] = {{vornNetworkRoleNone, u"None"}, {vornNetworkRoleSourceSink, u"Source Sink"}};
 
 // The ISO 19115 topology levels of dataset types. Most of these types belong to other kinds of workspace.
-constexpr std::u16string_view kGeometryOnly = u"001", kPlanarGraph = u"003", kFullPlanarGraph = u"004",
-                              kSurfaceGraph = u"005";
-constexpr CodeName kTopologyLevels[] = {{vornDTGeometricNetwork, kPlanarGraph},
-                                        {19, kPlanarGraph},
-                                        {33, kPlanarGraph},
-                                        {22, kFullPlanarGraph},
-                                        {38, kFullPlanarGraph},
-                                        {14, kSurfaceGraph},
-                                        {20, kSurfaceGraph}};
+constexpr char16_t kGeometryOnly[] = u"001", kPlanarGraph[] = u"003", kFullPlanarGraph[] = u"004",
+                   kSurfaceGraph[] = u"005";
+constexpr NamedValue kTopologyLevels[] = {{vornDTGeometricNetwork, kPlanarGraph},
+                                          {19, kPlanarGraph},
+                                          {33, kPlanarGraph},
+                                          {22, kFullPlanarGraph},
+                                          {38, kFullPlanarGraph},
+                                          {14, kSurfaceGraph},
+                                          {20, kSurfaceGraph}};
 
 const Property<IClassStoreNoticeFilter> kTopologyProperties[] = {
     {"XYRank", &IClassStoreNoticeFilter::get_XYRank},
@@ -35,7 +35,7 @@ const Property<IClassStoreNoticeFilter> kTopologyProperties[] = {
 };
 
 std::u16string_view topologyLevelOf(IDataset& dataset, bool isInTopology) {
-  const std::u16string_view level = nameOf(ask(dataset, &IDataset::get_Type), kTopologyLevels);
+  const std::u16string_view level = nameOrEmpty(kTopologyLevels, ask(dataset, &IDataset::get_Type));
   if (isInTopology && level != kPlanarGraph) return kFullPlanarGraph;
   return level.empty() ? kGeometryOnly : level;
 }
@@ -106,7 +106,7 @@ void writeFeatureClass(const Fact& fact) {
   }
 
   const int32_t featureType = ask(*features, &IFeatureClass::get_FeatureType);
-  term.write("efeatyp", nameOf(featureType, kFeatureTypes));
+  term.write("efeatyp", nameOrEmpty(kFeatureTypes, featureType));
   const vornGeometryType shape = ask(*features, &IFeatureClass::get_ShapeType);
   term.writeCode("efeageom", textOf(int32_t{shape}), "code");
 
@@ -126,7 +126,7 @@ void writeFeatureClass(const Fact& fact) {
   term.write("linrefer", textOf(ask(*geometryDefOf(*features, shapeField), &IGeometryDef::get_HasM)));
 
   if (int32_t role = 0; inNetwork && succeeded(inNetwork->get_NetworkRole(&role)))
-    term.write("netwrole", nameOf(role, kNetworkRoles));
+    term.write("netwrole", nameOrEmpty(kNetworkRoles, role));
   if (inTopology) writeTopologyDetails(term, *inTopology, ask(*features, &IObjectClass::get_ObjectClassID));
 }
 

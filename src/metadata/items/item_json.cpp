@@ -1,5 +1,6 @@
 // An item as a JSON object.
 #include "core/text/string_arrays.h"
+#include "framework/text/lower_case.h"
 #include "metadata/items/item_forms.h"
 #include "platform/overloaded.h"
 
@@ -43,12 +44,9 @@ Ref<IJSONArray> arrayAt(IJSONObject& json, std::u16string_view key) {
 }
 
 void readString(IJSONObject& json, const Row& row, std::u16string& member) {
-  std::u16string key = row.key;
-  if (const auto text = valueAt<BString>(json, key, &IJSONObject::TryGetAsString)) member = text->view();
+  if (const auto text = valueAt<BString>(json, row.key, &IJSONObject::TryGetAsString)) member = text->view();
   if (!member.empty() || !(row.keyOptions & OrLowerCase)) return;
-  for (char16_t& letter : key)
-    if (letter >= u'A' && letter <= u'Z') letter += u'a' - u'A';
-  if (const auto text = valueAt<BString>(json, key, &IJSONObject::TryGetAsString)) member = text->view();
+  if (const auto text = valueAt<BString>(json, MakeLower(row.key), &IJSONObject::TryGetAsString)) member = text->view();
 }
 
 // Returns null unless every element is a string.
