@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <array>
-#include <utility>
 
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -134,7 +134,7 @@ SelectionTables SelectionTables::openOrCreate(IWorkspace* workspace) {
   requireTablesAllowed(workspace);
   SelectionTables tables{workspace, findTable(*access, kSelections), findTable(*access, kSelectedObjects)};
   if (tables.selections && tables.selectedObjects) return tables;
-  OwnTransaction transaction(*workspace);
+  OwnTransaction transaction(workspace);
   if (!tables.selections) tables.selections = createTable(*access, kSelections);
   if (!tables.selectedObjects) tables.selectedObjects = createSelectedObjects(*access);
   transaction.commit();
@@ -187,21 +187,6 @@ Ref<ITable> SelectionTables::openTarget(int32_t id) const {
   Ref<ITable> target;
   check(tableAccessOf(workspace.get())->OpenTable(name.bstrVal, target.out()));
   return target;
-}
-
-OwnTransaction::OwnTransaction(IWorkspace& workspace) {
-  const auto transactions = query<ITransactions>(&workspace);
-  const HRESULT result = transactions ? transactions->StartTransaction() : S_FALSE;
-  check(result);
-  if (result == S_OK) started_ = transactions;
-}
-
-OwnTransaction::~OwnTransaction() {
-  if (started_) static_cast<void>(started_->AbortTransaction());
-}
-
-void OwnTransaction::commit() {
-  if (const auto started = std::exchange(started_, nullptr)) check(started->CommitTransaction());
 }
 
 }  // namespace vorn::selections

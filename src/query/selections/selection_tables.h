@@ -39,18 +39,4 @@ void requireTablesAllowed(IWorkspace* workspace);
 // Matches the rows of one selection in either table.
 Ref<IQueryFilter> filterForSelection(int32_t id);
 
-// Makes a group of writes atomic, unless the workspace has no transactions or one is open already. The destructor rolls
-// back unless commit was called.
-class OwnTransaction {
- public:
-  explicit OwnTransaction(IWorkspace& workspace);
-  OwnTransaction(const OwnTransaction&) = delete;
-  OwnTransaction& operator=(const OwnTransaction&) = delete;
-  ~OwnTransaction();
-  void commit();
-
- private:
-  Ref<ITransactions> started_;
-};
-
 }  // namespace vorn::selections

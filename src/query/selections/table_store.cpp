@@ -7,6 +7,7 @@
 #include <vorn/virtual_tables.h>
 
 #include "core/tables/cursor_util.h"
+#include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -60,7 +61,7 @@ TableStore::~TableStore() {
   try {
     if (isPersistent_ || !exists()) return;
     const Ref<IQueryFilter> own = filterForSelection(id_);
-    OwnTransaction transaction(*workspace());
+    OwnTransaction transaction(workspace().get());
     check(tables_.selectedObjects->DeleteSearchedRows(own.get()));
     check(tables_.selections->DeleteSearchedRows(own.get()));
     transaction.commit();
@@ -101,7 +102,7 @@ void TableStore::add(IdSpan ids) {
   if (ids.empty()) return;
   check(requireNarrowIds(ids));
   renewIfGone();
-  OwnTransaction transaction(*workspace());
+  OwnTransaction transaction(workspace().get());
   const Ref<IRowBuffer> buffer = ask(*tables_.selectedObjects, &ITable::CreateRowBuffer);
   Ref<ICursor> cursor;
   check(tables_.selectedObjects->Insert(VARIANT_TRUE, cursor.out()));
@@ -118,7 +119,7 @@ void TableStore::add(IdSpan ids) {
 
 void TableStore::remove(IdSpan ids) {
   if (!exists()) return;
-  OwnTransaction transaction(*workspace());
+  OwnTransaction transaction(workspace().get());
   while (!ids.empty()) {
     const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerDelete));
     execute(fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", id_,
@@ -167,7 +168,7 @@ std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelec
     throw Failure(E_FAIL, u"The selections are not stored in the same workspace.");
   const int32_t first = selectionId(), second = ask(other, &ISelectionSetImpl::get_SelectionID);
   const auto result = std::make_shared<TableStore>(tables_, target_);
-  OwnTransaction transaction(*workspace());
+  OwnTransaction transaction(workspace().get());
   for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
   transaction.commit();
   return result;

@@ -2,35 +2,24 @@
 // transaction, unless the caller has one open.
 #pragma once
 
-#include <utility>
-
-#include <vorn/workspace.h>
-
 #include "core/workspace/atomic_change.h"
+#include "core/workspace/own_transaction.h"
 
 namespace vorn::validation {
 
 class RuleChange {
  public:
-  explicit RuleChange(IWorkspace* workspace) : change_(workspace) {
-    const auto transactions = change_.isAtomic() ? nullptr : query<ITransactions>(workspace);
-    if (!transactions) return;
-    const HRESULT started = transactions->StartTransaction();
-    check(started);
-    if (started == S_OK) ownTransaction_ = transactions;
-  }
-  ~RuleChange() {
-    if (ownTransaction_) static_cast<void>(ownTransaction_->AbortTransaction());
-  }
+  explicit RuleChange(IWorkspace* workspace)
+      : change_(workspace), transaction_(change_.isAtomic() ? nullptr : workspace) {}
 
   void commit() {
     change_.commit();
-    if (ownTransaction_) check(std::exchange(ownTransaction_, nullptr)->CommitTransaction());
+    transaction_.commit();
   }
 
  private:
   AtomicChange change_;
-  Ref<ITransactions> ownTransaction_;
+  OwnTransaction transaction_;
 };
 
 }  // namespace vorn::validation
