@@ -1,4 +1,4 @@
-// Records which rows the move, rotation or transformation that is running on this thread has taken on.
+// Records the rows that this thread's current move, rotation or transformation has edited or is about to edit.
 //
 // The parts of a composite feature follow it, through row objects of their own. Without this record, a part would be
 // moved twice if it is in the set itself, or has two origins there.
@@ -22,7 +22,7 @@ class EditedRows {
   EditedRows(const EditedRows&) = delete;
   EditedRows& operator=(const EditedRows&) = delete;
 
-  // Removes the members that stand for the same stored row as a recorded one. Throws Failure.
+  // Removes the members that have the same table and ObjectID as a recorded row. Throws Failure.
   static void removeFrom(ISet& rows);
 
  private:

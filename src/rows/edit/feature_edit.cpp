@@ -12,8 +12,13 @@
 namespace vorn {
 namespace {
 
-// The three edits of a set. Each checks its arguments, names the coordinate system in which they are given (or null),
-// changes one shape, has a table write the changed rows, and passes a set on to the Editor of another feature.
+// The three edits of a set. They have the same methods:
+//
+//   checkArguments  validates the caller's arguments
+//   system          returns the coordinate system of the arguments, or null
+//   change          changes one shape in memory
+//   write           stores the changed rows of one table
+//   passOn          applies the same edit to a set through another feature
 struct SetMove {
   using Editor = IFeatureEdit;
   IUnknown* vector;

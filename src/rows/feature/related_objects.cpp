@@ -40,8 +40,8 @@ bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClas
          sameObject(destination.get(), query<IObjectClass>(record().owner()).get());
 }
 
-// Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that the running edit has taken on
-// already are left out.
+// Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that are recorded in EditedRows are
+// left out, so that no row is edited twice.
 template <class Edit>
 HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept {
   if (!isCompositeDestination(relationshipClass)) return S_OK;

@@ -72,7 +72,8 @@ class FeatureSplit {
       if (!change.isAtomic()) undoWithoutRollback(change);
       throw;
     }
-    if (options_.keepsSource) relatePieces();  // the source is stored now, and only a rollback can take that back
+    // This is outside the try block, because undoWithoutRollback cannot undo the Store of a kept source.
+    if (options_.keepsSource) relatePieces();
     if (special) notifySpecialDatasets(*special);
     Ref<ISet> result = newFeatureSet(created_);
     change.commit();
@@ -149,7 +150,7 @@ class FeatureSplit {
     check(feature.putref_Shape(&piece));
   }
 
-  // Takes back as much as it can. Its own failures are ignored, because the caller gets the one that caused it.
+  // Undoes as much of the split as it can. Failures are ignored here, because the caller gets the original error.
   void undoWithoutRollback(AtomicRowChange& change) noexcept {
     change.restoreRowObject();
     for (const DetachedRelationship& relationship : relationships_)

@@ -250,7 +250,7 @@ void distributeRelationships(std::span<const DetachedRelationship> relationships
   IFeature* const smallest = pieces[std::ranges::min_element(sizes) - sizes.begin()].get();
 
   RelatedDuplicates duplicates;
-  IFeature* chosen = nullptr;  // an unknown policy takes the piece of the previous relationship
+  IFeature* chosen = nullptr;  // an unknown policy reuses the piece chosen for the previous relationship
   for (const DetachedRelationship& relationship : relationships) {
     const int32_t policy = relationship.policy;
     if (policy == vornRSPSmallest)

@@ -62,7 +62,7 @@ struct RelatedObject {
   bool isAllowed = false;  // a rule that was evaluated names its subtype
 };
 
-// The inserts of messages.
+// These return the strings that are inserted into messages.
 std::u16string datasetName(IUnknown* dataset) {
   return ask(*queryOrThrow<IDataset>(dataset), &IDataset::get_Name).str();
 }
@@ -119,7 +119,7 @@ class RelationshipCheck::Role {
         break;
       }
     }
-    // An object that no evaluated rule allows takes precedence over a wrong count.
+    // If none of the evaluated rules allows a related object, that is reported instead of a wrong count.
     const auto stray = std::ranges::find(related, false, &RelatedObject::isAllowed);
     return stray == related.end() ? message : describePair(text::NoRelationshipRule, subtype, *stray);
   }

@@ -67,7 +67,7 @@ RowCheck::RowCheck(const ValidatedClass& owner, const RuleSet& rules)
       network_(networkCheckOf(owner)),
       extension_(extensionCheckOf(owner)) {}
 
-// Only AttributeRule is known to accept every member of the class's domain.
+// Looks up the domain only for our own AttributeRule, because a host's rule may reject a member of the domain.
 RowCheck::PreparedRule RowCheck::prepare(IAttributeRule& rule, int32_t subtype) const {
   PreparedRule prepared{queryOrThrow<IAttributeRuleImpl>(&rule)};
   if (!implementationOf<AttributeRule>(&rule)) return prepared;
