@@ -127,6 +127,7 @@ struct IXMLSerializer : IUnknown {
 // them, and moves the position to the start; the other methods ignore the position.
 struct IXMLStream : IUnknown {
   static constexpr Guid iid{"498A5F91-65D1-4A25-AD2B-462E7DF8B358"};
+  // Stores the text as UTF-8. If its declaration names an encoding, that name becomes "UTF-8".
   virtual HRESULT LoadFromText(BSTR text) noexcept = 0;
   virtual HRESULT LoadFromFile(BSTR path) noexcept = 0;
   virtual HRESULT LoadFromBytes(const VARIANT* bytes) noexcept = 0;  // VT_ARRAY | VT_UI1

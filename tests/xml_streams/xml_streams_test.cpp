@@ -248,5 +248,15 @@ TEST(XmlStreamTest, TextBytesAndFilesHoldTheSameDocument) {
   EXPECT_EQ(textOf(*reader), u"ä");
 }
 
+TEST(XmlStreamTest, AStringIsReadWhateverEncodingItDeclares) {
+  for (const std::string encoding : {"utf-16", "ISO-8859-1"}) {
+    const auto document = create<IXMLStream>(CLSID_XMLStream);
+    check(document->LoadFromText(BString(toUtf16("<?xml version='1.0' encoding='" + encoding + "'?><a>ä</a>"))));
+    const auto reader = create<IXMLReader>(CLSID_XMLReader);
+    ASSERT_EQ(reader->SetStream(query<IStream>(document).get()), S_OK) << encoding;
+    EXPECT_EQ(textOf(*reader), u"ä");
+  }
+}
+
 }  // namespace
 }  // namespace vorn

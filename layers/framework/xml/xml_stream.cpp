@@ -3,6 +3,7 @@
 #include <vorn/xml_streams.h>
 
 #include "framework/text/utf8.h"
+#include "framework/xml/xml_text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -19,7 +20,8 @@ class XMLStream final : public Implements<XMLStream, IXMLStream> {
 
   HRESULT LoadFromText(BSTR text) noexcept override {
     return attempt<IXMLStream>([&] {
-      const std::string bytes = toUtf8(view(text));
+      std::string bytes = toUtf8(view(text));
+      setDeclaredEncoding(bytes, "UTF-8");
       if (bytes.size() > UINT32_MAX) throw std::bad_alloc();
       return memory()->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size()));
     });
@@ -35,9 +37,8 @@ class XMLStream final : public Implements<XMLStream, IXMLStream> {
       void* data = nullptr;
       uint32_t size = 0;
       check(memory()->GetBuffer(&data, &size));
-      constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
       const std::string_view bytes(static_cast<const char*>(data), size);
-      return bytes.substr(bytes.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0);
+      return bytes.substr(bytes.starts_with(kUtf8ByteOrderMark) ? kUtf8ByteOrderMark.size() : 0);
     });
   }
   HRESULT SaveToFile(BSTR path) noexcept override {

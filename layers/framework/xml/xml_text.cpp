@@ -9,6 +9,7 @@
 #include <charconv>
 
 #include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
 #include "framework/xml/xml_names.h"
 #include "platform/failure.h"
 
@@ -33,6 +34,26 @@ bool isXmlCharacter(char32_t character) {
 }
 
 }  // namespace
+
+std::string_view declarationOf(std::string_view text) noexcept {
+  constexpr std::string_view kStart = "<?xml";
+  if (text.starts_with(kUtf8ByteOrderMark)) text.remove_prefix(kUtf8ByteOrderMark.size());
+  if (!text.starts_with(kStart) || !trimmed(text.substr(kStart.size(), 1)).empty()) return {};
+  text.remove_prefix(kStart.size());
+  return trimmed(text.substr(0, text.find("?>")));
+}
+
+std::string_view encodingNameIn(std::string_view declaration) {
+  const size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
+  if (quote == declaration.npos) return {};
+  const std::string_view rest = declaration.substr(quote + 1);
+  return rest.substr(0, rest.find(declaration[quote]));
+}
+
+void setDeclaredEncoding(std::string& document, std::string_view encoding) {
+  const std::string_view name = encodingNameIn(declarationOf(document));
+  if (!name.empty()) document.replace(name.data() - document.data(), name.size(), encoding);
+}
 
 void appendXmlName(std::string& xml, std::u16string_view name) {
   const size_t start = xml.size();

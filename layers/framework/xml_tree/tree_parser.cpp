@@ -6,6 +6,7 @@
 
 #include "framework/documents/document.h"
 #include "framework/xml/xml_parser.h"
+#include "framework/xml/xml_text.h"
 #include "framework/xml_tree/libxml.h"
 
 namespace vorn {
@@ -167,14 +168,6 @@ class TreeParser {
 
 XmlSyntaxError::XmlSyntaxError(XmlPosition position, std::string_view reason)
     : Failure(error::XmlNotParsed, toUtf16(reason)), position(position) {}
-
-std::string_view declarationOf(std::string_view text) noexcept {
-  constexpr std::string_view kStart = "<?xml";
-  if (text.starts_with(kUtf8ByteOrderMark)) text.remove_prefix(kUtf8ByteOrderMark.size());
-  if (!text.starts_with(kStart) || !trimmed(text.substr(kStart.size(), 1)).empty()) return {};
-  text.remove_prefix(kStart.size());
-  return trimmed(text.substr(0, text.find("?>")));
-}
 
 std::shared_ptr<XmlTree> parseXmlTree(std::string_view text, size_t* size) {
   // The parser takes a null character for the end of its input. What follows is not this document's markup.

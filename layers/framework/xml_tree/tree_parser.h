@@ -5,11 +5,6 @@
 
 namespace vorn {
 
-inline constexpr std::string_view kUtf8ByteOrderMark = "\xEF\xBB\xBF";
-
-// Returns what stands between "<?xml " and "?>" at the start of the text; empty if there is no declaration.
-std::string_view declarationOf(std::string_view text) noexcept;
-
 // Parses UTF-8. If `size` is not null, other data may follow the document, and it receives the document's length.
 std::shared_ptr<XmlTree> parseXmlTree(std::string_view text, size_t* size);
 

@@ -5,6 +5,7 @@
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
+#include "framework/xml/xml_text.h"
 #include "framework/xml_tree/libxml.h"
 #include "framework/xml_tree/tree_parser.h"
 
@@ -103,13 +104,6 @@ std::string encodeDocument(const std::string& text, const std::string& encoding)
 
 }  // namespace
 
-std::string_view encodingNameIn(std::string_view declaration) {
-  const size_t quote = declaration.find_first_of("\"'", declaration.find("encoding"));
-  if (quote == declaration.npos) return {};
-  const std::string_view rest = declaration.substr(quote + 1);
-  return rest.substr(0, rest.find(declaration[quote]));
-}
-
 std::string XmlNode::xml() const {
   std::string text;
   const auto append = [](void* target, const char* data, int size) {
@@ -152,8 +146,7 @@ std::string xmlBytesOf(const XmlTree& tree) {
 std::string xmlBytesOf(const XmlTree& tree, XmlEncoding encoding) {
   const bool isAscii = encoding == XmlEncoding::Ascii;
   std::string text = markupForEncoding(tree);
-  if (const std::string_view name = encodingNameIn(declarationOf(text)); !name.empty())
-    text.replace(name.data() - text.data(), name.size(), isAscii ? "UTF-8" : "UTF-16LE");  // ASCII is valid UTF-8
+  setDeclaredEncoding(text, isAscii ? "UTF-8" : "UTF-16LE");  // ASCII is valid UTF-8
   return encodeDocument(text, isAscii ? "US-ASCII" : "UTF-16LE");
 }
 

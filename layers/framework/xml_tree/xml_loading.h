@@ -23,9 +23,6 @@ std::shared_ptr<XmlTree> parseXmlText(std::string_view text);
 // Whether parseXmlText accepts the text.
 bool isReadableXml(std::string_view text);
 
-// Returns the part of a declaration that names the encoding; empty if there is none.
-std::string_view encodingNameIn(std::string_view declaration);
-
 // Parses the document at the start of `bytes`, in the encoding that its byte order mark or its declaration gives.
 // Other data may follow. `size` receives the length up to the end of the root, or of the last comment or processing
 // instruction after it.

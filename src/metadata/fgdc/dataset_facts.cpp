@@ -3,7 +3,8 @@
 
 #include "framework/text/text.h"
 #include "framework/text/upper_case.h"
-#include "framework/xml_tree/xml_loading.h"
+#include "framework/xml/xml_text.h"
+#include "framework/xml_tree/xml_tree.h"
 #include "metadata/fgdc/writers.h"
 #include "metadata/sync/location.h"
 #include "platform/values/variant.h"
