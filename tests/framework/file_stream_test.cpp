@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <vorn/streams.h>
+
 #include "framework/files/file_writer.h"
 #include "framework/files/log_file.h"
 #include "framework/files/private_files.h"
@@ -42,8 +44,11 @@ TEST(FileStream, CreatesOnlyNewPrivateFilesAndReadsOnlyRegularOnes) {
   std::filesystem::create_symlink(file, link);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   EXPECT_EQ(openByClassId(link, FileStreamMode::Create), STG_E_WRITEFAULT);
-  for (const auto& path : {file, pipe, directory.path()})
+  const auto memory = create<IFileByteStream>(CLSID_MemoryStream);
+  for (const auto& path : {file, pipe, directory.path()}) {
     EXPECT_EQ(openByClassId(path, FileStreamMode::Read), STG_E_FILENOTFOUND) << path;
+    EXPECT_EQ(memory->LoadFromFile(BString(path.u16string())), STG_E_FILENOTFOUND) << path;
+  }
   EXPECT_EQ(openByClassId(file, FileStreamMode::Create), S_OK);
   EXPECT_TRUE(isPrivateFile(file));
   EXPECT_EQ(openByClassId(file, FileStreamMode::Create), STG_E_WRITEFAULT);

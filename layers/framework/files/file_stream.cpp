@@ -39,10 +39,10 @@ class FileStream final
   }
   void openTemporary() {
     std::string name = std::filesystem::temp_directory_path() / "vorn-XXXXXX";
+    path_ = name;  // for messages
     const int descriptor = mkostemp(name.data(), O_CLOEXEC);
     if (descriptor >= 0) unlink(name.c_str());
     adopt(descriptor, "w+", STG_E_WRITEFAULT);
-    path_ = std::move(name);
   }
 
   HRESULT Open(BSTR path, FileStreamMode mode) noexcept override {

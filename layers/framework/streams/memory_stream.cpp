@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 
 #include <vorn/streams.h>
 
 #include "framework/documents/document.h"
+#include "framework/files/file_stream.h"
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
 #include "framework/streams/stream.h"
@@ -89,10 +89,9 @@ class MemoryStream final
   }
   HRESULT LoadFromFile(BSTR path) noexcept override {
     return attempt<IFileByteStream>([&] {
-      std::ifstream file(nativePath(view(path)), std::ios::binary | std::ios::ate);
-      if (!file) throw Failure(STG_E_FILENOTFOUND, u"Cannot open the file " + std::u16string(view(path)));
-      const std::streamoff size = file.tellg();
-      check(import(size, [&](char* data) { return !!file.seekg(0).read(data, size); }));
+      const Ref<IStream> file = openFileStream(nativePath(view(path)), FileStreamMode::Read);
+      const uint64_t size = bytesLeft(file.get());
+      check(import(size, [&](char* data) { return succeeded(QxStreamRead(file.get(), data, size)); }));
     });
   }
 
