@@ -7,6 +7,7 @@
 #include <vorn/streams.h>
 #include <vorn/xml_streams.h>
 
+#include "framework/streams/stream_bytes.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 
@@ -26,10 +27,8 @@ struct XmlOutput {
 
 // Returns a reader on the root element. Throws if the start of the document is refused.
 inline Ref<IXMLReader> readerOf(std::string_view xml) {
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(xml.data(), static_cast<uint32_t>(xml.size())));
   const auto reader = create<IXMLReader>(CLSID_XMLReader);
-  check(reader->SetStream(stream.get()));
+  check(reader->SetStream(memoryStreamOf(xml).get()));
   return reader;
 }
 

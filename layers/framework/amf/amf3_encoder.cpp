@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "framework/documents/document.h"
+#include "framework/streams/big_endian.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
@@ -45,10 +46,6 @@ std::string inlineLength(size_t length) {
 }
 
 }  // namespace
-
-void appendBigEndian(std::string& bytes, uint64_t number, int size) {
-  while (size--) bytes += static_cast<char>(number >> 8 * size);
-}
 
 std::string amfUtf8(std::u16string_view text) {
   std::string utf8 = toUtf8(text);
@@ -130,7 +127,7 @@ void Amf3Encoder::appendNumber(T number) {
       return;
     }
   }
-  appendBigEndian(bytes_ += kDouble, std::bit_cast<uint64_t>(static_cast<double>(number)), 8);
+  appendBigEndian<8>(bytes_ += kDouble, std::bit_cast<uint64_t>(static_cast<double>(number)));
 }
 
 void Amf3Encoder::appendVariant(const VARIANT& value) {
@@ -146,7 +143,7 @@ void Amf3Encoder::appendVariant(const VARIANT& value) {
     case VT_DATE:
       if (!isDate(value.date)) throw Failure(DISP_E_OVERFLOW, u"The date is out of range.");
       (bytes_ += kDate) += inlineLength(0);
-      return appendBigEndian(bytes_, std::bit_cast<uint64_t>(static_cast<double>(toUnixTime(value.date))), 8);
+      return appendBigEndian<8>(bytes_, std::bit_cast<uint64_t>(static_cast<double>(toUnixTime(value.date))));
     case VT_ARRAY | VT_UI1: {
       const auto content = elementsOf<char>(value);
       bytes_ += kByteArray;

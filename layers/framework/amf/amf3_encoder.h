@@ -49,9 +49,6 @@ class Amf3Encoder {
   std::unordered_map<std::u16string, uint32_t> nameNumbers_;
 };
 
-// Appends the last `size` bytes of the number, most significant first.
-void appendBigEndian(std::string& bytes, uint64_t number, int size);
-
 // Throws if the string contains an unpaired surrogate.
 std::string amfUtf8(std::u16string_view text);
 

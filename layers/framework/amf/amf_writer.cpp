@@ -4,6 +4,7 @@
 #include <vorn/amf.h>
 
 #include "framework/amf/amf3_encoder.h"
+#include "framework/streams/big_endian.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
@@ -90,7 +91,7 @@ class AMFWriter final : public Implements<AMFWriter, IAMFWriter> {
   template <class T>
   static std::string bigEndian(T number) {
     std::string bytes;
-    appendBigEndian(bytes, number, sizeof number);
+    appendBigEndian<sizeof number>(bytes, number);
     return bytes;
   }
   static std::string shortString(BSTR text) {

@@ -8,6 +8,7 @@
 
 #include <vorn/time_values.h>
 
+#include "framework/streams/big_endian.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
@@ -21,13 +22,6 @@ constexpr uint64_t kSignBit = uint64_t{1} << 63;
 
 // The first byte of every key.
 enum KeyTag : char { kNullFirst, kNotNull, kNullLast };
-
-template <size_t Size>
-void appendBigEndian(std::string& bytes, uint64_t number) {
-  char digits[Size];
-  for (size_t i = 0; i < Size; ++i) digits[i] = static_cast<char>(number >> (8 * (Size - 1 - i)));
-  bytes.append(digits, Size);
-}
 
 void encodeInteger(int64_t number, std::string& bytes) {
   appendBigEndian<8>(bytes, static_cast<uint64_t>(number) ^ kSignBit);
