@@ -73,7 +73,7 @@ struct IXMLWriter : IUnknown {
   virtual HRESULT LookupPrefix(BSTR uri, BSTR* prefix) noexcept = 0;
 };
 
-// Reads a document from a stream, forward only. The reader is positioned on a current element, or behind the last
+// Reads a document from a stream, forward only. The reader is positioned on a current element, or after the last
 // child of the element that it has entered; there, methods that need an element give E_UNEXPECTED. The content of an
 // element can be read once: as text or value, by entering it, or through IXMLSerializer.
 //

@@ -6,6 +6,7 @@
 
 #include <ctime>
 #include <filesystem>
+#include <tuple>
 
 #include "platform/failure.h"
 
@@ -33,13 +34,11 @@ LogFile::~LogFile() {
 }
 
 void LogFile::write(std::string_view text) noexcept {
-  if (file_ >= 0) [[maybe_unused]]
-    const ssize_t written = ::write(file_, text.data(), text.size());
+  if (file_ >= 0) std::ignore = ::write(file_, text.data(), text.size());
 }
 
 void LogFile::clear() noexcept {
-  if (file_ >= 0) [[maybe_unused]]
-    const int result = ftruncate(file_, 0);
+  if (file_ >= 0) std::ignore = ftruncate(file_, 0);
 }
 
 std::string localTimeOfDay() {

@@ -75,7 +75,7 @@ class XmlCursor {
 
   bool hasElement() const {
     throwIfFailed();
-    return state_ != State::BehindLastChild;
+    return state_ != State::AfterLastChild;
   }
   const Tag& current() const {
     if (!hasElement()) throw Failure(E_UNEXPECTED, u"The reader is not on an element.");
@@ -109,7 +109,7 @@ class XmlCursor {
     if (state_ == State::Unread) consume([](const Event&) {});
     throwIfFailed();
     if (entered_.empty())
-      state_ = State::BehindLastChild;
+      state_ = State::AfterLastChild;
     else if (hasElement())
       moveToNextTag();
     return hasElement();
@@ -131,18 +131,18 @@ class XmlCursor {
   using Event = XmlEventQueue::Event;
   using Kind = XmlEventQueue::Kind;
   enum class State {
-    Unread,           // behind the start tag of the current element
-    TextRead,         // behind its end tag, and text_ holds its text
-    Read,             // behind its end tag
-    BehindLastChild,  // behind the end tag of the entered element, or behind the root
-    Failed,           // a move broke off, so the position is unknown
+    Unread,          // after the start tag of the current element
+    TextRead,        // after its end tag, and text_ holds its text
+    Read,            // after its end tag
+    AfterLastChild,  // after the end tag of the entered element, or after the root
+    Failed,          // a move threw, so the position is unknown
   };
 
   void requireUnread() const {
     throwIfFailed();
     if (state_ != State::Unread) throw Failure(E_UNEXPECTED, u"The reader is not at the start of an element.");
   }
-  // The parser repeats its error. If it has none, the move broke off because memory ran out.
+  // The parser repeats its error. If it has none, the move failed because memory ran out.
   void throwIfFailed() const {
     if (state_ != State::Failed) return;
     queue_.throwIfStopped();
@@ -158,7 +158,7 @@ class XmlCursor {
       current_.element = event->element;
       current_.attributes.assign(attributes.begin(), attributes.end());
     }
-    state_ = event->kind == Kind::Start ? State::Unread : State::BehindLastChild;
+    state_ = event->kind == Kind::Start ? State::Unread : State::AfterLastChild;
   }
   // Passes each event of the current element's content to `visit`, and then its end tag.
   template <class Visit>
