@@ -30,10 +30,10 @@ class CachedWorkspace {
     const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
     check(factory->Create(BString(folder_.u16string()), BString(file().filename().u16string()), nullptr, 0, nullptr));
     check(factory->OpenFromFile(BString(file().u16string()), 0, workspace_.out()));
-    addRows(
-        kFieldRows,
-        "vorn_FieldInfo SELECT i / 20, 'Field' || i, 'Alias' || i, '', '', NULL, NULL, 0, 0, 1, 1, i % 20, 1, 4, 0, "
-        "0, NULL");
+    addRows(kFieldRows,
+            "vorn_FieldInfo (ClassID, FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, "
+            "IsEditable, IsNullable, Position, Type, Length, Precision, Scale) "
+            "SELECT i / 20, 'Field' || i, 'Alias' || i, '', '', 0, 0, 1, 1, i % 20, 1, 4, 0, 0");
     addRows(kDatasets, "vorn_FeatureDatasets (Name, SRID) SELECT 'FeatureDataset' || i, i");
     check(span_.Activate(u"benchmark", query<IWorkspaceSchemaCacheImpl>(workspace_).get()));
   }
