@@ -7,6 +7,7 @@
 
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/text/string_arrays.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
 
@@ -55,16 +56,6 @@ std::u16string keywordCondition(const KeyField& field, std::span<const std::u16s
 
 }  // namespace
 
-std::vector<std::u16string> stringsOf(IStringArray& array) {
-  std::vector<std::u16string> strings;
-  for (int32_t i = 0, count = ask(array, &IStringArray::get_Count); i < count; ++i) {
-    BString element;
-    check(array.get_Element(i, element.out()));
-    strings.push_back(element.str());
-  }
-  return strings;
-}
-
 BString globalIdFieldOf(ITable& table) {
   const auto globalIds = query<IGlobalIDClass>(&table);
   BString name = globalIds ? ask(*globalIds, &IGlobalIDClass::get_GlobalIDFieldName) : BString();
@@ -86,7 +77,7 @@ MerivalUtil::AttachmentFilters MerivalUtil::BuildQueryAttachmentsFilters(IRelati
                                                                          const AttachmentConditions& conditions) {
   const Ref<ITable> table = tableAt(relationshipClass, vornRelRoleDestination);
   std::u16string where(conditions.attachmentWhere);
-  if (const auto types = stringsOf(conditions.contentTypes); !types.empty())
+  if (const auto types = stringsOf(&conditions.contentTypes); !types.empty())
     where = bothClauses(where, oneOfCondition(KeyField(*table, conditions.contentTypeField), types));
   if (!conditions.sizeRange.empty())
     where = bothClauses(where, sizeCondition(KeyField(*table, conditions.sizeField), conditions.sizeRange));

@@ -13,8 +13,6 @@
 
 namespace vorn {
 
-std::vector<std::u16string> stringsOf(IStringArray& array);
-
 // Throws error::NoGlobalIdField if the table has none.
 BString globalIdFieldOf(ITable& table);
 

@@ -5,10 +5,14 @@
 
 namespace vorn {
 
-std::vector<BString> stringsOf(IStringArray* array) {
-  std::vector<BString> strings;
+std::vector<std::u16string> stringsOf(IStringArray* array) {
+  std::vector<std::u16string> strings;
   const int32_t count = array ? ask(*array, &IStringArray::get_Count) : 0;
-  for (int32_t i = 0; i < count; ++i) check(array->get_Element(i, strings.emplace_back().out()));
+  for (int32_t i = 0; i < count; ++i) {
+    BString element;
+    check(array->get_Element(i, element.out()));
+    strings.push_back(element.str());
+  }
   return strings;
 }
 
@@ -27,7 +31,7 @@ Ref<IStringArray> FdaCoreUtil::StringToStringArray(std::u16string_view list) {
 std::u16string FdaCoreUtil::StringArrayToString(IStringArray* array) {
   std::u16string list;
   const char16_t* separator = u"";
-  for (const BString& each : stringsOf(array)) list.append(std::exchange(separator, u", ")) += each.view();
+  for (const std::u16string& each : stringsOf(array)) list.append(std::exchange(separator, u", ")) += each;
   return list;
 }
 

@@ -10,7 +10,7 @@
 
 namespace vorn {
 
-std::vector<BString> stringsOf(IStringArray* array);
+std::vector<std::u16string> stringsOf(IStringArray* array);
 Ref<IStringArray> stringArrayOf(const std::vector<BString>& strings);
 
 namespace FdaCoreUtil {

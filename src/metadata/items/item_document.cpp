@@ -64,10 +64,10 @@ class ItemWriter {
                           },
                           [&](const Ref<IEnvelope>& extent) { writeExtent(row.key, boundsOf(extent)); }});
   }
-  void writeKeywords(const char16_t* name, const std::vector<BString>& keywords) {
+  void writeKeywords(const char16_t* name, const std::vector<std::u16string>& keywords) {
     if (keywords.empty()) return;
     start(name);
-    for (const BString& keyword : keywords) element(kKeywordElement, keyword.view());
+    for (const std::u16string& keyword : keywords) element(kKeywordElement, keyword);
     end();
   }
   void writeExtent(const char16_t* name, const std::optional<WKSEnvelope>& bounds) {

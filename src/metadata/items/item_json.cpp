@@ -10,8 +10,8 @@ namespace {
 void putStrings(IJSONObject& json, BSTR key, IStringArray* strings) {
   Ref<IJSONArray> array;
   check(json.PutNewArray(key, array.out()));
-  for (const BString& each : stringsOf(strings))
-    if (!each.empty()) check(array->AddString(each));
+  for (const std::u16string& each : stringsOf(strings))
+    if (!each.empty()) check(array->AddString(BString(each)));
 }
 
 void putBounds(IJSONObject& json, BSTR key, const std::optional<WKSEnvelope>& bounds) {

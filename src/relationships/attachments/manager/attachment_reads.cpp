@@ -13,6 +13,7 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/text/string_arrays.h"
 #include "framework/collections/enumerators.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
@@ -126,7 +127,7 @@ HRESULT AttachmentReads::GetAttachmentsByGlobalIDs(IStringArray* globalIDs, VARI
   return produce(attachments, [&] {
     if (!globalIDs) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    const std::vector<std::u16string> wanted = stringsOf(*globalIDs);
+    const std::vector<std::u16string> wanted = stringsOf(globalIDs);
     if (wanted.empty()) return enumeratorOf({});
     return enumeratorOf(readMatching(*storage, globalIdCondition(storage->table(), wanted), nullptr, infoOnly));
   });
