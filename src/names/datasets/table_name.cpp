@@ -1,6 +1,7 @@
 // The name of a stored table. The class is registered twice, as TableName and as ObjectClassName.
 #include <vorn/class_ids.h>
 
+#include "core/errors.h"
 #include "names/datasets/name_services.h"
 #include "names/datasets/stored_class_name.h"
 
@@ -23,15 +24,11 @@ class FdbTableName final
     auto workspace = queryOrThrow<IWorkspaceOpen>(openWorkspace(), E_FAIL);
     Ref<ITable> table;
     const HRESULT result = workspace->OpenTable(BString(name_), table.out());
-    if (failed(result)) {
-      // Closing the workspace may replace the error information.
-      Ref<IErrorInfo> error;
-      static_cast<void>(GetErrorInfo(0, error.out()));
-      workspace = nullptr;
-      static_cast<void>(SetErrorInfo(0, error.get()));
-    }
-    check(result);
-    return table;
+    if (succeeded(result)) return table;
+    throwCalleeFailure(keepingErrorInfo([&] {
+      workspace = nullptr;  // closing it may replace the error information
+      return result;
+    }));
   }
 };
 
