@@ -22,7 +22,7 @@ TEST_F(RowPumpTest, MatchesFieldsByNameAndCarriesNullsAndUnsetValues) {
   EXPECT_EQ(pump.push(Values{u"Short"}), 3);
   EXPECT_THROW(pump.push(Values{u"Bad", {}, u"many"}), Failure);
   pump.flush();
-  EXPECT_EQ(pump.count(), 3);
+  EXPECT_EQ(count(target), 3);
   EXPECT_EQ(count(target, lying(vornSpatialRelIntersects, point(1, 2), u"Name = 'Quay' AND Lanes = 2")), 1);
   EXPECT_EQ(count(target, where(u"OBJECTID = 2 AND Name IS NULL AND Lanes IS NULL AND Shape IS NULL")), 1);
   EXPECT_EQ(count(target, where(u"Name = 'Short' AND Lanes IS NULL")), 1);

@@ -57,7 +57,6 @@ int64_t RowPump::insert() {
     if (id <= lastTaken_ || id - 1 != lastTaken_) firstTaken_ = id;
     lastTaken_ = id;
   }
-  ++count_;
   return id;
 }
 

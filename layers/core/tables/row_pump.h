@@ -60,7 +60,6 @@ class RowPump {
 
   // Call this after the last row: releasing a cursor flushes too, but cannot report a failure.
   void flush();
-  int64_t count() const noexcept { return count_; }
 
  private:
   int64_t bufferedId() const;
@@ -75,9 +74,8 @@ class RowPump {
   FieldPlan plan_;
   PlannedRow filled_;
   Ids ids_;
-  int64_t count_ = 0;
-  // Once the table has refused a duplicate id, the latest run of consecutive ids that it is known to hold. It saves a
-  // failing insert for most further duplicates.
+  // After the first duplicate id, the pump remembers the latest run of consecutive ids that it inserted. An id in that
+  // run is known to be taken, which saves an insert that would fail.
   bool sawDuplicate_ = false;
   int64_t firstTaken_ = 1, lastTaken_ = 0;
   int64_t nextSubstitute_ = kFirstSubstituteId;
