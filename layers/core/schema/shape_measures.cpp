@@ -10,7 +10,9 @@
 namespace vorn {
 
 MeasureFieldNames measureFieldNames(std::u16string_view shapeField, vornGeometryType type) {
-  constexpr int32_t kLinear[] = {vornGeometryPolyline, 6, 11, 13, 14, 15, 16};  // also paths, rings and segments
+  // 14 to 16 are further kinds of segments, which vornGeometryType does not name.
+  constexpr int32_t kLinear[] = {
+      vornGeometryPolyline, vornGeometryPath, vornGeometryRing, vornGeometryLine, 14, 15, 16};
   const bool hasArea = type == vornGeometryPolygon || type == vornGeometryEnvelope;
   MeasureFieldNames names;
   if (hasArea || std::ranges::count(kLinear, type)) names.length = std::u16string(shapeField) + u"_Length";

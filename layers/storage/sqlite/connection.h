@@ -210,8 +210,8 @@ class Connection {
   // transaction, or if the connection does not share the write-ahead log's index with other processes.
   using CommitMark = std::array<uint32_t, 12>;
   std::optional<CommitMark> readCommitMark();
-  // While it stays the same, so does everything that this connection can read, also inside a transaction. Reading it
-  // takes no query and no file lock. There is none if there is neither a transaction nor a commit mark.
+  // Changes whenever the data that this connection can read may have changed. Reading it takes no query and no file
+  // lock. It is empty if readCommitMark fails outside a transaction; callers must then assume a change.
   struct ContentMark {
     std::optional<CommitMark> lastCommit;  // outside a transaction
     unsigned snapshot = 0;                 // inside one

@@ -14,8 +14,8 @@ class TableLoadMode : public TableEntry<TableLoadMode, ITableLoadMode> {
   HRESULT put_LoadMode(VARIANT_BOOL on) noexcept override;
 
   bool isLoading() const noexcept { return isLoading_; }
-  // Call this before an insert. It buffers the insert if `buffered` is set or the table is in load mode, and then
-  // returns the result of Connection::beforeWaitingWrite. Otherwise it returns 0.
+  // Prepares the connection for an insert. If `buffered` is set or the table is in load mode, the row will join the
+  // uncommitted batch, and the result is that of Connection::beforeWaitingWrite. Otherwise the result is 0.
   uint64_t beforeInsert(bool buffered);
   // Turns load mode off and commits. Throws if any of the loaded rows were rolled back.
   void endLoad();

@@ -29,8 +29,8 @@ class TableTopologyMember : public TableEntry<TableTopologyMember, IClassStoreNo
   };
   const Membership& membership();
 
-  // Store asks for this only if a host wraps the table and adds IClassRowNotify, but then for every row. A topology is
-  // created and deleted together with its private tables, which changes the connection's mark.
+  // Cached, because IRow::Store reads it for every row of a table that a host has wrapped with IClassRowNotify.
+  // Creating or deleting a topology creates or drops its private tables, so the schema mark invalidates the cache.
   Membership membership_;
   std::optional<Connection::SchemaMark> readAt_;
 };
