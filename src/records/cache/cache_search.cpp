@@ -8,10 +8,12 @@
 #include <vorn/spatial_reference.h>
 #include <vorn/workspace.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql_query.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/cursors.h"
 #include "core/tables/row_factory.h"
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 
 namespace vorn {
@@ -25,10 +27,8 @@ class RowCondition {
     const Ref<IFields> fields = ask(featureClass, &IClass::get_Fields);
     std::vector<vornFieldType> types;
     for (const std::u16string& column : query_.QueryExpressionColumns()) {
-      Ref<IField> field;
-      check(
-          fields->get_Field(indexes_.emplace_back(indexOfColumn(BString(column), *fields, featureClass)), field.out()));
-      types.push_back(ask(*field, &IField::get_Type));
+      indexes_.push_back(indexOfColumn(BString(column), *fields, featureClass));
+      types.push_back(ask(*fieldAt(*fields, indexes_.back()), &IField::get_Type));
     }
     query_.SetColumnTypes(types);
     if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
@@ -42,11 +42,9 @@ class RowCondition {
 
  private:
   static int32_t indexOfColumn(const BString& name, IFields& fields, IFeatureClass& featureClass) {
-    int32_t index = -1;
-    check(fields.FindField(name, &index));
-    if (const auto dataset = query<IDataset>(&featureClass); index < 0 && dataset)
-      if (const auto syntax = query<ISQLSyntax>(ask(*dataset, &IDataset::get_Workspace)))
-        check(fields.FindFieldWithSyntax(syntax.get(), name, &index));
+    int32_t index = fieldIndexOf(fields, name.view());
+    if (index < 0)
+      check(fields.FindFieldWithSyntax(query<ISQLSyntax>(workspaceOfTable(&featureClass)).get(), name, &index));
     if (index < 0) throw Failure(error::ColumnNotFound, name.str());
     return index;
   }

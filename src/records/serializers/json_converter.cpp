@@ -1,6 +1,7 @@
 // Converts record sets to and from JSON, and writes domains and subtypes.
 #include <vorn/tables.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -61,8 +62,7 @@ class JSONConverterGdb final : public Implements<JSONConverterGdb, IJSONConverte
       const BString subtypeField = ask(*subtypes, &IClassSubtypes::get_SubtypeFieldName);
       const Ref<IJSONObject> defaults = emptyJsonObject(), domains = emptyJsonObject();
       for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-        Ref<IField> field;
-        check(fields->get_Field(i, field.out()));
+        const Ref<IField> field = fieldAt(*fields, i);
         const BString fieldName = ask(*field, &IField::get_Name);
         Variant value(code);
         if (!FoldCaseEqual()(fieldName.view(), subtypeField.view()))

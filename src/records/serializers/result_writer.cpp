@@ -4,6 +4,7 @@
 #include <vorn/time_values.h>
 
 #include "core/names/dataset_name.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/geometry_options.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/byte_array.h"
@@ -99,8 +100,7 @@ void ResultWriter::writeError(BSTR name, int32_t code, BSTR message, IStringArra
 std::vector<ResultWriter::Column> ResultWriter::columnsOf(IFields& fields) const {
   std::vector<Column> columns;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(fields.get_Field(i, field.out()));
+    const Ref<IField> field = fieldAt(fields, i);
     if (ask(*field, &IField::get_Type) != vornFieldTypeGeometry)
       columns.push_back({i, field, nullptr});
     else if (!parameters_.omitGeometry)

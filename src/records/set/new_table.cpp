@@ -53,12 +53,6 @@ HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields&
   });
 }
 
-Ref<IWorkspace> workspaceOf(ITable& table) noexcept {
-  Ref<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(dataset->get_Workspace(workspace.out()));
-  return workspace;
-}
-
 void dropTable(ITable& table) noexcept {
   if (const auto dataset = query<IDataset>(&table)) static_cast<void>(dataset->Delete());
 }

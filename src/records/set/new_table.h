@@ -12,9 +12,6 @@ namespace vorn {
 // Creates a feature class if there is a geometry field, and otherwise a table. The fields are not changed.
 HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields& fields, Ref<ITable>& table) noexcept;
 
-// Returns null for a table that belongs to no workspace.
-Ref<IWorkspace> workspaceOf(ITable& table) noexcept;
-
 // For cleaning up, where a failure cannot be reported.
 void dropTable(ITable& table) noexcept;
 

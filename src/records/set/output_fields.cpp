@@ -4,10 +4,10 @@
 
 #include <vorn/spatial_reference.h>
 
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/delimited_list.h"
 #include "framework/text/text.h"
-#include "records/set/new_table.h"
 #include "records/set/record_fields.h"
 
 namespace vorn {
@@ -39,12 +39,12 @@ std::vector<int32_t> fetchedIndexes(IFields& fields) {
 
 // Skips names that match no field. The ObjectID is listed once even if it is named in two ways.
 std::vector<int32_t> namedIndexes(IFields& fields, const std::vector<std::u16string>& names, ITable* table) {
-  const auto syntax = query<ISQLSyntax>(table ? workspaceOf(*table) : nullptr);
   const int32_t oid = FieldRoles(fields).oid;
   std::vector<int32_t> indexes;
   for (const std::u16string& name : names) {
     int32_t index = fieldIndexOf(fields, name);
-    if (index == -1) check(fields.FindFieldWithSyntax(syntax.get(), BString(name), &index));
+    if (index == -1)
+      check(fields.FindFieldWithSyntax(query<ISQLSyntax>(workspaceOfTable(table)).get(), BString(name), &index));
     if (index != -1 && (index != oid || !std::ranges::count(indexes, oid))) indexes.push_back(index);
   }
   return indexes;

@@ -20,6 +20,10 @@ Ref<IWorkspace> defaultScratchWorkspace() {
   return ask(*source, &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
 }
 
+bool isScratchWorkspace(IWorkspace* workspace) noexcept {
+  return MerivalUtil::factoryClassOf(workspace) == CLSID_ScratchWorkspaceFactory;
+}
+
 // A table refers to a domain by name, and the record sets of a thread share one scratch workspace.
 bool isDomainNameTaken(IWorkspace& workspace, IField& field) {
   const auto domain = ask(field, &IField::get_Domain);
@@ -89,8 +93,9 @@ OwnRows::OwnRows(IFields& fields)
 
 OwnRows::~OwnRows() {
   if (memory_) return;
-  if (!isPublished_ || MerivalUtil::factoryClassOf(workspaceOf(*table_).get()) == CLSID_ScratchWorkspaceFactory)
-    dropTable(*table_);
+  static_cast<void>(guard([&] {
+    if (!isPublished_ || isScratchWorkspace(workspaceOfTable(table_.get()).get())) dropTable(*table_);
+  }));
 }
 
 void OwnRows::setTransformers(const Transformers& transformers) noexcept {
@@ -104,8 +109,8 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   const bool keepsIds = rows.empty() || hasObjectId(*rows.front());
   const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
   const Ref<IFields> columns = copyOfFields(*fields_);
-  const bool isScratch = MerivalUtil::factoryClassOf(workspace.get()) == CLSID_ScratchWorkspaceFactory;
-  const std::vector<int32_t> adapted = isScratch ? adaptToScratch(*columns, *workspace) : std::vector<int32_t>();
+  const std::vector<int32_t> adapted =
+      isScratchWorkspace(workspace.get()) ? adaptToScratch(*columns, *workspace) : std::vector<int32_t>();
   NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
   // The record set keeps its own description of the adapted fields.
   Ref<IFields> storedFields = ask(*stored, &ITable::get_Fields);

@@ -83,8 +83,7 @@ bool allowsObjectIds(IWorkspace* workspace) {
 
 // The ids of a folder workspace are only positions in a file, so they are not worth keeping.
 RowPump::Ids idsToSave(const RecordSource& source) {
-  const Ref<ITable> table = source.storedTable();
-  const Ref<IWorkspace> workspace = table ? workspaceOf(*table) : nullptr;
+  const Ref<IWorkspace> workspace = workspaceOfTable(source.storedTable().get());
   if (source.roles().oid == -1 || MerivalUtil::factoryClassOf(workspace.get()) == CLSID_FolderWorkspaceFactory)
     return RowPump::Ids::New;
   return allowsObjectIds(workspace.get()) ? RowPump::Ids::Keep : RowPump::Ids::KeepIfFirstRowHasOne;
