@@ -3,6 +3,7 @@
 #include <vorn/virtual_tables.h>
 #include <vorn/workspace.h>
 
+#include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -16,12 +17,7 @@ int32_t GetWorkspaceIdListLimit(IUnknown* object) {
   const auto dataset = query<IDataset>(innermost);
   Ref<IWorkspace> workspace;
   if (!dataset || failed(dataset->get_Workspace(workspace.out()))) return kNoIdListLimit;
-  const auto properties = query<IWorkspaceProperties>(workspace);
-  Ref<IWorkspaceProperty> property;
-  if (!properties || failed(properties->GetProperty(kGroup, kIdListLimit, property.out())) || !property ||
-      !ask(*property, &IWorkspaceProperty::get_IsSupported))
-    return kNoIdListLimit;
-  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  const Variant value = workspacePropertyValue(workspace.get(), kGroup, kIdListLimit);
   const int32_t limit = value.vt == VT_I2 ? value.iVal : value.lVal;
   return !value.isNull() && limit > 0 ? limit : kNoIdListLimit;
 }

@@ -67,6 +67,14 @@ Ref<IWorkspace> workspaceOfTable(IUnknown* table) {
   return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
 }
 
+Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id) {
+  const auto properties = query<IWorkspaceProperties>(workspace);
+  Ref<IWorkspaceProperty> property;
+  if (!properties || failed(properties->GetProperty(group, id, property.out())) || !property) return {};
+  if (!ask(*property, &IWorkspaceProperty::get_IsSupported)) return {};
+  return ask(*property, &IWorkspaceProperty::get_PropertyValue);
+}
+
 HRESULT MerivalUtil::GetUserProperty(IWorkspace* workspace, BString& user) noexcept {
   Ref<IPropertySet> properties;
   RETURN_IF_FAILED(workspace->get_ConnectionProperties(properties.out()));

@@ -104,12 +104,7 @@ bool canStoreOwnSelections(IWorkspace& workspace) {
 
 void requireTablesAllowed(IWorkspace* workspace) {
   constexpr int32_t kGroup = 1, kSelectionsMayNotUseTables = 2;
-  const auto properties = query<IWorkspaceProperties>(workspace);
-  Ref<IWorkspaceProperty> property;
-  if (!properties || failed(properties->GetProperty(kGroup, kSelectionsMayNotUseTables, property.out())) || !property ||
-      !ask(*property, &IWorkspaceProperty::get_IsSupported))
-    return;
-  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  const Variant value = workspacePropertyValue(workspace, kGroup, kSelectionsMayNotUseTables);
   Variant forbids;
   if (succeeded(VariantChangeTypeEx(&forbids, &value, LOCALE_USER_DEFAULT, 0, VT_BOOL)) && forbids.boolVal)
     throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");

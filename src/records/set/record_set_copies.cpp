@@ -72,12 +72,7 @@ int32_t ensureSequenceField(IFields& fields, BSTR name) {
 
 bool allowsObjectIds(IWorkspace* workspace) {
   constexpr int32_t kGroup = 1, kKeepsObjectIds = 7;
-  const auto properties = query<IWorkspaceProperties>(workspace);
-  Ref<IWorkspaceProperty> property;
-  if (!properties || failed(properties->GetProperty(kGroup, kKeepsObjectIds, property.out())) || !property)
-    return false;
-  if (!ask(*property, &IWorkspaceProperty::get_IsSupported)) return false;
-  const Variant value = ask(*property, &IWorkspaceProperty::get_PropertyValue);
+  const Variant value = workspacePropertyValue(workspace, kGroup, kKeepsObjectIds);
   return value.vt == VT_BOOL && value.boolVal;
 }
 
