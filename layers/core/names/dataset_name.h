@@ -17,6 +17,7 @@
 #include "core/persistence/stream_form.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -28,14 +29,6 @@ struct NameTraits {
   // true: the workspace is the one that the feature dataset name has at the time of the call
   bool followsFeatureDataset = false;
 };
-
-// Like query, but throws `missing` if the object is null or does not implement I.
-template <class I, class Pointer>
-Ref<I> queryOrThrow(const Pointer& object, HRESULT missing = E_NOINTERFACE) {
-  Ref<I> found = query<I>(object);
-  if (!found) throw Failure(missing);
-  return found;
-}
 
 // Opens a name object of any kind. Throws `missing` if it is null or does not implement IName.
 template <class J>

@@ -16,14 +16,6 @@
 
 namespace vorn::schema_readers {
 
-// Creates an object by class id. Throws on a failure.
-template <class I>
-Ref<I> createOrThrow(const Guid& clsid) {
-  Ref<I> object;
-  check(create(clsid, object));
-  return object;
-}
-
 // A qualified table name, split by the workspace's rules. Absent parts are null.
 struct TableNameParts {
   TableNameParts(ISQLSyntax& syntax, BSTR name) {

@@ -95,7 +95,7 @@ HRESULT RecordSetStream::Load(IStream* stream) noexcept {
     if (count < 0) throw Failure(E_FAIL, u"The record set was not saved completely.");
 
     RecordLoader loader = acceptOrFail([&] { return RecordLoader(recordSet(), *loadedFields(fields.get())); });
-    const auto record = newObject<IRecord>(CLSID_Record);
+    const auto record = createOrThrow<IRecord>(CLSID_Record);
     const auto persistent = query<IPersistStream>(record);
     for (int64_t number = 1; number <= count; ++number) {
       check(persistent->Load(stream));

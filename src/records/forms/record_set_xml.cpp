@@ -30,7 +30,7 @@ class ElementWriter {
         walk_(set, {.selection = FieldSelection::Fetched}),
         writer_(writer),
         properties_(properties),
-        flags_(flags ? flags : newObject<IXMLFlags>(CLSID_XMLFlags)) {}
+        flags_(flags ? flags : createOrThrow<IXMLFlags>(CLSID_XMLFlags)) {}
 
   void write(BSTR name, BSTR uri) {
     PendingRasterFiles files;
@@ -51,7 +51,7 @@ class ElementWriter {
  private:
   // Declares the namespaces that the enclosing elements have not.
   void startRoot(BSTR name, BSTR uri) {
-    const auto namespaces = newObject<IXMLNamespaces>(CLSID_XMLNamespaces);
+    const auto namespaces = createOrThrow<IXMLNamespaces>(CLSID_XMLNamespaces);
     const auto prefixFor = [&](std::u16string_view wanted, const char16_t* preferred) {
       BString prefix;
       if (succeeded(writer_.LookupPrefix(BString(wanted), prefix.out()))) return prefix.str();
@@ -138,7 +138,7 @@ class ElementWriter {
   }
 
   Ref<IXMLAttributes> typeAttribute(std::u16string_view type) const {
-    auto attributes = newObject<IXMLAttributes>(CLSID_XMLAttributes);
+    auto attributes = createOrThrow<IXMLAttributes>(CLSID_XMLAttributes);
     check(attributes->AddAttribute(u"type"_bstr, BString(c_xml_ns_xsi), BString(typePrefix_ + std::u16string(type))));
     return attributes;
   }
@@ -155,7 +155,7 @@ class ElementWriter {
   IXMLWriter& writer_;
   IPropertySet* const properties_;
   const Ref<IXMLFlags> flags_;
-  const Ref<IXMLSerializer> serializer_ = newObject<IXMLSerializer>(CLSID_XMLSerializer);
+  const Ref<IXMLSerializer> serializer_ = createOrThrow<IXMLSerializer>(CLSID_XMLSerializer);
   const BString bytesElement_{c_bstr_xml_element_Bytes};
   std::u16string typePrefix_;  // with its colon, or empty
   std::map<vornGeometryType, Ref<IXMLAttributes>> shapeTypes_;
@@ -175,7 +175,7 @@ HRESULT RecordSetElement::WriteXMLElement(IXMLWriter* writer, IPropertySet* prop
 HRESULT RecordSetElement::ReadXMLElement(IXMLReader* reader, IPropertySet* properties, IXMLFlags* flags) noexcept {
   if (!reader) return E_POINTER;
   return guard([&] {
-    const auto serializer = newObject<IXMLSerializer>(CLSID_XMLSerializer);
+    const auto serializer = createOrThrow<IXMLSerializer>(CLSID_XMLSerializer);
     const auto readObject = [&] {
       Ref<IUnknown> object;
       check(serializer->ReadObject(reader, properties, flags, object.out()));
@@ -210,7 +210,7 @@ HRESULT RecordSetDocument::Serialize(IXMLSerializeData* data) noexcept {
     RecordWalk walk(recordSet(), {.recycling = false});
     check(data->AddObject(kFields, walk.fields().get()));
     check(data->SetFlag(BString(c_bstr_xml_serialize_NoSpatialReference), VARIANT_TRUE));
-    const auto records = newObject<IRecordArray>(CLSID_RecordArray);
+    const auto records = createOrThrow<IRecordArray>(CLSID_RecordArray);
     while (walk.next()) check(records->Add(recordOf(walk.values()).get()));
     PendingRasterFiles files;
     check(data->AddObject(kRecords, records.get()));

@@ -7,7 +7,7 @@
 namespace vorn {
 
 Ref<IRecord> recordOf(std::span<const Variant> values) {
-  auto record = newObject<IRecord>(CLSID_Record);
+  auto record = createOrThrow<IRecord>(CLSID_Record);
   for (const Variant& value : values) check(record->AddValue(&value));
   return record;
 }

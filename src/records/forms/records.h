@@ -7,15 +7,9 @@
 #include <vorn/schema.h>
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
-
-template <class I>
-Ref<I> newObject(const Guid& clsid) {
-  Ref<I> object;
-  check(create(clsid, object));
-  return object;
-}
 
 // The record shares the objects among the values.
 Ref<IRecord> recordOf(std::span<const Variant> values);

@@ -4,7 +4,8 @@
 
 #include <vorn/errors.h>
 
-#include "core/names/dataset_name.h"
+#include "platform/answer.h"
+#include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
 
 namespace vorn {
@@ -36,16 +37,10 @@ vornGeometryType declaredType(IJSONObject& json) {
 
 }  // namespace
 
-Ref<IJSONObject> emptyJsonObject() {
-  Ref<IJSONObject> json;
-  check(create(CLSID_JSONObject, json));
-  return json;
-}
+Ref<IJSONObject> emptyJsonObject() { return createOrThrow<IJSONObject>(CLSID_JSONObject); }
 
 Ref<IJSONConverterGeometry> newGeometryConverter() {
-  Ref<IJSONConverterGeometry> converter;
-  check(create(CLSID_GeometryJSONConverter, converter));
-  return converter;
+  return createOrThrow<IJSONConverterGeometry>(CLSID_GeometryJSONConverter);
 }
 
 void addJsonMembers(IUnknown& object, IJSONObject& json) {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "core/names/dataset_name.h"
 #include "core/tables/row_copy.h"
 #include "framework/text/utf8.h"
+#include "platform/or_throw.h"
 #include "records/forms/records.h"
 #include "records/serializers/format_names.h"
 #include "records/serializers/json_values.h"
@@ -110,7 +110,7 @@ class JsonRows final : public Implements<JsonRows, IJSONElementHandler> {
   void postpone(IJSONArray& row) { postponed_ += toUtf8(ask(row, &IJSONArray::ToText).view()) + '\n'; }
 
   void addPostponedRows() {
-    const auto row = newObject<IJSONArray>(CLSID_JSONArray);
+    const auto row = createOrThrow<IJSONArray>(CLSID_JSONArray);
     for (size_t begin = 0, end; begin < postponed_.size(); begin = end + 1) {
       end = postponed_.find('\n', begin);
       check(row->Parse(BString(toUtf16(postponed_.substr(begin, end - begin)))));

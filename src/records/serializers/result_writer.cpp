@@ -3,10 +3,10 @@
 #include <vorn/rasters.h>
 #include <vorn/time_values.h>
 
-#include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/geometry_options.h"
 #include "framework/cloning/cloning.h"
+#include "platform/or_throw.h"
 #include "platform/values/byte_array.h"
 #include "platform/values/variant.h"
 #include "records/serializers/format_names.h"

@@ -3,7 +3,7 @@
 
 #include <vorn/collections.h>
 
-#include "core/names/dataset_name.h"
+#include "platform/or_throw.h"
 #include "records/memory_table/field_roles.h"
 
 namespace vorn {

@@ -1,13 +1,14 @@
 #include "records/values/value_exchange.h"
 
 #include <vorn/class_ids.h>
+#include <vorn/names.h>
 #include <vorn/records.h>
 #include <vorn/streams.h>
 
-#include "core/names/dataset_name.h"
 #include "core/rasters/raster.h"
 #include "framework/files/files.h"
 #include "framework/text/utf8.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
