@@ -21,12 +21,6 @@ inline Ref<IXMLFlags> byteFormFlags() {
   return flags;
 }
 
-inline Ref<IPropertySet> propertySetOf(const char16_t* name, const Variant& value) {
-  const auto properties = create<IPropertySet>(CLSID_PropertySet);
-  check(properties->SetProperty(BString(name), &value));
-  return properties;
-}
-
 inline HRESULT writeElement(const Ref<IRecordSet2>& set, const XmlOutput& out, const Ref<IXMLFlags>& flags = {},
                             const Ref<IPropertySet>& properties = {}) {
   return query<IXMLObjectElement>(set)->WriteXMLElement(out.writer.get(), properties.get(), flags.get(), nullptr,

@@ -29,6 +29,12 @@ inline Ref<IWorkspace> scratchWorkspace() {
              &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
 }
 
+inline Ref<IPropertySet> propertySetOf(const char16_t* name, const Variant& value) {
+  const auto properties = create<IPropertySet>(CLSID_PropertySet);
+  check(properties->SetProperty(BString(name), &value));
+  return properties;
+}
+
 struct Seed {
   int rows = 10;
   unsigned number = 1;

@@ -64,10 +64,4 @@ struct JsonInput {
   Ref<IPropertySet> properties;
 };
 
-inline Ref<IPropertySet> optionOf(const char16_t* name, const Variant& value) {
-  const auto options = create<IPropertySet>(CLSID_PropertySet);
-  check(options->SetProperty(BString(name), &value));
-  return options;
-}
-
 }  // namespace vorn::stored

@@ -28,8 +28,8 @@ TEST(SerializerTest, WriteObjectDispatchesOnTheKindOfObject) {
 
   EXPECT_THAT(jsonOf(fieldsOf(table)), AllOf(StartsWith(R"([{"name":"OBJECTID")"), HasSubstr("geometryDef")));
   check(json.writer->StartObject(nullptr));
-  EXPECT_EQ(json.front->WriteObject(reference(4326).get(), optionOf(u"Name", 12).get()), S_OK);
-  EXPECT_EQ(json.front->WriteObject(fieldsOf(table).get(), optionOf(u"WriteGeometry", 0).get()), S_OK);
+  EXPECT_EQ(json.front->WriteObject(reference(4326).get(), propertySetOf(u"Name", 12).get()), S_OK);
+  EXPECT_EQ(json.front->WriteObject(fieldsOf(table).get(), propertySetOf(u"WriteGeometry", 0).get()), S_OK);
   check(json.writer->EndObject());
   EXPECT_THAT(json.text(), AllOf(StartsWith(R"({"12":{"definition":)"), HasSubstr(R"("fields":[{"name":"OBJECTID")"),
                                  Not(HasSubstr("geometryDef"))));

@@ -81,7 +81,7 @@ TEST_F(JsonRecordSetTest, ProjectsAndDensifiesCopiesOfTheShapes) {
   const auto options = create<IGeometryResultOptions>(CLSID_GeometryResultOptions);
   check(options->put_DensifyGeometries(VARIANT_TRUE));
   check(options->put_MaximumSegmentLength(0.5));
-  EXPECT_GT(jsonOf(set, optionOf(u"GeometryResultOptions", options)).size(), before.size() + 500);
+  EXPECT_GT(jsonOf(set, propertySetOf(u"GeometryResultOptions", options)).size(), before.size() + 500);
 
   const JsonOutput out;
   int32_t count = 0;
@@ -120,7 +120,7 @@ TEST_F(JsonRecordSetTest, OmitsGeometryAndAddsTheCallersMembers) {
 
   const JsonOutput converted;
   EXPECT_EQ(create<IJSONConverterGdb>(CLSID_JSONConverterGdb)
-                ->WriteRecordSet(converted.writer.get(), nullptr, optionOf(u"WriteGeometry", false).get(), nullptr,
+                ->WriteRecordSet(converted.writer.get(), nullptr, propertySetOf(u"WriteGeometry", false).get(), nullptr,
                                  set.get(), nullptr, VARIANT_FALSE),
             S_OK);
   EXPECT_THAT(converted.text(), AllOf(Not(HasSubstr("Shape")), EndsWith(R"("rows":[[3]]})")));
