@@ -1,6 +1,7 @@
 // Record sets written to JSON and read back.
 #include <gmock/gmock.h>
 
+#include "platform/component.h"
 #include "serializers/documents.h"
 
 namespace vorn::stored {
@@ -21,6 +22,20 @@ std::string oneField(const std::string& type) {
   return R"({"fields":[{"name":"F","type":"vornFieldType)" + type + R"("}],"rows":)";
 }
 
+// A host's implementation of IRecordSet, which has none of the library's other interfaces.
+class HostRecordSet final : public Implements<HostRecordSet, IRecordSet> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostRecordSet"};
+  explicit HostRecordSet(Ref<ITable> table) : table_(std::move(table)) {}
+  HRESULT get_Fields(IFields** fields) noexcept override { return table_->get_Fields(fields); }
+  HRESULT Search(VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return table_->Search(nullptr, recycling, cursor);
+  }
+
+ private:
+  const Ref<ITable> table_;
+};
+
 class JsonRecordSetTest : public testing::Test {
  protected:
   const Ref<IWorkspace> workspace = scratchWorkspace();
@@ -39,6 +54,11 @@ TEST_F(JsonRecordSetTest, SeededTablesSurviveOnBothSidesOfTheMemoryLimit) {
       EXPECT_TRUE(!isJoin || equalValues(propertyOf(names, u"T_Name"), Variant(u"T.Name")));
       check(query<IDataset>(table)->Delete());
     }
+}
+
+TEST_F(JsonRecordSetTest, WritesARecordSetThatAHostImplements) {
+  const auto table = seededTable(workspace, u"Things");
+  EXPECT_TRUE(sameRows(JsonInput(jsonOf(make<HostRecordSet, IRecordSet>(table))).rows(), snapshotOf(table)));
 }
 
 TEST_F(JsonRecordSetTest, ExtremeValuesKeepTheirTextAndValue) {
