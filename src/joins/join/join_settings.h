@@ -1,0 +1,30 @@
+// What defines a join, as the joined table and its in-memory cursors share it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include <vorn/ref.h>
+#include <vorn/relationships.h>
+#include <vorn/tables.h>
+
+#include "joins/join/joined_fields.h"
+#include "relationships/maps/relationship_maps.h"
+
+namespace vorn::joins {
+
+struct JoinSettings {
+  Ref<IRelationshipClass> relationshipClass;
+  bool isForward = false;  // the source is the origin class
+  Ref<ITable> source, destination;
+  Ref<IQueryFilter> sourceFilter;  // may be null
+  std::u16string targetColumns;
+  bool isLeftOuter = false;
+  bool hasMany = false;  // a source row may have several destination rows
+  bool hasObjectIds = false;
+  int32_t batchSize = 50;            // the number of source rows for which related rows are searched at once
+  Ref<IRelationshipMap> map;         // may be null
+  std::shared_ptr<const JoinedFields> fields;
+};
+
+}  // namespace vorn::joins
