@@ -22,8 +22,8 @@ struct JoinSettings {
   bool isLeftOuter = false;
   bool hasMany = false;  // a source row may have several destination rows
   bool hasObjectIds = false;
-  int32_t batchSize = 50;            // the number of source rows for which related rows are searched at once
-  Ref<IRelationshipMap> map;         // may be null
+  int32_t batchSize = 50;     // the number of source rows for which related rows are searched at once
+  Ref<IRelationshipMap> map;  // may be null
   std::shared_ptr<const JoinedFields> fields;
 };
 
