@@ -10,6 +10,20 @@ struct IVirtualTable : IUnknown {
   static constexpr Guid iid{"8006FF00-6A8B-4476-BDEF-0765C11B53EB"};
 };
 
+// Fetches single rows for a join in memory.
+struct IRowLookup : IUnknown {
+  static constexpr Guid iid{"382D703A-75F6-4B3B-9E15-569F964D37B7"};
+  // Returns the row with this ObjectID, or error::RowNotFound.
+  virtual HRESULT GetRow(int64_t oid, IRow** row) noexcept = 0;
+};
+// Implemented by the tables of databases that have ObjectIDs, because fetching single rows is fast there. The tables of
+// a file system workspace do not have it: a join should read them once instead.
+struct IRowLookupFactory : IUnknown {
+  static constexpr Guid iid{"5735AF8F-9BAA-11D4-9F7C-00C04F6BDF0E"};
+  // `fields` must be empty, which fetches all fields (E_INVALIDARG). A recycling lookup may reuse one row object.
+  virtual HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept = 0;
+};
+
 // Leads from a table or cursor to the object that supplies its rows and ObjectIDs, which may be a wrapper too. A
 // joined table's IRelQueryTable has the same id and begins with the same method: the inner object is its source table.
 struct ITableWrapper : IUnknown {

@@ -28,13 +28,13 @@ std::u16string renameColumns(ITable& table, std::u16string_view whereClause, aut
 
 }  // namespace
 
-std::u16string QualifyFieldName(IUnknown& table, std::u16string_view name) {
-  const auto syntax = query<ISQLSyntax>(workspaceOfTable(&table));
+std::u16string QualifyFieldName(IUnknown* table, std::u16string_view name) {
+  const auto syntax = query<ISQLSyntax>(workspaceOfTable(table));
   if (!syntax) return std::u16string(name);
   BString database, owner, qualifier, column, qualified;
   check(syntax->ParseColumnName(BString(name), database.out(), owner.out(), qualifier.out(), column.out()));
   if (!qualifier.empty()) return std::u16string(name);
-  const BString tableName = ask(*query<IDataset>(&table), &IDataset::get_Name);
+  const BString tableName = ask(*query<IDataset>(table), &IDataset::get_Name);
   check(syntax->QualifyColumnName(tableName, column, qualified.out()));
   return qualified.str();
 }
@@ -55,7 +55,8 @@ int32_t FindFieldUnquoted(ITable& table, std::u16string_view name) {
 }
 
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
-  return renameColumns(table, whereClause, [&](const std::u16string& field) { return QualifyFieldName(table, field); });
+  return renameColumns(table, whereClause,
+                       [&](const std::u16string& field) { return QualifyFieldName(&table, field); });
 }
 std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause) {
   return renameColumns(table, whereClause, [](const std::u16string& field) { return field; });

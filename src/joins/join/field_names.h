@@ -10,7 +10,7 @@ namespace vorn::joins {
 
 // Returns the name as the table's workspace writes it in a query over several tables. A name that is qualified already
 // is returned unchanged, and so is every name if the workspace has no SQL syntax.
-std::u16string QualifyFieldName(IUnknown& table, std::u16string_view name);
+std::u16string QualifyFieldName(IUnknown* table, std::u16string_view name);
 
 // Finds a field of the table by a name as clauses and lists write it: it may be quoted, and qualified with the name of
 // the table. Returns -1 if there is no such field.

@@ -56,9 +56,11 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(*own, index)));
       const vornFieldType type = ask(*field, &IField::get_Type);
       if (isDestination && type == vornFieldTypeGeometry) continue;
-      check(field->put_Name(BString(QualifyFieldName(table, ask(*field, &IField::get_Name).view()))));
+      check(field->put_Name(BString(QualifyFieldName(&table, ask(*field, &IField::get_Name).view()))));
       if (type == vornFieldTypeOID && std::exchange(hasObjectId, true)) makeOrdinaryNumber(*field);
       if (isDestination && isLeftOuter) makeOptional(*field);
+      if (type == vornFieldTypeGeometry && joined->shapeField < 0)
+        joined->shapeField = static_cast<int32_t>(joined->map.size());
       check(fields->AddField(field.get()));
       joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
     }

@@ -18,6 +18,7 @@ struct JoinedFields {
   // index in the destination table.
   std::vector<int32_t> map;
   int32_t sourceFieldCount = 0;
+  int32_t shapeField = -1;  // the position of the first geometry field, or -1
 };
 
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
