@@ -1,4 +1,4 @@
-// Optional interfaces of tables whose rows come from other tables.
+// Optional interfaces of tables whose rows come from other tables, and of the tables that supply those rows.
 #pragma once
 
 #include <vorn/tables.h>
@@ -8,6 +8,13 @@ namespace vorn {
 // Marks a table that exists only in memory, such as a join. SQL statements cannot refer to it.
 struct IVirtualTable : IUnknown {
   static constexpr Guid iid{"8006FF00-6A8B-4476-BDEF-0765C11B53EB"};
+};
+
+// Reports whether searches apply a filter's FID set. If not, callers must list the ids in the where clause. Stored
+// tables implement it too.
+struct IVirtualTableImpl : IUnknown {
+  static constexpr Guid iid{"2788B7C8-FD09-4CAF-9C74-C9934FFC0EA5"};
+  virtual HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept = 0;
 };
 
 // Fetches single rows for a join in memory.
