@@ -85,9 +85,11 @@ class SearchPlanner {
   void readDefinitions() {
     const auto holder = query<IQueryFilterDefinition>(own_);
     const auto all = holder ? ask(*holder, &IQueryFilterDefinition::get_FilterDefs) : nullptr;
+    const int32_t count = all ? ask(*all, &IFilterDefs::get_Count) : 0;
+    if (!count) return;
     const auto ofSource = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
     const auto ofDestination = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
-    for (int32_t i = 0, count = all ? ask(*all, &IFilterDefs::get_Count) : 0; i < count; ++i) {
+    for (int32_t i = 0; i < count; ++i) {
       Ref<IFilterDef> definition;
       check(all->get_Element(i, definition.out()));
       const auto xml = query<IXMLFilterDef>(definition);
@@ -98,7 +100,7 @@ class SearchPlanner {
                                           : nameOf(*join_.destination, origin - join_.fields->sourceFieldCount)));
       check((isSource ? ofSource : ofDestination)->Add(definition.get()));
     }
-    if (holder) check(holder->putref_FilterDefs(ofSource.get()));
+    check(holder->putref_FilterDefs(ofSource.get()));
     if (!ask(*ofDestination, &IFilterDefs::get_Count)) return;
     check(queryOrThrow<IQueryFilterDefinition>(plan_.destinationFilter)->putref_FilterDefs(ofDestination.get()));
     plan_.isLeftOuter = plan_.usesMap = false;

@@ -1,0 +1,107 @@
+// Compares a join in memory with two scans and a hash table, written by hand for the same tables.
+#include <unordered_map>
+
+#include <vorn/joined_tables.h>
+#include <vorn/memory_relationships.h>
+
+#include "joins/memory/set_up.h"
+#include "pairs.h"
+#include "platform/failure.h"
+#include "workspace_file.h"
+
+namespace vorn::bench {
+namespace {
+
+constexpr int kRows = 100'000, kFields = 4;
+
+// Each order has another customer. Neither key is indexed.
+struct Shop {
+  Shop() {
+    const auto workspace = openWorkspace();
+    const auto newClass = [&](const std::u16string& name, const std::u16string& key) {
+      const auto table =
+          newTable(name.c_str(), {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger),
+                                  newField(u"Name", vornFieldTypeString), newField(u"Total", vornFieldTypeDouble)});
+      must(workspace->ExecuteSQL(
+          BString(u"INSERT INTO " + name +
+                  u" WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000) "
+                  u"SELECT i, " +
+                  key + u", 'Number ' || i, i * 0.5 FROM n")));
+      return table;
+    };
+    orders = newClass(u"Orders", u"i * 7 % 100000");
+    customers = newClass(u"Customers", u"i - 1");
+    const BString name(u"CustomerOrders"), code(u"Code");
+    must(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+             ->Open(name, query<IObjectClass>(customers).get(), code, query<IObjectClass>(orders).get(), code, nullptr,
+                    nullptr, vornRelCardinalityOneToMany, relationshipClass.out()));
+  }
+
+  Ref<ITable> orders, customers;
+  Ref<IRelationshipClass> relationshipClass;
+};
+const Shop& shop() {
+  static const Shop made;
+  return made;
+}
+
+void joinInMemory(benchmark::State& state) {
+  const Shop& data = shop();
+  for (auto _ : state) {
+    const auto setup = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
+    must(setup->Init(data.relationshipClass.get(), nullptr, data.orders.get(), data.customers.get(), VARIANT_TRUE,
+                     nullptr, nullptr, nullptr, VARIANT_TRUE, data.orders.get(), VARIANT_FALSE, 500));
+    must(setup->PrepareFilter(nullptr));
+    const auto cursor = query<ICursor>(setup);
+    int count = 0;
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
+      for (int32_t field = 0; field < 2 * kFields; ++field) {
+        Variant value;
+        must(row->get_Value(field, &value));
+        benchmark::DoNotOptimize(value);
+      }
+    if (count != kRows) std::abort();
+  }
+}
+
+struct Record {
+  int64_t id;
+  int code;
+  std::string name;
+  double total;
+};
+Record read(sqlite3_stmt* row) {
+  return {sqlite3_column_int64(row, 0), sqlite3_column_int(row, 1), text(row, 2), sqlite3_column_double(row, 3)};
+}
+
+void bareJoin(benchmark::State& state) {
+  static_cast<void>(shop());
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement customers = prepared(database, "SELECT * FROM Customers"),
+                  orders = prepared(database, "SELECT * FROM Orders");
+  for (auto _ : state) {
+    std::unordered_map<int, Record> byCode;
+    while (stepped(customers.get())) {
+      Record record = read(customers.get());
+      byCode.try_emplace(record.code, std::move(record));
+    }
+    int count = 0;
+    while (stepped(orders.get())) {
+      const Record order = read(orders.get());
+      const auto found = byCode.find(order.code);
+      if (found == byCode.end()) continue;
+      const Record customer = found->second;
+      benchmark::DoNotOptimize(order);
+      benchmark::DoNotOptimize(customer);
+      ++count;
+    }
+    if (count != kRows) std::abort();
+    sqlite3_reset(customers.get());
+    sqlite3_reset(orders.get());
+  }
+}
+
+const Pair joining("join-memory", joinInMemory, bareJoin);
+
+}  // namespace
+}  // namespace vorn::bench
