@@ -20,11 +20,14 @@ struct JoinSettings {
   Ref<IQueryFilter> sourceFilter;  // may be null
   std::u16string targetColumns;
   bool isLeftOuter = false;
-  bool hasMany = false;  // a source row may have several destination rows
+
+  // These follow from the members above.
+  bool isFeatureClass = false;  // the source is one
+  bool hasMany = false;         // a source row may have several destination rows
   bool hasObjectIds = false;
-  int32_t batchSize = 50;            // the number of source rows for which related rows are searched at once
-  Ref<IRelationshipMap> map;         // may be null
+  int32_t batchSize = 50;  // the number of source rows for which related rows are searched at once
   std::shared_ptr<const JoinedFields> fields;
+  Ref<IRelationshipMap> map;  // may be null
 };
 
 }  // namespace vorn::joins
