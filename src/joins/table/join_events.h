@@ -10,22 +10,38 @@
 
 namespace vorn {
 
+class RQTSchemeChangeLister;
+
 class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
  public:
+  JoinEvents() noexcept;
+  ~JoinEvents();
+
   bool firesEvents() const noexcept { return firesEvents_; }
   void fireEvents(bool fire) noexcept { firesEvents_ = fire; }
+  // Listens to these tables in place of the previous ones. Throws if a listener cannot be created, and then keeps
+  // listening to the previous tables. Tables that send no events are accepted.
+  void connect(ITable& source, ITable& destination);
 
-  HRESULT OnCreate(IObject* object) noexcept override;
-  HRESULT OnDelete(IObject* object) noexcept override;
-  HRESULT OnChange(IObject* object) noexcept override;
+  HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }
+  HRESULT OnDelete(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnDelete, object); }
+  HRESULT OnChange(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnChange, object); }
 
  protected:
-  // Listens to these tables instead of the previous ones. Throws, and keeps listening to the previous tables, if a
-  // table's schema events cannot be received.
-  void connect(ITable& source, ITable& destination);
   void disconnect() noexcept;
 
  private:
+  // The connections to one table.
+  struct Listener {
+    Ref<ITable> table;
+    Ref<IConnectionHelper> rowEvents;
+    Ref<RQTSchemeChangeLister> schemaEvents;
+  };
+  Listener listenTo(ITable& table);
+  static void stop(Listener& listener) noexcept;
+  HRESULT forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, IObject* object) noexcept;
+
+  Listener source_, destination_;
   bool firesEvents_ = true;
 };
 

@@ -12,8 +12,8 @@ inline constexpr ReadOnlyResults kJoinRefusals{.schemaChange = E_NOTIMPL, .edit 
 
 class JoinRows : public JoinEntry<JoinRows, ITable, ReadOnlyTable<kJoinRefusals>::Body<RelQueryTable>> {
  public:
-  // Returns the joined row that contains a row of either table. Returns null if there is none, because no source row is
-  // related to a destination row or, in an inner join, no destination row to a source row. Throws on a failure.
+  // Returns the joined row that contains a row of either table. Returns null for a destination row to which no source
+  // row is related. Throws on a failure.
   Ref<IRow> joinedRow(IRow& row);
   // Like Search and Select, restricted to the source rows of `selection` unless that is null.
   HRESULT search(ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept;

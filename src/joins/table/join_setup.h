@@ -22,6 +22,12 @@ class JoinSetup : public JoinEntry<JoinSetup, IRelQueryTableImpl> {
   // caller sets the relationship class and the two tables; the rest follows from them. After a failure, which is
   // thrown, nothing has changed.
   void apply(joins::JoinSettings settings, Database database);
+  // Like apply, but an in-memory join remains one.
+  void applyInSameWay(joins::JoinSettings settings) {
+    apply(std::move(settings), databaseJoin_.table ? Database::IfPossible : Database::Never);
+  }
+  // Takes over changed fields of the two tables.
+  void reload() { applyInSameWay(settings_); }
 
   HRESULT Init(IRelationshipClass* relationshipClass, VARIANT_BOOL forward, IQueryFilter* sourceFilter,
                ISelectionSet* sourceSelection, BSTR targetColumns, VARIANT_BOOL doNotPushJoinToDB,
