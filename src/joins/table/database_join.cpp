@@ -19,6 +19,7 @@
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
+#include "joins/join/join_keys.h"
 #include "joins/table/base_tables.h"
 #include "platform/or_throw.h"
 
@@ -83,7 +84,7 @@ Side sideOf(ITable& table, std::u16string_view key) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
   if (!nested)
     return {.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view()),
-            .key = sqlName(QualifyFieldName(&table, key))};
+            .key = sqlName(QualifyFieldName(table, key))};
 
   const Ref<IQueryDefinition> definition = ask(*nested, &IRelQueryTableInfo2::get_JoinQueryDef);
   const auto filter = ask(*queryOrThrow<IRelQueryTableImpl>(&table), &IRelQueryTableImpl::get_SourceQueryFilter);
@@ -116,7 +117,8 @@ void copyDomainsAndDefaults(IFields& from, ITable& to) {
 bool canJoinInDatabase(const JoinSettings& join) {
   const Ref<IWorkspace> workspace = workspaceOfTable(join.source.get());
   if (!workspace || !sameObject(workspace.get(), workspaceOfTable(join.destination.get()).get())) return false;
-  if (join.hasMany || ask(*workspace, &IWorkspace::get_IsBooleanOption)) return false;
+  if (join.hasMany || !joinKeysOf(*join.relationshipClass, join.isForward).areEqual) return false;
+  if (ask(*workspace, &IWorkspace::get_IsBooleanOption)) return false;
   if (join.isLeftOuter && !canUseJoinSyntax(join, *workspace)) return false;
   return !query<IWorkspaceWithoutRelease>(workspace) &&
          std::ranges::find(kRowClassesJoinedInMemory, rowClassOf(*join.source)) == std::end(kRowClassesJoinedInMemory);
@@ -124,10 +126,8 @@ bool canJoinInDatabase(const JoinSettings& join) {
 
 DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidField) {
   const Ref<IWorkspace> workspace = workspaceOfTable(join.source.get());
-  const BString primaryKey = ask(*join.relationshipClass, &IRelationshipClass::get_OriginPrimaryKey);
-  const BString foreignKey = ask(*join.relationshipClass, &IRelationshipClass::get_OriginForeignKey);
-  const Side source = sideOf(*join.source, (join.isForward ? primaryKey : foreignKey).view());
-  const Side destination = sideOf(*join.destination, (join.isForward ? foreignKey : primaryKey).view());
+  const JoinKeys keys = joinKeysOf(*join.relationshipClass, join.isForward);
+  const Side source = sideOf(*join.source, keys.source), destination = sideOf(*join.destination, keys.destination);
 
   std::u16string tables, condition = bothClauses(source.condition, destination.condition);
   const std::u16string keysAreEqual = source.key + u" = " + destination.key;

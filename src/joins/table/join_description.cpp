@@ -23,14 +23,6 @@ std::u16string bareNameOf(ITable& table) {
   return bare.empty() ? name.str() : bare.str();
 }
 
-// Calls a getter of the source's interface I.
-template <class I, class T>
-HRESULT forwardTo(const joins::JoinSettings& join, HRESULT (I::*getter)(T*) noexcept, T* out) noexcept {
-  RETURN_IF_FAILED(clearOut(out));
-  const auto source = query<I>(join.source);
-  return source ? (*source.*getter)(out) : E_FAIL;
-}
-
 }  // namespace
 
 HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
@@ -59,7 +51,7 @@ HRESULT JoinDataset::get_FullName(IName** name) noexcept {
 }
 
 HRESULT JoinDataset::get_Type(vornDatasetType* type) noexcept {
-  return forwardTo<IDataset>(join(), &IDataset::get_Type, type);
+  return produce<IDataset>(type, [&] { return ask(*queryOrThrow<IDataset>(join().source, E_FAIL), &IDataset::get_Type); });
 }
 
 HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
@@ -72,36 +64,11 @@ HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
   });
 }
 
-HRESULT JoinGeoDataset::get_SpatialReference(ISpatialReference** reference) noexcept {
-  return forwardTo(join(), &IGeoDataset::get_SpatialReference, reference);
-}
-HRESULT JoinGeoDataset::get_Extent(IEnvelope** extent) noexcept {
-  return forwardTo(join(), &IGeoDataset::get_Extent, extent);
-}
-
-HRESULT JoinFeatureClass::get_ShapeType(vornGeometryType* type) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_ShapeType, type);
-}
-HRESULT JoinFeatureClass::get_FeatureType(int32_t* type) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_FeatureType, type);
-}
 HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return produce<IFeatureClass>(name, [&] {
     const BString own = ask(*queryOrThrow<IFeatureClass>(join().source), &IFeatureClass::get_ShapeFieldName);
-    return joins::QualifyFieldName(join().source.get(), own.view());
+    return joins::QualifyFieldName(*join().source, own.view());
   });
-}
-HRESULT JoinFeatureClass::get_AreaField(IField** field) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_AreaField, field);
-}
-HRESULT JoinFeatureClass::get_LengthField(IField** field) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_LengthField, field);
-}
-HRESULT JoinFeatureClass::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_FeatureDataset, dataset);
-}
-HRESULT JoinFeatureClass::get_FeatureClassID(int32_t* id) noexcept {
-  return forwardTo(join(), &IFeatureClass::get_FeatureClassID, id);
 }
 
 }  // namespace vorn

@@ -39,7 +39,7 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
       const Ref<RelQueryTable> joined(joined_);
       // Without the new fields the join keeps the old ones. Its searches report what is wrong.
       static_cast<void>(guard([&] { joined->reload(); }));
-      joined->fire(event, BString(joins::QualifyFieldName(watched_.get(), view(name))));
+      joined->fire(event, BString(joins::QualifyFieldName(*watched_, view(name))));
     });
   }
 

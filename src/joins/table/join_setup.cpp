@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/workspace/workspaces.h"
+#include "joins/join/join_keys.h"
 #include "joins/table/base_tables.h"
 #include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
@@ -47,7 +48,7 @@ Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
     if (result == E_OUTOFMEMORY) check(result);
     return failed(result) ? nullptr : map;  // the join works without one
   };
-  if (query<IRowLookupSource>(join.destination))
+  if (query<IRowLookupFactory>(join.destination))
     if (auto map = initialized(newRandomRelationshipMap())) return map;
 
   const Ref<IWorkspace> destination = workspaceOfTable(join.destination.get());
@@ -61,9 +62,7 @@ Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
 void complete(JoinSettings& join) {
   if (haveCommonTable(joins::baseTablesOf(join.source), joins::baseTablesOf(join.destination)))
     throw Failure(E_FAIL, u"A table cannot be joined to itself.");
-  const int32_t cardinality = ask(*join.relationshipClass, &IRelationshipClass::get_Cardinality);
-  join.hasMany = cardinality != vornRelCardinalityOneToOne &&
-                 (join.isForward || cardinality != vornRelCardinalityOneToMany);
+  join.hasMany = joins::relatesToMany(*join.relationshipClass, join.isForward);
   join.isFeatureClass = query<IFeatureClass>(join.source) != nullptr;
   join.hasObjectIds = !join.hasMany && ask(*join.source, &ITable::get_HasOID);
   const Ref<IWorkspace> destination = workspaceOfTable(join.destination.get());

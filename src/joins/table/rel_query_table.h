@@ -19,7 +19,7 @@ class RelQueryTable final
     : public Implements<RelQueryTable, JoinDataset, Also<IClass, ITable>, JoinRows, JoinCapabilities,
                         Also<IObjectClass, IFeatureClass>, JoinMembers, JoinEventSettings, JoinInfo,
                         Also<IRelQueryTableInfo, IRelQueryTableInfo2>, IVirtualTable, JoinReplacement, JoinSetup,
-                        JoinEvents, When<JoinGeoDataset>, When<JoinFeatureClass>,
+                        JoinEvents, When<DerivedGeoDataset>, When<JoinFeatureClass>,
                         ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_RelQueryTable, .name = u"RelQueryTable"};
@@ -31,6 +31,8 @@ class RelQueryTable final
 
   bool offers(const IGeoDataset*) const noexcept { return isFeatureClass(); }
   bool offers(const IFeatureClass*) const noexcept { return isFeatureClass(); }
+
+  ITable* sourceTable() const noexcept { return settings().source.get(); }
 
   using Implements::fire;
   using Implements::hasSinks;
