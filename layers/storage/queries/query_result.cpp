@@ -154,8 +154,11 @@ HRESULT QueryResult::FindTransformation(ISpatialReference*, ISpatialReference*, 
   return S_FALSE;
 }
 
+Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition) {
+  return make<QueryResult, ITable>(workspace, name, queryTextOf(definition));
+}
 Ref<IUnknown> openQuery(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition) {
-  return make<QueryContainer, IClassContainer>(make<QueryResult, ITable>(workspace, name, queryTextOf(definition)));
+  return make<QueryContainer, IClassContainer>(openQueryTable(workspace, name, definition));
 }
 
 }  // namespace vorn::storage

@@ -6,6 +6,7 @@
 
 #include <vorn/row_owner.h>
 #include <vorn/tables.h>
+#include <vorn/virtual_tables.h>
 
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/feature_class_of_table.h"
@@ -19,7 +20,7 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IFIDSetFilterCapability> {
+                        IClassFieldIndexes, IVirtualTableImpl> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -68,7 +69,7 @@ class QueryResult final
   HRESULT get_Category(BSTR* category) noexcept override { return answer(category, categoryName()); }
   HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
 
-  // IClassFieldIndexes, IFeatureClassImpl and IFIDSetFilterCapability
+  // IClassFieldIndexes, IFeatureClassImpl and IVirtualTableImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
@@ -95,7 +96,8 @@ class QueryResult final
   const std::shared_ptr<const QuerySchema> schema_;
 };
 
-// Opens the query, and returns a container whose only class is its result.
+Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);
+// Returns a container whose only class is the result.
 Ref<IUnknown> openQuery(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);
 
 }  // namespace vorn::storage

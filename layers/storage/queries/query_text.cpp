@@ -102,6 +102,7 @@ QueryItem readItem(std::u16string_view text) {
     item.qualifier = withoutSqlQuotes(tokens[end - 1].text);
   } else if (hasOnlyAliasFrom(tokens, end)) {
     item.kind = end == tokens.size() ? QueryItem::Column : QueryItem::RenamedColumn;
+    item.column = withoutSqlQuotes(tokens[end - 1].text);
     if (end > 1) item.qualifier = withoutSqlQuotes(tokens[end - 3].text);
   } else if ((hasAt(tokens, 0, u"MIN") || hasAt(tokens, 0, u"MAX")) && hasAt(tokens, 1, u"(") && hasNameAt(tokens, 2)) {
     const size_t close = skipName(tokens, 2);

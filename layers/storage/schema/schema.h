@@ -26,6 +26,7 @@ struct FieldSchema {
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
+  bool holdsObjectIds = false;  // a query's integer field, whose values may be larger because they are ObjectIDs
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name

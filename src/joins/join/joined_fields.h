@@ -18,16 +18,17 @@ struct JoinedFields {
   // index in the destination table.
   std::vector<int32_t> map;
   int32_t sourceFieldCount = 0;
-  // Whether the workspace of that table qualifies its column names.
-  bool isSourceQualified = false, isDestinationQualified = false;
+  int32_t shapeField = -1;  // the position of the first geometry field, or -1
 };
 
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
-// fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are skipped.
+// fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are
+// skipped.
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter);
 
-// Returns the position of the field, or -1. A name without a table is also found if only one of the tables has it.
+// Returns the position of the field, or -1. The name may be quoted. A name without a table is also found if only one of
+// the tables has it.
 int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name);
 
 }  // namespace vorn::joins
