@@ -1,5 +1,7 @@
 #include "joins/query_table/id_test.h"
 
+#include <algorithm>
+
 #include <vorn/errors.h>
 
 #include "core/relationships/key_search.h"

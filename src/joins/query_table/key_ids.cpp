@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include <vorn/errors.h>
+#include <vorn/query_definitions.h>
+
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "platform/answer.h"
@@ -48,6 +51,25 @@ int64_t KeyIds::numberOf(IRowBuffer& row) const {
   return found == numbers_.end() ? -1 : found->second;
 }
 
+Ref<IRow> KeyIds::find(int64_t id) const {
+  if (!canFind(id)) return nullptr;
+  ITable& query = key_.front().table();
+  Ref<IRow> row;
+  if (const auto lookup = vorn::query<IRowKeyLookup>(&query)) {
+    std::vector<int32_t> fields;
+    for (const KeyField& field : key_) fields.push_back(field.index());
+    const Variant ownId(id);
+    const Variant* const values = areNumbers_ ? &values_[id * key_.size()] : &ownId;
+    const HRESULT found = lookup->FindRow(static_cast<int32_t>(fields.size()), fields.data(), values, row.out());
+    if (found != error::RowNotFound) check(found);
+    return row;
+  }
+  Ref<ICursor> rows;
+  check(query.Search(newFilter({}, condition(std::span(&id, 1))).get(), VARIANT_FALSE, rows.out()));
+  static_cast<void>(fetched(rows->NextRow(row.out())));
+  return row;
+}
+
 std::u16string KeyIds::conditionOf(int64_t number) const {
   std::u16string condition;
   for (size_t i = 0; i < key_.size(); ++i) {
@@ -62,8 +84,7 @@ std::u16string KeyIds::condition(std::span<const int64_t> ids) const {
   std::u16string condition;
   if (areNumbers_) {
     for (const int64_t id : ids)
-      if (id >= 0 && id < std::ssize(numbers_))
-        condition += (condition.empty() ? u"(" : u" OR (") + conditionOf(id) + u")";
+      if (canFind(id)) condition += (condition.empty() ? u"(" : u" OR (") + conditionOf(id) + u")";
     return condition;
   }
   std::vector<RelationKey> values;

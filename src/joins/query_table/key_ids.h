@@ -25,6 +25,10 @@ class KeyIds {
   const std::vector<KeyField>& key() const noexcept { return key_; }
   // Returns the number of the row's key, or -1 if it has none: the key is null, or was added later.
   int64_t numberOf(IRowBuffer& row) const;
+  // Whether a row can have this id.
+  bool canFind(int64_t id) const noexcept { return !areNumbers_ || (id >= 0 && id < std::ssize(numbers_)); }
+  // Returns the row of the query with this id, or null.
+  Ref<IRow> find(int64_t id) const;
   // Returns the where clause that finds the rows with these ids. It is empty if none of the ids exists.
   std::u16string condition(std::span<const int64_t> ids) const;
 

@@ -8,6 +8,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "framework/classes/uid_of.h"
 #include "joins/query_table/query_table_cursor.h"
+#include "platform/or_throw.h"
 #include "platform/values/variant.h"
 #include "records/set/new_table.h"
 
@@ -120,11 +121,9 @@ HRESULT QueryTable::GetRow(int64_t oid, IRow** row) noexcept {
     requireIds();
     Ref<IRow> found;
     if (open_.ids) {
-      const std::u16string condition = open_.ids->condition(std::span(&oid, 1));
-      if (condition.empty()) throw Failure(E_FAIL, rowText(open_.name, oid));
-      Ref<ICursor> rows;
-      check(open_.result->Search(newFilter({}, condition).get(), VARIANT_FALSE, rows.out()));
-      if (!fetched(rows->NextRow(found.out()))) throw Failure(error::RowNotFound, rowText(open_.name, oid));
+      if (!open_.ids->canFind(oid)) throw Failure(E_FAIL, rowText(open_.name, oid));
+      found = open_.ids->find(oid);
+      if (!found) throw Failure(error::RowNotFound, rowText(open_.name, oid));
     } else {
       check(open_.result->GetRow(oid, found.out()));
     }

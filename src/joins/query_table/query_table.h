@@ -2,6 +2,7 @@
 // the rows are given ObjectIDs if they have none: see open_query.h.
 #pragma once
 
+#include <vorn/names.h>
 #include <vorn/row_owner.h>
 #include <vorn/table_capabilities.h>
 #include <vorn/virtual_tables.h>
@@ -19,12 +20,25 @@ struct IQueryTableImpl : IUnknown {
   virtual HRESULT Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* factory) noexcept = 0;
 };
 
-class QueryTable final
-    : public Implements<QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>, IDatasetEdit,
-                        IDatasetEditEx, IDatasetEditInfo, Also<IClass, ITable>,
-                        ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
-                        Also<IObjectClass, IFeatureClass>, When<DerivedFeatureClass<>>, When<IFeatureClassImpl>,
-                        When<DerivedGeoDataset>, IQueryTableImpl, IVirtualTable, IVirtualTableImpl> {
+// The next two concern the storage of a dataset, and a query table has none.
+struct IDatasetFileStat : Unused<IUnknown, 3, 4> {
+  static constexpr Guid iid{"52D4A757-DF71-47E0-AAB8-EE302EB7ACAB"};
+  virtual HRESULT get_Kind(int32_t* kind) noexcept = 0;
+};
+struct IDatasetMigration : IUnknown {
+  static constexpr Guid iid{"42FBB518-FFB1-4FF5-91B4-23B10F92FF18"};
+  virtual HRESULT BeforeUnload() noexcept { return S_OK; }
+  virtual HRESULT AfterUnload() noexcept { return S_OK; }
+  virtual HRESULT BeforeLoad() noexcept { return S_OK; }
+  virtual HRESULT AfterLoad() noexcept { return S_OK; }
+};
+
+class QueryTable final : public Implements<QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>,
+                                           IDatasetEdit, IDatasetEditEx, IDatasetEditInfo, Also<IClass, ITable>,
+                                           ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
+                                           Also<IObjectClass, IFeatureClass>, When<DerivedFeatureClass<>>,
+                                           When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl,
+                                           IVirtualTable, IVirtualTableImpl, IDatasetFileStat, IDatasetMigration> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("2AE5489B-7609-4FE6-B314-A1C25109D842"),
                                    .name = u"QueryTable",
@@ -72,6 +86,7 @@ class QueryTable final
   HRESULT get_CanRedo(VARIANT_BOOL* can) noexcept override { return answer(can, false); }
   HRESULT get_CanSelect(VARIANT_BOOL* can) noexcept override { return get_HasOID(can); }
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
+  HRESULT get_Kind(int32_t* kind) noexcept override { return answer(kind, 4); }
 
   // IFeatureClassImpl
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return refuse<ITable>(E_NOTIMPL); }
