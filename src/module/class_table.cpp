@@ -61,7 +61,7 @@ static constexpr ClassRow kRows[] = {
     {u"InternalCursorEventsHelper", CLSID_InternalCursorEventsHelper, classMaker<class InternalCursorEventsHelper>},
     {u"EditorTrackingInfo", CLSID_EditorTrackingInfo, nullptr},
     {u"OwnershipBasedAccessControl", CLSID_OwnershipBasedAccessControl, classMaker<class OwnershipBasedAccessControl>},
-    {u"QueryTableFactory", CLSID_QueryTableFactory, nullptr, FactoryKind::PerThread},
+    {u"QueryTableFactory", CLSID_QueryTableFactory, classMaker<class QueryTableFactory>, FactoryKind::PerThread},
     {u"DuzIzidudodHelper", CLSID_DuzIzidudodHelper, classMaker<class DuzIzidudodHelper>, FactoryKind::PerThread},
     {u"TimeValueTransformer", CLSID_TimeValueTransformer, classMaker<class TimeValueTransformer>},
     {u"ContingentValue", CLSID_ContingentValue, classMaker<class ContingentValue>},

@@ -82,6 +82,17 @@ HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
   });
 }
 
+HRESULT QueryResult::FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept {
+  if (fieldCount <= 0 || !fields || !values) return refuse<IRowKeyLookup>(row, E_INVALIDARG);
+  return produce<IRowKeyLookup>(row, [&] {
+    const std::span key(fields, fieldCount);
+    if (!lookup_ || !lookup_->isFor(key)) lookup_ = std::make_unique<KeyLookup>(connection(), *this, schema_, key);
+    Ref<IRow> found = lookup_->find(values);
+    if (!found) throw Failure(error::RowNotFound, name_);
+    return found;
+  });
+}
+
 HRESULT QueryResult::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] { return rowsById(objectIdsIn(oids), recycling != VARIANT_FALSE); });
 }
