@@ -26,7 +26,7 @@ static constexpr ClassRow kRows[] = {
     {u"AttributeRule", CLSID_AttributeRule, classMaker<class AttributeRule>},
     {u"VersionEventsHelper", CLSID_VersionEventsHelper, classMaker<class VersionEventsHelper>},
     {u"VersionEventsServicesHelper", CLSID_VersionEventsServicesHelper, classMaker<class VersionEventsServicesHelper>},
-    {u"EnumTableVersionChanges", CLSID_EnumTableVersionChanges, nullptr},
+    {u"EnumTableVersionChanges", CLSID_EnumTableVersionChanges, classMaker<class EnumTableVersionChanges>},
     {u"NamesEnumerator", CLSID_NamesEnumerator, classMaker<class NamesEnumerator>},
     {u"GeometricNetworkEnumFactoryImpl", CLSID_GeometricNetworkEnumFactoryImpl,
      classMaker<class GeometricNetworkEnumFactoryImpl>},
