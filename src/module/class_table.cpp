@@ -59,7 +59,7 @@ static constexpr ClassRow kRows[] = {
     {u"InternalObjectClassEventsHelper", CLSID_InternalObjectClassEventsHelper,
      classMaker<class InternalObjectClassEventsHelper>},
     {u"InternalCursorEventsHelper", CLSID_InternalCursorEventsHelper, classMaker<class InternalCursorEventsHelper>},
-    {u"EditorTrackingInfo", CLSID_EditorTrackingInfo, nullptr},
+    {u"EditorTrackingInfo", CLSID_EditorTrackingInfo, classMaker<class EditorTrackingInfo>},
     {u"OwnershipBasedAccessControl", CLSID_OwnershipBasedAccessControl, classMaker<class OwnershipBasedAccessControl>},
     {u"QueryTableFactory", CLSID_QueryTableFactory, nullptr, FactoryKind::PerThread},
     {u"DuzIzidudodHelper", CLSID_DuzIzidudodHelper, classMaker<class DuzIzidudodHelper>, FactoryKind::PerThread},
