@@ -50,7 +50,7 @@ static constexpr ClassRow kRows[] = {
     {u"DBTableName", CLSID_DBTableName, classMaker<class DBTableName>},
     {u"XMLCodedValue", CLSID_XMLCodedValue, classMaker<class XMLCodedValue>},
     {u"XMLCodedValues", CLSID_XMLCodedValues, classMaker<class XMLCodedValues>},
-    {u"ReporterImpl", CLSID_ReporterImpl, nullptr},
+    {u"ReporterImpl", CLSID_ReporterImpl, classMaker<class ReporterImpl>},
     {u"KeysetInfoImpl", CLSID_KeysetInfoImpl, classMaker<class KeysetInfoImpl>},
     {u"KeysetIDImpl", CLSID_KeysetIDImpl, classMaker<class KeysetIDImpl>},
     {u"WorkspaceItem", CLSID_WorkspaceItem, nullptr},
