@@ -15,10 +15,9 @@ constexpr int kPlots = 10'000, kPlotsPerBlock = 100;
 // The plots are numbered within their blocks. The query leaves out the ObjectID, so the two numbers are the key.
 const Ref<ITable>& plots() {
   static const Ref<ITable> table = [] {
-    const auto stored = newTable(u"Plots", {newField(u"OBJECTID", vornFieldTypeOID),
-                                            newField(u"Block", vornFieldTypeInteger),
-                                            newField(u"Number", vornFieldTypeInteger),
-                                            newField(u"Owner", vornFieldTypeString)});
+    const auto stored =
+        newTable(u"Plots", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Block", vornFieldTypeInteger),
+                            newField(u"Number", vornFieldTypeInteger), newField(u"Owner", vornFieldTypeString)});
     insertRows(*stored, kPlots, [](int32_t i) {
       return std::vector<Variant>{Variant(i / kPlotsPerBlock), Variant(i % kPlotsPerBlock), Variant(u"Oak Company")};
     });
@@ -56,8 +55,7 @@ void getPlot(benchmark::State& state) {
 void bareGetPlot(benchmark::State& state) {
   static_cast<void>(plots());
   const Database database(openDatabase(), sqlite3_close);
-  const Statement select =
-      prepared(database, "SELECT Block, Number, Owner FROM Plots WHERE Block = ? AND Number = ?");
+  const Statement select = prepared(database, "SELECT Block, Number, Owner FROM Plots WHERE Block = ? AND Number = ?");
   int plot = 0;
   for (auto _ : state) {
     plot = nextPlot(plot);

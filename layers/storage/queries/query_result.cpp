@@ -8,11 +8,11 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
+#include "core/tables/cursor_util.h"
 #include "framework/text/text.h"
 #include "storage/queries/query_cursor.h"
 #include "storage/queries/query_definition.h"
 #include "storage/table/table_fields.h"
-#include "storage/table/table_searches.h"
 
 namespace vorn::storage {
 namespace {

@@ -1,10 +1,10 @@
 #include "joins/table/database_join.h"
 
-#include <algorithm>
-#include <atomic>
-
 #include <fmt/format.h>
 #include <fmt/xchar.h>
+
+#include <algorithm>
+#include <atomic>
 
 #include <vorn/attachment_tables.h>
 #include <vorn/dataset_names.h>
@@ -40,8 +40,10 @@ constexpr int32_t kDialectWithoutJoin = 2;
 constexpr int32_t kFirstReleaseWithJoin = 101005;
 
 Guid rowClassOf(ITable& table) {
-  const auto uid = query<IUIDGuid>(ask(table, &ITable::get_CLSID));
-  return uid ? ask(*uid, &IUIDGuid::GetGuid) : Guid{};
+  Guid rowClass{};
+  int32_t subtype = 0;
+  if (const auto uid = query<IUIDGuid>(ask(table, &ITable::get_CLSID))) check(uid->GetGuid(&rowClass, &subtype));
+  return rowClass;
 }
 
 // Whether the workspace's SQL has JOIN ... ON.
@@ -84,7 +86,7 @@ Side sideOf(ITable& table, std::u16string_view key) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
   if (!nested)
     return {.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view()),
-            .key = sqlName(QualifyFieldName(table, key))};
+            .key = sqlName(QualifyFieldName(&table, key))};
 
   const Ref<IQueryDefinition> definition = ask(*nested, &IRelQueryTableInfo2::get_JoinQueryDef);
   const auto filter = ask(*queryOrThrow<IRelQueryTableImpl>(&table), &IRelQueryTableImpl::get_SourceQueryFilter);
@@ -108,7 +110,7 @@ void copyDomainsAndDefaults(IFields& from, ITable& to) {
     const auto target = query<IFieldEdit>(fieldNamed(*targets, ask(*field, &IField::get_Name).view()));
     if (!target) continue;
     check(target->putref_Domain(domain.get()));
-    if (hasDefault) check(target->put_DefaultValue(value));
+    if (hasDefault) check(target->put_DefaultValue(&value));
   }
 }
 

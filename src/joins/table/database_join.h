@@ -1,8 +1,8 @@
 // Joins two tables by one SQL query.
 #pragma once
 
-#include <vorn/ref.h>
 #include <vorn/query.h>
+#include <vorn/ref.h>
 
 #include "joins/join/join_settings.h"
 

@@ -28,7 +28,8 @@ std::u16string bareNameOf(ITable& table) {
 HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
   return produce<IDataset>(name, [&] {
     std::u16string joined = bareNameOf(*join().source) + u'_' + bareNameOf(*join().destination);
-    std::ranges::replace_if(joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
+    std::ranges::replace_if(
+        joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
     return joined;
   });
 }
@@ -51,7 +52,8 @@ HRESULT JoinDataset::get_FullName(IName** name) noexcept {
 }
 
 HRESULT JoinDataset::get_Type(vornDatasetType* type) noexcept {
-  return produce<IDataset>(type, [&] { return ask(*queryOrThrow<IDataset>(join().source, E_FAIL), &IDataset::get_Type); });
+  return produce<IDataset>(type,
+                           [&] { return ask(*queryOrThrow<IDataset>(join().source, E_FAIL), &IDataset::get_Type); });
 }
 
 HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
@@ -67,7 +69,7 @@ HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
 HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return produce<IFeatureClass>(name, [&] {
     const BString own = ask(*queryOrThrow<IFeatureClass>(join().source), &IFeatureClass::get_ShapeFieldName);
-    return joins::QualifyFieldName(*join().source, own.view());
+    return joins::QualifyFieldName(join().source.get(), own.view());
   });
 }
 

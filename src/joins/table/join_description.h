@@ -13,8 +13,7 @@ namespace vorn {
 
 inline constexpr DatasetResults kJoinDatasetResults{.unsupported = E_NOTIMPL, .noSubsets = S_FALSE};
 
-class JoinDataset
-    : public JoinEntry<JoinDataset, IDataset, DatasetDefaults<kJoinDatasetResults>::Body<RelQueryTable>> {
+class JoinDataset : public JoinEntry<JoinDataset, IDataset, DatasetDefaults<kJoinDatasetResults>::Body<RelQueryTable>> {
  public:
   HRESULT get_Name(BSTR* name) noexcept override;
   HRESULT get_FullName(IName** name) noexcept override;

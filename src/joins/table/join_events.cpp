@@ -15,7 +15,8 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
       : joined_(&joined),
         watched_(&watched),
         connection_(createOrThrow<IConnectionHelper>(CLSID_ObjectClassSchemaEventsHelper)) {
-    static_cast<void>(connection_->Connect(this, IObjectClassSchemaEvents::iid, watched_.get()));
+    static_cast<void>(connection_->Connect(static_cast<IObjectClassSchemaEvents*>(this), IObjectClassSchemaEvents::iid,
+                                           watched_.get()));
   }
   // The joined table may be destroyed while this object still handles an event.
   void disconnect() noexcept {
@@ -39,7 +40,7 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
       const Ref<RelQueryTable> joined(joined_);
       // Without the new fields the join keeps the old ones. Its searches report what is wrong.
       static_cast<void>(guard([&] { joined->reload(); }));
-      joined->fire(event, BString(joins::QualifyFieldName(*watched_, view(name))));
+      joined->fire(event, BString(joins::QualifyFieldName(watched_.get(), view(name))));
     });
   }
 

@@ -34,9 +34,10 @@ FieldNameParts partsOf(ISQLSyntax* syntax, std::u16string_view name) {
 bool hasMeasure(ITable& table, std::u16string_view column) {
   const auto featureClass = query<IFeatureClassImpl>(&table);
   const bool isLength = FoldCaseEqual()(column, u"length");
-  if (!featureClass || (!isLength && !FoldCaseEqual()(column, u"area") && !FoldCaseEqual()(column, u"len"))) return false;
-  return ask(*featureClass, isLength ? &IFeatureClassImpl::get_LengthFieldIndex : &IFeatureClassImpl::get_AreaFieldIndex) >=
-         0;
+  if (!featureClass || (!isLength && !FoldCaseEqual()(column, u"area") && !FoldCaseEqual()(column, u"len")))
+    return false;
+  return ask(*featureClass,
+             isLength ? &IFeatureClassImpl::get_LengthFieldIndex : &IFeatureClassImpl::get_AreaFieldIndex) >= 0;
 }
 
 bool hasField(ITable& table, std::u16string_view name) {
@@ -88,7 +89,7 @@ HRESULT JoinInfo::get_JoinQueryDef(IQueryDefinition** definition) noexcept {
   return produce<IRelQueryTableInfo>(definition, [&]() -> std::optional<Ref<IQueryDefinition>> {
     const Ref<IQueryDefinition>& own = table().databaseJoin().definition;
     if (!own) return std::nullopt;
-    return cloneOf(*own);
+    return cloneOf(own);
   });
 }
 

@@ -97,8 +97,7 @@ class NestedMove {
 
 }  // namespace
 
-HRESULT JoinReplacement::ReplaceTables(IWorkspace* oldWorkspace, IWorkspace* newWorkspace,
-                                       IUnknown* changes) noexcept {
+HRESULT JoinReplacement::ReplaceTables(IWorkspace* oldWorkspace, IWorkspace* newWorkspace, IUnknown* changes) noexcept {
   if (!oldWorkspace || !newWorkspace) return E_POINTER;
   return attempt<IRelQueryTableManage>([&] {
     const Move move{oldWorkspace, newWorkspace};

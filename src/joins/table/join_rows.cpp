@@ -5,6 +5,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/cursor_util.h"
 #include "core/tables/row_factory.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
@@ -54,12 +55,18 @@ Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
   return rows.empty() ? nullptr : queryOrThrow<IRow>(rows.front());
 }
 
+Ref<IFIDSet> idsOf(ISelectionSet& selection) {
+  const auto ids = createOrThrow<IFIDSet>(CLSID_FIDSet);
+  const Ref<IEnumIDs> each = ask(selection, &ISelectionSet::get_IDs);
+  for (int64_t id = -1; fetched(each->Next(&id));) check(ids->Add(id));
+  return ids;
+}
+
 }  // namespace
 
 HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
-  return produce<IClass>(index, [&] {
-    return joins::findJoinedField(*join().fields, *join().source, *join().destination, view(name));
-  });
+  return produce<IClass>(
+      index, [&] { return joins::findJoinedField(*join().fields, *join().source, *join().destination, view(name)); });
 }
 
 HRESULT JoinRows::get_Fields(IFields** fields) noexcept {
@@ -112,8 +119,7 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
                                                               settings.sourceFilter.get(), *settings.source);
     Ref<ICursor> rows;
     if (selection)
-      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling},
-                                   *selections::idSetOf(selections::idsOf(*selection)));
+      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *idsOf(*selection));
     else
       check(joined->Search(both.get(), recycling, rows.out()));
     return joins::presentRows(std::move(rows), *this, recycling != VARIANT_FALSE);
@@ -150,7 +156,6 @@ HRESULT JoinRows::GetRow(int64_t oid, IRow** row) noexcept {
 }
 
 HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  if (oids.vt != (VT_ARRAY | VT_I4) && oids.vt != (VT_ARRAY | VT_I8)) return refuse<ITable>(cursor, E_INVALIDARG);
   return produce<ITable>(cursor, [&] {
     const std::vector<int64_t> ids = objectIdsIn(oids);
     Ref<ICursor> rows;

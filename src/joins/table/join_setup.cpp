@@ -10,6 +10,7 @@
 #include "joins/table/base_tables.h"
 #include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -30,10 +31,8 @@ bool isFileSystem(IWorkspace& workspace) { return ask(workspace, &IWorkspace::ge
 // Reads a yes-or-no property of the workspace, or returns `otherwise` if it has no value.
 bool propertyOr(IWorkspace& workspace, int32_t id, bool otherwise) {
   constexpr int32_t kGroup = 2;
-  Variant value = workspacePropertyValue(&workspace, kGroup, id);
-  if (value.vt == VT_EMPTY) return otherwise;
-  check(VariantChangeType(&value, &value, 0, VT_I2));
-  return value.iVal != 0;
+  const Variant value = workspacePropertyValue(&workspace, kGroup, id);
+  return value.vt == VT_EMPTY ? otherwise : wholeNumberOf(value).value_or(0) != 0;
 }
 
 // Returns null if the join does not profit from a map.
@@ -43,8 +42,8 @@ Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
   if (!source || !propertyOr(*source, kMapsSources, isFileSystem(*source))) return nullptr;
 
   const auto initialized = [&](Ref<IRelationshipMap> map) -> Ref<IRelationshipMap> {
-    const HRESULT result = keepingErrorInfo(
-        [&] { return map->Init(join.relationshipClass.get(), flag(join.isForward), nullptr); });
+    const HRESULT result =
+        keepingErrorInfo([&] { return map->Init(join.relationshipClass.get(), flag(join.isForward), nullptr); });
     if (result == E_OUTOFMEMORY) check(result);
     return failed(result) ? nullptr : map;  // the join works without one
   };
@@ -101,8 +100,9 @@ HRESULT JoinSetup::Init(IRelationshipClass* relationshipClass, VARIANT_BOOL forw
     auto destination = query<ITable>(ask(*relationshipClass, &IRelationshipClass::get_DestinationClass));
     if (!source || !destination) throw Failure(E_FAIL, u"The relationship class lacks one of its classes.");
     if (!forward) std::swap(source, destination);
-    const auto database = doNotPushJoinToDB ? Database::Never
-                                            : mustUseDatabaseJoin ? Database::Always : Database::IfPossible;
+    const auto database = doNotPushJoinToDB     ? Database::Never
+                          : mustUseDatabaseJoin ? Database::Always
+                                                : Database::IfPossible;
     apply({.relationshipClass = relationshipClass,
            .isForward = forward != VARIANT_FALSE,
            .source = std::move(source),

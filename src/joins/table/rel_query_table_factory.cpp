@@ -31,9 +31,10 @@ bool isSameRelation(IRelationshipClass& open, IRelationshipClass& wanted) {
       return held == other;
   };
   return hasSame(&IRelationshipClass::get_OriginClass) && hasSame(&IRelationshipClass::get_DestinationClass) &&
-         hasSame(&IRelationshipClass::get_OriginPrimaryKey) && hasSame(&IRelationshipClass::get_DestinationPrimaryKey) &&
-         hasSame(&IRelationshipClass::get_OriginForeignKey) && hasSame(&IRelationshipClass::get_DestinationForeignKey) &&
-         hasSame(&IRelationshipClass::get_Cardinality);
+         hasSame(&IRelationshipClass::get_OriginPrimaryKey) &&
+         hasSame(&IRelationshipClass::get_DestinationPrimaryKey) &&
+         hasSame(&IRelationshipClass::get_OriginForeignKey) &&
+         hasSame(&IRelationshipClass::get_DestinationForeignKey) && hasSame(&IRelationshipClass::get_Cardinality);
 }
 
 // Filters that cannot be compared count as absent.

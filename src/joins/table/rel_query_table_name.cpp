@@ -2,6 +2,7 @@
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/selections.h>
+#include <vorn/serialize.h>
 
 #include "core/names/dataset_name.h"
 
@@ -18,9 +19,10 @@ class RelQueryTableName final
 
   HRESULT get_Type(vornDatasetType* type) noexcept override {
     return produce<IDatasetName>(type, [&] {
-      const auto relationshipClass = queryOrThrow<IRelationshipClass>(openNamed(relationshipClassName_, E_FAIL), E_FAIL);
+      const auto relationshipClass =
+          queryOrThrow<IRelationshipClass>(openNamed(relationshipClassName_, E_FAIL), E_FAIL);
       const Ref<IObjectClass> source = ask(*relationshipClass, isForward_ ? &IRelationshipClass::get_OriginClass
-                                                                         : &IRelationshipClass::get_DestinationClass);
+                                                                          : &IRelationshipClass::get_DestinationClass);
       if (!source) throw Failure(E_FAIL);
       return query<IFeatureClass>(source) ? vornDTFeatureClass : vornDTTable;
     });

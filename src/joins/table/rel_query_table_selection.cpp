@@ -111,8 +111,8 @@ class RelQueryTableSelectionSet final
   }
   HRESULT AttachStorage(IWorkspace*, int32_t) noexcept override { return E_NOTIMPL; }
   HRESULT get_Storage(IWorkspace** workspace) noexcept override {
-    return produce<ISelectionSetImpl>(
-        workspace, [&] { return workspaceOfTable(ask(*this, &ISelectionSet::get_Target).get()); });
+    return produce<ISelectionSetImpl>(workspace,
+                                      [&] { return workspaceOfTable(ask(*this, &ISelectionSet::get_Target).get()); });
   }
   HRESULT get_SelectionID(int32_t* id) noexcept override { return forward(&ISelectionSetImpl::get_SelectionID, id); }
   HRESULT get_IDTable(ITable** table) noexcept override { return get_Target(table); }
@@ -120,7 +120,8 @@ class RelQueryTableSelectionSet final
  private:
   // Calls a method of the source selection. Without that selection, or without the method's interface, it fails.
   template <class I, class... Parameters>
-  HRESULT forward(HRESULT (I::*method)(Parameters...) noexcept, std::type_identity_t<Parameters>... arguments) noexcept {
+  HRESULT forward(HRESULT (I::*method)(Parameters...) noexcept,
+                  std::type_identity_t<Parameters>... arguments) noexcept {
     if (!selection_) return refuse<ISelectionSet>(E_FAIL);
     if constexpr (std::is_same_v<I, ISelectionSet>) {
       return (*selection_.*method)(arguments...);

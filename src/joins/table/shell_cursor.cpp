@@ -7,8 +7,8 @@
 
 namespace vorn::joins {
 
-class ShellRow final : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL},
-                                          IRowValueWriter> {
+class ShellRow final
+    : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}, IRowValueWriter> {
  public:
   static constexpr ClassInfo about{.name = u"ShellRow"};
   explicit ShellRow(ITable& joinedTable) noexcept { setUp(&joinedTable, nullptr); }
@@ -35,7 +35,10 @@ class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<Fea
   static constexpr CursorResults cursorResults{.unsupported = E_FAIL};
 
   ShellCursor(Ref<ICursor> rows, ITable& joinedTable, bool isRecycling)
-      : rows_(std::move(rows)), table_(&joinedTable), fields_(ask(*rows_, &ICursor::get_Fields)), isRecycling_(isRecycling) {
+      : rows_(std::move(rows)),
+        table_(&joinedTable),
+        fields_(ask(*rows_, &ICursor::get_Fields)),
+        isRecycling_(isRecycling) {
     offerFeatures(query<IFeatureCursor>(rows_) != nullptr);
   }
 
