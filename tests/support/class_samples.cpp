@@ -6,6 +6,7 @@
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
 #include <vorn/dataset_names.h>
+#include <vorn/editor_tracking.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
@@ -192,6 +193,14 @@ Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
   return control;
 }
 
+Ref<IEditorTrackingInfoImpl> editorTracking() {
+  const auto info = made<IEditorTrackingInfoImpl>(CLSID_EditorTrackingInfo);
+  const auto reference = made<ITimeReference>(CLSID_TimeReference);
+  check(info->Init(BString(u"Created"), BString(u"a<&>"), BString(u"Edited"), nullptr, BString(u"@realm"),
+                   reference.get(), VARIANT_FALSE));
+  return info;
+}
+
 Ref<IAttachmentInfo> attachmentInfo() {
   const auto info = made<IAttachmentInfo>(CLSID_AttachmentInfo);
   const Variant text(u"a<&>");
@@ -315,6 +324,7 @@ constexpr struct {
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
     {CLSID_DocumentationInfo, filled<linkedData<IDocumentationInfo>>},
+    {CLSID_EditorTrackingInfo, filled<editorTracking>},
     {CLSID_FIDSet, filled<ids>},
     {CLSID_FeatureClassName, filled<nameInFeatureDataset<IFeatureClassName>>},
     {CLSID_FeatureDatasetName, filled<datasetName>},

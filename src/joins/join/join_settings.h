@@ -30,4 +30,7 @@ struct JoinSettings {
   Ref<IRelationshipMap> map;  // may be null
 };
 
+// Returns the name of the joined table's ObjectID field, or an empty string if it has none. Throws on a failure.
+std::u16string oidFieldNameOf(const JoinSettings& join);
+
 }  // namespace vorn::joins
