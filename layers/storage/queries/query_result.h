@@ -104,7 +104,7 @@ class QueryResult final
   std::u16string alias_;
   const QueryText text_;
   const std::shared_ptr<const QuerySchema> schema_;
-  std::unique_ptr<KeyLookup> lookup_;  // made on first use, for the fields that were asked for last
+  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
   const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
 };
 
