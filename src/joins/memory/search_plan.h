@@ -12,6 +12,8 @@ inline bool joinsAllRelated(const JoinSettings& join) noexcept { return join.has
 
 struct SearchPlan {
   Ref<IQueryFilter> sourceFilter, destinationFilter;
+  // The indexes of the fields that joined rows need of a destination row. The filter may fetch more.
+  std::vector<int32_t> destinationFields;
   // A condition that neither filter contains.
   std::optional<JoinedRowTest> test;
   // False if the filter excludes source rows without a related row.
