@@ -5,29 +5,18 @@
 #include <vorn/errors.h>
 
 #include "core/schema/field_lookup.h"
-#include "core/sql/sql.h"
 #include "framework/cloning/cloning.h"
+#include "joins/join/field_names.h"
 #include "platform/values/variant.h"
 
 namespace vorn::joins {
-namespace {
-
-std::u16string listOf(ITable& table, const std::vector<int32_t>& fields) {
-  const Ref<IFields> all = ask(table, &ITable::get_Fields);
-  std::u16string list;
-  for (const int32_t field : fields)
-    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(*all, field), &IField::get_Name).view()));
-  return list;
-}
-
-}  // namespace
 
 HeldRows::HeldRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
     : key_(std::move(key)),
       fields_(std::move(fields)),
       slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
   for (int32_t slot = 0; const int32_t field : fields_) slots_[field] = slot++;
-  check(filter.put_SubFields(BString(listOf(table(), fields_))));
+  check(filter.put_SubFields(BString(listFields(table(), fields_))));
   Ref<ICursor> rows;
   check(table().Search(&filter, VARIANT_TRUE, rows.out()));
   Variant value;
@@ -66,7 +55,9 @@ Ref<IRow> HeldRow::readOriginal() {
   ITable& table = rows_->table();
   if (!ask(table, &ITable::get_HasOID)) return this;
   Ref<IRow> row;
-  check(table.GetRow(ask(*this, &HeldRow::get_OID), row.out()));
+  const HRESULT result = table.GetRow(ask(*this, &HeldRow::get_OID), row.out());
+  if (result == error::RowNotFound) return this;
+  check(result);
   return row;
 }
 

@@ -60,7 +60,7 @@ class HeldRow final : public Implements<HeldRow, Also<IRow, IObject>, Also<IRowB
       : rows_(std::move(rows)), position_(position) {}
   // Replaces the values by those of another row.
   void moveTo(HeldRows::Position position) noexcept { position_ = position; }
-  // Reads the row of the table. Returns this object if the table has no ObjectIDs. Throws on a failure.
+  // Reads the row of the table. Returns this object if the row was deleted or has no ObjectID. Throws on a failure.
   Ref<IRow> readOriginal();
 
   HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;

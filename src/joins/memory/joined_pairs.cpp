@@ -66,7 +66,7 @@ class HeldPairs final : public JoinedPairs {
             VARIANT_BOOL recycling)
       : isLeftOuter_(plan.isLeftOuter),
         isRecycling_(recycling != VARIANT_FALSE),
-        sourceKey_(KeyField(*join.source, keys.source).index()),
+        sourceKey_(*join.source, keys.source),
         sources_(std::move(sources)),
         rows_(std::make_shared<HeldRows>(KeyField(*join.destination, keys.destination),
                                          *selections::copyOfFilter(plan.destinationFilter.get()),
@@ -75,7 +75,8 @@ class HeldPairs final : public JoinedPairs {
   JoinedPair next() override {
     while (next_ == HeldRows::kNone) {
       if (!fetched(sources_->NextRow(source_.out()))) return {};
-      check(source_->get_Value(sourceKey_, key_.out()));
+      if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
+      check(source_->get_Value(keyIndex_, key_.out()));
       next_ = rows_->find(key_);
       if (next_ == HeldRows::kNone && isLeftOuter_) return {source_.get()};
     }
@@ -89,7 +90,8 @@ class HeldPairs final : public JoinedPairs {
 
  private:
   const bool isLeftOuter_, isRecycling_;
-  const int32_t sourceKey_;  // the index of the field
+  const KeyField sourceKey_;
+  int32_t keyIndex_ = -1;  // of that field in the rows
   const Ref<ICursor> sources_;
   const std::shared_ptr<const HeldRows> rows_;
   Ref<IRow> source_;
@@ -111,13 +113,15 @@ class BatchedPairs final : public JoinedPairs {
         sources_(openSource_(VARIANT_FALSE)) {}
 
   JoinedPair next() override {
-    for (bool isNew = false; !rest_; isNew = true) {
+    while (!rest_) {
       if (source_) {
-        if (IRow* const related = nextRelated()) return {source_.get(), related};
-        if (isNew && plan_.isLeftOuter) return {source_.get()};
+        IRow* const related = nextRelated();
+        const bool isFirst = std::exchange(isNewSource_, false);
+        if (related || (isFirst && plan_.isLeftOuter)) return {source_.get(), related};
       }
       if (nextOfBatch_ == batch_.size() && !startBatch()) return {};
       if (!rest_) source_ = std::move(batch_[nextOfBatch_++]);
+      isNewSource_ = true;
     }
     return rest_->next();
   }
@@ -137,6 +141,7 @@ class BatchedPairs final : public JoinedPairs {
       throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
     source_ = nullptr;
     if (wasLastBatch_) return false;
+    requireCurrentFields(join_);
     if (sourceCount_ && keys_.areEqual && isWorthReadingAll()) {
       rest_ = std::make_unique<HeldPairs>(join_, plan_, keys_, remainingSources(), recycling_);
       return true;
@@ -203,6 +208,7 @@ class BatchedPairs final : public JoinedPairs {
   bool wasLastBatch_ = false;
   int64_t sourceCount_ = 0, lastSourceId_ = -1;  // of all batches so far
   Ref<IRow> source_;
+  bool isNewSource_ = false;                // no pair of it has been returned
   Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
   Ref<IRow> pairSource_, pairDestination_;  // the next pair, if it has been read already
   std::unique_ptr<JoinedPairs> rest_;       // the pairs after the last batch

@@ -48,8 +48,9 @@ class SearchPlanner {
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
     if (plan_.fields != join_.fields) {
-      fetch(*own_, *join_.source, neededFields(*join_.source, keys_.source, 0));
-      fetch(*plan_.destinationFilter, *join_.destination, plan_.destinationFields);
+      const std::vector<int32_t> sourceFields = neededFields(*join_.source, keys_.source, 0);
+      check(own_->put_SubFields(BString(listFields(*join_.source, sourceFields))));
+      check(plan_.destinationFilter->put_SubFields(BString(listFields(*join_.destination, plan_.destinationFields))));
     }
     plan_.sourceFilter =
         CombineQueryFilters(own_.get(), join_.sourceFilter.get(), *join_.source, ColumnNames::OfSource);
@@ -169,12 +170,6 @@ class SearchPlanner {
     indexes.erase(repeated.begin(), repeated.end());
     return indexes;
   }
-  static void fetch(IQueryFilter& filter, ITable& table, const std::vector<int32_t>& fields) {
-    std::u16string list;
-    for (const int32_t field : fields)
-      list.append(list.empty() ? u"" : u",").append(sqlName(nameOf(table, field).view()));
-    check(filter.put_SubFields(BString(list)));
-  }
   static BString nameOf(ITable& table, int32_t field) {
     return ask(*fieldAt(*ask(table, &ITable::get_Fields), field), &IField::get_Name);
   }
@@ -205,6 +200,13 @@ std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQue
   return some;
 }
 
-SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
+SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) {
+  requireCurrentFields(join);
+  return SearchPlanner(join, filter).plan();
+}
+
+void requireCurrentFields(const JoinSettings& join) {
+  if (!areCurrent(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);
+}
 
 }  // namespace vorn::joins

@@ -33,6 +33,9 @@ struct SearchPlan {
 // an order by destination fields. Unknown sub-fields are ignored.
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter);
 
+// Throws CursorInvalidated if the joined fields no longer describe the tables. Call this before each search.
+void requireCurrentFields(const JoinSettings& join);
+
 // Returns the fields with -1 in the map for those that the sub-fields of `filter`, which may be null, leave out.
 std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQueryFilter* filter);
 
