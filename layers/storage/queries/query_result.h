@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include <vorn/query_classes.h>
 #include <vorn/query_definitions.h>
 #include <vorn/row_owner.h>
 #include <vorn/tables.h>
@@ -22,12 +23,15 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
   // Throws if the query is invalid; see describeQuery.
   QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text);
+  // The result of a described query. The description identifies it in its full name.
+  QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text, QuerySchema schema,
+              ISqlQueryDescription* description);
 
   bool offers(const IFeatureClass*) const noexcept { return hasShape(); }
   bool offers(const IGeoDataset*) const noexcept { return hasShape(); }
@@ -53,7 +57,7 @@ class QueryResult final
 
   // IFeatureClass and IGeoDataset
   HRESULT get_ObjectClassID(int32_t* id) noexcept override { return answer(id, -1); }
-  HRESULT get_AliasName(BSTR* alias) noexcept override { return answer(alias, name_); }
+  HRESULT get_AliasName(BSTR* alias) noexcept override { return answer(alias, alias_); }
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, schema_->geometryType); }
   HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, schema_->featureType); }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, fieldName(schema_->shape)); }
@@ -61,6 +65,8 @@ class QueryResult final
     return answer(reference, schema_->reference);
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
+
+  HRESULT put_AliasName(BSTR alias) noexcept override { return keep(alias_, alias); }
 
   // IDataset
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
@@ -95,9 +101,11 @@ class QueryResult final
 
   const Ref<Workspace> workspace_;
   const std::u16string name_;
+  std::u16string alias_;
   const QueryText text_;
   const std::shared_ptr<const QuerySchema> schema_;
-  std::unique_ptr<KeyLookup> lookup_;  // made on first use, for the fields that were asked for last
+  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
+  const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
 };
 
 Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);

@@ -126,6 +126,37 @@ QueryText queryTextOf(IQueryDefinition& definition) {
   return text;
 }
 
+QueryText queryTextOf(std::u16string_view select) {
+  constexpr std::u16string_view kPostfixWords[] = {u"GROUP", u"ORDER", u"LIMIT"};
+  constexpr std::u16string_view kCompoundWords[] = {u"UNION", u"INTERSECT", u"EXCEPT"};
+  const std::vector<SqlToken> owned = tokensOf(select);
+  const Tokens tokens = owned;
+  const QueryText asSubquery{.tables = u'(' + std::u16string(select) + u')'};
+  if (!hasAt(tokens, 0, u"SELECT")) return asSubquery;
+
+  QueryText text;
+  std::u16string* clause = &text.subFields;
+  const char16_t* start = tokens[0].text.data() + tokens[0].text.size();  // of that clause
+  for (size_t at = 1; at < tokens.size(); at = skipGroup(tokens, at)) {
+    const std::u16string_view word = tokens[at].text;
+    std::u16string* next = nullptr;
+    if (hasAnyAt(tokens, at, kCompoundWords)) return asSubquery;
+    if (clause == &text.subFields && hasAt(tokens, at, u"FROM") && !hasAt(tokens, at - 1, u"DISTINCT"))
+      next = &text.tables;
+    else if (clause == &text.tables && hasAt(tokens, at, u"WHERE"))
+      next = &text.whereClause;
+    else if ((clause == &text.tables || clause == &text.whereClause) && hasAnyAt(tokens, at, kPostfixWords))
+      next = &text.postfix;
+    if (!next) continue;
+    clause->assign(start, word.data());
+    clause = next;
+    start = next == &text.postfix ? word.data() : word.data() + word.size();
+  }
+  if (clause == &text.subFields || isBlankClause(text.subFields)) return asSubquery;
+  clause->assign(start, select.data() + select.size());
+  return text;
+}
+
 QueryClauses::QueryClauses(const QueryText& text)
     : isDistinct(isDistinctPrefix(text.prefix)), from(sqlOf(text.tables)) {
   requireOneClause(text.tables);

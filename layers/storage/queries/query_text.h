@@ -20,6 +20,9 @@ struct QueryText {
 
 // Reads the texts of any query definition. Throws if a getter fails.
 QueryText queryTextOf(IQueryDefinition& definition);
+// Splits a SELECT statement into its clauses, without validating them. A statement of another form, such as a compound
+// one, becomes a subquery, whose result has no ObjectIDs.
+QueryText queryTextOf(std::u16string_view select);
 
 // A table, view or subquery in a FROM clause.
 struct QuerySource {

@@ -31,14 +31,14 @@ namespace vorn::storage {
 
 class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
-                        WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches,
-                        WorkspaceNameRules, WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit,
-                        WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
-                        WorkspaceHelperLink, WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets,
-                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
-                        WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit,
-                        WorkspaceNativeType, When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
-                        Extends<WorkspaceBase>> {
+                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
+                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, WorkspaceEditSession,
+                        WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
+                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
+                        WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
+                        WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit,
+                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {

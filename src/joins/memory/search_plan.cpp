@@ -11,13 +11,13 @@
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"
 #include "joins/join/field_names.h"
 #include "joins/join/filters.h"
 #include "joins/join/join_keys.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn::joins {
 namespace {

@@ -7,6 +7,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/row_factory.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
 #include "joins/join/field_names.h"
@@ -18,7 +19,6 @@
 #include "joins/table/selection_setup.h"
 #include "joins/table/shell_cursor.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {
