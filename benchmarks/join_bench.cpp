@@ -4,7 +4,6 @@
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 
-#include "joins/memory/set_up.h"
 #include "pairs.h"
 #include "platform/failure.h"
 #include "workspace_file.h"
@@ -29,16 +28,21 @@ struct Shop {
                   key + u", 'Number ' || i, i * 0.5 FROM n")));
       return table;
     };
-    orders = newClass(u"Orders", u"i * 7 % 100000");
-    customers = newClass(u"Customers", u"i - 1");
+    const auto orders = newClass(u"Orders", u"i * 7 % 100000");
+    const auto customers = newClass(u"Customers", u"i - 1");
     const BString name(u"CustomerOrders"), code(u"Code");
+    Ref<IRelationshipClass> relationshipClass;
     must(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
              ->Open(name, query<IObjectClass>(customers).get(), code, query<IObjectClass>(orders).get(), code, nullptr,
                     nullptr, vornRelCardinalityOneToMany, relationshipClass.out()));
+    Ref<IRelQueryTable> opened;
+    must(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+             ->Open(relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
+                    opened.out()));
+    joined = query<ITable>(opened);
   }
 
-  Ref<ITable> orders, customers;
-  Ref<IRelationshipClass> relationshipClass;
+  Ref<ITable> joined;
 };
 const Shop& shop() {
   static const Shop made;
@@ -46,13 +50,10 @@ const Shop& shop() {
 }
 
 void joinInMemory(benchmark::State& state) {
-  const Shop& data = shop();
+  const auto& joined = shop().joined;
   for (auto _ : state) {
-    const auto setup = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
-    must(setup->Init(data.relationshipClass.get(), nullptr, data.orders.get(), data.customers.get(), VARIANT_TRUE,
-                     nullptr, nullptr, nullptr, VARIANT_TRUE, data.orders.get(), VARIANT_FALSE, 500));
-    must(setup->PrepareFilter(nullptr));
-    const auto cursor = query<ICursor>(setup);
+    Ref<ICursor> cursor;
+    must(joined->Search(nullptr, VARIANT_TRUE, cursor.out()));
     int count = 0;
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
       for (int32_t field = 0; field < 2 * kFields; ++field) {

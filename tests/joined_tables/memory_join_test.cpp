@@ -1,4 +1,7 @@
 // Joins in memory, through the cursor that joined tables use.
+#include <algorithm>
+#include <ranges>
+
 #include "joined_tables/forest.h"
 #include "platform/values/variant.h"
 
@@ -257,6 +260,41 @@ TEST_F(JoinInMemory, ReturnsEveryFailureOfTheTables) {
       Ref<IRow> row;
       EXPECT_EQ(cursor->NextRow(row.out()), WrappedTable::kFailure) << "a later call skipped rows";
     }
+}
+
+// The indexes of the fields would be wrong.
+TEST_F(JoinInMemory, FailsAfterASchemaChange) {
+  const Join join = speciesOfTrees();
+  const auto cursor = newJoinCursor(join);
+  EXPECT_EQ(cursor->PrepareFilter(nullptr), S_OK);
+  EXPECT_EQ(species->DeleteField(fieldOf(species, u"Family").get()), S_OK) << lastError();
+  Ref<IRow> row;
+  EXPECT_EQ(query<ICursor>(cursor)->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
+}
+
+// The source refuses to hold a selection, so its rows are searched in slices of 500 ids.
+TEST_F(JoinInMemory, SearchesForManyIdsInSlices) {
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 1200; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, {}, Variant(u"q")}).get(), nullptr));
+  check(cursor->Flush());
+  const WatchedJoin watched(*this);
+  Ref<IRelQueryTable> opened;
+  ASSERT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+                ->Open(watched.join.relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE,
+                       VARIANT_FALSE, opened.out()),
+            S_OK)
+      << lastError();
+  Variant ids = makeArray(VT_I8, 1100);
+  std::ranges::iota_view<int64_t, int64_t> wanted(5, 1105);
+  std::ranges::copy(wanted, elementsOf<int64_t>(ids).begin());
+  watched.source().searches.clear();
+  Ref<ICursor> rows;
+  ASSERT_EQ(query<ITable>(opened)->GetRows(ids, VARIANT_FALSE, rows.out()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(rows).size(), 1099u);  // tree 5 has no species
+  const auto& searches = watched.source().searches;
+  EXPECT_EQ(
+      std::ranges::count_if(searches, [](const auto& clause) { return clause.starts_with(u"OBJECTID IN (505,"); }), 1);
 }
 
 }  // namespace

@@ -65,10 +65,19 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
     }
     if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);
+    (isDestination ? joined->ofDestination : joined->ofSource) = own;
   };
   add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
   add(destination, targetColumns);
   return joined;
+}
+
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto isCurrent = [](const Ref<IFields>& known, ITable& table) {
+    const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+    return fields == known || equalObjects(fields.get(), known.get());
+  };
+  return isCurrent(joined.ofSource, source) && isCurrent(joined.ofDestination, destination);
 }
 
 int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name) {
