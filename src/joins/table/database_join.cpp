@@ -17,6 +17,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
 #include "joins/join/join_keys.h"
@@ -76,12 +77,6 @@ struct Side {
   std::u16string key;
 };
 
-bool restrictsRows(IQueryFilter& filter) {
-  const auto ids = query<IQueryFilterFIDSet>(&filter);
-  return !ask(filter, &IQueryFilter::get_WhereClause).empty() || query<ISpatialFilter>(&filter) ||
-         (ids && ask(*ids, &IQueryFilterFIDSet::get_FIDSet));
-}
-
 Side sideOf(ITable& table, std::u16string_view key) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
   if (!nested)
@@ -91,7 +86,7 @@ Side sideOf(ITable& table, std::u16string_view key) {
   const Ref<IQueryDefinition> definition = ask(*nested, &IRelQueryTableInfo2::get_JoinQueryDef);
   const auto filter = ask(*queryOrThrow<IRelQueryTableImpl>(&table), &IRelQueryTableImpl::get_SourceQueryFilter);
   // The nested table's own filter is not part of its query.
-  if (!definition || (filter && restrictsRows(*filter))) throw Failure(E_FAIL);
+  if (!definition || (filter && selections::FilterUse(*filter).restrictsRows())) throw Failure(E_FAIL);
   return {.tables = ask(*definition, &IQueryDefinition::get_Tables).str(),
           .condition = ask(*definition, &IQueryDefinition::get_WhereClause).str(),
           .key = sqlName(key)};

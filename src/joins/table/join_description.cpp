@@ -27,7 +27,7 @@ std::u16string bareNameOf(ITable& table) {
 
 HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
   return produce<IDataset>(name, [&] {
-    std::u16string joined = bareNameOf(*join().source) + u'_' + bareNameOf(*join().destination);
+    std::u16string joined = bareNameOf(*requireJoin().source) + u'_' + bareNameOf(*join().destination);
     std::ranges::replace_if(
         joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
     return joined;
