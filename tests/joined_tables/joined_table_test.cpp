@@ -110,7 +110,29 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
 
 TEST_P(JoinedTable, FetchesOnlyTheNamedFields) {
   const auto joined = joinTrees();
-  EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Species.Family, Height"))), "-,10,-,-,-,-,-,Beech,-");
+  EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Species.Family, Height, Trees.OBJECTID"))),
+            "1,10,-,-,-,-,-,Beech,-");
+}
+
+// The names of a table that another program made, and keywords.
+TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
+  execute(treeFile, u"CREATE TABLE \"Old trees\" (ID INTEGER PRIMARY KEY, \"Höhe (m)\" REAL, \"Group\" TEXT)");
+  execute(treeFile, u"INSERT INTO \"Old trees\" VALUES (3, 4.5, 'b'), (5, 6.5, 'q')");
+  const auto old = openTable(treeFile, u"Old trees");
+  const auto related = relate(species, old, u"Code", u"Group");
+  for (const bool staysInMemory : {false, true}) {
+    const auto joined = openJoin(related, {.staysInMemory = staysInMemory});
+    EXPECT_EQ(pathOf(joined), staysInMemory ? JoinPath::Pairs : JoinPath::Database);
+    EXPECT_EQ(rowsOf(search(joined, where(u"\"Old trees\".\"Höhe (m)\" > 5"))), "5,6.5,q,1,q,Beech,x");
+    EXPECT_EQ(rowsOf(search(joined, where(u"[Höhe (m)] > 5", u"\"Old trees\".ID, Family"))), "5,-,-,-,-,Beech,-");
+    EXPECT_EQ(textOf(valueOf(getRow(joined, 3), 4)), "b");
+    Ref<ISelectionSet> selection;
+    check(joined->Select(where(u"Family IS NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                         selection.out()));
+    Ref<ICursor> selected;
+    check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
+    EXPECT_EQ(oidsOf(selected), (Ids{3}));
+  }
 }
 
 // --- The schema --------------------------------------------------------------------------------------

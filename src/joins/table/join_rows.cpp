@@ -115,10 +115,10 @@ Ref<IRow> JoinRows::joinedRow(IRow& row) {
   if (!sameObject(ask(row, &IRow::get_Table).get(), settings.source.get())) {
     destination = std::exchange(source, firstRelatedRow(*settings.relationshipClass, row));
     if (!source) return nullptr;
-  } else if (settings.map) {
-    destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
   } else {
-    destination = firstRelatedRow(*settings.relationshipClass, row);
+    if (settings.map) destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
+    // The map does not know a row that has just been deleted.
+    if (!destination) destination = firstRelatedRow(*settings.relationshipClass, row);
   }
   const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow({settings.fields, settings.hasObjectIds}, *this));
   joined->setRows(source.get(), destination.get());
