@@ -9,9 +9,6 @@
 namespace vorn::stored {
 namespace {
 
-struct OneFile : Forest {
-  OneFile() : Forest(true) {}
-};
 using TwoFiles = Forest;
 
 class JoinedTable : public OneFile, public testing::WithParamInterface<JoinPath> {
