@@ -1,4 +1,5 @@
-// Compares a join in memory with two scans and a hash table, written by hand for the same tables.
+// Compares joined tables with joins that are written by hand for the same tables: in memory with two scans and a hash
+// table, and in the database with the same query.
 #include <unordered_map>
 
 #include <vorn/joined_tables.h>
@@ -35,25 +36,28 @@ struct Shop {
     must(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
              ->Open(name, query<IObjectClass>(customers).get(), code, query<IObjectClass>(orders).get(), code, nullptr,
                     nullptr, vornRelCardinalityOneToMany, relationshipClass.out()));
-    Ref<IRelQueryTable> opened;
-    must(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
-             ->Open(relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
-                    opened.out()));
-    joined = query<ITable>(opened);
+    const auto open = [&](VARIANT_BOOL staysInMemory) {
+      Ref<IRelQueryTable> opened;
+      must(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+               ->OpenEx(relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, staysInMemory,
+                        staysInMemory ? VARIANT_FALSE : VARIANT_TRUE, VARIANT_FALSE, opened.out()));
+      return query<ITable>(opened);
+    };
+    inMemory = open(VARIANT_TRUE);
+    inDatabase = open(VARIANT_FALSE);
   }
 
-  Ref<ITable> joined;
+  Ref<ITable> inMemory, inDatabase;
 };
 const Shop& shop() {
   static const Shop made;
   return made;
 }
 
-void joinInMemory(benchmark::State& state) {
-  const auto& joined = shop().joined;
+void readAll(benchmark::State& state, ITable& joined) {
   for (auto _ : state) {
     Ref<ICursor> cursor;
-    must(joined->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    must(joined.Search(nullptr, VARIANT_TRUE, cursor.out()));
     int count = 0;
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
       for (int32_t field = 0; field < 2 * kFields; ++field) {
@@ -65,17 +69,21 @@ void joinInMemory(benchmark::State& state) {
   }
 }
 
+void joinInMemory(benchmark::State& state) { readAll(state, *shop().inMemory); }
+void joinInDatabase(benchmark::State& state) { readAll(state, *shop().inDatabase); }
+
 struct Record {
   int64_t id;
   int code;
   std::string name;
   double total;
 };
-Record read(sqlite3_stmt* row) {
-  return {sqlite3_column_int64(row, 0), sqlite3_column_int(row, 1), text(row, 2), sqlite3_column_double(row, 3)};
+Record read(sqlite3_stmt* row, int first = 0) {
+  return {sqlite3_column_int64(row, first), sqlite3_column_int(row, first + 1), text(row, first + 2),
+          sqlite3_column_double(row, first + 3)};
 }
 
-void bareJoin(benchmark::State& state) {
+void bareJoinInMemory(benchmark::State& state) {
   static_cast<void>(shop());
   const Database database(openDatabase(), sqlite3_close);
   const Statement customers = prepared(database, "SELECT * FROM Customers"),
@@ -102,7 +110,25 @@ void bareJoin(benchmark::State& state) {
   }
 }
 
-const Pair joining("join-memory", joinInMemory, bareJoin);
+void bareJoinInDatabase(benchmark::State& state) {
+  static_cast<void>(shop());
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement rows =
+      prepared(database, "SELECT * FROM Orders INNER JOIN Customers ON Orders.Code = Customers.Code");
+  for (auto _ : state) {
+    int count = 0;
+    for (; stepped(rows.get()); ++count) {
+      const Record order = read(rows.get()), customer = read(rows.get(), kFields);
+      benchmark::DoNotOptimize(order);
+      benchmark::DoNotOptimize(customer);
+    }
+    if (count != kRows) std::abort();
+    sqlite3_reset(rows.get());
+  }
+}
+
+const Pair pairs[] = {{"join-memory", joinInMemory, bareJoinInMemory},
+                      {"join-database", joinInDatabase, bareJoinInDatabase}};
 
 }  // namespace
 }  // namespace vorn::bench
