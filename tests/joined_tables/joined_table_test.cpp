@@ -24,6 +24,18 @@ INSTANTIATE_TEST_SUITE_P(, JoinedTable, testing::Values(JoinPath::Database, Join
   return std::string(tested.param == JoinPath::Database ? "InDatabase" : "InMemory");
 });
 
+std::string describe(const Ref<IFields>& fields) {
+  std::string text;
+  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+    Ref<IField> field;
+    check(fields->get_Field(i, field.out()));
+    text += toUtf8(ask(*field, &IField::get_Name).view()) + " " + std::to_string(ask(*field, &IField::get_Type)) +
+            (ask(*field, &IField::get_IsNullable) ? "?" : "") + (ask(*field, &IField::get_Domain) ? " domain" : "") +
+            ", ";
+  }
+  return text;
+}
+
 constexpr std::string_view kTreesWithSpecies =
     "1,10,q,old,shape,1,q,Beech,x;2,20,b,null,shape,2,b,null,y;3,30,null,Species.Note,shape,null,null,null,null;"
     "4,40,q,b,shape,1,q,Beech,x;5,50,z,null,null,null,null,null,null";
@@ -132,19 +144,109 @@ TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
   }
 }
 
-// --- The schema --------------------------------------------------------------------------------------
-
-std::string describe(const Ref<IFields>& fields) {
-  std::string text;
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
-    text += toUtf8(ask(*field, &IField::get_Name).view()) + " " + std::to_string(ask(*field, &IField::get_Type)) +
-            (ask(*field, &IField::get_IsNullable) ? "?" : "") + (ask(*field, &IField::get_Domain) ? " domain" : "") +
-            ", ";
+// Both ways return values of the same types, also for a missing destination row.
+TEST_P(JoinedTable, ReturnsEveryTypeOfValue) {
+  const vornFieldType types[] = {vornFieldTypeSmallInteger,
+                                 vornFieldTypeInteger,
+                                 vornFieldTypeBigInteger,
+                                 vornFieldTypeSingle,
+                                 vornFieldTypeDouble,
+                                 vornFieldTypeString,
+                                 vornFieldTypeDate,
+                                 vornFieldTypeBlob,
+                                 vornFieldTypeGUID,
+                                 vornFieldTypeGlobalID,
+                                 vornFieldTypeTimestampOffset,
+                                 vornFieldTypeXML};
+  const auto moment = create<ITimestampOffset>(CLSID_TimestampOffset);
+  check(moment->put_DateValue(45000.5));
+  const std::vector<Variant> values = {{},
+                                       1,
+                                       int16_t{7},
+                                       70000,
+                                       int64_t{5'000'000'000},
+                                       1.5f,
+                                       2.25,
+                                       u"text",
+                                       Variant::ofDate(45000.5),
+                                       {},
+                                       u"{2D0398F9-F7EE-4ABF-A48C-5E4FA05F3E45}",
+                                       {},
+                                       Variant(moment),
+                                       {}};
+  const auto newTableOf = [&](const char16_t* name) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    check(fields->AddField(newField(u"ID", vornFieldTypeOID).get()));
+    check(fields->AddField(newField(u"Code", vornFieldTypeInteger).get()));
+    for (const vornFieldType type : types)
+      check(fields->AddField(newField((u"F" + toUtf16(std::to_string(type))).c_str(), type).get()));
+    const auto table = newTable(treeFile, name, fields);
+    insert(table, values);
+    insert(table, {{}, 2});
+    return table;
+  };
+  const auto left = newTableOf(u"Lefts"), right = newTableOf(u"Rights");
+  insert(left, {{}, 3});
+  const auto joined =
+      openJoin(relate(right, left), {.isLeftOuter = true, .staysInMemory = GetParam() != JoinPath::Database});
+  EXPECT_EQ(pathOf(joined), GetParam());
+  const auto expectSame = [](const Variant& value, const Variant& expected) {
+    EXPECT_EQ(value.vt, expected.vt);
+    EXPECT_EQ(textOf(value), textOf(expected));
+  };
+  const auto rows = search(joined, {}, false);
+  for (const auto& source : rowsOf(left)) {
+    const auto row = next(rows);
+    const auto related = oidOf(source) < 3 ? getRow(right, oidOf(source)) : Ref<IRow>();
+    for (int32_t i = 0; i < 14; ++i) {
+      expectSame(valueOf(row, i), valueOf(source, i));
+      expectSame(valueOf(row, 14 + i), related ? valueOf(related, i) : Variant::null());
+    }
   }
-  return text;
 }
+
+TEST_P(JoinedTable, JoinsViews) {
+  execute(treeFile, u"CREATE VIEW Tall AS SELECT Height, Species, Note AS Remark FROM Trees WHERE Height > 15");
+  execute(treeFile, u"CREATE VIEW Families AS SELECT Code, Family FROM Species");
+  const auto tall = openTable(treeFile, u"Tall"), families = openTable(treeFile, u"Families");
+  const JoinOptions options{.isLeftOuter = true, .staysInMemory = GetParam() != JoinPath::Database};
+  const auto joined = openJoin(relate(families, tall, u"Code", u"Species"), options);
+  EXPECT_EQ(pathOf(joined), GetParam());
+  EXPECT_FALSE(ask(*joined, &ITable::get_HasOID));
+  EXPECT_EQ(rowsOf(search(joined)),
+            "20,b,null,b,null;30,null,Species.Note,null,null;40,q,b,q,Beech;50,z,null,null,null");
+  EXPECT_EQ(count(joined, where(u"Family = 'Beech'")), 1);
+
+  const auto withIds = openJoin(relate(families, trees, u"Code", u"Species"), options);
+  EXPECT_EQ(pathOf(withIds), GetParam());
+  EXPECT_EQ(textOf(valueOf(getRow(withIds, 4), 6)), "Beech");
+}
+
+TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
+  const auto joined = joinTrees({.sourceFilter = where(u"Height > 15", u"Height"), .targetColumns = u"Family"});
+  EXPECT_EQ(describe(fieldsOf(joined)), "Trees.Height 3?, Species.Family 4?, ");
+  EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
+  EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
+  EXPECT_EQ(rowsOf(search(joined)), "20,null;40,Beech");
+  Ref<ISelectionSet> selection;
+  check(joined->Select(where(u"Family IS NOT NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                       selection.out()));
+  Ref<ICursor> selected;
+  check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
+  EXPECT_EQ(oidsOf(selected), (Ids{4}));
+}
+
+TEST_F(TwoFiles, MayHaveTheSameName) {
+  const auto other =
+      newTable(speciesFile, u"Trees",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeDouble),
+                          newField(u"Value", vornFieldTypeInteger)}));
+  insert(other, {{}, 20.0, 7});
+  const auto joined = openJoin(relate(other, trees, u"Height", u"Height"));
+  EXPECT_EQ(rowsOf(search(joined)), "2,20,b,null,shape,1,20,7");
+}
+
+// --- The schema --------------------------------------------------------------------------------------
 
 TEST_P(JoinedTable, DescribesItsFields) {
   const auto joined = joinTrees({.isLeftOuter = true});

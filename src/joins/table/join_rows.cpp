@@ -143,7 +143,7 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
       rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *idsOf(*selection));
     else
       check(joined->Search(both.get(), recycling, rows.out()));
-    return joins::presentRows(std::move(rows), *this, recycling != VARIANT_FALSE);
+    return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);
   });
 }
 
