@@ -117,6 +117,30 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
   EXPECT_EQ(count(few), 3);
 }
 
+TEST_P(JoinedTable, ProjectsShapes) {
+  const auto shape = newShapeField(u"Place", vornGeometryPoint);
+  check(query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef))
+            ->putref_SpatialReference(referenceWithCode(4326).get()));
+  const auto wells = query<ITable>(newFeatureClass(
+      treeFile, u"Wells",
+      newFields({newField(u"ID", vornFieldTypeOID), newField(u"Species", vornFieldTypeString, 10), shape})));
+  insert(wells, {{}, u"q", pointAt(10, 50)});
+  const auto joined =
+      openJoin(relate(species, wells, u"Code", u"Species"), {.staysInMemory = GetParam() != JoinPath::Database});
+  for (const char16_t* field : {u"Wells.Place", u"Place"}) {
+    const Ref<IGeometry> area = square(9, 51);
+    check(area->putref_SpatialReference(referenceWithCode(4326).get()));
+    const auto filter = lying(vornSpatialRelIntersects, area);
+    check(query<ISpatialFilter>(filter)->put_GeometryField(BString(field)));
+    check(filter->putref_OutputSpatialReference(BString(field), referenceWithCode(3857).get()));
+    const auto row = next(search(joined, filter));
+    ASSERT_TRUE(row);
+    double x = 0, y = 0;
+    check(query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape))->QueryCoords(&x, &y));
+    EXPECT_NEAR(x, 1'113'195, 1);
+  }
+}
+
 TEST_P(JoinedTable, FetchesOnlyTheNamedFields) {
   const auto joined = joinTrees();
   EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Species.Family, Height, Trees.OBJECTID"))),
