@@ -4,7 +4,7 @@
 
 #include <vorn/replica_descriptions.h>
 
-#include "editing/members.h"
+#include "platform/members.h"
 #include "editing/replicas/dataset_records.h"
 #include "platform/component.h"
 
