@@ -269,7 +269,8 @@ struct IReplicaDescriptionImpl : IUnknown {
   virtual HRESULT put_BooleanOption13(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT put_BooleanOption14(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT get_BooleanOption14(VARIANT_BOOL* value) noexcept = 0;
-  // How the datasets are registered. The first call opens them to find out; -1 if none of them is a table.
+  // 1: not versioned, 2: versioned, 3 and 4: versioned or archived, but edited in place. The first call opens the
+  // datasets to find out; -1 if none of them is a table.
   virtual HRESULT put_DataRegistrationType(int32_t type) noexcept = 0;
   virtual HRESULT get_DataRegistrationType(int32_t* type) noexcept = 0;
   virtual HRESULT putref_ObjectOption3(IUnknown* object) noexcept = 0;  // saved with the description

@@ -57,6 +57,10 @@ struct DatasetRecord {
 // An IRelationshipClassInfo shares the record of its relationship class, and may outlive the description.
 using SharedDatasetRecord = std::shared_ptr<DatasetRecord>;
 
+// Both read all ids, and throw on a failure. The set's own position does not move.
+std::vector<int64_t> idsIn(IEnumIDs& ids);
+std::vector<int64_t> idsOf(IFIDSet& set);
+
 // The records in the order of the dataset index, with an index by name.
 class DatasetRecords {
  public:

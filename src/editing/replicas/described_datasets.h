@@ -1,6 +1,8 @@
 // The datasets and relationship classes of a replica description: looking them up, adding and removing them.
 #pragma once
 
+#include <vector>
+
 #include "editing/replicas/description_entry.h"
 #include "editing/replicas/relationship_class_info.h"
 
@@ -58,6 +60,14 @@ class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDes
   // clang-format on
 
  private:
+  // Stores the index of the first dataset that matches, or -1.
+  template <class Matches>
+  HRESULT findFirst(int32_t* index, Matches&& matches) const noexcept;
+  // Finds a dataset or a relationship class by the parts of its name. Returns null if it is absent.
+  DatasetRecord* findByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type) noexcept;
+  // Adds the datasets of which a dataset consists. Throws on a failure.
+  void addMembers(IName* name, IUnknown* parser);
+
   DatasetRecords datasets_;
   std::vector<Ref<RelationshipClassInfo>> relationshipClasses_;
 };

@@ -4,9 +4,9 @@
 
 #include <vorn/replica_descriptions.h>
 
-#include "platform/members.h"
 #include "editing/replicas/dataset_records.h"
 #include "platform/component.h"
+#include "platform/members.h"
 
 namespace vorn {
 

@@ -10,7 +10,6 @@
 #include <vorn/name_mappings.h>
 #include <vorn/records.h>
 
-#include "core/names/dataset_name.h"
 #include "editing/replicas/dataset_filters.h"
 #include "editing/replicas/described_datasets.h"
 #include "editing/replicas/description_extensions.h"
@@ -23,13 +22,12 @@ class ReplicaDescription final
                         Also<IReplicaDescription2, IReplicaDescription4>, DescribedDatasets, IExtractionUtilities,
                         DatasetFilters, Also<IReplicaFilterDescription, IReplicaFilterDescription2>,
                         From<DatasetFilters, IReplicaFilterDescriptionEdit>,
-                        From<DescribedDatasets, IReplicaDescriptionImpl>, DescriptionExtensions,
-                        NameStreamed<NameSize::Unwritten>, Also<IPersist, IPersistStream>, IDocumentVersionSupportGEN,
+                        From<DescribedDatasets, IReplicaDescriptionImpl>, DescriptionExtensions, IPersistStream,
+                        Also<IPersist, IPersistStream>, IDocumentVersionSupportGEN,
                         From<DatasetFilters, IReplicaFilterDescriptionEditImpl>,
                         From<DatasetFilters, IReplicaFilterDescriptionImpl>, ISyncDataOptionsImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ReplicaDescription, .name = u"ReplicaDescription"};
-  static const StreamForm<ReplicaDescription> streamForm;
 
   // --- Initialization, in initialisation/ ---
 
@@ -100,10 +98,15 @@ class ReplicaDescription final
   VORN_OBJECT(IUnknown,               ObjectOption3,       objectOption3_)
   // clang-format on
 
+  // --- The stream, in description_stream.cpp ---
+
+  HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, about.clsid); }
+  HRESULT IsDirty() noexcept override { return S_OK; }  // changes are not tracked
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override;
+  HRESULT GetSizeMax(uint64_t*) noexcept override { return S_OK; }
   HRESULT IsSupportedAtVersion(int32_t, VARIANT_BOOL* supported) noexcept override { return answer(supported, true); }
   HRESULT ConvertToSupportedObject(int32_t, IUnknown**) noexcept override { return S_OK; }
-
-  HRESULT Load(IStream* stream) noexcept override;
 
  private:
   // Gives the description the datasets of the name mappings that are eligible, and removes the other mappings.
