@@ -100,5 +100,25 @@ TEST(ReplicaStreamTest, ReadsANewerVersion) {
   EXPECT_EQ(it.namesIn(copy), it.datasets());
 }
 
+// Only an initialization sets source names, so this test writes the stream of a description that has some.
+TEST(ReplicaStreamTest, RefusesMoreSourceNamesThanItCanCount) {
+  const auto table = query<IName>(named::newName(CLSID_TableName, u"Owners"));
+  Ref<IStream> stream;
+  check(CreateMemoryStream(stream.out()));
+  const auto put = [&](const auto& value) { check(write(stream.get(), value)); };
+  put(int16_t{6}), put(int32_t{1}), put(int32_t{2}), put(VARIANT_TRUE), put(Ref<IGeometry>());
+  put(uint16_t{1}), put(table), put(int32_t{0});
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  const auto description = made<IReplicaDescription>(CLSID_ReplicaDescription);
+  check(query<IPersistStream>(description)->Load(stream.get()));
+
+  const auto sources = ask(*description, &IReplicaDescription::get_SourceNames);
+  for (int i = 1; i < UINT16_MAX; ++i) check(query<IEnumNameEdit>(sources)->Add(table.get()));
+  const auto copy = query<IReplicaDescription>(throughStream(description.get()));
+  EXPECT_EQ(named::itemsOf(*ask(*copy, &IReplicaDescription::get_SourceNames), &IEnumName::Next).size(), UINT16_MAX);
+  check(query<IEnumNameEdit>(sources)->Add(table.get()));
+  EXPECT_EQ(query<IPersistStream>(description)->Save(stream.get(), true), E_INVALIDARG);
+}
+
 }  // namespace
 }  // namespace vorn::replicas

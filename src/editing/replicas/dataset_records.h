@@ -61,23 +61,47 @@ using SharedDatasetRecord = std::shared_ptr<DatasetRecord>;
 std::vector<int64_t> idsIn(IEnumIDs& ids);
 std::vector<int64_t> idsOf(IFIDSet& set);
 
-// The records in the order of the dataset index, with an index by name.
-class DatasetRecords {
- public:
-  int32_t size() const noexcept { return static_cast<int32_t>(records_.size()); }
-  auto begin() const noexcept { return records_.begin(); }
-  auto end() const noexcept { return records_.end(); }
-  // Returns null for an index outside the list.
-  const SharedDatasetRecord& at(int32_t index) const noexcept;
-  // Returns the first dataset with this name, in any case, and this type; -1 if there is none.
-  int32_t find(std::u16string_view fullName, vornDatasetType nameType) const noexcept;
+inline DatasetRecord& recordOf(const SharedDatasetRecord& record) noexcept { return *record; }
 
-  void append(SharedDatasetRecord record);
-  void remove(int32_t index);
-  void clear() noexcept;
+// A list of records or of objects that hold one, with an index by name. recordOf returns the record of an item.
+template <class Item>
+class DatasetList {
+ public:
+  int32_t size() const noexcept { return static_cast<int32_t>(items_.size()); }
+  auto begin() const noexcept { return items_.begin(); }
+  auto end() const noexcept { return items_.end(); }
+  // Returns null for a position outside the list.
+  DatasetRecord* at(int32_t position) const noexcept {
+    return position >= 0 && position < size() ? &recordOf(items_[position]) : nullptr;
+  }
+  const Item& operator[](int32_t position) const noexcept { return items_[position]; }
+
+  // Returns the position of the first item with this name, in any case, and this type; -1 if there is none.
+  int32_t find(std::u16string_view fullName, vornDatasetType nameType) const noexcept {
+    int32_t first = -1;
+    const auto [begin, end] = byName_.equal_range(fullName);
+    for (auto entry = begin; entry != end; ++entry)
+      if (at(entry->second)->nameType == nameType && (first < 0 || entry->second < first)) first = entry->second;
+    return first;
+  }
+
+  void append(Item item) {
+    items_.push_back(std::move(item));
+    byName_.emplace(recordOf(items_.back()).fullName, size() - 1);
+  }
+  void remove(int32_t position) noexcept {
+    items_.erase(items_.begin() + position);
+    std::erase_if(byName_, [&](const auto& entry) { return entry.second == position; });
+    for (auto& [name, other] : byName_)
+      if (other > position) --other;
+  }
+  void clear() noexcept {
+    items_.clear();
+    byName_.clear();
+  }
 
  private:
-  std::vector<SharedDatasetRecord> records_;
+  std::vector<Item> items_;
   std::unordered_multimap<std::u16string, int32_t, FoldCaseHash, FoldCaseEqual> byName_;
 };
 

@@ -14,21 +14,39 @@ namespace {
 struct NameParts {
   BSTR tableName, database, owner;
 
-  bool matchDataset(const DatasetRecord& record) const noexcept {
-    return matchTable(record) && areSame(record.owner, owner);
-  }
-  // A relationship class is only found by its owner.
-  bool matchRelationshipClass(const DatasetRecord& record) const noexcept {
-    return matchTable(record) && !record.owner.empty() && areSame(record.owner, owner);
-  }
-
- private:
   // An absent part equals an empty one.
   static bool areSame(const BString& a, BSTR b) noexcept { return FoldCaseEqual()(a.view(), view(b)); }
   bool matchTable(const DatasetRecord& record) const noexcept {
     return record.tableName && tableName && areSame(record.tableName, tableName) && areSame(record.database, database);
   }
 };
+
+// Each is true for the records that have these parts. A relationship class without an owner never matches.
+struct DatasetParts {
+  NameParts parts;
+  vornDatasetType type;
+  bool operator()(const DatasetRecord& record) const noexcept {
+    return record.type == type && parts.matchTable(record) && NameParts::areSame(record.owner, parts.owner);
+  }
+};
+struct RelationshipClassParts {
+  NameParts parts;
+  bool operator()(const DatasetRecord& record) const noexcept {
+    return !record.owner.empty() && parts.matchTable(record) && NameParts::areSame(record.owner, parts.owner);
+  }
+};
+
+// Returns the position of the first record that matches, or -1.
+template <class List, class Matches>
+int32_t firstOf(const List& list, const Matches& matches) noexcept {
+  const auto found = std::ranges::find_if(list, [&](const auto& item) { return matches(recordOf(item)); });
+  return found == list.end() ? -1 : static_cast<int32_t>(found - list.begin());
+}
+
+HRESULT answerPosition(int32_t* index, int32_t position) noexcept {
+  RETURN_IF_FAILED(answer(index, position));
+  return position < 0 ? S_FALSE : S_OK;
+}
 
 void setParts(DatasetRecord& record, BSTR tableName, BSTR database, BSTR owner) {
   check(keep(record.tableName, tableName));
@@ -59,20 +77,17 @@ bool hasMembers(vornDatasetType type) noexcept { return int32_t{type} == 22 || i
 void DescribedDatasets::append(const SharedDatasetRecord& record) {
   const bool isRelationshipClass = record->nameType == vornDTRelationshipClass;
   if (isRelationshipClass)
-    relationshipClasses_.push_back(Ref<RelationshipClassInfo>::adopt(new RelationshipClassInfo(record)));
+    relationshipClasses_.append(Ref<RelationshipClassInfo>::adopt(new RelationshipClassInfo(record)));
   if (!isRelationshipClass || query<ITableName>(record->name)) datasets_.append(record);
 }
 
-RelationshipClassInfo* DescribedDatasets::findRelationshipClass(std::u16string_view fullName) const noexcept {
-  const auto found = std::ranges::find_if(relationshipClasses_, [&](const Ref<RelationshipClassInfo>& info) {
-    return FoldCaseEqual()(info->record().fullName, fullName) && query<IRelationshipClassName>(info->record().name);
-  });
-  return found == relationshipClasses_.end() ? nullptr : found->get();
+DatasetRecord* DescribedDatasets::findRelationshipClass(std::u16string_view fullName) const noexcept {
+  return relationshipClasses_.at(relationshipClasses_.find(fullName, vornDTRelationshipClass));
 }
 
 void DescribedDatasets::removeRelationshipClass(std::u16string_view fullName) noexcept {
-  const RelationshipClassInfo* const removed = findRelationshipClass(fullName);
-  std::erase_if(relationshipClasses_, [&](const Ref<RelationshipClassInfo>& info) { return info.get() == removed; });
+  const int32_t position = relationshipClasses_.find(fullName, vornDTRelationshipClass);
+  if (position >= 0) relationshipClasses_.remove(position);
 }
 
 void DescribedDatasets::clearDatasets() noexcept {
@@ -98,34 +113,25 @@ HRESULT DescribedDatasets::FindDataset(IName* name, int32_t* index) noexcept {
 }
 
 HRESULT DescribedDatasets::FindDatasetByNameAndType(BSTR name, vornDatasetType type, int32_t* index) noexcept {
-  RETURN_IF_FAILED(answer(index, name ? datasets_.find(view(name), type) : -1));
-  return *index < 0 ? S_FALSE : S_OK;
-}
-
-template <class Matches>
-HRESULT DescribedDatasets::findFirst(int32_t* index, Matches&& matches) const noexcept {
-  const auto found = std::ranges::find_if(datasets_, [&](const SharedDatasetRecord& each) { return matches(*each); });
-  const bool exists = found != datasets_.end();
-  RETURN_IF_FAILED(answer(index, exists ? found - datasets_.begin() : -1));
-  return exists ? S_OK : S_FALSE;
+  return answerPosition(index, name ? datasets_.find(view(name), type) : -1);
 }
 
 HRESULT DescribedDatasets::FindDatasetByIDAndType(int32_t id, vornDatasetType type, int32_t* index) noexcept {
-  return findFirst(index, [&](const DatasetRecord& each) { return each.datasetId == id && each.nameType == type; });
+  return answerPosition(index, firstOf(datasets_, [&](const DatasetRecord& each) {
+                          return each.datasetId == id && each.nameType == type;
+                        }));
 }
 
 HRESULT DescribedDatasets::FindDatasetByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type,
                                               int32_t* index) noexcept {
-  const NameParts parts{tableName, database, owner};
-  return findFirst(index, [&](const DatasetRecord& each) { return each.type == type && parts.matchDataset(each); });
+  return answerPosition(index, firstOf(datasets_, DatasetParts{{tableName, database, owner}, type}));
 }
 
 HRESULT DescribedDatasets::FindRelationshipClassInfoByParts(BSTR tableName, BSTR database, BSTR owner,
                                                             IRelationshipClassInfo** info) noexcept {
   RETURN_IF_FAILED(clearOut(info));
-  for (const auto& each : relationshipClasses_)
-    if (NameParts{tableName, database, owner}.matchRelationshipClass(each->record())) return answer(info, each);
-  return S_FALSE;
+  const int32_t position = firstOf(relationshipClasses_, RelationshipClassParts{{tableName, database, owner}});
+  return position < 0 ? S_FALSE : answer(info, relationshipClasses_[position]);
 }
 
 HRESULT DescribedDatasets::FindRelationshipClassInfo(IName* name, IRelationshipClassInfo** info) noexcept {
@@ -133,8 +139,10 @@ HRESULT DescribedDatasets::FindRelationshipClassInfo(IName* name, IRelationshipC
   RETURN_IF_FAILED(clearOut(info));
   return guard([&] {
     const auto dataset = query<IDatasetName>(name);
-    auto* const found = dataset ? findRelationshipClass(ask(*dataset, &IDatasetName::get_Name).view()) : nullptr;
-    return found ? answer(info, found) : S_FALSE;
+    if (!dataset) return S_FALSE;
+    const BString fullName = ask(*dataset, &IDatasetName::get_Name);
+    const int32_t position = relationshipClasses_.find(fullName.view(), vornDTRelationshipClass);
+    return position < 0 ? S_FALSE : answer(info, relationshipClasses_[position]);
   });
 }
 
@@ -154,14 +162,10 @@ HRESULT DescribedDatasets::get_HasIncludedRelationshipClass(VARIANT_BOOL* has) n
 
 DatasetRecord* DescribedDatasets::findByParts(BSTR tableName, BSTR database, BSTR owner,
                                               vornDatasetType type) noexcept {
-  if (type == vornDTRelationshipClass) {
-    Ref<IRelationshipClassInfo> info;
-    static_cast<void>(FindRelationshipClassInfoByParts(tableName, database, owner, info.out()));
-    return info ? &implementationOf<RelationshipClassInfo>(info.get())->record() : nullptr;
-  }
-  int32_t index;
-  static_cast<void>(FindDatasetByParts(tableName, database, owner, type, &index));
-  return dataset(index);
+  const NameParts parts{tableName, database, owner};
+  return type == vornDTRelationshipClass
+             ? relationshipClasses_.at(firstOf(relationshipClasses_, RelationshipClassParts{parts}))
+             : datasets_.at(firstOf(datasets_, DatasetParts{parts, type}));
 }
 
 HRESULT DescribedDatasets::PutDatasetIDByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type,
@@ -189,9 +193,9 @@ HRESULT DescribedDatasets::SetDatasetParts(int32_t index, vornDatasetType type, 
 }
 
 HRESULT DescribedDatasets::SetRelationshipClassParts(BSTR name, BSTR tableName, BSTR database, BSTR owner) noexcept {
-  RelationshipClassInfo* const info = name ? findRelationshipClass(view(name)) : nullptr;
-  if (!info) return S_FALSE;
-  return guard([&] { setParts(info->record(), tableName, database, owner); });
+  DatasetRecord* const record = findRelationshipClass(view(name));
+  if (!record) return S_FALSE;
+  return guard([&] { setParts(*record, tableName, database, owner); });
 }
 
 HRESULT DescribedDatasets::SetRelationshipClassPartsByID(int32_t id, BSTR tableName, BSTR database,
@@ -248,15 +252,14 @@ void DescribedDatasets::addMembers(IName* name, IUnknown* parser) {
 HRESULT DescribedDatasets::AddRelationshipClassInfo(IName* name, int32_t value, int32_t id) noexcept {
   if (!name) return E_POINTER;
   return guard([&] {
-    auto added = std::make_shared<DatasetRecord>(name);
-    auto* info = findRelationshipClass(added->fullName);
-    if (!info) {
-      added->type = vornDTRelationshipClass;
-      relationshipClasses_.push_back(Ref<RelationshipClassInfo>::adopt(new RelationshipClassInfo(std::move(added))));
-      info = relationshipClasses_.back().get();
-    }
-    info->record().relationshipValue = value;
-    info->record().datasetId = id;
+    const auto added = std::make_shared<DatasetRecord>(name);
+    DatasetRecord* const existing = findRelationshipClass(added->fullName);
+    DatasetRecord& record = existing ? *existing : *added;
+    record.relationshipValue = value;
+    record.datasetId = id;
+    if (existing) return;
+    record.type = vornDTRelationshipClass;
+    relationshipClasses_.append(Ref<RelationshipClassInfo>::adopt(new RelationshipClassInfo(added)));
   });
 }
 
@@ -270,7 +273,7 @@ HRESULT DescribedDatasets::RemoveDatasetByParts(BSTR tableName, BSTR database, B
 HRESULT DescribedDatasets::RemoveDataset(int32_t index) noexcept {
   const DatasetRecord* const record = dataset(index);
   if (!record) return E_INVALIDARG;
-  if (query<IRelationshipClassName>(record->name)) removeRelationshipClass(record->fullName);
+  if (record->nameType == vornDTRelationshipClass) removeRelationshipClass(record->fullName);
   datasets_.remove(index);
   return S_OK;
 }

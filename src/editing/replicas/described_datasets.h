@@ -1,8 +1,6 @@
 // The datasets and relationship classes of a replica description: looking them up, adding and removing them.
 #pragma once
 
-#include <vector>
-
 #include "editing/replicas/description_entry.h"
 #include "editing/replicas/relationship_class_info.h"
 
@@ -11,15 +9,17 @@ namespace vorn {
 // Implements the methods that concern datasets. ReplicaDescription implements the others.
 class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDescription4, IReplicaDescriptionImpl> {
  public:
-  const DatasetRecords& datasets() const noexcept { return datasets_; }
+  using Datasets = DatasetList<SharedDatasetRecord>;
+  using RelationshipClasses = DatasetList<Ref<RelationshipClassInfo>>;
+
+  // In the order of the dataset index.
+  const Datasets& datasets() const noexcept { return datasets_; }
   // A relationship class with a table of its own is also among the datasets, and both share the record.
-  const std::vector<Ref<RelationshipClassInfo>>& relationshipClasses() const noexcept { return relationshipClasses_; }
+  const RelationshipClasses& relationshipClasses() const noexcept { return relationshipClasses_; }
 
   // Adds a record to the datasets, the relationship classes or both, depending on its name. Throws on a failure.
   void append(const SharedDatasetRecord& record);
-  // Returns null if the description has no relationship class with this name, in any case.
-  RelationshipClassInfo* findRelationshipClass(std::u16string_view fullName) const noexcept;
-  // Removes the entry from the relationship classes only.
+  // Removes the first relationship class with this name, but not its dataset.
   void removeRelationshipClass(std::u16string_view fullName) noexcept;
   void clearDatasets() noexcept;
 
@@ -60,16 +60,16 @@ class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDes
   // clang-format on
 
  private:
-  // Stores the index of the first dataset that matches, or -1.
-  template <class Matches>
-  HRESULT findFirst(int32_t* index, Matches&& matches) const noexcept;
   // Finds a dataset or a relationship class by the parts of its name. Returns null if it is absent.
   DatasetRecord* findByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type) noexcept;
   // Adds the datasets of which a dataset consists. Throws on a failure.
   void addMembers(IName* name, IUnknown* parser);
 
-  DatasetRecords datasets_;
-  std::vector<Ref<RelationshipClassInfo>> relationshipClasses_;
+  // Returns null if the description has no relationship class with this name.
+  DatasetRecord* findRelationshipClass(std::u16string_view fullName) const noexcept;
+
+  Datasets datasets_;
+  RelationshipClasses relationshipClasses_;
 };
 
 }  // namespace vorn

@@ -29,5 +29,6 @@ class RelationshipClassInfo final : public Implements<RelationshipClassInfo, IRe
  private:
   const SharedDatasetRecord record_;
 };
+inline DatasetRecord& recordOf(const Ref<RelationshipClassInfo>& info) noexcept { return info->record(); }
 
 }  // namespace vorn

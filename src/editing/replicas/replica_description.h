@@ -120,7 +120,7 @@ class ReplicaDescription final
 
 template <class Entry, class First, class... Others>
 DatasetRecord* DescriptionEntry<Entry, First, Others...>::dataset(int32_t index) noexcept {
-  return description().datasets().at(index).get();
+  return description().datasets().at(index);
 }
 
 }  // namespace vorn
