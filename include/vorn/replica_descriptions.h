@@ -137,7 +137,7 @@ struct IReplicaFilterDescription : IUnknown {
   virtual HRESULT get_DatasetUseSelection(int32_t index, VARIANT_BOOL* use) noexcept = 0;
   virtual HRESULT get_DatasetUseWhereClause(int32_t index, VARIANT_BOOL* use) noexcept = 0;
   // Selects the rows in the opened table on the first call. S_FALSE and null for an empty set of ids; S_OK and null
-  // if no selection was ever set.
+  // if there is no selection.
   virtual HRESULT get_DatasetSelectionSet(int32_t index, ISelectionSet** selection) noexcept = 0;
   virtual HRESULT get_DatasetWhereClause(int32_t index, BSTR* clause) noexcept = 0;
   virtual HRESULT get_DatasetRowFilterType(int32_t index, int32_t* type) noexcept = 0;
@@ -273,7 +273,7 @@ struct IReplicaDescriptionImpl : IUnknown {
   // datasets to find out; -1 if none of them is a table.
   virtual HRESULT put_DataRegistrationType(int32_t type) noexcept = 0;
   virtual HRESULT get_DataRegistrationType(int32_t* type) noexcept = 0;
-  virtual HRESULT putref_ObjectOption3(IUnknown* object) noexcept = 0;  // saved with the description
+  virtual HRESULT putref_ObjectOption3(IUnknown* object) noexcept = 0;  // saved like an extension
   virtual HRESULT get_ObjectOption3(IUnknown** object) noexcept = 0;
   virtual HRESULT put_BooleanOption3(VARIANT_BOOL value) noexcept = 0;
   // IXMLReplicaDescription::Init passes VARIANT_TRUE: the extensions of the source workspace add their mappings.
@@ -282,7 +282,8 @@ struct IReplicaDescriptionImpl : IUnknown {
   virtual HRESULT get_DatasetType(int32_t index, vornDatasetType* type) noexcept = 0;
 };
 
-// An object that a host attaches to a description. It is saved with the description if it implements IPersistStream.
+// An object that a host attaches to a description. It is saved with the description, so it must implement
+// IPersistStream.
 struct IReplicaDescriptionExtension : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"8DCD2EE1-4297-4FD3-916D-FD7DE9EAFB2A"};
   virtual HRESULT get_ClassID(IUID** clsid) noexcept = 0;

@@ -51,7 +51,7 @@ class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDes
   HRESULT AddDataset(IName* name, int32_t* index, IUnknown* parser) noexcept override;
 
   // clang-format off
-  //               type             name                member
+  //                    type             name                member
   VORN_DATASET_PROPERTY(VARIANT_BOOL,    DatasetExcluded,    isExcluded)
   VORN_DATASET_PROPERTY(VARIANT_BOOL,    DatasetIsMember,    isMember)
   VORN_DATASET_PROPERTY(int32_t,         DatasetID,          datasetId)

@@ -9,8 +9,8 @@ namespace vorn {
 namespace {
 
 const StreamVersions kDescriptionVersions{{0, 3}, {1, 4}, {2, 5}, {10, 6}};
-constexpr int16_t kWithDatasetIds = 5;  // and with extensions
-constexpr int16_t kWithObjectOption = 6;
+constexpr int kWithDatasetIds = 5;  // and with extensions
+constexpr int kWithObjectOption = 6;
 constexpr int32_t kFilteredRows = 2;  // the row filter type that has a filter
 
 template <class T>
@@ -62,7 +62,7 @@ void loadFilter(DatasetRecord& record, IStream* stream) {
   if (count > 0) record.selectionIds = selections::idSetOf(readBlock<std::vector<int64_t>>(stream, count));
 }
 
-void saveDataset(const DatasetRecord& record, IStream* stream, int16_t version) {
+void saveDataset(const DatasetRecord& record, IStream* stream, int version) {
   check(write(stream, record.name, true));
   check(write(stream, record.rowFilterType));
   if (version >= kWithDatasetIds) {
@@ -72,7 +72,7 @@ void saveDataset(const DatasetRecord& record, IStream* stream, int16_t version) 
   if (record.rowFilterType == kFilteredRows) saveFilter(record, stream);
 }
 
-SharedDatasetRecord loadDataset(IStream* stream, int16_t version) {
+SharedDatasetRecord loadDataset(IStream* stream, int version) {
   const auto record = std::make_shared<DatasetRecord>(readAs<Ref<IName>>(stream).get());
   record->rowFilterType = readAs<int32_t>(stream);
   if (version >= kWithDatasetIds) {
@@ -115,7 +115,7 @@ HRESULT ReplicaDescription::Load(IStream* stream) noexcept {
   if (!stream) return E_POINTER;
   clearDatasets();
   return guard([&] {
-    const auto version = readAs<int16_t>(stream);
+    const int version = readAs<uint16_t>(stream);
     spatialRelation_ = readAs<int32_t>(stream);
     modelType_ = readAs<vornReplicaModelType>(stream);
     booleanOption1_ = version >= kWithDatasetIds ? readAs<VARIANT_BOOL>(stream) : VARIANT_FALSE;

@@ -30,8 +30,8 @@ HRESULT ReplicaDescription::put_DataRegistrationFlag(VARIANT_BOOL value) noexcep
 
 HRESULT ReplicaDescription::get_DataRegistrationType(int32_t* type) noexcept {
   if (!type) return E_POINTER;
-  for (const auto& record : datasets()) {
-    if (dataRegistrationType_ != -1) break;
+  for (int32_t i = 0; i < datasets().size() && dataRegistrationType_ == -1; ++i) {
+    const DatasetRecord* const record = datasets().at(i);
     Ref<IUnknown> opened;
     if (record->name) keepingErrorInfo([&] { return record->name->Open(opened.out()); });
     if (!query<ITable>(opened)) continue;
