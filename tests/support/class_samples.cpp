@@ -19,6 +19,7 @@
 #include <vorn/record_sets.h>
 #include <vorn/records.h>
 #include <vorn/relationship_rule.h>
+#include <vorn/replica_descriptions.h>
 #include <vorn/serialize.h>
 #include <vorn/tables.h>
 #include <vorn/time_values.h>
@@ -266,6 +267,20 @@ Ref<IDBTableNameImpl> dbTableName(const Guid& clsid) {
   return name;
 }
 
+Ref<IReplicaDescriptionImpl> replicaDescription(const Guid& clsid) {
+  const auto description = made<IReplicaDescriptionImpl>(clsid);
+  const auto rules = made<IUnknown>(CLSID_NamingRules);
+  int32_t index = 0;
+  for (const Guid& kind : {CLSID_TableName, CLSID_FeatureClassName})
+    check(description->AddDataset(query<IName>(datasetName(kind)).get(), &index, rules.get()));
+  check(description->putref_DatasetSelectionIDs(index, ids(CLSID_FIDSet).get()));
+  const auto filters = query<IReplicaFilterDescriptionEdit>(description);
+  check(filters->put_DatasetUseSelection(index, VARIANT_TRUE));
+  check(filters->put_DatasetUseWhereClause(index, VARIANT_TRUE));
+  check(filters->put_DatasetWhereClause(index, BString(u"Height > 5")));
+  return description;
+}
+
 Ref<IRelationshipRule> relationshipRule(const Guid& clsid) {
   using I = IRelationshipRule;
   const auto rule = made<I>(clsid);
@@ -357,6 +372,7 @@ constexpr struct {
     {CLSID_GeometryResultOptions, filled<resultOptions>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_RelationshipRule, filled<relationshipRule>},
+    {CLSID_ReplicaDescription, filled<replicaDescription>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},
