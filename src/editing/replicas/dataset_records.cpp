@@ -13,6 +13,7 @@ DatasetRecord::DatasetRecord(IName* name) : name(name) {
 
 std::vector<int64_t> idsIn(IEnumIDs& ids) {
   std::vector<int64_t> all;
+  check(ids.Reset());
   for (int64_t id = 0; fetched(ids.Next(&id));) all.push_back(id);
   return all;
 }
