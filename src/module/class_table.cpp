@@ -46,7 +46,7 @@ static constexpr ClassRow kRows[] = {
     {u"ReplicaDescription", CLSID_ReplicaDescription, classMaker<class ReplicaDescription>},
     {u"TableQueryName", CLSID_TableQueryName, classMaker<class FdbTableQueryName>},
     {u"FeatureQueryName", CLSID_FeatureQueryName, classMaker<class FdbFeatureQueryName>},
-    {u"QueryTableName", CLSID_QueryTableName, nullptr},
+    {u"QueryTableName", CLSID_QueryTableName, classMaker<class QueryTableName>},
     {u"DBTableName", CLSID_DBTableName, classMaker<class DBTableName>},
     {u"XMLCodedValue", CLSID_XMLCodedValue, classMaker<class XMLCodedValue>},
     {u"XMLCodedValues", CLSID_XMLCodedValues, classMaker<class XMLCodedValues>},

@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include <vorn/containers.h>
+#include <vorn/dataset_names.h>
+#include <vorn/query_definitions.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/workspace_name.h>
 
@@ -88,11 +89,9 @@ struct Towns : testing::Test {
     return cursor;
   }
   Ref<ITable> openQuery(const Texts& texts) {
-    Ref<IUnknown> container;
-    check(opener->OpenQuery(BString(u"Found"), define(texts).get(), container.out()));
-    Ref<IClass> only;
-    check(query<IClassContainer>(container)->get_Class(0, only.out()));
-    return query<ITable>(only);
+    Ref<ITable> table;
+    check(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Found"), define(texts).get(), table.out()));
+    return table;
   }
 
   Ref<IWorkspaceName> workspaceName() {

@@ -57,7 +57,8 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
     const FieldSchema& schema = table->fields[field];
-    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
+    const vornFieldType type = schema.holdsObjectIds ? vornFieldTypeOID : schema.type;
+    readers_.emplace_back(type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
   }
 }
 

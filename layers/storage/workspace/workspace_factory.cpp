@@ -183,6 +183,12 @@ class ServerWorkspaceFactory final : public Factory<ServerWorkspaceFactory> {
   static constexpr ClassInfo about{.clsid = CLSID_ServerWorkspaceFactory, .name = u"ServerWorkspaceFactory"};
   static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"Remote Database"};
 };
+// Opens a database with the connection properties of MerivalUtil::ToSqlConnectionProperty.
+class SqlWorkspaceFactory final : public Factory<SqlWorkspaceFactory> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SqlWorkspaceFactory, .name = u"SqlWorkspaceFactory"};
+  static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"SQL Database"};
+};
 
 class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, IScratchWorkspaceSource> {
  public:
