@@ -5,7 +5,7 @@
 #pragma once
 
 #include <vorn/class_ids.h>
-#include <vorn/unknown.h>
+#include <vorn/tables.h>
 #include <vorn/unused_slots.h>
 
 namespace vorn {
@@ -39,7 +39,7 @@ struct IEnumReplicaLog : IUnknown {
   virtual HRESULT Next(IReplicaLog** event) noexcept = 0;  // S_FALSE and null at the end
   virtual HRESULT Reset() noexcept = 0;                    // searches again
   // From the next Reset on, lists only the events on or after this date. Any value but a VT_DATE removes the limit.
-  virtual HRESULT put_FromDate(VARIANT date) noexcept = 0;
+  virtual HRESULT put_FromDate(const VARIANT* date) noexcept = 0;
 };
 
 // --- Replicas ------------------------------------------------------------------------------------
@@ -130,11 +130,11 @@ struct IReplicaImpl : IUnknown {
   virtual HRESULT put_ShortValue1(int16_t value) noexcept = 0;
   virtual HRESULT get_ShortValue1(int16_t* value) noexcept = 0;
   virtual HRESULT get_VariantValue1(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue1(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue1(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue2(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue2(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue2(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue3(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue3(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue3(const VARIANT* value) noexcept = 0;
   // Fills the replica, its description and its datasets from an IReplicaRecord. A dataset that the workspace no longer
   // has is left out. After a failure the replica is unchanged. Call putref_Workspace too, so that the log can be read.
   //   useDefaultParser  Nonzero splits dataset names by INamingRules, not by the workspace's own syntax, and looks up
@@ -144,9 +144,9 @@ struct IReplicaImpl : IUnknown {
                                  VARIANT_BOOL withDatasets) noexcept = 0;
   virtual HRESULT put_ShortValue2(int16_t value) noexcept = 0;
   virtual HRESULT get_ShortValue2(int16_t* value) noexcept = 0;
-  virtual HRESULT put_VariantValue4(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue4(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue4(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue5(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue5(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue5(VARIANT* value) noexcept = 0;
   virtual HRESULT put_Text1(BSTR text) noexcept = 0;
   virtual HRESULT get_Text1(BSTR* text) noexcept = 0;
@@ -173,17 +173,17 @@ struct IReplicaImpl : IUnknown {
 
 // --- Stored replicas -----------------------------------------------------------------------------
 //
-// The record of a replica, its description part and its dataset records are plain values with stream forms. Unless a
-// comment says otherwise, each member has the name and the initial value of the member of the replica, the replica
-// description or the replica dataset that it fills.
+// CLSID_ReplicaRecord implements all the interfaces of this section except those of its datasets
+// (CLSID_ReplicaDatasetRecord), and ISyncDataOptionsImpl. Both classes are plain values with a stream form. Unless a
+// comment says otherwise, each member has the name and the initial value of the member that it fills in the replica, its
+// description or its datasets.
 
-// A dataset of a stored replica (CLSID_ReplicaDatasetRecord).
 struct IReplicaDatasetRecord : IUnknown {
   static constexpr Guid iid{"20A47CE2-A6B9-4950-9CE0-C8BA58785041"};
   virtual HRESULT put_Name(BSTR name) noexcept = 0;  // may be qualified
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
-  virtual HRESULT put_DatasetType(int32_t type) noexcept = 0;
-  virtual HRESULT get_DatasetType(int32_t* type) noexcept = 0;
+  virtual HRESULT put_DatasetType(vornDatasetType type) noexcept = 0;
+  virtual HRESULT get_DatasetType(vornDatasetType* type) noexcept = 0;
   virtual HRESULT put_RowFilterType(int32_t type) noexcept = 0;
   virtual HRESULT get_RowFilterType(int32_t* type) noexcept = 0;
   // Whether it takes part only as a member of another dataset. The replica then lists it only in AllDatasets.
@@ -228,7 +228,7 @@ struct IReplicaDatasetRecords : IUnknown {
   virtual HRESULT Add(IReplicaDatasetRecord* item) noexcept = 0;
 };
 
-// The part of a record that fills the replica description. It also implements ISyncDataOptionsImpl.
+// The part of a record that fills the replica description.
 struct IReplicaDescriptionRecord : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"F30603C3-EAD1-4FC5-8F81-AE12183E625A"};
   virtual HRESULT put_ModelType(int32_t type) noexcept = 0;
@@ -272,7 +272,6 @@ struct IReplicaDescriptionRecordOptions : Unused<replica_records::Option2, 18, 2
   virtual HRESULT get_ObjectOption3(IUnknown** object) noexcept = 0;
 };
 
-// CLSID_ReplicaRecord, which implements IReplicaRecord to IReplicaRecord3.
 struct IReplicaRecord : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"500BA694-8C26-4325-ACE8-46BA082D1BAE"};
   virtual HRESULT put_Name(BSTR name) noexcept = 0;  // may be qualified
@@ -285,7 +284,7 @@ struct IReplicaRecord : Unused<IUnknown, 3, 3> {
   virtual HRESULT get_Role(int32_t* role) noexcept = 0;
   virtual HRESULT put_Value4(int32_t value) noexcept = 0;
   virtual HRESULT get_Value4(int32_t* value) noexcept = 0;
-  virtual HRESULT put_ReplicaDate(VARIANT date) noexcept = 0;
+  virtual HRESULT put_ReplicaDate(const VARIANT* date) noexcept = 0;
   virtual HRESULT get_ReplicaDate(VARIANT* date) noexcept = 0;
   virtual HRESULT put_Version(BSTR name) noexcept = 0;
   virtual HRESULT get_Version(BSTR* name) noexcept = 0;
@@ -311,11 +310,11 @@ struct IReplicaRecord2 : Unused<IReplicaRecord, 32, 33> {
   virtual HRESULT put_HasVariantValues(VARIANT_BOOL has) noexcept = 0;
   virtual HRESULT get_HasVariantValues(VARIANT_BOOL* has) noexcept = 0;
   virtual HRESULT get_VariantValue1(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue1(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue1(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue2(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue2(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue2(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue3(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue3(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue3(const VARIANT* value) noexcept = 0;
   // If it is VARIANT_TRUE and the role is 0, the description stores the datasets under their second names.
   virtual HRESULT put_ShortValue1(int16_t value) noexcept = 0;
   virtual HRESULT get_ShortValue1(int16_t* value) noexcept = 0;
@@ -326,9 +325,9 @@ struct IReplicaRecord2 : Unused<IReplicaRecord, 32, 33> {
 namespace replica_records {
 
 struct Values : IReplicaRecord2 {
-  virtual HRESULT put_VariantValue4(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue4(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue4(VARIANT* value) noexcept = 0;
-  virtual HRESULT put_VariantValue5(VARIANT value) noexcept = 0;
+  virtual HRESULT put_VariantValue5(const VARIANT* value) noexcept = 0;
   virtual HRESULT get_VariantValue5(VARIANT* value) noexcept = 0;
   virtual HRESULT put_Text1(BSTR text) noexcept = 0;
   virtual HRESULT get_Text1(BSTR* text) noexcept = 0;
@@ -349,7 +348,7 @@ struct IReplicaRecord3 : Unused<replica_records::Values, 60, 61> {
   static constexpr Guid iid{"7878004E-EB1D-46F5-8E94-650EA55BC9F9"};
   virtual HRESULT put_Value64(int64_t value) noexcept = 0;
   virtual HRESULT get_Value64(int64_t* value) noexcept = 0;
-  // Replaces the ObjectOption3 that the description receives from IReplicaDescriptionRecordOptions.
+  // The same property as in IReplicaDescriptionRecordOptions.
   virtual HRESULT putref_ObjectOption3(IUnknown* object) noexcept = 0;
   virtual HRESULT get_ObjectOption3(IUnknown** object) noexcept = 0;
 };
