@@ -100,7 +100,7 @@ struct IReplicaEdit : IUnknown {
   virtual HRESULT put_ReplicaRole(int32_t role) noexcept = 0;  // E_INVALIDARG for 15
   virtual HRESULT putref_ReplicaDatasets(IEnumReplicaDataset* datasets) noexcept = 0;
   // Copies everything that identifies and describes the replica, except its id. The two replicas then share their
-  // description and datasets. E_FAIL for an object that is no CLSID_Replica.
+  // description and datasets. E_FAIL unless the other one implements IReplica3 and IReplicaImpl.
   virtual HRESULT CopyFrom(IReplica* other) noexcept = 0;
 };
 struct IReplicaEdit2 : IReplicaEdit {
@@ -118,7 +118,7 @@ struct IReplicaImpl : IUnknown {
   static constexpr Guid iid{"565E1B34-5579-4B90-8595-0BDE7EFF6315"};
   // The pointer is non-owning: the caller must keep the workspace open while it uses the replica.
   virtual HRESULT putref_Workspace(IUnknown* workspace) noexcept = 0;
-  virtual HRESULT get_Workspace(IWorkspace** workspace) noexcept = 0;  // S_FALSE if there is none
+  virtual HRESULT get_Workspace(IWorkspace** workspace) noexcept = 0;  // S_FALSE, and nothing is stored, if none
   virtual HRESULT put_ReplicaID(int32_t id) noexcept = 0;              // also replaces an id
   virtual HRESULT putref_AllDatasets(IEnumReplicaDataset* datasets) noexcept = 0;
   virtual HRESULT get_AllDatasets(IEnumReplicaDataset** datasets) noexcept = 0;
@@ -175,8 +175,8 @@ struct IReplicaImpl : IUnknown {
 //
 // CLSID_ReplicaRecord implements all the interfaces of this section except those of its datasets
 // (CLSID_ReplicaDatasetRecord), and ISyncDataOptionsImpl. Both classes are plain values with a stream form. Unless a
-// comment says otherwise, each member has the name and the initial value of the member that it fills in the replica, its
-// description or its datasets.
+// comment says otherwise, each member has the name and the initial value of the member that it fills in the replica,
+// its description or its datasets.
 
 struct IReplicaDatasetRecord : IUnknown {
   static constexpr Guid iid{"20A47CE2-A6B9-4950-9CE0-C8BA58785041"};

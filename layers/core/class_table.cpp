@@ -1,4 +1,4 @@
-// The classes of this layer: data elements, object-valued field types, times and type names.
+// The classes of this layer: data elements, object-valued field types, replica records, times and type names.
 #include "platform/class_table.h"
 
 #include <vorn/bulk_load.h>
@@ -6,6 +6,7 @@
 #include <vorn/geoprocessing.h>
 #include <vorn/names.h>
 #include <vorn/rasters.h>
+#include <vorn/replicas.h>
 #include <vorn/schema.h>
 #include <vorn/time_values.h>
 
@@ -20,6 +21,8 @@ static constexpr ClassRow kRows[] = {
     {u"RasterDef", CLSID_RasterDef, classMaker<class RasterDef>},
     {u"RasterStorageDef", CLSID_RasterStorageDef, classMaker<class RasterStorageDef>},
     {u"RasterValue", CLSID_RasterValue, classMaker<class RasterValue>},
+    {u"ReplicaDatasetRecord", CLSID_ReplicaDatasetRecord, classMaker<class ReplicaDatasetRecord>},
+    {u"ReplicaRecord", CLSID_ReplicaRecord, classMaker<class ReplicaRecord>},
     {u"TimeConverter", CLSID_TimeConverter, classMaker<class TimeConverter>},
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},
     {u"TimeValue", CLSID_TimeValue, classMaker<class TimeValue>},
