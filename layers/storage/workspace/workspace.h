@@ -7,6 +7,7 @@
 
 #include "framework/events/connection_points.h"
 #include "storage/datasets/workspace_datasets.h"
+#include "storage/replicas/workspace_replicas.h"
 #include "storage/services/dataset_services.h"
 #include "storage/services/workspace_applocks.h"
 #include "storage/services/workspace_extension_list.h"
@@ -34,9 +35,9 @@ class Workspace final
                         WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceAtomicChanges,
                         WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink,
                         WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies,
-                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata,
-                        WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
-                        When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
+                        WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceReplicas,
+                        WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit,
+                        WorkspaceNativeType, When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>,
                         Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
