@@ -54,7 +54,9 @@ struct Lookup : IUnknown {
   // Finds the mapping of the table or feature class with this ObjectClassID.
   virtual HRESULT FindByClassID(int32_t classId, vornDatasetType type, INameMapping** mapping) noexcept = 0;
 };
-struct Edit : Unused<Lookup, 4, 4> {
+struct Edit : Lookup {
+  // Like Add, but a feature dataset gets no members.
+  virtual HRESULT AddWithoutContents(IName* name) noexcept = 0;
   // Maps a dataset, and the contents of a feature dataset as its members. Returns S_FALSE if it is mapped already. Pass
   // -1 for an unknown class id.
   virtual HRESULT Add(IName* name, int32_t classId) noexcept = 0;

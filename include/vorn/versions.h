@@ -16,6 +16,16 @@ struct IVersionedObject : IUnknown {
   // The version through which the dataset was opened.
   virtual HRESULT get_Version(IVersion** version) noexcept = 0;
   virtual HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept = 0;
+  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
+  // `movesEditsToBase`: the edits of the default version go to the table itself. Such data cannot be replicated both
+  // ways.
+  virtual HRESULT GetRegistration(VARIANT_BOOL* /*isRegistered*/, VARIANT_BOOL* /*movesEditsToBase*/) noexcept {
+    return E_NOTIMPL;
+  }
 };
 
 struct IVersionedWorkspace : Unused<IUnknown, 3, 3> {

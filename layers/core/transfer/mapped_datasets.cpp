@@ -1,7 +1,9 @@
 #include "core/transfer/mapped_datasets.h"
 
+#include <vorn/class_membership.h>
 #include <vorn/containers.h>
 #include <vorn/relationships.h>
+#include <vorn/row_owner.h>
 
 #include "core/errors.h"
 
@@ -31,6 +33,13 @@ std::vector<Ref<IUnknown>> classesOf(IUnknown* dataset) {
     classes.push_back(query<IUnknown>(member));
   }
   return classes;
+}
+
+Ref<IUnknown> groupOf(IUnknown* dataset) {
+  if (const auto member = query<IClassStoreNoticeFilter>(dataset))
+    if (auto topology = ask(*member, &IClassStoreNoticeFilter::get_Topology)) return topology;
+  const auto member = query<INetworkClass>(dataset);
+  return member ? ask(*member, &INetworkClass::get_GeometricNetwork) : nullptr;
 }
 
 }  // namespace vorn

@@ -1,6 +1,8 @@
 // Walks over name mappings, and opens the datasets that they and other datasets refer to.
 #pragma once
 
+#include <functional>
+#include <unordered_set>
 #include <vector>
 
 #include <vorn/name_mappings.h>
@@ -37,5 +39,14 @@ struct MappedDataset {
 // Returns the two ends of a relationship class, or the classes in a feature dataset, topology or network; nothing for
 // other datasets. The pointers are the IUnknown of each class, so they can be compared. Throws on a failure.
 std::vector<Ref<IUnknown>> classesOf(IUnknown* dataset);
+
+// Returns the topology or geometric network that a class belongs to; null if there is none. Throws on a failure.
+Ref<IUnknown> groupOf(IUnknown* dataset);
+
+// A set of objects. Insert the IUnknown of each, which identifies it.
+struct ObjectHash {
+  size_t operator()(const Ref<IUnknown>& object) const noexcept { return std::hash<IUnknown*>()(object.get()); }
+};
+using ObjectSet = std::unordered_set<Ref<IUnknown>, ObjectHash>;
 
 }  // namespace vorn

@@ -110,12 +110,13 @@ HRESULT NameMappings::FindByClassID(int32_t classId, vornDatasetType type, IName
 
 // --- Adding --------------------------------------------------------------------------------------
 
-HRESULT NameMappings::Add(IName* name, int32_t classId) noexcept {
+HRESULT NameMappings::add(IName* name, int32_t classId, bool withContents) noexcept {
   if (!name) return E_POINTER;
   return attempt<INameMappingEdit>([&] {
     auto mapping = Ref<NameMapping>::adopt(new NameMapping(name, classId));
     if (!mapping->name().empty() && find(mapping->name(), mapping->type())) return S_FALSE;
-    if (mapping->type() == vornDTFeatureDataset) mapping->setMembers(mapContents(*queryOrThrow<IDatasetName>(name)));
+    if (withContents && mapping->type() == vornDTFeatureDataset)
+      mapping->setMembers(mapContents(*queryOrThrow<IDatasetName>(name)));
     append(std::move(mapping));
     return S_OK;
   });

@@ -56,7 +56,8 @@ class NameMappings final : public Implements<NameMappings, IEnumNameMapping, INa
   HRESULT FindByName(BSTR name, INameMapping** mapping) noexcept override;
   HRESULT FindByClassID(int32_t classId, vornDatasetType type, INameMapping** mapping) noexcept override;
 
-  HRESULT Add(IName* name, int32_t classId) noexcept override;
+  HRESULT AddWithoutContents(IName* name) noexcept override { return add(name, -1, false); }
+  HRESULT Add(IName* name, int32_t classId) noexcept override { return add(name, classId, true); }
   HRESULT AddRelated(IUnknown* workspace) noexcept override;
   HRESULT Remove(INameMapping* mapping) noexcept override;
 
@@ -69,6 +70,7 @@ class NameMappings final : public Implements<NameMappings, IEnumNameMapping, INa
 
   NameMapping* find(std::u16string_view name, std::optional<vornDatasetType> type) const noexcept;
   NameMapping* find(int32_t classId, vornDatasetType type) const;
+  HRESULT add(IName* name, int32_t classId, bool withContents) noexcept;
   void append(Ref<NameMapping> mapping);
   bool remove(const NameMapping& mapping) noexcept;
   // Maps the contents of a feature dataset. Those that are mapped by themselves become its members.
