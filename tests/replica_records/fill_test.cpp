@@ -1,11 +1,24 @@
 #include <fmt/format.h>
 
+#include <vorn/table_naming.h>
+
 #include "framework/cloning/cloning.h"
 #include "replica_records/replicas.h"
 #include "storage/roads.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
+
+// Makes every lookup in the system tables fail.
+struct Unreadable : Overlay<IWorkspaceTableNaming> {
+  using Overlay::Overlay;
+  HRESULT GetSystemTableName(BSTR, BSTR*) noexcept override { return error::DatabaseError; }
+  HRESULT QualifyDatasetName(BSTR, BSTR*) noexcept override { return error::DatabaseError; }
+  HRESULT IsOwner(BSTR, VARIANT_BOOL*) noexcept override { return error::DatabaseError; }
+  HRESULT get_UpperFunctionName(BSTR*) noexcept override { return error::DatabaseError; }
+  HRESULT TableExists(BSTR, VARIANT_BOOL*) noexcept override { return error::DatabaseError; }
+};
 
 class ReplicaFillTest : public testing::Test {
  protected:
@@ -107,8 +120,26 @@ TEST_F(ReplicaFillTest, ListsDatasetsOfEveryKindWithTheirIds) {
                         idOf(roads.junctions)));
   EXPECT_EQ(namesIn(ask(*replica, &IReplica2::get_IncludedDatasets)),
             fmt::format("Roads=1 {} RoadNetwork=1 RoadTopology=1 Elsewhere=77 Unknown=-1", others));
-  EXPECT_EQ(namesIn(ask(*replica, &IReplica::get_ReplicaDatasets)),
-            fmt::format("Roads=1 {} RoadNetwork=1 RoadTopology=1 Elsewhere=77", others));
+  EXPECT_EQ(namesIn(ask(*replica, &IReplica::get_ReplicaDatasets)), others + " Elsewhere=77")
+      << "a description has only tables and relationship classes";
+}
+
+// The record comes from another workspace, which has the first names.
+TEST_F(ReplicaFillTest, TheDefaultParserLooksUpEveryDatasetByItsSecondName) {
+  const Roads roads(workspace);
+  const auto record = create<IReplicaRecord3>(CLSID_ReplicaRecord);
+  const auto dataset = add(record, u"city.gis.Trees", vornDTFeatureClass);
+  ASSERT_EQ(dataset->put_SecondName(BString(u"main.Streets")), S_OK);
+  ASSERT_EQ(dataset->put_DatasetID(77), S_OK);
+  add(record, u"Dropped", vornDTTable)->put_DatasetID(78);
+  const auto replica = create<IReplicaImpl>(CLSID_Replica);
+  ASSERT_EQ(replica->InitFromRecord(record.get(), workspace.get(), 1, VARIANT_TRUE), S_OK) << lastError();
+  const auto all = ask(*replica, &IReplicaImpl::get_AllDatasets);
+  EXPECT_EQ(namesIn(all), fmt::format("Trees={}", ask(*roads.streets, &IFeatureClass::get_FeatureClassID)));
+  ASSERT_EQ(all->Reset(), S_OK);
+  const auto found = ask(*all, &IEnumReplicaDataset::Next);
+  EXPECT_EQ(ask(*found, &IReplicaDataset::get_Owner).view(), u"gis");
+  EXPECT_EQ(ask(*found, &IReplicaDataset::get_Database).view(), u"city");
 }
 
 TEST_F(ReplicaFillTest, TheRoleFollowsFromTheRecord) {
@@ -139,6 +170,14 @@ TEST_F(ReplicaFillTest, AFailureLeavesTheReplicaAsItWas) {
   EXPECT_EQ(replica->InitFromRecord(nullptr, workspace.get()), E_POINTER);
   EXPECT_EQ(replica->InitFromRecord(record.get(), nullptr), E_POINTER);
   EXPECT_EQ(replica->InitFromRecord(workspace.get(), workspace.get()), E_NOINTERFACE);
+  {
+    const auto other = create<IReplicaRecord3>(CLSID_ReplicaRecord);
+    add(other, u"Streets", vornDTTable);
+    const Unreadable failing(workspace);
+    EXPECT_EQ(query<IReplicaImpl>(replica)->InitFromRecord(other.get(), workspace.get(), 0, VARIANT_FALSE),
+              error::DatabaseError)
+        << "the dataset is not missing";
+  }
   EXPECT_EQ(ask(*replica, &IReplica::get_Name).view(), u"First");
 
   // A second record replaces everything, also what it does not have.

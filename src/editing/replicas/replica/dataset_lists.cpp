@@ -3,40 +3,35 @@
 #include <optional>
 
 #include <vorn/errors.h>
-#include <vorn/names.h>
 
+#include "core/errors.h"
+#include "editing/replicas/recorded_names.h"
 #include "editing/replicas/replica/dataset_ids.h"
-#include "names/enumerators/schema_readers.h"
-#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
 
-using schema_readers::TableNameParts;
-
 // Returns nothing if the dataset cannot be found or opened.
 std::optional<int32_t> tryToFindId(IUnknown& workspace, BSTR name, vornDatasetType type) {
   int32_t id = -1;
-  const HRESULT result = guard([&] { id = findDatasetId(workspace, name, type); });
-  if (result == error::DatabaseError || result == E_OUTOFMEMORY) check(result);
+  const HRESULT result = keepingErrorInfo([&] { return guard([&] { id = findDatasetId(workspace, name, type); }); });
+  if (result == error::DatabaseError || result == E_OUTOFMEMORY) throw Failure(result);
   return succeeded(result) ? std::optional(id) : std::nullopt;
 }
 
 class DatasetReader {
  public:
   DatasetReader(IReplicaRecord& record, IReplicaDescription3& description, IUnknown& workspace, bool useDefaultParser)
-      : role_(ask(record, &IReplicaRecord::get_Role)),
-        description_(description),
+      : description_(description),
         descriptionIds_(queryOrThrow<IReplicaDescriptionImpl>(&description)),
         workspace_(workspace),
-        rules_(createOrThrow<INamingRules>(CLSID_NamingRules)),
-        syntax_(useDefaultParser ? nullptr : query<ISQLSyntax>(&workspace)),
-        useDefaultParser_(useDefaultParser) {}
+        names_(record, &workspace, useDefaultParser, useDefaultParser),
+        looksUpIds_(useDefaultParser) {}
 
   void read(IReplicaDatasetRecord2& record, DatasetLists& datasets) const {
     const BString name = ask(record, &IReplicaDatasetRecord::get_Name);
     const vornDatasetType type = ask(record, &IReplicaDatasetRecord::get_DatasetType);
-    const TableNameParts parts = syntax_ ? TableNameParts(*syntax_, name) : TableNameParts(*rules_, name);
+    const auto parts = names_.split(name);
     BString owner = ask(record, &IReplicaDatasetRecord2::get_Owner);
     BString database = ask(record, &IReplicaDatasetRecord2::get_Database);
     if (owner.empty() && database.empty()) {
@@ -46,7 +41,7 @@ class DatasetReader {
     const BString second = ask(record, &IReplicaDatasetRecord2::get_SecondName);
 
     std::optional id = ask(record, &IReplicaDatasetRecord2::get_DatasetID);
-    if (id < 0 || useDefaultParser_) id = tryToFindId(workspace_, nameInWorkspace(name, parts.table, second), type);
+    if (id < 0 || looksUpIds_) id = tryToFindId(workspace_, names_.nameInWorkspace(name, parts.table, second), type);
     if (!id) return;
 
     const auto dataset = createOrThrow<IReplicaDataset2>(CLSID_ReplicaDataset);
@@ -73,12 +68,6 @@ class DatasetReader {
   }
 
  private:
-  // The role decides which of the two names belongs to this workspace.
-  BString nameInWorkspace(const BString& name, const BString& table, const BString& second) const {
-    if (role_ == 1) return name;
-    return role_ == 0 && useDefaultParser_ && !second.empty() ? TableNameParts(*rules_, second).table : table;
-  }
-
   // These store the dataset's id in the description. They return false if the description does not have the dataset.
   bool describe(BSTR name, vornDatasetType type, int32_t id) const {
     int32_t index = -1;
@@ -105,13 +94,11 @@ class DatasetReader {
     return true;
   }
 
-  const int32_t role_;
   IReplicaDescription3& description_;
   const Ref<IReplicaDescriptionImpl> descriptionIds_;
   IUnknown& workspace_;
-  const Ref<INamingRules> rules_;
-  const Ref<ISQLSyntax> syntax_;  // null if the names are split by the rules
-  const bool useDefaultParser_;
+  const RecordedNames names_;
+  const bool looksUpIds_;  // also those that the record has
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <vorn/versions.h>
 #include <vorn/workspace_name.h>
 
+#include "core/errors.h"
 #include "core/replicas/replica_connection.h"
 #include "core/schema/guid_braces.h"
 #include "editing/replicas/replica/dataset_lists.h"
@@ -34,7 +35,8 @@ Ref<IUnknown> defaultVersionOf(IUnknown& workspace) {
 // Returns null if the string does not identify a workspace, for example because its factory is unknown here.
 Ref<IWorkspaceName> nameOfWorkspace(const BString& connection) {
   Ref<IWorkspaceName> name;
-  static_cast<void>(guard([&] { name = GDBReplicationUtil::GetWorkspaceFromConnectionString(connection.view()); }));
+  keepingErrorInfo(
+      [&] { return guard([&] { name = GDBReplicationUtil::GetWorkspaceFromConnectionString(connection.view()); }); });
   return name;
 }
 
