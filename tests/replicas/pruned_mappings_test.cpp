@@ -40,6 +40,14 @@ TEST(PrunedMappingsTest, KeepsATopologyTogether) {
   EXPECT_EQ(it.pruned(), "Roads(Streets) Owners StreetOwners");
 }
 
+TEST(PrunedMappingsTest, LosesAClassWhoseTopologyTakesNoPart) {
+  const PrunedTown it;
+  check(it.init(listOf(it.fullName(it.roads)), 3));
+  EXPECT_EQ(it.pruned(), "Roads(Parks Streets)") << "Lanes has no GlobalIDs";
+  it.exclude(it.parks);
+  EXPECT_EQ(it.pruned(), "Roads(Streets)");
+}
+
 TEST(PrunedMappingsTest, NeedsAnInitializedDescription) {
   Ref<IEnumNameMapping> mappings;
   EXPECT_EQ(made<IExtractionUtilities>(CLSID_ReplicaDescription)->GetPrunedNameMappings(mappings.out()), S_FALSE);

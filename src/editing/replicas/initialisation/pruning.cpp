@@ -85,16 +85,20 @@ class Pruning {
 
   using Classes = std::unordered_map<Ref<IUnknown>, Ref<INameMapping>, ObjectHash>;
 
-  // Removes the excluded classes of a topology or network, and the group itself, unless it keeps another class.
-  void releaseGroup(const Ref<IUnknown>& controller, const Classes& excluded) {
-    const auto all = classesOf(controller.get());
-    if (!std::ranges::all_of(all, [&](const auto& member) { return excluded.contains(member); })) return;
-    for (const auto& [dataset, mapping] : excluded) remove(dataset, mapping);
-    const auto group = queryOrThrow<IDataset>(controller);
+  Ref<INameMapping> mappingOf(const Ref<IUnknown>& object) const {
+    const auto dataset = queryOrThrow<IDataset>(object);
     Ref<INameMapping> mapping;
-    check(
-        mappings_.FindByNameAndType(ask(*group, &IDataset::get_Name), ask(*group, &IDataset::get_Type), mapping.out()));
-    if (mapping) removed_.push_back(mapping);
+    check(mappings_.FindByNameAndType(ask(*dataset, &IDataset::get_Name), ask(*dataset, &IDataset::get_Type),
+                                      mapping.out()));
+    return mapping;
+  }
+
+  // Removes the excluded classes of a topology or network, and the group itself, unless another mapped class stays.
+  void releaseGroup(const Ref<IUnknown>& controller, const Classes& excluded) {
+    for (const auto& member : classesOf(controller.get()))
+      if (!excluded.contains(member) && mappingOf(member)) return;
+    for (const auto& [dataset, mapping] : excluded) remove(dataset, mapping);
+    if (const auto group = mappingOf(controller)) removed_.push_back(group);
   }
 
   bool losesAnEnd(INameMapping& mapping) const {
