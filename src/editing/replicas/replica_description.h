@@ -109,7 +109,7 @@ class ReplicaDescription final
   HRESULT ConvertToSupportedObject(int32_t, IUnknown**) noexcept override { return S_OK; }
 
  private:
-  // Removes all datasets, and stores the arguments that every initialization has.
+  // Removes all datasets and name mappings, and stores the arguments that every initialization has.
   void startInitialization(IEnumName* names, int32_t extractionKind) noexcept;
   // Gives the description the datasets of the name mappings that are eligible, and removes the other mappings.
   // Returns S_FALSE if there are no name mappings.

@@ -53,6 +53,7 @@ void addMappingsOfExtensions(IUnknown* workspace, IEnumNameMapping& mappings, VA
 
 void ReplicaDescription::startInitialization(IEnumName* names, int32_t extractionKind) noexcept {
   clearDatasets();
+  nameMappings_ = nullptr;
   areNetworkClassesWanted_ = false;
   sourceNames_ = names;
   extractionKind_ = extractionKind;
@@ -136,10 +137,10 @@ HRESULT ReplicaDescription::AddSourceNames(IEnumName* names) noexcept {
     const auto mappings = queryOrThrow<INameMappingEdit>(nameMappings_, E_FAIL);
     check(names->Reset());
     for (Ref<IName> name; fetched(names->Next(name.out()));) {
-      if (const auto members = membersOfItsFeatureDataset(*nameMappings_, *name))
-        check(members->Add(name.get(), -1));
-      else if (fetched(mappings->Add(name.get(), -1)))
-        check(queryOrThrow<IEnumNameEdit>(sourceNames_)->Add(name.get()));
+      const auto members = membersOfItsFeatureDataset(*nameMappings_, *name);
+      const HRESULT result = (members ? members : mappings)->Add(name.get(), -1);
+      check(result);
+      if (result == S_OK && !members) check(queryOrThrow<IEnumNameEdit>(sourceNames_)->Add(name.get()));
     }
     return applyNameMappings();
   });

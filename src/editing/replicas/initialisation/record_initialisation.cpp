@@ -3,16 +3,14 @@
 #include <vorn/replicas.h>
 #include <vorn/table_naming.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "editing/replicas/recorded_names.h"
 #include "editing/replicas/replica_description.h"
-#include "names/enumerators/schema_readers.h"
-#include "platform/or_throw.h"
 #include "query/selections/searches.h"
 
 namespace vorn {
 namespace {
-
-using schema_readers::TableNameParts;
 
 // Makes the names of datasets in one workspace.
 class DatasetNames {
@@ -32,9 +30,10 @@ class DatasetNames {
   // Like make, for a name that the replica tables hold. Returns null if a relationship class does not exist.
   Ref<IName> find(vornDatasetType type, BSTR name) const {
     if (type == vornDTRelationshipClass) {
+      const auto workspace = queryOrThrow<IWorkspaceOpen>(workspace_);
       Ref<IUnknown> opened;
-      const HRESULT result = queryOrThrow<IWorkspaceOpen>(workspace_)->OpenRelationshipClass(name, opened.out());
-      return failed(result) ? nullptr : ask(*queryOrThrow<IDataset>(opened), &IDataset::get_FullName);
+      keepingErrorInfo([&] { return workspace->OpenRelationshipClass(name, opened.out()); });
+      return opened ? ask(*queryOrThrow<IDataset>(opened), &IDataset::get_FullName) : nullptr;
     }
     BString qualified;
     check(queryOrThrow<IWorkspaceTableNaming>(workspace_)->QualifyDatasetName(name, qualified.out()));
@@ -49,30 +48,21 @@ class DatasetNames {
 // Adds the datasets of a record to a description and to its name mappings.
 class RecordedDatasets {
  public:
-  RecordedDatasets(ReplicaDescription& description, INameMappingEdit& mappings, IReplicaRecord& record,
-                   IUnknown* workspace, bool useDefaultRules)
-      : description_(description),
-        mappings_(mappings),
-        names_(workspace),
-        rules_(createOrThrow<INamingRules>(CLSID_NamingRules)),
-        syntax_(useDefaultRules ? nullptr : query<ISQLSyntax>(workspace)),
-        role_(ask(record, &IReplicaRecord::get_Role)) {
-    const auto values = query<IReplicaRecord2>(&record);
-    usesSecondNames_ =
-        role_ == 0 && (useDefaultRules || (values && ask(*values, &IReplicaRecord2::get_ShortValue1) == VARIANT_TRUE));
-  }
+  RecordedDatasets(ReplicaDescription& description, INameMappingEdit& mappings, IUnknown* workspace,
+                   const RecordedNames& names)
+      : description_(description), mappings_(mappings), names_(names), datasetNames_(workspace) {}
 
   void add(IReplicaDatasetRecord2& item) const {
     const BString name = ask(item, &IReplicaDatasetRecord::get_Name);
     const vornDatasetType type = ask(item, &IReplicaDatasetRecord::get_DatasetType);
     const BString second = ask(item, &IReplicaDatasetRecord2::get_SecondName);
-    const TableNameParts parts = syntax_ ? TableNameParts(*syntax_, name) : TableNameParts(*rules_, name);
+    const auto parts = names_.split(name);
     map(type, name, second);
-    const auto dataset = names_.find(type, nameInWorkspace(name, parts.table, second));
+    const auto dataset = datasetNames_.find(type, names_.nameInWorkspace(name, parts.table, second));
     if (!dataset) return;
 
     int32_t index;
-    check(description_.AddDataset(dataset.get(), &index, rules_.get()));
+    check(description_.AddDataset(dataset.get(), &index, &names_.rules()));
     if (index < 0) {
       const BString added = ask(*queryOrThrow<IDatasetName>(dataset), &IDatasetName::get_Name);
       check(description_.SetRelationshipClassParts(added, parts.table, parts.database, parts.owner));
@@ -85,18 +75,12 @@ class RecordedDatasets {
 
  private:
   void map(vornDatasetType type, BSTR name, const BString& second) const {
-    const auto source = names_.make(type, name);
+    const auto source = datasetNames_.make(type, name);
     if (!source) return;
     Ref<INameMapping> mapping;
     check(mappings_.AddWithoutContents(source.get()));
     check(queryOrThrow<IEnumNameMapping>(&mappings_)->FindByNameAndType(name, type, mapping.out()));
     if (mapping && !second.empty()) check(mapping->put_TargetName(second));
-  }
-
-  // A record has the name that the dataset has in each of the two workspaces.
-  BString nameInWorkspace(const BString& name, const BString& table, const BString& second) const {
-    if (role_ == 1) return name;
-    return usesSecondNames_ && !second.empty() ? TableNameParts(*rules_, second).table : table;
   }
 
   static void setFilter(DatasetRecord& dataset, IReplicaDatasetRecord2& item) {
@@ -117,11 +101,8 @@ class RecordedDatasets {
 
   ReplicaDescription& description_;
   INameMappingEdit& mappings_;
-  const DatasetNames names_;
-  const Ref<INamingRules> rules_;
-  const Ref<ISQLSyntax> syntax_;  // null if the names are split by the rules
-  const int32_t role_;
-  bool usesSecondNames_;
+  const RecordedNames& names_;
+  const DatasetNames datasetNames_;
 };
 
 }  // namespace
@@ -133,7 +114,7 @@ HRESULT ReplicaDescription::InitFromRecordEx(IUnknown* source, IUnknown* workspa
   const HRESULT result = attempt<IReplicaDescription>([&] {
     const auto options = ask(*record, &IReplicaRecord::get_Description);
     if (!options) throw Failure(E_POINTER);
-    clearDatasets();
+    startInitialization(nullptr, extractionKind_);
     modelType_ = vornReplicaModelType{ask(*options, &IReplicaDescriptionRecord::get_ModelType)};
     using members::copyProperties;
     copyProperties<IReplicaDescriptionRecord2>(
@@ -159,7 +140,11 @@ HRESULT ReplicaDescription::InitFromRecordEx(IUnknown* source, IUnknown* workspa
     const auto mappings = createOrThrow<INameMappingEdit>(CLSID_NameMappings);
     check(mappings->put_ModelType(modelType_));
     nameMappings_ = queryOrThrow<IEnumNameMapping>(mappings);
-    const RecordedDatasets datasets(*this, *mappings, *record, workspace, useDefaultRules);
+    const auto values = query<IReplicaRecord2>(record);
+    const bool usesSecondNames =
+        useDefaultRules || (values && ask(*values, &IReplicaRecord2::get_ShortValue1) == VARIANT_TRUE);
+    const RecordedNames names(*record, workspace, useDefaultRules, usesSecondNames);
+    const RecordedDatasets datasets(*this, *mappings, workspace, names);
     const auto items = ask(*options, &IReplicaDescriptionRecord::get_Datasets);
     const int32_t count = items ? ask(*items, &IReplicaDatasetRecords::get_Count) : 0;
     for (int32_t i = 0; i < count; ++i) {
