@@ -5,6 +5,7 @@
 #include <vorn/attachment_tables.h>
 #include <vorn/table_capabilities.h>
 #include <vorn/versions.h>
+#include <vorn/workspace_extensions.h>
 
 #include "core/workspace/data_registration.h"
 #include "replicas/replicated_town.h"
@@ -103,11 +104,11 @@ TEST(ReplicaInitializationTest, ChecksWhatAnotherBackEndReports) {
       {"read-only", having(std::type_identity<ReadOnly>()), 3, {1, 4, 6}, {2, 3, 9, 11}},
       {"read-only, mode 1", having(std::type_identity<ReadOnly>()), 1, {1, 2, 3}, {}},
   };
+  const ReplicatedTown it;
+  const auto owners = listOf(it.fullName(it.owners));
+  check(it.description->put_BooleanOption6(VARIANT_TRUE));  // archiving is needed in mode 1
   for (const auto& each : cases) {
-    const ReplicatedTown it;
-    const auto owners = listOf(it.fullName(it.owners));
     const auto property = each.property(it.owners);
-    check(it.description->put_BooleanOption6(VARIANT_TRUE));  // archiving is needed in mode 1
     check(it.description->put_AccessMode(each.accessMode));
     for (const int32_t kind : each.accepted) EXPECT_EQ(it.init(owners, kind), S_OK) << each.name << kind;
     for (const int32_t kind : each.refused)
@@ -180,17 +181,77 @@ TEST(ReplicaInitializationTest, GrowsWithFurtherNames) {
   EXPECT_EQ(named::itemsOf(*names, &IEnumName::Next).size(), 2u) << "Roads stands for Signs";
 }
 
+TEST(ReplicaInitializationTest, LeavesOutThePrivateClassesOfOtherDatasets) {
+  const ReplicatedTown it;
+  Ref<IFeatureClass> dirtyAreas;
+  check(query<IWorkspaceOpen>(it.workspace)->OpenFeatureClass(BString(u"T_1_DirtyAreas"), dirtyAreas.out()));
+  const auto names = listOf(it.fullName(it.owners), it.fullName(dirtyAreas));
+  check(it.description->put_ModelType(vornReplicaModelRestricted));
+  check(it.init(names, 1));
+  EXPECT_EQ(it.datasets(), "Owners T_1_DirtyAreas |");
+  check(it.init(names, 2));
+  EXPECT_EQ(it.datasets(), "Owners |");
+}
+
+TEST(ReplicaInitializationTest, TargetsTheVersionOfTheWorkspace) {
+  struct Version : Overlay<IWorkspaceVersion> {
+    using Overlay::Overlay;
+    HRESULT get_VersionName(BSTR* name) noexcept override { return answer(name, u"Draft"); }
+    HRESULT Discard() noexcept override { return E_NOTIMPL; }
+  };
+  const ReplicatedTown it;
+  const Version version(it.target);
+  const auto given = it.fullName(it.target), owners = it.fullName(it.owners);
+  for (const int32_t kind : {2, 3}) {
+    check(it.description->Init(listOf(owners).get(), given.get(), VARIANT_FALSE, kind));
+    const auto target =
+        ask(*query<IReplicaDescriptionImpl>(it.description), &IReplicaDescriptionImpl::get_TargetWorkspaceName);
+    EXPECT_EQ(target == given, kind != 3) << "it is replaced by the full name of the version";
+  }
+}
+
+// A workspace extension that needs the table Owners.
+struct OwnersExtension final : Implements<OwnersExtension, IWorkspaceExtension, IWorkspaceDatasetExtensionTransfer> {
+  static constexpr ClassInfo about{};
+  explicit OwnersExtension(Ref<IName> owners) : owners(std::move(owners)) {}
+  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_GUID(IUID**) noexcept override { return E_NOTIMPL; }
+  HRESULT GetPrivateDatasetNames(vornDatasetType, IEnumBSTR** names) noexcept override { return clearOut(names); }
+  HRESULT GetOtherTableNames(IEnumBSTR** names) noexcept override { return clearOut(names); }
+  HRESULT AddNameMappings(IEnumNameMapping* mappings, IWorkspace* target) noexcept override {
+    return target ? query<INameMappingEdit>(mappings)->Add(owners.get(), -1) : E_POINTER;
+  }
+  const Ref<IName> owners;
+};
+struct Extensions : Overlay<IWorkspaceExtensionManager> {
+  Extensions(const Ref<IWorkspace>& workspace, Ref<IWorkspaceExtension> extension)
+      : Overlay(workspace), extension(std::move(extension)) {}
+  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, 1); }
+  HRESULT get_Item(int32_t, IWorkspaceExtension** out) noexcept override { return answer(out, extension); }
+  HRESULT get_ExtensionCount(VARIANT_BOOL, VARIANT_BOOL, int32_t* count) noexcept override { return answer(count, 1); }
+  HRESULT get_Extension(int32_t, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
+    return answer(out, extension);
+  }
+  HRESULT GetExtensionForType(vornDatasetType, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
+    return clearOut(out);
+  }
+  const Ref<IWorkspaceExtension> extension;
+};
+
 TEST(ReplicaInitializationTest, MapsNamesForADocument) {
   const ReplicatedTown it;
   const auto document = query<IXMLReplicaDescription>(it.description);
-  const auto init = [&](int32_t kind) {
-    return document->Init(listOf(it.fullName(it.streets), it.fullName(it.owners)).get(), BString(u"town.xml"),
-                          VARIANT_FALSE, VARIANT_TRUE, kind);
+  const auto init = [&](const Ref<IEnumName>& names) {
+    return document->Init(names.get(), BString(u"town.xml"), VARIANT_FALSE, VARIANT_TRUE, 10);
   };
-  EXPECT_EQ(init(10), S_OK);
+  EXPECT_EQ(init(listOf(it.fullName(it.streets), it.fullName(it.owners))), S_OK);
   EXPECT_EQ(it.datasets(), "Streets Owners | StreetOwners");
   EXPECT_EQ(ask(*document, &IXMLReplicaDescription::get_XmlSource).view(), u"town.xml");
   EXPECT_TRUE(ask(*document, &IXMLReplicaDescription::get_XmlOption2));
+
+  const Extensions extensions(it.workspace, make<OwnersExtension, IWorkspaceExtension>(it.fullName(it.owners)));
+  EXPECT_EQ(init(listOf(it.fullName(it.streets))), S_OK);
+  EXPECT_EQ(it.datasets(), "Streets Owners |");
 }
 
 }  // namespace

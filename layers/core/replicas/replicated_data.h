@@ -28,3 +28,13 @@ bool RequiresHighIsolationEditSession(IUnknown* dataset);
 bool CanByPassEditSession(IUnknown* dataset);
 
 }  // namespace vorn::GDBReplicationUtil
+
+namespace vorn::GDBSyncReplicationUtil {
+
+// See ISyncDataOptionsImpl.
+struct SyncDataOptions {
+  bool IsFlagSet(int64_t flag) const noexcept { return flags & flag; }
+  int64_t flags;
+};
+
+}  // namespace vorn::GDBSyncReplicationUtil

@@ -47,7 +47,7 @@ bool EligibilityRules::ignores(vornDatasetType type) const noexcept {
   return isEditedInPlace && isOneOf(type, {33, 43});
 }
 
-Eligibility EligibilityRules::judge(const MappedDataset& source, IUnknown* dataset) const {
+Eligibility EligibilityRules::evaluate(const MappedDataset& source, IUnknown* dataset) const {
   if (!admitsFeatureType(dataset)) return Eligibility::Excluded;
   bool isAdmitted = true;
   if (isEditedInPlace) {
@@ -65,8 +65,7 @@ Eligibility EligibilityRules::judge(const MappedDataset& source, IUnknown* datas
 bool EligibilityRules::admitsFeatureType(IUnknown* dataset) const {
   const auto features = modelType == vornReplicaModelRestricted ? query<IFeatureClass>(dataset) : nullptr;
   const int32_t type = features ? ask(*features, &IFeatureClass::get_FeatureType) : 0;
-  const int64_t neededOption = type == 11 ? 1 : type == 13 ? 2 : 0;
-  return (syncDataOptions & neededOption) == neededOption;
+  return type == 11 ? syncDataOptions.IsFlagSet(1) : type != 13 || syncDataOptions.IsFlagSet(2);
 }
 
 bool EligibilityRules::admits(IUnknown* dataset) const {

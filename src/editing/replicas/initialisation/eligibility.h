@@ -1,6 +1,7 @@
 // Decides which datasets can take part in a replica.
 #pragma once
 
+#include "core/replicas/replicated_data.h"
 #include "core/transfer/mapped_datasets.h"
 #include "editing/replicas/initialisation/extraction_kind.h"
 
@@ -16,13 +17,13 @@ enum class Eligibility : uint8_t {
 struct EligibilityRules {
   ExtractionKind kind;
   int32_t accessMode, modelType;
-  int64_t syncDataOptions;
+  GDBSyncReplicationUtil::SyncDataOptions syncDataOptions;
   bool needsArchiving;   // in access mode 1
   bool isEditedInPlace;  // some of the tables are versioned or archived, but edited in place
 
   // Whether datasets of a type are ignored without opening them.
   bool ignores(vornDatasetType type) const noexcept;
-  Eligibility judge(const MappedDataset& source, IUnknown* dataset) const;
+  Eligibility evaluate(const MappedDataset& source, IUnknown* dataset) const;
 
  private:
   bool admitsFeatureType(IUnknown* dataset) const;

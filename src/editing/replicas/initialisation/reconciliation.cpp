@@ -71,7 +71,7 @@ class Reconciliation {
     }
     if (query<IRelationshipClassName>(name)) relationshipClasses_.emplace_back(&mapping, dataset);
 
-    const Eligibility eligibility = rules_.judge(source, dataset.get());
+    const Eligibility eligibility = rules_.evaluate(source, dataset.get());
     int32_t index;
     if (eligibility == Eligibility::Eligible) check(description_.AddDataset(name.get(), &index, workspace_.get()));
     if (eligibility == Eligibility::Excluded) exclude(mapping, dataset);
@@ -126,7 +126,7 @@ HRESULT ReplicaDescription::applyNameMappings() noexcept {
     const EligibilityRules rules{.kind = ExtractionKind(extractionKind_),
                                  .accessMode = accessMode_,
                                  .modelType = modelType_,
-                                 .syncDataOptions = syncDataOptions_,
+                                 .syncDataOptions{syncDataOptions_},
                                  .needsArchiving = booleanOption6_ == VARIANT_TRUE,
                                  .isEditedInPlace = isSomeDataEditedInPlace(*nameMappings_)};
     Reconciliation(*this, *nameMappings_, rules).run(areNetworkClassesWanted_);
