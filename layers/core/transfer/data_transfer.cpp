@@ -1,4 +1,6 @@
 // Makes the name mappings for a list of datasets.
+#include <fmt/format.h>
+
 #include <unordered_set>
 
 #include <vorn/table_naming.h>
@@ -24,7 +26,7 @@ class TargetNames {
   // Returns the name itself if it is free, and otherwise the first free one of Name_1, Name_2 and so on.
   std::u16string take(std::u16string_view name) {
     std::u16string free(name);
-    for (int i = 1; isTaken(free); ++i) free = std::u16string(name) + toUtf16("_" + std::to_string(i));
+    for (int i = 1; isTaken(free); ++i) free = std::u16string(name) + toUtf16(fmt::format("_{}", i));
     taken_.insert(free);
     return free;
   }
