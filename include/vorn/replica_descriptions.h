@@ -53,8 +53,13 @@ struct IEnumRelationshipClassInfo : IUnknown {
 // when it was added.
 struct IReplicaDescription : IUnknown {
   static constexpr Guid iid{"3AFC1997-7A42-483B-9A6A-ECC00A3BA86A"};
-  // Replaces the datasets by those of `names` that are eligible, with everything that belongs to them. Fails with
-  // error::EmptyReplica or a similar error if none is. Options and arguments are kept after a failure.
+  // Replaces the datasets by those of `names` that are eligible, with everything that IDataTransfer adds to them. Fails
+  // with error::EmptyReplica or a similar error if none is. Options and arguments are kept after a failure.
+  //
+  // `extractionKind` says what the data is for, and so what it must be:
+  //   1, 4, 6       a copy that is not synchronized: any data
+  //   2, 5, 8, 9    a check-out: data that can be edited and, if the workspace has versions, is versioned
+  //   3, 7, 10, 11  a one-way or two-way replica: the same, with GlobalIDs and high precision
   virtual HRESULT Init(IEnumName* names, IName* targetWorkspaceName, VARIANT_BOOL reuseSchema,
                        int32_t extractionKind) noexcept = 0;
   virtual HRESULT get_SourceNames(IEnumName** names) noexcept = 0;  // the names given to Init; null before
@@ -70,7 +75,8 @@ struct IReplicaDescription : IUnknown {
 };
 struct IReplicaDescription2 : IReplicaDescription {
   static constexpr Guid iid{"B9CFADEA-B314-419A-841D-517C6BE19E3D"};
-  // Adds datasets to an initialized description. S_FALSE for the enumerator that get_SourceNames returns.
+  // Adds datasets to an initialized description, without their relationships. S_FALSE for the enumerator that
+  // get_SourceNames returns.
   virtual HRESULT AddSourceNames(IEnumName* names) noexcept = 0;
   // Whether the dataset takes part because it belongs to another one.
   virtual HRESULT put_DatasetIsMember(int32_t index, VARIANT_BOOL isMember) noexcept = 0;
@@ -232,7 +238,7 @@ struct IReplicaDescriptionImpl : IUnknown {
   // part. A relationship class without a table of its own gets no index; see get_RelationshipClassInfos.
   virtual HRESULT AddDataset(IName* name, int32_t* index, IUnknown* parser) noexcept = 0;
   virtual HRESULT put_BooleanOption5(VARIANT_BOOL value) noexcept = 0;
-  // IReplicaDescription::Init passes VARIANT_TRUE.
+  // IReplicaDescription::Init passes VARIANT_TRUE. See IDataTransferOptions::put_AddsRelated.
   virtual HRESULT InitEx(IEnumName* names, IName* targetWorkspaceName, VARIANT_BOOL reuseSchema, int32_t extractionKind,
                          VARIANT_BOOL transferFlag) noexcept = 0;
   virtual HRESULT putref_ObjectOption1(IUnknown* object) noexcept = 0;

@@ -41,7 +41,7 @@ static constexpr ClassRow kRows[] = {
     {u"SubtypeEnumImpl", CLSID_SubtypeEnumImpl, classMaker<class SubtypeEnumImpl>},
     {u"TopologyWorkspaceExtension", CLSID_TopologyWorkspaceExtension, classMaker<class TopologyWorkspaceExtension>},
     {u"TopologyName", CLSID_TopologyName, classMaker<class TopologyName>},
-    {u"Replica", CLSID_Replica, nullptr},
+    {u"Replica", CLSID_Replica, classMaker<class Replica>},
     {u"ReplicaDataset", CLSID_ReplicaDataset, classMaker<class ReplicaDataset>},
     {u"ReplicaDescription", CLSID_ReplicaDescription, classMaker<class ReplicaDescription>},
     {u"TableQueryName", CLSID_TableQueryName, classMaker<class FdbTableQueryName>},

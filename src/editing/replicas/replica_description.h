@@ -109,13 +109,15 @@ class ReplicaDescription final
   HRESULT ConvertToSupportedObject(int32_t, IUnknown**) noexcept override { return S_OK; }
 
  private:
+  // Removes all datasets and name mappings, and stores the arguments that every initialization has.
+  void startInitialization(IEnumName* names, int32_t extractionKind) noexcept;
   // Gives the description the datasets of the name mappings that are eligible, and removes the other mappings.
   // Returns S_FALSE if there are no name mappings.
   HRESULT applyNameMappings() noexcept;
 
   BString xmlSource_;
   int32_t dataRegistrationType_ = -1;     // -1: unknown
-  bool areNetworkClassesWanted_ = false;  // the sources include a network dataset
+  bool areNetworkClassesWanted_ = false;  // the sources include a network dataset, whose own classes are left out
 };
 
 template <class Entry, class First, class... Others>
