@@ -12,6 +12,8 @@
 
 namespace vorn {
 
+struct IRow;
+
 struct ITable;
 
 // A flag that a query definition keeps for its owner. It starts cleared, and does not affect the query's rows.
@@ -34,6 +36,14 @@ struct IWorkspaceQueryTable : IUnknown {
   // set fails with error::NoOidField. To find rows of a join by the ids of one of its tables, list them in the where
   // clause, as in "Trees.OID IN (3, 8)".
   virtual HRESULT OpenQueryTable(BSTR name, IQueryDefinition* definition, ITable** table) noexcept = 0;
+};
+
+// Implemented by the tables of OpenQueryTable, whose rows may have no ObjectIDs.
+struct IRowKeyLookup : IUnknown {
+  static constexpr Guid iid{"2875F68F-0CCA-4C6B-BBAC-3FE1401CED66"};
+  // Returns the first row that has these values in these fields, or error::RowNotFound. A null value finds null. Each
+  // call with the same fields as the last one is fast, if the database has an index of them.
+  virtual HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept = 0;
 };
 
 // The name of a table that a query defines. The same object implements IName and IDatasetName.

@@ -74,7 +74,7 @@ class OtherTable final
     wrapped->aggregateInto(controlling());
   }
   bool offers(const IRelQueryTableImpl*) const noexcept { return joinsInDatabase.has_value(); }
-  HRESULT get_UsesDatabaseJoin(VARIANT_BOOL* out) noexcept override { return answer(out, *joinsInDatabase); }
+  HRESULT get_IsDatabaseJoin(VARIANT_BOOL* out) noexcept override { return answer(out, *joinsInDatabase); }
   HRESULT get_Workspace(IWorkspace** out) noexcept override { return answer(out, workspace_); }
   HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT get_FullName(IName**) noexcept override { return E_NOTIMPL; }
@@ -522,7 +522,7 @@ TEST_F(TableSortTest, SourcesReplaceEachOtherAndBadSettingsFail) {
 }
 
 TEST(SortSlotsTest, MethodsOfOtherComponentsAreInTheirSlots) {
-  EXPECT_EQ(slotOf(&IRelQueryTableImpl::get_UsesDatabaseJoin), 12u);
+  EXPECT_EQ(slotOf(&IRelQueryTableImpl::get_IsDatabaseJoin), 12u);
   EXPECT_EQ(slotOf(&IWorkspaceSyntaxOption::get_Option), 5u);
 }
 

@@ -8,11 +8,11 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
+#include "core/tables/cursor_util.h"
 #include "framework/text/text.h"
 #include "storage/queries/query_cursor.h"
 #include "storage/queries/query_definition.h"
 #include "storage/table/table_fields.h"
-#include "storage/table/table_searches.h"
 
 namespace vorn::storage {
 namespace {
@@ -84,6 +84,17 @@ HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     Ref<IRow> found;
     if (!fetched(rowsById({oid}, false)->NextRow(found.out()))) throw Failure(error::RowNotFound, rowText(name_, oid));
+    return found;
+  });
+}
+
+HRESULT QueryResult::FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept {
+  if (fieldCount <= 0 || !fields || !values) return refuse<IRowKeyLookup>(row, E_INVALIDARG);
+  return produce<IRowKeyLookup>(row, [&] {
+    const std::span key(fields, fieldCount);
+    if (!lookup_ || !lookup_->isFor(key)) lookup_ = std::make_unique<KeyLookup>(connection(), *this, schema_, key);
+    Ref<IRow> found = lookup_->find(values);
+    if (!found) throw Failure(error::RowNotFound, name_);
     return found;
   });
 }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include <vorn/query_classes.h>
+#include <vorn/query_definitions.h>
 #include <vorn/row_owner.h>
 #include <vorn/tables.h>
 #include <vorn/virtual_tables.h>
@@ -12,6 +13,7 @@
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/feature_class_of_table.h"
 #include "core/tables/read_only_table.h"
+#include "storage/queries/key_lookup.h"
 #include "storage/queries/query_schema.h"
 #include "storage/workspace/workspace.h"
 
@@ -21,7 +23,7 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IVirtualTableImpl, IQueryClassAlias> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -87,6 +89,7 @@ class QueryResult final
   HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
                              int32_t* kind) noexcept override;
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override { return get_HasOID(evaluates); }
+  HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
 
  private:
   bool hasShape() const noexcept { return schema_->shape >= 0; }
@@ -102,6 +105,7 @@ class QueryResult final
   const QueryText text_;
   const std::shared_ptr<const QuerySchema> schema_;
   const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
+  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
 };
 
 Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);
