@@ -104,9 +104,9 @@ class ReplicaDescription final
   HRESULT IsDirty() noexcept override { return S_OK; }  // changes are not tracked
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override;
-  HRESULT GetSizeMax(uint64_t*) noexcept override { return S_OK; }
+  HRESULT GetSizeMax(uint64_t* size) noexcept override { return clearOut(size); }
   HRESULT IsSupportedAtVersion(int32_t, VARIANT_BOOL* supported) noexcept override { return answer(supported, true); }
-  HRESULT ConvertToSupportedObject(int32_t, IUnknown**) noexcept override { return S_OK; }
+  HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override { return clearOut(object); }
 
  private:
   // Removes all datasets and name mappings, and stores the arguments that every initialization has.
