@@ -5,6 +5,7 @@
 #include "framework/collections/enumerators.h"
 #include "platform/or_throw.h"
 #include "storage/schema/object_bytes.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -12,6 +13,7 @@ namespace {
 
 std::vector<Ref<IReplicaRecord>> readRecords(Connection& connection) {
   std::vector<Ref<IReplicaRecord>> records;
+  if (!hasTable(connection, "vorn_Replicas")) return records;
   Statement rows = connection.prepare("SELECT ID, Definition FROM vorn_Replicas ORDER BY ID");
   while (rows.step()) {
     records.push_back(objectOf<IReplicaRecord>(rows.blob(1), u"A stored replica is damaged."));
@@ -64,6 +66,8 @@ HRESULT WorkspaceReplicas::AddReplicaRecord(IReplicaRecord* record) noexcept {
   return attempt<IWorkspaceReplicas>([&] {
     const auto bytes = bytesOf(Ref(record));
     Connection::Change change(connection());
+    createIfMissing(connection(), c_tnReplicas);
+    createIfMissing(connection(), c_tnReplicaDatasets);
     Statement insert = connection().prepare("INSERT INTO vorn_Replicas (Name, Definition) VALUES (?, ?)",
                                             ask(*record, &IReplicaRecord::get_Name).view());
     bindBytes(insert, 2, *bytes);

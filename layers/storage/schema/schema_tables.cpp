@@ -89,7 +89,7 @@ std::string creationSql(const SystemTable& table) {
   }
   if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
   if (table.more) columns += fmt::format(", {}", table.more);
-  return fmt::format("CREATE TABLE {} ({});", table.sqlName(), columns);
+  return fmt::format("CREATE TABLE IF NOT EXISTS {} ({});", table.sqlName(), columns);
 }
 
 // The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
@@ -132,6 +132,14 @@ std::string schemaTablesSql() {
          "CREATE INDEX vorn_RulesOfRule ON vorn_AttributeRules (RuleID);"
          "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER);"
          "INSERT INTO GDB_Release VALUES (2, 3, 0)";
+}
+
+bool hasTable(Connection& connection, std::string_view sqlName) {
+  return connection.prepare("SELECT 1 FROM pragma_table_info(?)", sqlName).number();
+}
+
+void createIfMissing(Connection& connection, std::u16string_view constant) {
+  connection.run(creationSql(*findSystemTable(constant)));
 }
 
 bool usesCatalog(Connection& connection) {
