@@ -56,6 +56,9 @@ TEST(RecordedDescriptionTest, TakesTheFilterOfEachDataset) {
   EXPECT_EQ(selected->Next(&id), S_OK);
   EXPECT_EQ(id, int64_t{1} << 33);
 
+  it.exclude(it.owners);
+  EXPECT_EQ(it.pruned(), "Streets Demolished Roads");
+
   EXPECT_EQ(it.fill(false, false), S_OK);
   EXPECT_EQ(it.datasets(), "|");
   EXPECT_EQ(it.details->InitFromRecord(nullptr, it.workspace.get()), E_POINTER);

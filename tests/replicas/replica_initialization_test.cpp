@@ -56,6 +56,16 @@ TEST(ReplicaInitializationTest, FailsIfNoDatasetIsEligible) {
   EXPECT_EQ(it.init(listOf(it.fullName(it.roads)), 1), error::EmptyFeatureDataset);
 }
 
+TEST(ReplicaInitializationTest, LeavesOutATableThatDoesNotOpen) {
+  const ReplicatedTown it;
+  const auto names = listOf(it.fullName(it.owners), it.fullName(it.streets));
+  check(query<IDataset>(it.owners)->Delete());
+  EXPECT_EQ(it.init(names, 1), S_OK) << stored::lastError();
+  EXPECT_EQ(it.datasets(), "Streets |");
+  check(query<IDataset>(it.streets)->Delete());
+  EXPECT_TRUE(failed(it.init(names, 1))) << "a feature class must open";
+}
+
 struct Versioned : Overlay<IVersionedObject> {
   using Overlay::Overlay;
   HRESULT get_Version(IVersion**) noexcept override { return E_NOTIMPL; }

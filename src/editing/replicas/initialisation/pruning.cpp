@@ -3,7 +3,6 @@
 
 #include <vorn/unused_slots.h>
 
-#include "core/names/dataset_name.h"
 #include "core/transfer/mapped_datasets.h"
 #include "core/workspace/workspaces.h"
 #include "editing/replicas/replica_description.h"
@@ -102,7 +101,7 @@ class Pruning {
   }
 
   bool losesAnEnd(INameMapping& mapping) const {
-    const auto ends = classesOf(openNamed(ask(mapping, &INameMapping::get_SourceName), E_FAIL).get());
+    const auto ends = classesOf(MappedDataset(mapping).tryToOpen().get());
     return std::ranges::any_of(ends, [&](const auto& end) { return lostClasses_.contains(end); });
   }
 

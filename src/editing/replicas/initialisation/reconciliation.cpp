@@ -63,9 +63,8 @@ class Reconciliation {
     const MappedDataset source(mapping);
     if (!source.name || rules_.ignores(source.type)) return false;
     const auto name = queryOrThrow<IName>(source.name);
-    Ref<IUnknown> dataset;
-    if (const HRESULT result = name->Open(dataset.out()); failed(result)) {
-      if (source.type != vornDTTable) check(result);
+    const auto dataset = source.type == vornDTTable ? source.tryToOpen() : ask(*name, &IName::Open);
+    if (!dataset) {
       exclude(mapping, nullptr);
       return false;
     }
