@@ -55,6 +55,15 @@ TEST_F(ReplicaTest, AConnectionStringNeverShowsItsPassword) {
   const auto named = newReplica();
   ASSERT_EQ(query<IReplicaEdit>(named)->putref_WorkspaceName(name.get()), S_OK);
   EXPECT_EQ(connectionOf(named).find("sesame"), std::string::npos);
+
+  // Another replica finds the workspace by the string.
+  const auto record = create<IReplicaRecord>(CLSID_ReplicaRecord);
+  ASSERT_EQ(record->put_ConnectionString(ask(*named, &IReplica2::get_ConnectionInfo)), S_OK);
+  ASSERT_EQ(replica->InitFromRecord(record.get(), workspace.get()), S_OK) << lastError();
+  const auto found = ask(*replica, &IReplica::get_WorkspaceName);
+  ASSERT_TRUE(found);
+  EXPECT_EQ(ask(*found, &IWorkspaceName::get_Type), ask(*name, &IWorkspaceName::get_Type));
+  EXPECT_TRUE(equalObjects(ask(*found, &IWorkspaceName::get_ConnectionProperties).get(), properties.get()));
 }
 
 TEST_F(ReplicaTest, CopiesAnotherReplicaButNotItself) {
