@@ -207,6 +207,8 @@ TEST_F(QueryTables, TheDefinitionListsTheFieldsThatTheWorkspaceDoesNotCompute) {
       {u"Plots", u"*", u"", "OID,Shape"},
       {u"Lands", u"Rank", u"Lands.Name", "Rank,Name"},
       {u"Lands", u"*, Rank, Rank + 1 AS Next", u"", "OID,Name,Rank,Rank + 1 AS Next"},
+      {u"Named", u"OID", u"\"my name\"", "OID,\"my name\""},
+      {u"Lands", u"Lands.Rank AS Land, Lands.Name", u"Land,Name", "Lands.Rank AS Land,Lands.Name"},
       {u"Named n, Plots", u"*", u"n.OID", "n.OID,n.\"my name\",Plots.OID,Plots.Shape"},
       {u"Lands a,\r\nLands b", u"a.*, b.Name AS Other", u"a.OID", "a.OID,a.Name,a.Rank,b.Name AS Other"},
   };
@@ -228,7 +230,7 @@ TEST_F(QueryTables, RefuseQueriesThatAreNoTable) {
       {{u"Lands; DROP TABLE Lands", u"Name"}, u"Name", error::SqlWithComments},
       {{u"Lands", u"Name FROM Lands; DELETE FROM Lands --"}, u"Name", error::InvalidSql},
       {{u"Lands", u"Name", u"1) OR (1"}, u"Name", error::SqlWithComments},
-      {{u"Lands", u"Rank"}, u"Name FROM Lands UNION SELECT Name", error::InvalidSql},
+      {{u"Lands", u"Rank"}, u"Name FROM Lands UNION SELECT Name", error::ColumnNotFound},
   };
   for (const auto& [texts, key, expected] : cases) {
     Ref<ITable> table;
@@ -303,7 +305,11 @@ TEST_F(QueryTables, NeverLoseRowsForLackOfMemory) {
   for (const auto& [key, isCopied] : {std::pair{u"Name,Rank", false}, std::pair{u"", true}}) {
     const auto name = nameOf({u"Lands", u"Name,Rank"}, key, isCopied);
     Ref<ITable> table;
-    withMoreAndMoreMemory([&] { return open(name, table); }, [&] { EXPECT_NE(oidFieldOf(table), ""); });
+    withMoreAndMoreMemory([&] { return open(name, table); },
+                          [&] {
+                            EXPECT_NE(oidFieldOf(table), "");
+                            EXPECT_TRUE(ask(*query<IDataset>(table), &IDataset::get_FullName));
+                          });
     const auto filter = where(toUtf16(oidFieldOf(table)) + u" >= 0");
     int found = 0;
     const auto countRows = [&] {
