@@ -196,6 +196,10 @@ TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   EXPECT_EQ(ask(*table, &ITable::get_HasOID), VARIANT_FALSE);
   Ref<IRow> row;
   EXPECT_EQ(table->GetRow(1, row.out()), E_FAIL);
+  const auto first = next(search(table));
+  VARIANT_BOOL equalsItself = VARIANT_FALSE;
+  EXPECT_EQ(query<IRowCompare>(first)->IsEqual(first.get(), &equalsItself), S_OK);
+  EXPECT_TRUE(equalsItself);
 }
 
 TEST_F(QueryTables, TheDefinitionListsTheFieldsThatTheWorkspaceDoesNotCompute) {
