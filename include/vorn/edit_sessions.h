@@ -20,12 +20,12 @@
 
 #include <vorn/row_changes.h>
 #include <vorn/tables.h>
-#include <vorn/unused_slots.h>
 
 namespace vorn {
 
 struct IEnumBSTR;
 struct IFIDSet;
+struct IObjectCache;
 struct IPropertySet;
 struct WKSEnvelope;
 
@@ -37,9 +37,11 @@ struct WKSEnvelope;
 struct IDatasetEditImpl : IDatasetEdit {
   static constexpr Guid iid{"94596541-518E-11D2-89FC-006097AFF44E"};
   virtual HRESULT StartEditing() noexcept = 0;  // E_UNEXPECTED before SetTable
-  // Writes the edits to the table or discards them, and forgets all operations. S_FALSE if a transaction was already
-  // open: the result then depends on how its owner ends it. Also S_FALSE, and nothing is discarded, if rows may be
-  // inserted but not deleted. After a failure the edits are still pending.
+  // Writes the edits to the table or discards them, and forgets all operations. Only the fields that the session has
+  // changed are written, so other users' changes to a row's other fields are kept. An update of a row that has been
+  // deleted from the table meanwhile is dropped. S_FALSE if a transaction was already open: the edits are then saved
+  // or discarded when its owner ends it. Also S_FALSE if inserted rows are kept, because the user may not delete them.
+  // After a failure the edits are still pending.
   virtual HRESULT StopEditing(VARIANT_BOOL save) noexcept = 0;
   virtual HRESULT Reserved6() noexcept = 0;           // called before the dataset's edits are read; S_OK
   virtual HRESULT StartEditOperation() noexcept = 0;  // S_FALSE if one is open
@@ -65,7 +67,8 @@ struct IDatasetEditImpl : IDatasetEdit {
 //   to InsertDeltaUpdate, and Delete to InsertDeltaCopy, with null cursors and a null fallback row;
 // - implement IEditedTableListener on the table if the session's cursors should fire the table's events;
 // - group calls that belong together, such as StopEditing for several tables, with IWorkspaceAtomicChanges;
-// - forward IEditSessionChanges and ILastUndoRedoInfo of the table to the session.
+// - forward IEditSessionChanges and ILastUndoRedoInfo of the table to the session;
+// - keep the delta tables themselves out of all this: the session uses them as plain tables.
 struct IEditSession : IDatasetEditImpl {
   static constexpr Guid iid{"0D2FA161-9753-11D1-89E2-006097AFF44E"};
   // The session HOLDS NO REFERENCE to the table, which must outlive it. error::NoOidField if the table has no
@@ -151,14 +154,15 @@ struct IDataChangesEx : IUnknown {
   virtual HRESULT CreateDifferenceCursorEx(BSTR table, int32_t kind, IDifferenceCursorEx** cursor) noexcept = 0;
 };
 
-// --- Optional interfaces of the edited table -----------------------------------------------------------
+// --- Optional interfaces of the edited table and its workspace ---------------------------------------------
 
-// Is notified of the writes of a session's cursors. The methods named "...ing" are called before the write, the others
-// after it. A failure of the first kind cancels the write.
+// Is notified of the writes of a session's cursors. A failure cancels the write. The methods named "...ing" are called
+// before the write. The others are called after it, and only between Start and End: a cursor calls Start when the table
+// calls its ICursorImpl::StartListener, as it can do in IStoredClassImpl::NotifyUpdateCursor.
 struct IEditedTableListener : IUnknown {
   static constexpr Guid iid{"15DCF2EE-1971-43DF-89DD-51C6FC235CDF"};
-  virtual HRESULT Start() noexcept = 0;  // see ICursorImpl::StartListener
-  virtual HRESULT End() noexcept = 0;    // the cursor that called Start is closed
+  virtual HRESULT Start() noexcept = 0;
+  virtual HRESULT End() noexcept = 0;
   virtual HRESULT OnFlushed() noexcept = 0;
   virtual HRESULT OnInserted(IRowBuffer* row, int64_t oid) noexcept = 0;
   virtual HRESULT OnDeleted(const WKSEnvelope* extent, int64_t oid) noexcept = 0;
@@ -166,6 +170,33 @@ struct IEditedTableListener : IUnknown {
   virtual HRESULT OnInserting(IRowBuffer* row, int64_t reserved) noexcept = 0;
   virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
   virtual HRESULT OnUpdating(IRowBuffer* row, int64_t reserved) noexcept = 0;
+};
+
+// Decides which existing rows the user may change. Each row has the values from before the change.
+struct IRowAccessControl : IUnknown {
+  static constexpr Guid iid{"46289580-DBB1-49F7-BBE2-82A308F36C38"};
+  virtual HRESULT get_Applies(VARIANT_BOOL* applies) noexcept = 0;
+  virtual HRESULT CanUpdate(IRowBuffer* row, VARIANT_BOOL* can) noexcept = 0;
+  virtual HRESULT CanDelete(IRowBuffer* row, VARIANT_BOOL* can) noexcept = 0;
+};
+
+// Makes the cursors of a table share row objects: a cursor that does not recycle returns the object that a pool already
+// has for the row.
+struct IRowPoolOwner : IUnknown {
+  static constexpr Guid iid{"DA505705-9F09-4C13-85EF-9BCB869D4869"};
+  virtual HRESULT OpenPool(IObjectCache** pool) noexcept = 0;
+  virtual HRESULT ClosePool() noexcept = 0;
+  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT FindRow(IObjectCache* pool, int64_t oid, IRow** row) noexcept = 0;  // S_OK only if there is one
+};
+
+// Implemented by a workspace that keeps delta tables in another one. An edit is then not atomic if the process ends
+// between the commits of the two.
+struct ICompanionWorkspace : IUnknown {
+  static constexpr Guid iid{"AC5C6BE3-9396-11D2-83CF-080009B443EF"};
+  virtual HRESULT get_CompanionWorkspace(IWorkspace** workspace) noexcept = 0;  // null: this workspace
 };
 
 }  // namespace vorn

@@ -8,7 +8,7 @@ namespace vorn {
 
 // Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
-    {u"EditSession", CLSID_EditSession, nullptr},
+    {u"EditSession", CLSID_EditSession, classMaker<class EditSession>},
     {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, nullptr},
     {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, nullptr},
     {u"ArchiveRegistrationInfo", CLSID_ArchiveRegistrationInfo, nullptr},

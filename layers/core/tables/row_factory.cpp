@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -18,6 +19,17 @@ RowSlots::~RowSlots() {
   for (RowValueSlot& slot : get()) static_cast<void>(VariantClear(&slot.value));
   CoTaskMemFree(data_);
 }
+
+std::span<RowValueSlot> SlotAccess::of(IRowSetup& row) {
+  void* slots = nullptr;
+  uint32_t size = 0;
+  if (!carrier_) check(create(CLSID_MemoryStream, carrier_));
+  check(row.CopyValuesTo(carrier_.get()));
+  check(carrier_->GetBuffer(&slots, &size));
+  return {static_cast<RowValueSlot*>(slots), size / sizeof(RowValueSlot)};
+}
+
+std::span<RowValueSlot> SlotAccess::of(IRowBuffer& row) { return of(*queryOrThrow<IRowSetup>(&row)); }
 
 RowFactory::RowFactory(ITable& table, RowLayout layout) : table_(table), layout_(std::move(layout)) {
   if (!layout_.fields) throw Failure(E_INVALIDARG, u"The row layout has no fields.");

@@ -24,6 +24,17 @@ class RowSlots {
   size_t count_;
 };
 
+// Finds the value slots of rows, which belong to the rows.
+class SlotAccess {
+ public:
+  std::span<RowValueSlot> of(IRowSetup& row);
+  // Throws E_NOINTERFACE for a row that does not expose its slots.
+  std::span<RowValueSlot> of(IRowBuffer& row);
+
+ private:
+  Ref<IByteBufferStream> carrier_;  // created on first use
+};
+
 // Describes the rows of a table. An index is -1 if there is no such field.
 struct RowLayout {
   Guid rowClass;

@@ -1,0 +1,96 @@
+// The cursors of an edit session. Their rows belong to the edited table.
+#pragma once
+
+#include <memory>
+
+#include "core/tables/cursors.h"
+#include "editing/session/edit_notices.h"
+#include "editing/session/session_rows.h"
+#include "editing/session/session_search.h"
+
+namespace vorn {
+
+using SharedEdits = std::shared_ptr<PendingEdits>;
+
+// Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
+class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditCursor"};
+  EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which);
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  Ref<IRow> nextRow();
+
+ private:
+  Ref<IRow> nextOfBoth();
+
+  const SharedEdits edits_;
+  const Ref<ITable> table_;
+  const bool recycles_;
+  SessionSearch search_;
+  Ref<ICursor> stored_, records_;  // null before they are opened and after their end
+  std::optional<SessionRows> rows_;
+};
+
+// Makes records of the rows that it finds, and edits those.
+class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditUpdateCursor"};
+  EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool recycling);
+  void FinalRelease() noexcept override { close(); }
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  Ref<IRow> nextRow();
+  HRESULT UpdateRow(IRow* row) noexcept override;
+  HRESULT DeleteRow() noexcept override;
+
+  HRESULT StartListener() noexcept override;
+  HRESULT SetState(uint32_t state) noexcept override;
+
+ private:
+  void close() noexcept;
+  void requireCurrent() const;
+  void requireAccess(HRESULT (IRowAccessControl::*ask)(IRowBuffer*, VARIANT_BOOL*) noexcept, const char16_t* refusal);
+  template <class Write>
+  void writeAndNotify(Write&& write);
+
+  const SharedEdits edits_;
+  const Ref<ITable> table_;
+  EditNotices notices_;
+  SessionRows rows_;
+  Ref<IRowAccessControl> access_;  // null unless it applies
+  Ref<ICursor> records_;
+  Ref<IRow> record_;   // of the current row
+  Ref<IRow> current_;  // null if there is no current row
+};
+
+// Inserts rows into the edited table and records them as new.
+class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditInsertCursor"};
+  EditInsertCursor(SharedEdits edits, bool buffered);
+  void FinalRelease() noexcept override { close(); }
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override { return insert(buffer, oid, false); }
+  HRESULT Flush() noexcept override;
+
+  HRESULT InsertRowWithIDs(IRowBuffer*) noexcept override { return refuse<ICursor>(E_NOTIMPL); }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override { return insert(buffer, oid, true); }
+  HRESULT StartListener() noexcept override;
+  HRESULT SetState(uint32_t state) noexcept override;
+
+ private:
+  void close() noexcept;
+  HRESULT insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept;
+  void flush();
+
+  const SharedEdits edits_;
+  const Ref<ITable> table_;
+  const bool isBuffered_;
+  EditNotices notices_;
+  Ref<ICursor> stored_;
+  std::vector<int64_t> waitingIds_;  // of which the table's IBatchedFeatures has not been notified yet
+};
+
+}  // namespace vorn

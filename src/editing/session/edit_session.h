@@ -1,0 +1,32 @@
+// An edit session. Each interface is implemented by an entry with its own source file; see session_entry.h.
+#pragma once
+
+#include "editing/session/session_entry.h"
+#include "editing/session/stored_row_events.h"
+
+namespace vorn {
+
+class EditSession final
+    : public Implements<EditSession, SessionEditing, Also<IDatasetEditImpl, IEditSession>,
+                        Also<IDatasetEdit, IEditSession>, SessionTable, Also<IClass, ITable>, SessionUndoReport,
+                        SessionChanges> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_EditSession, .name = u"EditSession"};
+
+  void bind(ITable& table);
+  // Throws E_UNEXPECTED before bind. Throws if the fields of the table have changed while edits are pending.
+  const SharedEdits& edits();
+  // Null before bind.
+  PendingEdits* peekEdits() const noexcept { return edits_.get(); }
+
+ private:
+  SharedEdits edits_;
+  StoredRowEvents events_;
+};
+
+template <class Entry, class I>
+const SharedEdits& SessionEntry<Entry, I>::edits() {
+  return session().edits();
+}
+
+}  // namespace vorn

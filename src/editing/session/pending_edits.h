@@ -1,0 +1,105 @@
+// The pending edits of one table: the delta table, the fields that were changed, and the operations that can be undone.
+// The session and its open cursors share this object.
+//
+// Each method does everything or, if it throws, nothing.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <unordered_map>
+
+#include "editing/session/delta_table.h"
+#include "editing/session/edit_history.h"
+
+namespace vorn {
+
+class PendingEdits {
+ public:
+  explicit PendingEdits(ITable& table);
+
+  const EditedTable& table() const noexcept { return table_; }
+  DeltaTable& delta() noexcept { return delta_; }
+  const EditHistory& history() const noexcept { return history_; }
+
+  // --- Editing ---
+
+  // Records the row that `insertStored` inserts into the edited table. It returns the row's ObjectID, which is also
+  // returned. `delta` is an insert cursor for the record, or null.
+  int64_t insert(const std::function<int64_t()>& insertStored, ICursor* delta);
+  // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
+  // ids. Throws NoPermission if the user may not insert rows.
+  int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
+  // Makes records of the stored rows that match the filter, except for these ids.
+  void copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta = nullptr);
+  // Takes the changed values of `row`, a row of the edited table, into the record. A value that is VT_EMPTY is taken
+  // from `fallback`, which may be null.
+  void update(IRow& record, IRowBuffer& row, IRowBuffer* fallback = nullptr);
+  void remove(IRow& record);
+  // Throws FieldNotEditable if the shape of the row was changed and may not be.
+  void requireShapeAccess(IRowBuffer& row) const;
+  // Keeps the record's current values for the undo of the open operation.
+  void remember(IRow& record);
+
+  // --- Operations ---
+
+  void startOperation();
+  void stopOperation() noexcept { history_.stop(); }
+  void abortOperation();
+  // These return false if there is no operation, or if it was empty.
+  bool undo();
+  bool redo();
+
+  // The rows that the last undo or redo changed; empty once an operation starts or the session ends.
+  struct Report {
+    std::vector<int64_t> removed, restored;
+  };
+  const std::optional<Report>& lastReport() const noexcept { return report_; }
+
+  // --- The end of the session ---
+
+  // Saves or discards the edits, and deletes their records. Call forget once that is committed.
+  void finish(bool save);
+  void forget() noexcept;
+
+  // --- Other changes ---
+
+  // Called when a row was written directly to the edited table, or deleted from it.
+  void onStoredRowChanged(int64_t id);
+  void onStoredRowDeleted(int64_t id);
+
+  // Calls `visit` with each of these records, unless it is deleted, and the stored row. `open` opens the cursor over the
+  // stored rows, which is passed on too.
+  using Visit = std::function<void(int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor& cursor)>;
+  void visitPairs(const IdSet& ids, const std::function<Ref<ICursor>(IQueryFilter*)>& open, const Visit& visit);
+
+ private:
+  using ChangedFields = std::unordered_map<int64_t, BitSet>;
+  ChangedFields& changedFields();
+  BitSet& changedFieldsOf(int64_t id) { return changedFields().try_emplace(id, table_.fieldCount).first->second; }
+  ChangedFields compareAll();
+  DeltaImages imageOf(int64_t id, const DeltaRecord& record);
+  Report exchange(DeltaImages& images);
+  void save();
+  void deleteStoredRows(const IdSet& ids);
+
+  const EditedTable table_;
+  DeltaTable delta_;
+  EditHistory history_;
+  std::optional<Report> report_;
+
+  // For each record, the fields that the session has changed. They are known only in memory, so they are found by
+  // comparison for the records of an earlier session, and after a rollback that this object did not cause.
+  ChangedFields changedFields_;
+  std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
+  SlotAccess slots_;
+};
+
+// Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them with
+// the rows that clients hold.
+Variant ownCopy(const VARIANT& value);
+
+// Return a set for IQueryFilterFIDSet.
+Ref<IFIDSet> fidSetOf(std::span<const int64_t> ids);
+Ref<IFIDSet> fidSetOf(const IdSet& ids);
+
+}  // namespace vorn
