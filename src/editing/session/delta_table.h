@@ -7,7 +7,8 @@
 //        0              0         updated, or read by an update cursor
 //        0              1         deleted
 //        1              0         inserted
-//        1              1         inserted, and then deleted or undone: it is deleted from the table when the session ends
+//        1              1         inserted, and then deleted or undone: it is deleted from the table when the session
+//        ends
 //
 // Methods throw on a failure.
 #pragma once
@@ -44,8 +45,8 @@ class DeltaTable {
 
   // --- Only while the table is open ---
 
-  // Returns a copy of the filter that selects records, with all of their fields. Field names in its clauses are those of
-  // the edited table, but not in `condition`. A null filter selects all records.
+  // Returns a copy of the filter that selects records, with all of their fields. Field names in its clauses are those
+  // of the edited table, but not in `condition`. A null filter selects all records.
   Ref<IQueryFilter> filterFor(IQueryFilter* filter, std::u16string_view condition) const;
   Ref<ICursor> search(IQueryFilter* filter) const;  // recycles
   int64_t count(IQueryFilter* filter) const;
@@ -63,6 +64,8 @@ class DeltaTable {
   uint64_t rollbacks() const { return writeCountsOf(*table_).rollbacks; }
 
   IWorkspace* workspace() const noexcept { return workspace_; }
+  // Changes with every write of a record; 0 while the table is not open.
+  uint64_t writes() const { return table_ ? writeCountsOf(*table_).rows : 0; }
 
  private:
   bool exists() const;
@@ -76,7 +79,7 @@ class DeltaTable {
   const EditedTable& edited_;
   IWorkspace* const workspace_;  // non-owning, like that of the edited table
   const BString name_;
-  Ref<IFields> expected_;  // created on first use
+  Ref<IFields> expected_;                                         // created on first use
   std::map<std::u16string, std::u16string, FoldCaseLess> names_;  // of the fields, by their names in the edited table
 
   Ref<ITable> table_;  // null unless the table is open

@@ -28,7 +28,11 @@ void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
 // --- Searching -----------------------------------------------------------------------------------
 
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
-    : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
+    : edits_(std::move(edits)),
+      table_(&edits_->table().table),
+      recycles_(recycling),
+      search_(*edits_, filter, which),
+      openedAt_(edits_->delta().writes()) {
   offerFeaturesOf(table_.get());
   if (search_.stored) {
     if (!recycling) check(search_.stored->put_SubFields(BString(u"*")));
@@ -39,22 +43,43 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 }
 
 Ref<IRow> EditSearchCursor::nextOfBoth() {
-  for (Ref<IRow> row; stored_;) {
-    if (!fetched(stored_->NextRow(row.out()))) {
-      stored_ = nullptr;
-      if (search_.records) records_ = edits_->delta().search(search_.records.get());
-    } else if (!search_.skipped.count() || !search_.skipped.contains(ask(*row, &IRow::get_OID))) {
-      return row;
-    }
+  if (stored_) {
+    if (Ref<IRow> row = nextStored()) return row;
+    stored_ = nullptr;
+    if (search_.records) records_ = edits_->delta().search(search_.records.get());
   }
-  Ref<IRow> record;
-  if (!records_ || !fetched(records_->NextRow(record.out()))) {
-    records_ = nullptr;
-    return nullptr;
+  if (Ref<IRow> row = records_ ? nextRecord() : nullptr) return row;
+  records_ = nullptr;
+  return nullptr;
+}
+
+// A row that was edited since the cursor was opened has its new values, as in a search of a stored table.
+Ref<IRow> EditSearchCursor::nextStored() {
+  for (Ref<IRow> row; fetched(stored_->NextRow(row.out()));) {
+    const bool mayBeEdited = edits_->delta().writes() != openedAt_;
+    int64_t id = 0;
+    if (!(mayBeEdited || search_.skipped.count()) || failed(keepingErrorInfo([&] { return row->get_OID(&id); })))
+      return row;  // a DISTINCT search returns no ObjectIDs
+    if (search_.skipped.contains(id)) continue;
+    const Ref<IRow> record = mayBeEdited && edits_->delta().open() ? edits_->delta().find(id) : nullptr;
+    if (!record) return row;
+    if (!edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
   }
+  return nullptr;
+}
+
+Ref<IRow> EditSearchCursor::nextRecord() {
+  for (Ref<IRow> record; fetched(records_->NextRow(record.out()));) {
+    const bool wasFound = search_.recorded && !search_.recorded->contains(ask(*record, &IRow::get_OID));
+    if (!wasFound && !edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
+  }
+  return nullptr;
+}
+
+Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   if (!rows_) rows_.emplace(edits_->table(), recycles_);
-  if (Ref<IRow> pooled = rows_->findPooled(ask(*record, &IRow::get_OID))) return pooled;
-  return rows_->take(edits_->delta().recordOf(*record).values);
+  if (Ref<IRow> pooled = rows_->findPooled(ask(record, &IRow::get_OID))) return pooled;
+  return rows_->take(edits_->delta().recordOf(record).values);
 }
 
 Ref<IRow> EditSearchCursor::nextRow() {

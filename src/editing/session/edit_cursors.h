@@ -23,11 +23,15 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
 
  private:
   Ref<IRow> nextOfBoth();
+  Ref<IRow> nextStored();
+  Ref<IRow> nextRecord();
+  Ref<IRow> rowOf(IRow& record);
 
   const SharedEdits edits_;
   const Ref<ITable> table_;
   const bool recycles_;
   SessionSearch search_;
+  const uint64_t openedAt_;        // DeltaTable::writes
   Ref<ICursor> stored_, records_;  // null before they are opened and after their end
   std::optional<SessionRows> rows_;
 };
@@ -76,7 +80,9 @@ class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCurs
   HRESULT Flush() noexcept override;
 
   HRESULT InsertRowWithIDs(IRowBuffer*) noexcept override { return refuse<ICursor>(E_NOTIMPL); }
-  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override { return insert(buffer, oid, true); }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return insert(buffer, oid, true);
+  }
   HRESULT StartListener() noexcept override;
   HRESULT SetState(uint32_t state) noexcept override;
 

@@ -96,6 +96,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* filter, int32_t 
   const auto idFilter = query<IQueryFilterFIDSet>(stored);
   const Ref<IFIDSet> wanted = idFilter ? ask(*idFilter, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   skipped = edits.delta().findIds({}, wanted.get());
+  if (records) recorded = skipped;
   if (wanted) {
     Ref<IFIDSet> rest;
     check(queryOrThrow<IFIDSetOperator>(wanted)->Difference(fidSetOf(skipped).get(), rest.out()));
@@ -105,8 +106,8 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* filter, int32_t 
     return;
   }
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
-  check(stored->put_WhereClause(
-      BString(bothClauses(clause.view(), excludeIds(edits.table().oidName.view(), skipped)))));
+  check(
+      stored->put_WhereClause(BString(bothClauses(clause.view(), excludeIds(edits.table().oidName.view(), skipped)))));
   if (skipped.count()) check(stored->AddField(edits.table().oidName));
 }
 

@@ -14,6 +14,9 @@ struct SessionSearch {
   IdSet skipped;
   // The records. Null if there are none to search for.
   Ref<IQueryFilter> records;
+  // The rows that have a record already. Others may get one while their stored rows are read, and must not be found
+  // again among the records. Empty unless both are searched.
+  std::optional<IdSet> recorded;
   // Apply to the rows of both searches together. The limit is -1 if there is none.
   int64_t offset = 0;
   int64_t limit = -1;
