@@ -2,12 +2,18 @@
 
 #include <vorn/events.h>
 
+#include "core/workspace/workspaces.h"
 #include "editing/session/pending_edits.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
 namespace {
+
+// Whether the table passes its writes to a session of its workspace, so that its events are not about stored rows.
+bool isEditedByWorkspace(ITable& table) noexcept {
+  return query<IEditSessionChanges>(&table) && MerivalUtil::isBeingEdited(&table);
+}
 
 // The table owns this object, so it must not own the edits.
 class StoredRowSink final : public Implements<StoredRowSink, IObjectClassEvents> {
@@ -22,7 +28,7 @@ class StoredRowSink final : public Implements<StoredRowSink, IObjectClassEvents>
  private:
   HRESULT follow(IObject* row, void (PendingEdits::*event)(int64_t)) noexcept {
     const auto edits = edits_.lock();
-    if (!row || !edits) return S_OK;
+    if (!row || !edits || isEditedByWorkspace(edits->table().table)) return S_OK;
     return guard([&] { (edits.get()->*event)(ask(*row, &IObject::get_OID)); });
   }
   const std::weak_ptr<PendingEdits> edits_;
@@ -33,7 +39,7 @@ class StoredRowSink final : public Implements<StoredRowSink, IObjectClassEvents>
 void StoredRowEvents::connect(ITable& table, const std::shared_ptr<PendingEdits>& edits) {
   disconnect();
   const auto container = query<IConnectionPointContainer>(&table);
-  if (!container || query<IEditSessionChanges>(&table)) return;
+  if (!container || isEditedByWorkspace(table)) return;
   Ref<IConnectionPoint> point;
   if (failed(container->FindConnectionPoint(IObjectClassEvents::iid, point.out()))) return;
   check(point->Advise(make<StoredRowSink, IObjectClassEvents>(edits).get(), &cookie_));

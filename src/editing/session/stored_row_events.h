@@ -18,8 +18,8 @@ class StoredRowEvents {
   StoredRowEvents(const StoredRowEvents&) = delete;
   StoredRowEvents& operator=(const StoredRowEvents&) = delete;
 
-  // Holds no reference to the table. Does nothing for a table that sends no events, or that passes its writes to a
-  // session itself.
+  // Holds no reference to the table. Does nothing for a table that sends no events, or that its workspace is
+  // editing.
   void connect(ITable& table, const std::shared_ptr<PendingEdits>& edits);
   void disconnect() noexcept;
 
