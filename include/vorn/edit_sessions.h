@@ -58,15 +58,15 @@ struct IDatasetEditImpl : IDatasetEdit {
   virtual HRESULT CheckNoEditOperation2() noexcept = 0;
 };
 
-// A workspace can use one session for each table that it edits. It then has to
+// A workspace can use one session for each table that it edits; see also IOwnedEditSession. It then has to
 //
-// - call SetTable with its own table object, and keep that object alive for as long as the session;
+// - call SetTable with its own table object, and ReleaseTable before that object is destroyed;
 // - implement IStoredClassImpl on the table with direct access to the stored rows. The session reads and writes them
 //   only through that interface, and the table's fields through IClass;
 // - pass ITable's searches, counts and cursors to the session, a new row's Store to StoreRow, an existing row's Store
 //   to InsertDeltaUpdate, and Delete to InsertDeltaCopy, with null cursors and a null fallback row;
 // - implement IEditedTableListener on the table if the session's cursors should fire the table's events;
-// - group calls that belong together, such as StopEditing for several tables, with IWorkspaceAtomicChanges;
+// - take the steps that concern several tables with BeginStep and EndStep;
 // - forward IEditSessionChanges and ILastUndoRedoInfo of the table to the session;
 // - keep the delta tables themselves out of all this: the session uses them as plain tables.
 struct IEditSession : IDatasetEditImpl {
@@ -95,6 +95,30 @@ struct IEditSession : IDatasetEditImpl {
   virtual HRESULT ExcludeReplicaChangeIDs(IFIDSet* ids) noexcept = 0;
   // Drops the delta table and with it all pending edits; inserted rows stay in the table. S_FALSE if there is none.
   virtual HRESULT DeleteDeltaTable() noexcept = 0;
+};
+
+enum vornEditStep : int32_t {
+  vornEditStepAbort,  // of the open operation
+  vornEditStepUndo,
+  vornEditStepRedo,
+  vornEditStepDiscard,  // the last two end the session
+  vornEditStepSave,
+};
+
+// Lets a workspace take a step in the sessions of several tables together: all of them take it, or none.
+//
+//   AtomicChange change(workspace);
+//   for (each session) check(session->BeginStep(vornEditStepUndo));
+//   change.commit();
+//   for (each session) session->EndStep(VARIANT_TRUE);  // VARIANT_FALSE if the change was rolled back
+struct IOwnedEditSession : IUnknown {
+  static constexpr Guid iid{"1A9DBCF9-8797-43D2-82CE-C2625CDF8331"};
+  // Writes the records and, at the end of the session, the table. Otherwise the session is as before until EndStep.
+  virtual HRESULT BeginStep(vornEditStep step) noexcept = 0;
+  virtual HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept = 0;
+  // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards,
+  // and fails until SetTable gets another object for the same table. It then goes on, with the same operations.
+  virtual HRESULT ReleaseTable() noexcept = 0;
 };
 
 enum vornEditSearch : int32_t {

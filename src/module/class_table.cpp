@@ -10,8 +10,7 @@ namespace vorn {
 static constexpr ClassRow kRows[] = {
     {u"EditSession", CLSID_EditSession, classMaker<class EditSession>},
     {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, classMaker<class EditSessionDataChanges>},
-    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor,
-     classMaker<class EditSessionDifferenceCursor>},
+    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, classMaker<class EditSessionDifferenceCursor>},
     {u"ArchiveRegistrationInfo", CLSID_ArchiveRegistrationInfo, nullptr},
     {u"XMLIndex", CLSID_XMLIndex, classMaker<class XMLIndex>},
     {u"XMLIndexTags", CLSID_XMLIndexTags, classMaker<class XMLIndexTags>},

@@ -34,6 +34,10 @@ class EditHistory {
   // Ends the open operation and forgets it.
   void drop() noexcept;
   void clear() noexcept { *this = {}; }
+  // Keeps the operations, but leaves nothing to undo or redo in them.
+  void forgetImages() noexcept {
+    for (Operation& operation : operations_) operation.clear();
+  }
 
   // Adds images to the open operation, if there is one. An image that it already has is older, and stays.
   void remember(DeltaImages&& before) noexcept {

@@ -4,7 +4,9 @@
 #include <vorn/errors.h>
 #include <vorn/split_policies.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/workspace/workspaces.h"
+#include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 
@@ -58,6 +60,17 @@ Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
 bool EditedTable::isCurrent() const {
   writeCountsOf(table);  // makes a stored table read changes of its schema
   return ask(table, &ITable::get_Fields) == fields;
+}
+
+bool EditedTable::hasFieldsOf(const EditedTable& other) const {
+  if (fieldCount != other.fieldCount) return false;
+  for (int32_t i = 0; i < fieldCount && fields != other.fields; ++i) {
+    const Ref<IField> own = fieldAt(*fields, i), others = fieldAt(*other.fields, i);
+    if (ask(*own, &IField::get_Type) != ask(*others, &IField::get_Type) ||
+        !FoldCaseEqual()(ask(*own, &IField::get_Name).view(), ask(*others, &IField::get_Name).view()))
+      return false;
+  }
+  return true;
 }
 
 }  // namespace vorn

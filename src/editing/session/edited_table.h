@@ -24,6 +24,8 @@ class EditedTable {
   Ref<ICursor> update(IQueryFilter* filter) const;
   // Whether the table still has the fields that it had at construction.
   bool isCurrent() const;
+  // Whether both have fields of the same names and types, in the same order. Reads nothing from the tables.
+  bool hasFieldsOf(const EditedTable& other) const;
 
   // Non-owning, because the table's workspace may own the session.
   ITable& table;

@@ -35,6 +35,8 @@ class EditChange {
   std::optional<AtomicChange> delta_;
 };
 
+bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
+
 void swapValue(RowValueSlot& slot, VARIANT& value) {
   std::swap(slot.value, value);
   slot.changed = 1;
@@ -199,8 +201,8 @@ void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
     check(row.get_Value(i, value.out()));
     const bool isMissing = value.vt == VT_EMPTY;
     if (isMissing && fallback) check(fallback->get_Value(i, value.out()));
-    if (value.vt == VT_EMPTY || !(isMissing ? !equalValues(value, own.values[i].value)
-                                            : changes.isChanged(i, value, own.values[i].value)))
+    if (value.vt == VT_EMPTY ||
+        !(isMissing ? !equalValues(value, own.values[i].value) : changes.isChanged(i, value, own.values[i].value)))
       continue;
     Variant copy = ownCopy(value);
     swapValue(own.values[i], copy);
@@ -222,8 +224,7 @@ void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
 void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
   const auto feature = table_.canEditShape || table_.shapeField < 0 ? nullptr : query<IFeatureChanges>(&row);
   if (feature && ask(*feature, &IFeatureChanges::get_HasShapeChanged))
-    throw Failure(error::FieldNotEditable,
-                  ask(*fieldAt(*table_.fields, table_.shapeField), &IField::get_Name).str());
+    throw Failure(error::FieldNotEditable, ask(*fieldAt(*table_.fields, table_.shapeField), &IField::get_Name).str());
 }
 
 void PendingEdits::remove(IRow& record) {
@@ -243,34 +244,29 @@ void PendingEdits::remove(IRow& record) {
 
 // --- Operations ----------------------------------------------------------------------------------
 
-// Writes the images to their records, and replaces them with what the records held before.
-PendingEdits::Report PendingEdits::exchange(DeltaImages& images) {
-  Report report;
+// Writes the images to their records, and returns what the records held before.
+DeltaImages PendingEdits::exchange(const DeltaImages& images, Report& report) {
   DeltaImages previous;
-  if (!images.empty() && delta_.open()) {
-    changedFields();
-    AtomicChange change(delta_.workspace());
-    for (const auto& [id, next] : images) {
-      const Ref<IRow> row = delta_.find(id);
-      if (!row) continue;  // the transaction of the edit was rolled back
-      const DeltaRecord record = delta_.recordOf(*row);
-      DeltaImage& old = previous[id];
-      old.isDeleted = record.isDeleted.value.iVal != 0;
-      if (!next.values.empty()) old.changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
-      for (size_t i = 0; i < next.values.size(); ++i) {
-        old.values.push_back(next.values[i]);
-        swapValue(record.values[i], old.values.back());
-      }
-      record.isDeleted = {.value = Variant(int16_t{next.isDeleted}).detach(), .changed = 1};
-      delta_.write(*row);
-      (next.isDeleted ? report.removed : report.restored).push_back(id);
+  if (images.empty() || !delta_.open()) return previous;
+  changedFields();
+  AtomicChange change(delta_.workspace());
+  for (const auto& [id, next] : images) {
+    const Ref<IRow> row = delta_.find(id);
+    if (!row) continue;  // the transaction of the edit was rolled back
+    const DeltaRecord record = delta_.recordOf(*row);
+    DeltaImage& old = previous[id];
+    old.isDeleted = record.isDeleted.value.iVal != 0;
+    if (!next.values.empty()) old.changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
+    for (size_t i = 0; i < next.values.size(); ++i) {
+      old.values.push_back(next.values[i]);
+      swapValue(record.values[i], old.values.back());
     }
-    change.commit();
+    record.isDeleted = {.value = Variant(int16_t{next.isDeleted}).detach(), .changed = 1};
+    delta_.write(*row);
+    (next.isDeleted ? report.removed : report.restored).push_back(id);
   }
-  for (auto& [id, old] : previous)
-    if (!old.values.empty()) changedFields_[id] = std::move(images[id].changed);
-  images = std::move(previous);
-  return report;
+  change.commit();
+  return previous;
 }
 
 void PendingEdits::startOperation() {
@@ -278,27 +274,43 @@ void PendingEdits::startOperation() {
   report_.reset();
 }
 
-void PendingEdits::abortOperation() {
-  if (EditHistory::Operation* operation = history_.toUndo()) exchange(*operation);
-  history_.drop();
+bool PendingEdits::step(vornEditStep step) {
+  beginStep(step);
+  const bool hasEdits = step_->operation && !step_->operation->empty();
+  endStep(true);
+  return hasEdits;
 }
 
-bool PendingEdits::undo() {
-  EditHistory::Operation* operation = history_.toUndo();
-  if (!operation) return false;
-  const bool isEmpty = operation->empty();
-  report_ = exchange(*operation);
-  history_.onUndone();
-  return !isEmpty;
+void PendingEdits::beginStep(vornEditStep step) {
+  Step next{.kind = step, .operation = nullptr, .previous = {}, .report = {}};
+  if (!isEndOfSession(step))
+    next.operation = step == vornEditStepRedo ? history_.toRedo() : history_.toUndo();
+  else if (delta_.open())
+    finish(step == vornEditStepSave);
+  if (next.operation) next.previous = exchange(*next.operation, next.report);
+  step_ = std::move(next);
 }
 
-bool PendingEdits::redo() {
-  EditHistory::Operation* operation = history_.toRedo();
-  if (!operation) return false;
-  const bool isEmpty = operation->empty();
-  report_ = exchange(*operation);
-  history_.onRedone();
-  return !isEmpty;
+void PendingEdits::endStep(bool isCommitted) noexcept {
+  std::optional<Step> step = std::exchange(step_, std::nullopt);
+  if (!step || !isCommitted) return;
+  if (isEndOfSession(step->kind)) return forget();
+  if (!step->operation) return;
+  for (auto& [id, image] : step->previous)
+    if (!image.values.empty()) changedFields_[id] = std::move(step->operation->at(id).changed);
+  *step->operation = std::move(step->previous);
+  if (step->kind == vornEditStepAbort) return history_.drop();
+  report_ = std::move(step->report);
+  step->kind == vornEditStepUndo ? history_.onUndone() : history_.onRedone();
+}
+
+void PendingEdits::continueFrom(PendingEdits& earlier) {
+  const bool isSame = table_.hasFieldsOf(earlier.table_);
+  history_ = std::exchange(earlier.history_, {});
+  if (!isSame) return history_.forgetImages();
+  report_ = std::move(earlier.report_);
+  changedFields_ = std::move(earlier.changedFields_);
+  knownAt_ = earlier.knownAt_;
 }
 
 // --- The end of the session ------------------------------------------------------------------------
@@ -338,6 +350,7 @@ void PendingEdits::finish(bool save) {
 }
 
 void PendingEdits::forget() noexcept {
+  step_.reset();
   history_.clear();
   report_.reset();
   changedFields_.clear();

@@ -44,10 +44,12 @@ class PendingEdits {
 
   void startOperation();
   void stopOperation() noexcept { history_.stop(); }
-  void abortOperation();
-  // These return false if there is no operation, or if it was empty.
-  bool undo();
-  bool redo();
+  // Returns false if there is no operation, or if it was empty.
+  bool step(vornEditStep step);
+  // The two parts of a step, for a caller that makes it part of a larger change. The first writes the records and, at
+  // the end of the session, the table. The second changes this object, once it is known whether that was committed.
+  void beginStep(vornEditStep step);
+  void endStep(bool isCommitted) noexcept;
 
   // The rows that the last undo or redo changed; empty once an operation starts or the session ends.
   struct Report {
@@ -55,11 +57,9 @@ class PendingEdits {
   };
   const std::optional<Report>& lastReport() const noexcept { return report_; }
 
-  // --- The end of the session ---
-
-  // Saves or discards the edits, and deletes their records. Call forget once that is committed.
-  void finish(bool save);
-  void forget() noexcept;
+  void forget() noexcept;  // the edits, after they were saved, discarded or dropped
+  // Takes over the operations of an object for the same table, whose fields may have changed since.
+  void continueFrom(PendingEdits& earlier);
 
   // --- Other changes ---
 
@@ -67,8 +67,8 @@ class PendingEdits {
   void onStoredRowChanged(int64_t id);
   void onStoredRowDeleted(int64_t id);
 
-  // Calls `visit` with each of these records, unless it is deleted, and the stored row. `open` opens the cursor over the
-  // stored rows, which is passed on too.
+  // Calls `visit` with each of these records, unless it is deleted, and the stored row. `open` opens the cursor over
+  // the stored rows, which is passed on too.
   using Visit = std::function<void(int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor& cursor)>;
   void visitPairs(const IdSet& ids, const std::function<Ref<ICursor>(IQueryFilter*)>& open, const Visit& visit);
 
@@ -78,7 +78,8 @@ class PendingEdits {
   BitSet& changedFieldsOf(int64_t id) { return changedFields().try_emplace(id, table_.fieldCount).first->second; }
   ChangedFields compareAll();
   DeltaImages imageOf(int64_t id, const DeltaRecord& record);
-  Report exchange(DeltaImages& images);
+  DeltaImages exchange(const DeltaImages& images, Report& report);
+  void finish(bool save);
   void save();
   void deleteStoredRows(const IdSet& ids);
 
@@ -86,6 +87,13 @@ class PendingEdits {
   DeltaTable delta_;
   EditHistory history_;
   std::optional<Report> report_;
+  struct Step {
+    vornEditStep kind;
+    EditHistory::Operation* operation;  // null if there is none, and at the end of the session
+    DeltaImages previous;               // what the records held before the step
+    Report report;
+  };
+  std::optional<Step> step_;  // between beginStep and endStep
 
   // For each record, the fields that the session has changed. They are known only in memory, so they are found by
   // comparison for the records of an earlier session, and after a rollback that this object did not cause.
@@ -94,8 +102,8 @@ class PendingEdits {
   SlotAccess slots_;
 };
 
-// Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them with
-// the rows that clients hold.
+// Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them
+// with the rows that clients hold.
 Variant ownCopy(const VARIANT& value);
 
 // Return a set for IQueryFilterFIDSet.

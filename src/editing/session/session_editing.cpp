@@ -31,7 +31,7 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
           failed(started))
         return chainError<IEditSession>(E_FAIL, u"The edits are still pending.");
       isComplete = transaction->isOwn() && (save || pending->table().canDelete);
-      pending->finish(save != VARIANT_FALSE);
+      pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
       transaction->commit();
     }
     pending->forget();
@@ -60,20 +60,15 @@ HRESULT SessionEditing::StopEditOperation() noexcept {
 HRESULT SessionEditing::AbortEditOperation() noexcept {
   PendingEdits* const pending = session().peekEdits();
   if (!pending || !pending->history().isInOperation()) return S_FALSE;
-  return attempt<IEditSession>([&] { pending->abortOperation(); });
+  return attempt<IEditSession>([&] { pending->step(vornEditStepAbort); });
 }
 
-template <class Step>
-HRESULT SessionEditing::step(Step&& undoOrRedo) noexcept {
+HRESULT SessionEditing::undoOrRedo(vornEditStep step) noexcept {
   RETURN_IF_FAILED(CheckNoEditOperation());
-  return attempt<IEditSession>([&] { return undoOrRedo(*edits()) ? S_OK : S_FALSE; });
+  return attempt<IEditSession>([&] { return edits()->step(step) ? S_OK : S_FALSE; });
 }
-HRESULT SessionEditing::UndoEditOperation() noexcept {
-  return step([](PendingEdits& pending) { return pending.undo(); });
-}
-HRESULT SessionEditing::RedoEditOperation() noexcept {
-  return step([](PendingEdits& pending) { return pending.redo(); });
-}
+HRESULT SessionEditing::UndoEditOperation() noexcept { return undoOrRedo(vornEditStepUndo); }
+HRESULT SessionEditing::RedoEditOperation() noexcept { return undoOrRedo(vornEditStepRedo); }
 
 HRESULT SessionEditing::HasUndos(VARIANT_BOOL* has) noexcept {
   const PendingEdits* const pending = session().peekEdits();
@@ -187,6 +182,20 @@ HRESULT SessionEditing::DeleteDeltaTable() noexcept {
   });
 }
 
+// --- Owned sessions ------------------------------------------------------------------------------
+
+HRESULT OwnedSession::BeginStep(vornEditStep step) noexcept {
+  return attempt<IOwnedEditSession>([&] { edits()->beginStep(step); });
+}
+HRESULT OwnedSession::EndStep(VARIANT_BOOL isCommitted) noexcept {
+  if (PendingEdits* const pending = session().peekEdits()) pending->endStep(isCommitted != VARIANT_FALSE);
+  return S_OK;
+}
+HRESULT OwnedSession::ReleaseTable() noexcept {
+  session().releaseTable();
+  return S_OK;
+}
+
 // --- The last undo or redo -------------------------------------------------------------------------
 
 namespace {
@@ -204,8 +213,7 @@ HRESULT copyOf(const PendingEdits* pending, ReportList list, int64_t count, int6
   if (!ids) return E_POINTER;
   int64_t size = 0;
   RETURN_IF_FAILED(countOf(pending, list, &size));
-  if (count != size)
-    return refuse<ILastUndoRedoInfo>(E_INVALIDARG, u"The count differs from the length of the list.");
+  if (count != size) return refuse<ILastUndoRedoInfo>(E_INVALIDARG, u"The count differs from the length of the list.");
   if (size) std::ranges::copy(reportOf(pending)->*list, ids);
   return S_OK;
 }

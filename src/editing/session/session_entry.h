@@ -49,10 +49,16 @@ class SessionEditing : public SessionEntry<SessionEditing, IEditSession> {
   HRESULT DeleteDeltaTable() noexcept override;
 
  private:
-  template <class Step>
-  HRESULT step(Step&& undoOrRedo) noexcept;
+  HRESULT undoOrRedo(vornEditStep step) noexcept;
   HRESULT store(IRowBuffer* row, VARIANT* oid, ICursor* base, bool keepsGlobalId, ICursor* delta) noexcept;
   Ref<IRow> recordFor(IRowBuffer& row, ICursor* delta);
+};
+
+class OwnedSession : public SessionEntry<OwnedSession, IOwnedEditSession> {
+ public:
+  HRESULT BeginStep(vornEditStep step) noexcept override;
+  HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept override;
+  HRESULT ReleaseTable() noexcept override;
 };
 
 // The table as the pending edits would leave it. Its schema is that of the edited table.
