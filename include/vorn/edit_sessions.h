@@ -16,6 +16,10 @@
 //
 // The rows of a session belong to the edited table. If that is a plain table, IRow::Store and IRow::Delete write to it
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
+//
+// Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
+// While there are pending edits, GROUP BY fails with error::NotSupported. GetRows, Select, UpdateSearchedRows and
+// DeleteSearchedRows return E_NOTIMPL.
 #pragma once
 
 #include <vorn/row_changes.h>
@@ -75,13 +79,14 @@ struct IEditSession : IDatasetEditImpl {
   // ObjectID.
   virtual HRESULT SetTable(ITable* table) noexcept = 0;
   // Inserts the buffer's values into the table with `base`, an insert cursor over its stored rows, and records the row
-  // as new. If `base` is null, the session uses a cursor of its own, which assigns new ids. `oid` may be null.
+  // as new. If `base` is null, the session uses a cursor of its own, which assigns new ids; to store a row object, pass
+  // one from IStoredClassImpl::CreateInsertCursorWithIDs. `oid` may be null.
   virtual HRESULT StoreRow(IRowBuffer* row, VARIANT* oid, ICursor* base, ICursor* delta) noexcept = 0;
   // Records a row of the delta table, as it is before a client changes it, for the undo of the open operation. Not
   // needed for changes that are made through the session.
   virtual HRESULT RecordRowForUndo(IRowBuffer* deltaRow) noexcept = 0;
-  // Records the values of an existing row as its pending update. A value that the row does not carry (VT_EMPTY) is
-  // taken from `fallback` or, if that is null, stays as the session shows it.
+  // Records the changed values of an existing row, according to its IRowStatusImpl, as the row's pending update. If
+  // `fallback` is not null, it supplies the values that the row does not carry (VT_EMPTY).
   virtual HRESULT InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback, ICursor* delta) noexcept = 0;
   // Records that the row with this buffer's ObjectID is deleted.
   virtual HRESULT InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcept = 0;

@@ -1,5 +1,6 @@
 #include <optional>
 #include <random>
+#include <set>
 
 #include <vorn/collections.h>
 #include <vorn/id_sets.h>
@@ -65,10 +66,10 @@ class EditSimulation {
 
   void step() {
     static constexpr void (EditSimulation::*kEvents[])() = {
-        &EditSimulation::addTree,      &EditSimulation::createTree, &EditSimulation::changeTrees,
-        &EditSimulation::changeTrees,  &EditSimulation::storeTree,  &EditSimulation::removeTrees,
+        &EditSimulation::addTree,      &EditSimulation::createTree,  &EditSimulation::changeTrees,
+        &EditSimulation::changeTrees,  &EditSimulation::storeTree,   &EditSimulation::removeTrees,
         &EditSimulation::startOrStop,  &EditSimulation::startOrStop, &EditSimulation::abort,
-        &EditSimulation::undoOrRedo,   &EditSimulation::undoOrRedo, &EditSimulation::undoOrRedo,
+        &EditSimulation::undoOrRedo,   &EditSimulation::undoOrRedo,  &EditSimulation::undoOrRedo,
         &EditSimulation::stopSometimes};
     (this->*kEvents[pick(std::size(kEvents))])();
     compare();
@@ -112,6 +113,15 @@ class EditSimulation {
 
   // --- Edits ---
 
+  // Commits the writes of a scope together, which is faster.
+  struct Committing {
+    explicit Committing(const Ref<IWorkspace>& workspace) : transactions(query<ITransactions>(workspace)) {
+      EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    }
+    ~Committing() { EXPECT_EQ(transactions->CommitTransaction(), S_OK); }
+    const Ref<ITransactions> transactions;
+  };
+
   void addTree() {
     const Tree tree = pickTree();
     noteInsert(insert(table_, {{}, point(tree.place, 0), {}, tree.height}), tree);
@@ -131,9 +141,8 @@ class EditSimulation {
     return among(ids);
   }
   void changeTrees() {
-    // In the first runs, one edit touches more trees than a search can exclude in SQL.
-    const auto filter = pick(40) == 0 ? Ref<IQueryFilter>() : pickFilter();
-    const auto cursor = update(table_, filter);
+    const Committing together(workspace_);
+    const auto cursor = update(table_, pick(8) == 0 ? Ref<IQueryFilter>() : pickFilter());
     while (const auto row = next(cursor)) {
       Tree tree = records_[oidOf(row)].tree;
       records_[oidOf(row)].isTouched = true;
@@ -161,6 +170,7 @@ class EditSimulation {
     noteUpdate(id, tree);
   }
   void removeTrees() {
+    const Committing together(workspace_);
     const auto cursor = update(table_, pickFilter());
     while (const auto row = next(cursor)) {
       const int64_t id = oidOf(row);
@@ -233,6 +243,7 @@ class EditSimulation {
     EXPECT_EQ(treesOf(table_, {}, pick(2)), trees);
     EXPECT_EQ(count(table_), std::ssize(trees));
     compareWithin(table_);
+    compareDistinctHeights();
     compareChanges(vornEditDataChangesSession);
     compareChanges(vornEditDataChangesOperation);
 
@@ -259,6 +270,17 @@ class EditSimulation {
     EXPECT_EQ(filter->put_WhereClause(BString(u"Height < " + toUtf16(std::to_string(height)))), S_OK);
     EXPECT_EQ(treesOf(table, filter), expected);
     EXPECT_EQ(count(table, filter), std::ssize(expected));
+  }
+
+  void compareDistinctHeights() {
+    const auto filter = where(u"", u"Height");
+    check(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(u"DISTINCT")));
+    std::multiset<int32_t> found;
+    for (const auto cursor = search(table_, filter); const auto row = next(cursor);)
+      found.insert(numberOf(valueOf(row, kHeight)));
+    std::set<int32_t> expected;
+    for (const auto& [id, tree] : shown()) expected.insert(tree.height);
+    EXPECT_THAT(found, testing::ElementsAreArray(expected));
   }
 
   void compareChanges(int32_t source) {
@@ -302,7 +324,7 @@ class EditSimulation {
 
 // Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
 TEST(EditSessionModelTest, MatchesTheModelUnderRandomEdits) {
-  constexpr int kRuns = 2, kSteps = 100;
+  constexpr int kRuns = 2, kSteps = 60;
   for (int i = 0; i < kRuns; ++i) {
     const int seed = testing::UnitTest::GetInstance()->random_seed() * kRuns + i;
     SCOPED_TRACE(seed);

@@ -29,7 +29,13 @@ std::span<RowValueSlot> SlotAccess::of(IRowSetup& row) {
   return {static_cast<RowValueSlot*>(slots), size / sizeof(RowValueSlot)};
 }
 
-std::span<RowValueSlot> SlotAccess::of(IRowBuffer& row) { return of(*queryOrThrow<IRowSetup>(&row)); }
+std::span<RowValueSlot> RecycledSlotAccess::of(IRow& row) {
+  if (&row != row_.get()) {
+    slots_ = access_.of(*queryOrThrow<IRowSetup>(&row));
+    row_ = &row;
+  }
+  return slots_;
+}
 
 RowFactory::RowFactory(ITable& table, RowLayout layout) : table_(table), layout_(std::move(layout)) {
   if (!layout_.fields) throw Failure(E_INVALIDARG, u"The row layout has no fields.");

@@ -21,7 +21,8 @@ void visitEditedTables(IDataset& dataset, const EditedTableVisit& visit) {
   if (!edit || !ask(*edit, &IDatasetEdit::IsBeingEdited)) return;
   if (query<IEditSessionChanges>(&dataset)) return visit(dataset);
   // Without this, the workspace would seem to have no edits.
-  if (query<ITable>(&dataset)) throw Failure(error::NotSupported, u"The workspace does not record the edits of its tables.");
+  if (query<ITable>(&dataset))
+    throw Failure(error::NotSupported, u"The workspace does not record the edits of its tables.");
   const Ref<IEnumDataset> members = ask(dataset, &IDataset::get_Subsets);
   for (Ref<IDataset> member; members && fetched(members->Next(member.out()));) visitEditedTables(*member, visit);
 }
@@ -36,8 +37,7 @@ void visitEditedTables(IWorkspace& workspace, const EditedTableVisit& visit) {
 
 }  // namespace
 
-class EditSessionDataChanges final
-    : public Implements<EditSessionDataChanges, IDataChangesEx, IEditDataChangesImpl> {
+class EditSessionDataChanges final : public Implements<EditSessionDataChanges, IDataChangesEx, IEditDataChangesImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_EditSessionDataChanges, .name = u"EditSessionDataChanges"};
 

@@ -46,11 +46,6 @@ bool isDeltaTable(ITable& table) {
          isField(*fields, count - 1, kIsDeletedField, vornFieldTypeSmallInteger);
 }
 
-void setFlag(RowValueSlot& slot, bool value) {
-  slot.value = Variant(int16_t{value}).detach();
-  slot.changed = 1;
-}
-
 }  // namespace
 
 DeltaTable::DeltaTable(const EditedTable& edited)
@@ -115,8 +110,8 @@ bool DeltaTable::open() {
   if (!exists()) return false;
   const Ref<ITable> found = openTable();
   if (!isDeltaTable(*found))
-    throw Failure(error::TableExists,
-                  name_.str() + u" is needed for the pending edits of " + edited_.name.str() + u", but holds other data.");
+    throw Failure(error::TableExists, name_.str() + u" is needed for the pending edits of " + edited_.name.str() +
+                                          u", but holds other data.");
   const auto rows = queryOrThrow<IStoredClassImpl>(found);
   if (!hasExpectedFields(*found)) {
     int64_t count = 0;
@@ -127,6 +122,7 @@ bool DeltaTable::open() {
   }
   table_ = found;
   rows_ = rows;
+  writing_ = queryOrThrow<IClassRowWrite>(found);
   fields_ = ask(*found, &ITable::get_Fields);
   return true;
 }
@@ -136,7 +132,8 @@ void DeltaTable::openOrCreate() {
   AtomicChange change(workspace_);
   if (exists()) check(queryOrThrow<IDataset>(openTable())->Delete());  // open has found it to be outdated and empty
   create();
-  if (!open()) throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
+  if (!open())
+    throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
   change.commit();
 }
 
@@ -164,9 +161,11 @@ bool DeltaTable::drop() {
 }
 
 void DeltaTable::close() noexcept {
+  recordSlots_.forget();
   buffer_ = nullptr;
   inserting_ = nullptr;
   fields_ = nullptr;
+  writing_ = nullptr;
   rows_ = nullptr;
   table_ = nullptr;
 }
@@ -198,30 +197,40 @@ Ref<IQueryFilter> DeltaTable::filterFor(IQueryFilter* filter, std::u16string_vie
   if (const auto definition = query<IQueryFilterDefinition>(copy))
     check(definition->put_PostfixClause(
         BString(translate(ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))));
+  if (const auto definition = query<IQueryFilterDefinition2>(copy)) check(definition->put_PrefixClause(nullptr));
   if (const auto spatial = query<ISpatialFilter>(copy)) check(spatial->put_GeometryField(nullptr));
   return copy;
 }
 
+void DeltaTable::requireOpen() const {
+  if (!table_) throw Failure(error::CursorInvalidated, name_.str());
+}
+
 Ref<ICursor> DeltaTable::search(IQueryFilter* filter) const {
+  requireOpen();
   Ref<ICursor> cursor;
   check(rows_->SearchRows(filter, VARIANT_TRUE, cursor.out()));
   return cursor;
 }
 
 int64_t DeltaTable::count(IQueryFilter* filter) const {
+  requireOpen();
   int64_t count = 0;
   check(rows_->CountRows(filter, &count));
   return count;
 }
 
 IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
+  requireOpen();
   IdSet ids;
-  const auto cursor = search(newFilter(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()), condition, among).get());
+  const auto cursor =
+      search(newFilter(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()), condition, among).get());
   for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ids.add(ask(*row, &IRow::get_OID));
   return ids;
 }
 
 Ref<IRow> DeltaTable::find(int64_t id) const {
+  requireOpen();
   Ref<IRow> row;
   const HRESULT found = keepingErrorInfo([&] { return table_->GetRow(id, row.out()); });
   if (found == error::RowNotFound) return nullptr;
@@ -232,32 +241,39 @@ Ref<IRow> DeltaTable::find(int64_t id) const {
 // --- Records -------------------------------------------------------------------------------------
 
 DeltaRecord DeltaTable::recordOf(IRow& row) {
-  const std::span<RowValueSlot> slots = slots_.of(row);
+  const std::span<RowValueSlot> slots = recordSlots_.of(row);
   const auto count = static_cast<size_t>(edited_.fieldCount);
   if (slots.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
   return {.values = slots.first(count), .isNew = slots[count], .isDeleted = slots[count + 1]};
 }
 
-void DeltaTable::write(IRow& row) const { check(queryOrThrow<IClassRowWrite>(table_)->WriteRowUnnoticed(&row)); }
-
 void DeltaTable::insert(std::span<RowValueSlot> values, bool isNew, ICursor* cursor) {
-  if (!inserting_ && !cursor) check(rows_->CreateInsertCursor(VARIANT_FALSE, inserting_.out()));
-  if (!buffer_) check(table_->CreateRowBuffer(buffer_.out()));
-  const std::span<RowValueSlot> slots = slots_.of(*buffer_);
-  if (slots.size() != values.size() + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
-  setFlag(slots[values.size()], isNew);
-  setFlag(slots[values.size() + 1], false);
+  requireOpen();
+  if (!inserting_) {
+    Ref<ICursor> inserting;
+    check(rows_->CreateInsertCursor(VARIANT_FALSE, inserting.out()));
+    check(table_->CreateRowBuffer(buffer_.out()));
+    bufferSlots_ = SlotAccess().of(*queryOrThrow<IRowSetup>(buffer_));
+    inserting_ = queryOrThrow<ICursorImpl>(inserting);
+  }
+  const size_t count = values.size();
+  if (bufferSlots_.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
+  bufferSlots_[count].value = Variant(int16_t{isNew}).detach();
+  bufferSlots_[count + 1].value = Variant(int16_t{0}).detach();
   // The buffer borrows the values, so that nothing is copied.
   const auto swapValues = [&] {
-    for (size_t i = 0; i < values.size(); ++i) std::swap(slots[i].value, values[i].value);
+    for (size_t i = 0; i < count; ++i) std::swap(bufferSlots_[i].value, values[i].value);
   };
-  const auto insert = queryOrThrow<ICursorImpl>(cursor ? cursor : inserting_.get());
+  const Ref<ICursorImpl> insert = cursor ? queryOrThrow<ICursorImpl>(cursor) : inserting_;
   swapValues();
   const HRESULT inserted = insert->InsertRowWithIDs(buffer_.get());
   swapValues();
   check(inserted);
 }
 
-void DeltaTable::remove(IFIDSet* ids) const { check(table_->DeleteSearchedRows(newFilter(u"*", {}, ids).get())); }
+void DeltaTable::remove(IFIDSet* ids) const {
+  requireOpen();
+  check(table_->DeleteSearchedRows(newFilter(u"*", {}, ids).get()));
+}
 
 }  // namespace vorn

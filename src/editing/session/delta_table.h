@@ -7,8 +7,7 @@
 //        0              0         updated, or read by an update cursor
 //        0              1         deleted
 //        1              0         inserted
-//        1              1         inserted, and then deleted or undone: it is deleted from the table when the session
-//        ends
+//        1              1         inserted, and then deleted or undone; it leaves the table when the session ends
 //
 // Methods throw on a failure.
 #pragma once
@@ -16,6 +15,8 @@
 #include <map>
 #include <span>
 #include <string>
+
+#include <vorn/errors.h>
 
 #include "core/tables/id_set.h"
 #include "core/tables/row_factory.h"
@@ -43,7 +44,8 @@ class DeltaTable {
   bool drop();
   void close() noexcept;
 
-  // --- Only while the table is open ---
+  // --- Records ---
+  // These throw CursorInvalidated unless the table is open.
 
   // Returns a copy of the filter that selects records, with all of their fields. Field names in its clauses are those
   // of the edited table, but not in `condition`. A null filter selects all records.
@@ -55,8 +57,10 @@ class DeltaTable {
   Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);
-  // Writes the values that are marked as changed.
-  void write(IRow& row) const;
+  // Writes the values that are marked as changed. Does not throw.
+  HRESULT write(IRow& row) const noexcept {
+    return writing_ ? writing_->WriteRowUnnoticed(&row) : error::CursorInvalidated;
+  }
   // Adds a record. The values are unchanged afterwards. `cursor` may be null.
   void insert(std::span<RowValueSlot> values, bool isNew, ICursor* cursor);
   void remove(IFIDSet* ids) const;  // null: all
@@ -64,10 +68,9 @@ class DeltaTable {
   uint64_t rollbacks() const { return writeCountsOf(*table_).rollbacks; }
 
   IWorkspace* workspace() const noexcept { return workspace_; }
-  // Changes with every write of a record; 0 while the table is not open.
-  uint64_t writes() const { return table_ ? writeCountsOf(*table_).rows : 0; }
 
  private:
+  void requireOpen() const;
   bool exists() const;
   Ref<ITable> openTable() const;
   bool isStillOpen() const;
@@ -84,13 +87,16 @@ class DeltaTable {
 
   Ref<ITable> table_;  // null unless the table is open
   Ref<IStoredClassImpl> rows_;
+  Ref<IClassRowWrite> writing_;
   Ref<IFields> fields_;
-  Ref<ICursor> inserting_;  // created on first use, like the buffer
+  Ref<ICursorImpl> inserting_;  // created on first use, like the buffer
   Ref<IRowBuffer> buffer_;
-  SlotAccess slots_;
+  std::span<RowValueSlot> bufferSlots_;
+  RecycledSlotAccess recordSlots_;
 };
 
 inline constexpr char16_t kIsNewRecord[] = u"DELTA_ISNEW = 1", kIsDeletedRecord[] = u"DELTA_ISDELETED = 1",
-                          kIsShownRecord[] = u"DELTA_ISDELETED <> 1";
+                          kIsShownRecord[] = u"DELTA_ISDELETED <> 1",
+                          kIsShownInsert[] = u"DELTA_ISDELETED <> 1 AND DELTA_ISNEW = 1";
 
 }  // namespace vorn

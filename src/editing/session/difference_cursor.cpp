@@ -29,7 +29,10 @@ auto orderOf(int64_t id) {
 }  // namespace
 
 EditSessionDifferenceCursor::EditSessionDifferenceCursor(ITable& table, vornDifferenceKind kind, IdSet ids)
-    : table_(&table), changes_(queryOrThrow<IEditSessionChanges>(&table, E_POINTER)), kind_(kind), ids_(std::move(ids)) {
+    : table_(&table),
+      changes_(queryOrThrow<IEditSessionChanges>(&table, E_POINTER)),
+      kind_(kind),
+      ids_(std::move(ids)) {
   fetchBatch();
 }
 

@@ -6,8 +6,10 @@
 
 #include "core/errors.h"
 #include "core/workspace/atomic_change.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -23,72 +25,126 @@ void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
   }
 }
 
+// Appends a string that only an equal value of the same field has.
+void appendKey(std::string& key, const VARIANT& value) {
+  const auto append = [&](const auto& number) { key.append(reinterpret_cast<const char*>(&number), sizeof number); };
+  append(value.vt);
+  if (const auto number = wholeNumberOf(value)) return append(*number);
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return;
+    case VT_R4:
+      return append(value.fltVal);
+    case VT_R8:
+    case VT_DATE:
+      return append(value.dblVal);
+    case VT_BSTR:
+      append(SysStringLen(value.bstrVal));
+      key += toUtf8(view(value.bstrVal));
+      return;
+    default:
+      throw Failure(error::NotSupported, u"A DISTINCT search of a table with pending edits cannot return objects.");
+  }
+}
+
 }  // namespace
 
 // --- Searching -----------------------------------------------------------------------------------
 
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
-    : edits_(std::move(edits)),
-      table_(&edits_->table().table),
-      recycles_(recycling),
-      search_(*edits_, filter, which),
-      openedAt_(edits_->delta().writes()) {
+    : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
-  if (search_.stored) {
-    if (!recycling) check(search_.stored->put_SubFields(BString(u"*")));
+  if (!recycling && search_.distinctFields.empty())
+    for (const auto& each : {search_.filter, search_.stored})
+      if (each) check(each->put_SubFields(BString(u"*")));
+  if (search_.stored)
     stored_ = edits_->table().search(search_.stored.get(), recycling);
-  } else if (search_.records) {
-    records_ = edits_->delta().search(search_.records.get());
-  }
+  else
+    openRecorded();
 }
 
-Ref<IRow> EditSearchCursor::nextOfBoth() {
-  if (stored_) {
-    if (Ref<IRow> row = nextStored()) return row;
-    stored_ = nullptr;
-    if (search_.records) records_ = edits_->delta().search(search_.records.get());
-  }
-  if (Ref<IRow> row = records_ ? nextRecord() : nullptr) return row;
-  records_ = nullptr;
-  return nullptr;
-}
-
-// A row that was edited since the cursor was opened has its new values, as in a search of a stored table.
 Ref<IRow> EditSearchCursor::nextStored() {
   for (Ref<IRow> row; fetched(stored_->NextRow(row.out()));) {
-    const bool mayBeEdited = edits_->delta().writes() != openedAt_;
-    int64_t id = 0;
-    if (!(mayBeEdited || search_.skipped.count()) || failed(keepingErrorInfo([&] { return row->get_OID(&id); })))
-      return row;  // a DISTINCT search returns no ObjectIDs
+    const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->endings() == endings_;
+    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
+    const int64_t id = ask(*row, &IRow::get_OID);
     if (search_.skipped.contains(id)) continue;
-    const Ref<IRow> record = mayBeEdited && edits_->delta().open() ? edits_->delta().find(id) : nullptr;
+    const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
     if (!edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
   }
   return nullptr;
 }
 
-Ref<IRow> EditSearchCursor::nextRecord() {
-  for (Ref<IRow> record; fetched(records_->NextRow(record.out()));) {
-    const bool wasFound = search_.recorded && !search_.recorded->contains(ask(*record, &IRow::get_OID));
-    if (!wasFound && !edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
+// Once the session has ended, the rows are stored ones again.
+void EditSearchCursor::openRecorded() {
+  recordedSince_ = edits_->endings();
+  recorded_ = nullptr;
+  if (!search_.records || !search_.recorded.count()) return;
+  if (recordedSince_ == endings_) {
+    recorded_ = edits_->delta().search(search_.records.get());
+  } else {
+    check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(search_.recorded).get()));
+    recorded_ = edits_->table().search(search_.filter.get(), recycles_);
   }
+}
+
+Ref<IRow> EditSearchCursor::nextRecorded() {
+  for (Ref<IRow> row;;) {
+    if (edits_->endings() != recordedSince_) openRecorded();
+    if (!recorded_ || !fetched(recorded_->NextRow(row.out()))) break;
+    const bool isStored = recordedSince_ != endings_;
+    if (isStored && !search_.distinctFields.empty()) return row;
+    // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
+    if (!search_.recorded.remove(ask(*row, &IRow::get_OID))) continue;
+    if (isStored) return row;
+    if (!edits_->delta().recordOf(*row).isDeleted.value.iVal) return rowOf(*row);
+  }
+  search_.recorded.clear();  // the cursor stays at its end
+  recorded_ = nullptr;
   return nullptr;
 }
 
 Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   if (!rows_) rows_.emplace(edits_->table(), recycles_);
-  if (Ref<IRow> pooled = rows_->findPooled(ask(record, &IRow::get_OID))) return pooled;
   return rows_->take(edits_->delta().recordOf(record).values);
 }
 
-Ref<IRow> EditSearchCursor::nextRow() {
+Ref<IRow> EditSearchCursor::nextOfBoth() {
   if (isInvalidated()) throw Failure(error::CursorInvalidated);
-  for (; search_.offset > 0; --search_.offset)
-    if (!nextOfBoth()) search_.limit = search_.offset = 0;
-  if (search_.limit == 0) return nullptr;
-  if (search_.limit > 0) --search_.limit;
-  return nextOfBoth();
+  if (stored_) {
+    if (Ref<IRow> row = nextStored()) return row;
+    stored_ = nullptr;
+    openRecorded();
+  }
+  return nextRecorded();
+}
+
+// Whether a DISTINCT search has already returned such a row.
+bool EditSearchCursor::isRepeated(IRow& row) {
+  if (search_.distinctFields.empty()) return false;
+  std::string key;
+  for (const int32_t field : search_.distinctFields) {
+    Variant value;
+    check(row.get_Value(field, value.out()));
+    appendKey(key, value);
+  }
+  return !returned_.insert(std::move(key)).second;
+}
+
+Ref<IRow> EditSearchCursor::nextRow() {
+  while (search_.limit != 0) {
+    Ref<IRow> row = nextOfBoth();
+    if (row && isRepeated(*row)) continue;
+    if (row && search_.offset > 0) {
+      --search_.offset;
+      continue;
+    }
+    if (search_.limit > 0) --search_.limit;
+    return row;
+  }
+  return nullptr;
 }
 
 // --- Updating ------------------------------------------------------------------------------------
@@ -127,21 +183,31 @@ HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
   return result;
 }
 
+void EditUpdateCursor::requireValid() const {
+  if (isInvalidated() || openedAt_ != edits_->endings()) throw Failure(error::CursorInvalidated);
+}
+
 Ref<IRow> EditUpdateCursor::nextRow() {
-  if (isInvalidated()) throw Failure(error::CursorInvalidated);
+  requireValid();
   current_ = nullptr;
   if (!records_ || !fetched(records_->NextRow(record_.out()))) {
     records_ = nullptr;
     return nullptr;
   }
-  current_ = rows_.findPooled(ask(*record_, &IRow::get_OID));
-  if (!current_) current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
+  readAt_ = edits_->version();
+  current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
   return current_;
 }
 
-void EditUpdateCursor::requireCurrent() const {
-  if (isInvalidated()) throw Failure(error::CursorInvalidated);
+// Also reads the record again if it may have changed since NextRow, for example by an undo.
+void EditUpdateCursor::requireCurrent() {
+  requireValid();
   if (!current_) throw Failure(E_FAIL, u"The cursor has no current row.");
+  if (readAt_ == edits_->version()) return;
+  DeltaTable& delta = edits_->delta();
+  record_ = delta.find(ask(*record_, &IRow::get_OID));
+  if (!record_ || delta.recordOf(*record_).isDeleted.value.iVal) throw Failure(error::RowNotFound);
+  readAt_ = edits_->version();
 }
 
 // Asks about the recorded values, because the client may have changed those of the current row.
@@ -167,7 +233,8 @@ HRESULT EditUpdateCursor::UpdateRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ICursor>([&] {
     requireCurrent();
-    if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"The row is not the cursor's current row.");
+    if (row != current_.get() && !sameObject(row, current_.get()))
+      throw Failure(E_FAIL, u"The row is not the cursor's current row.");
     requirePrivilege(edits_->table().canUpdate);
     requireAccess(&IRowAccessControl::CanUpdate, u"Ownership based access control settings do not allow update.");
     edits_->requireShapeAccess(*row);

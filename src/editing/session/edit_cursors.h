@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <unordered_set>
 
 #include "core/tables/cursors.h"
 #include "editing/session/edit_notices.h"
@@ -13,6 +15,9 @@ namespace vorn {
 using SharedEdits = std::shared_ptr<PendingEdits>;
 
 // Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
+//
+// The session may go on, and end, while the cursor is open. Like a search of a stored table, the cursor then returns
+// each row once, with the values that the row has when the cursor reaches it.
 class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
  public:
   static constexpr ClassInfo about{.name = u"EditCursor"};
@@ -24,16 +29,23 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
  private:
   Ref<IRow> nextOfBoth();
   Ref<IRow> nextStored();
-  Ref<IRow> nextRecord();
+  Ref<IRow> nextRecorded();
+  void openRecorded();
   Ref<IRow> rowOf(IRow& record);
+  bool isRepeated(IRow& row);
 
   const SharedEdits edits_;
   const Ref<ITable> table_;
   const bool recycles_;
   SessionSearch search_;
-  const uint64_t openedAt_;        // DeltaTable::writes
-  Ref<ICursor> stored_, records_;  // null before they are opened and after their end
+  const uint64_t openedAt_ = edits_->version();
+  const uint64_t endings_ = edits_->endings();
+
+  Ref<ICursor> stored_;         // null after its end
+  Ref<ICursor> recorded_;       // over the records or, once the session has ended, over their stored rows
+  uint64_t recordedSince_ = 0;  // PendingEdits::endings when recorded_ was opened
   std::optional<SessionRows> rows_;
+  std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
 };
 
 // Makes records of the rows that it finds, and edits those.
@@ -53,19 +65,22 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
 
  private:
   void close() noexcept;
-  void requireCurrent() const;
+  void requireValid() const;
+  void requireCurrent();
   void requireAccess(HRESULT (IRowAccessControl::*ask)(IRowBuffer*, VARIANT_BOOL*) noexcept, const char16_t* refusal);
   template <class Write>
   void writeAndNotify(Write&& write);
 
   const SharedEdits edits_;
+  const uint64_t openedAt_ = edits_->endings();
   const Ref<ITable> table_;
   EditNotices notices_;
   SessionRows rows_;
   Ref<IRowAccessControl> access_;  // null unless it applies
   Ref<ICursor> records_;
-  Ref<IRow> record_;   // of the current row
-  Ref<IRow> current_;  // null if there is no current row
+  Ref<IRow> record_;     // of the current row
+  uint64_t readAt_ = 0;  // the version of the edits for which record_ is right
+  Ref<IRow> current_;    // null if there is no current row
 };
 
 // Inserts rows into the edited table and records them as new.

@@ -42,22 +42,30 @@ void swapValue(RowValueSlot& slot, VARIANT& value) {
   slot.changed = 1;
 }
 
+Variant valueAt(IRowBuffer& row, int32_t field) {
+  Variant value;
+  check(row.get_Value(field, value.out()));
+  return value;
+}
+
 // Tells which values of a row its client has changed.
 class RowChangeReader {
  public:
-  RowChangeReader(IRowBuffer& row, int32_t shapeField) : status_(query<IRowStatusImpl>(&row)) {
+  RowChangeReader(IRowBuffer& row, int32_t shapeField) : row_(row), status_(query<IRowStatusImpl>(&row)) {
     if (const auto feature = shapeField < 0 ? nullptr : query<IFeatureChanges>(&row))
       if (ask(*feature, &IFeatureChanges::get_HasShapeChanged)) changedShape_ = shapeField;  // also if in place
   }
-  bool isChanged(int32_t field, const VARIANT& value, const VARIANT& before) const {
-    if (field == changedShape_) return true;
-    uint32_t state = 0;
-    if (!status_) return !equalValues(value, before);
-    check(status_->get_FieldChangeState(field, &state));
-    return state != 0;
+  // Returns VT_EMPTY if the value is unchanged. A row without marks is compared with the values before.
+  Variant changedValue(int32_t field, const VARIANT& before) const {
+    uint32_t state = field == changedShape_;
+    if (status_ && !state) check(status_->get_FieldChangeState(field, &state));
+    if (state) return valueAt(row_, field);
+    Variant value = status_ ? Variant() : valueAt(row_, field);
+    return equalValues(value, before) ? Variant() : value;
   }
 
  private:
+  IRowBuffer& row_;
   const Ref<IRowStatusImpl> status_;
   int32_t changedShape_ = -1;
 };
@@ -98,33 +106,40 @@ PendingEdits::ChangedFields& PendingEdits::changedFields() {
 
 PendingEdits::ChangedFields PendingEdits::compareAll() {
   ChangedFields all;
-  const auto openStored = [&](IQueryFilter* filter) { return table_.search(filter); };
-  visitPairs(delta_.findIds(kIsShownRecord), openStored,
-             [&](int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor&) {
-               BitSet& changed = all.try_emplace(id, table_.fieldCount).first->second;
-               const std::span<RowValueSlot> values = slots_.of(stored);
-               for (size_t i = 0; i < record.size(); ++i)
-                 if (!equalValues(record[i].value, values[i].value)) changed.Set(i);
-             });
+  const IdSet ids = delta_.findIds({});
+  int64_t each = 0;
+  for (IdWalk walk; walk.next(ids, each);) all.try_emplace(each, table_.fieldCount);
+  visitPairs(ids, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
+    BitSet& changed = all.at(id);
+    for (size_t i = 0; i < record.size(); ++i)
+      if (!equalValues(record[i].value, stored[i].value)) changed.Set(i);
+    return false;
+  });
   return all;
 }
 
-void PendingEdits::visitPairs(const IdSet& ids, const std::function<Ref<ICursor>(IQueryFilter*)>& open,
-                              const Visit& visit) {
+void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
   std::vector<int64_t> some(kBatch);
+  std::vector<RowSlots> records;
+  std::unordered_map<int64_t, size_t> indexes;  // in `records`
   for (int64_t first = INT64_MIN; const size_t count = ids.copyFrom(first, some); first = some[count - 1] + 1) {
     const Ref<IFIDSet> set = fidSetOf(std::span(some).first(count));
-    std::unordered_map<int64_t, RowSlots> records;
+    indexes.clear();
     const auto recordCursor = delta_.search(newFilter(u"*", kIsShownRecord, set.get()).get());
     for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out()));) {
-      RowSlots& kept = records.try_emplace(ask(*row, &IRow::get_OID), table_.fieldCount).first->second;
-      std::ranges::swap_ranges(kept.get(), delta_.recordOf(*row).values);
+      const size_t index = indexes.size();
+      indexes.emplace(ask(*row, &IRow::get_OID), index);
+      if (index == records.size()) records.emplace_back(table_.fieldCount);
+      std::ranges::swap_ranges(records[index].get(), delta_.recordOf(*row).values);
     }
-    const auto storedCursor = open(newFilter(u"*", {}, set.get()).get());
+    const auto storedCursor = table_.update(newFilter(u"*", {}, set.get()).get());
+    RecycledSlotAccess slots;
     for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out()));) {
       const int64_t id = ask(*row, &IRow::get_OID);
-      if (const auto record = records.find(id); record != records.end())
-        visit(id, record->second.get(), *row, *storedCursor);
+      const auto index = indexes.find(id);
+      if (index == indexes.end() || !visit(id, records[index->second].get(), slots.of(*row))) continue;
+      check(storedCursor->UpdateRow(row.get()));
+      for (RowValueSlot& slot : slots.of(*row)) slot.changed = 0;  // the row is refilled faster if nothing has changed
     }
     if (some[count - 1] == INT64_MAX) break;
   }
@@ -132,48 +147,81 @@ void PendingEdits::visitPairs(const IdSet& ids, const std::function<Ref<ICursor>
 
 // --- Editing -------------------------------------------------------------------------------------
 
-int64_t PendingEdits::insert(const std::function<int64_t()>& insertStored, ICursor* delta) {
+void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta) {
   delta_.openOrCreate();
   changedFields();
   EditChange change(table_.workspace, delta_.workspace());
-  const int64_t id = insertStored();
-  const auto stored = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
-  Ref<IRow> row;
-  if (!fetched(stored->NextRow(row.out()))) throw Failure(error::RowNotFound, table_.name.str());
-  delta_.insert(slots_.of(*row), true, delta);
+  Ref<IRowBuffer> row;
+  const int64_t id = insertStored(row);
+  // A buffer of another table may have other fields, or other values than those that were stored.
+  const auto own = query<IRowSetup>(row);
+  if (own && ask(*own, &IRowSetup::get_Fields) == table_.fields) {
+    delta_.insert(SlotAccess().of(*own), true, delta);
+  } else {
+    const auto stored = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
+    Ref<IRow> copy;
+    if (!fetched(stored->NextRow(copy.out()))) throw Failure(error::RowNotFound, table_.name.str());
+    delta_.insert(RecycledSlotAccess().of(*copy), true, delta);
+  }
   changedFields_.insert_or_assign(id, BitSet(table_.fieldCount));
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
   history_.remember(std::move(before));
-  return id;
+  ++version_;
 }
 
-int64_t PendingEdits::storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta) {
+Ref<IRow> PendingEdits::createRow() {
+  requirePrivilege(table_.canInsert);
+  Ref<IRow> created;
+  const auto insertStored = [&](Ref<IRowBuffer>& row) {
+    check(table_.rows.CreateStoredRow(created.out()));
+    row = created;
+    return ask(*created, &IRow::get_OID);
+  };
+  insert(insertStored, nullptr);
+  return created;
+}
+
+int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta) {
   requirePrivilege(table_.canInsert);
   Ref<ICursor> cursor = stored;
   if (!cursor) check(table_.rows.CreateInsertCursor(VARIANT_FALSE, cursor.out()));
   const auto keeping = keepsGlobalId ? queryOrThrow<ICursorImpl>(cursor) : nullptr;
-  const auto insertStored = [&] {
-    check(keeping ? keeping->InsertRowWithGlobalID(&row, oid.out()) : cursor->InsertRow(&row, oid.out()));
-    const std::optional<int64_t> id = wholeNumberOf(oid);
+  std::optional<int64_t> id;
+  const auto insertStored = [&](Ref<IRowBuffer>& row) {
+    check(keeping ? keeping->InsertRowWithGlobalID(&buffer, oid.out()) : cursor->InsertRow(&buffer, oid.out()));
+    row = &buffer;
+    id = wholeNumberOf(oid);
     if (!id) throw Failure(E_FAIL, u"The cursor has not returned the ObjectID of the new row.");
     return *id;
   };
-  return insert(insertStored, delta);
+  insert(insertStored, delta);
+  return *id;
 }
 
+Ref<IRow> PendingEdits::findRecord(int64_t id) { return changedFields().contains(id) ? delta_.find(id) : nullptr; }
+
+// Each write makes open cursors start over, so many rows are read before they are written.
 void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta) {
   changedFields();
   AtomicChange change(delta_.workspace());
+  RecycledSlotAccess slots;
+  std::vector<RowSlots> batch;
   const auto stored = table_.search(filter);
-  for (Ref<IRow> row; fetched(stored->NextRow(row.out()));) {
-    const int64_t id = ask(*row, &IRow::get_OID);
-    if (except.contains(id)) continue;
-    delta_.insert(slots_.of(*row), false, delta);
-    changedFields_.insert_or_assign(id, BitSet(table_.fieldCount));
+  for (bool hasMore = true; hasMore;) {
+    size_t count = 0;
+    for (Ref<IRow> row; count < kBatch && (hasMore = fetched(stored->NextRow(row.out())));) {
+      const int64_t id = ask(*row, &IRow::get_OID);
+      if (except.contains(id)) continue;
+      if (count == batch.size()) batch.emplace_back(table_.fieldCount);
+      std::ranges::swap_ranges(slots.of(*row), batch[count++].get());
+      changedFields_.insert_or_assign(id, BitSet(table_.fieldCount));
+    }
+    for (size_t i = 0; i < count; ++i) delta_.insert(batch[i].get(), false, delta);
   }
   change.commit();
+  ++version_;
 }
 
 DeltaImages PendingEdits::imageOf(int64_t id, const DeltaRecord& record) {
@@ -193,32 +241,34 @@ void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
   const int64_t id = ask(record, &IRow::get_OID);
   const DeltaRecord own = delta_.recordOf(record);
   const RowChangeReader changes(row, table_.shapeField);
-  DeltaImages before = imageOf(id, own);
-  BitSet changed = before[id].changed;
+  DeltaImages before;
+  if (history_.isInOperation()) before = imageOf(id, own);
+  BitSet& changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
+  std::vector<std::pair<int32_t, Variant>> replaced;
   for (int32_t i = 0; i < table_.fieldCount; ++i) {
     if (i == table_.oidField) continue;
-    Variant value;
-    check(row.get_Value(i, value.out()));
-    const bool isMissing = value.vt == VT_EMPTY;
-    if (isMissing && fallback) check(fallback->get_Value(i, value.out()));
-    if (value.vt == VT_EMPTY ||
-        !(isMissing ? !equalValues(value, own.values[i].value) : changes.isChanged(i, value, own.values[i].value)))
-      continue;
-    Variant copy = ownCopy(value);
-    swapValue(own.values[i], copy);
-    changed.Set(i);
-  }
-  try {
-    delta_.write(record);
-  } catch (...) {
-    for (int32_t i = 0; i < table_.fieldCount; ++i) {
-      std::swap(own.values[i].value, static_cast<VARIANT&>(before[id].values[i]));
-      own.values[i].changed = 0;
+    const VARIANT& now = own.values[i].value;
+    Variant value = changes.changedValue(i, now);
+    if (fallback && value.vt == VT_EMPTY && valueAt(row, i).vt == VT_EMPTY) {
+      value = valueAt(*fallback, i);
+      if (equalValues(value, now)) continue;
     }
-    throw;
+    if (value.vt != VT_EMPTY) replaced.emplace_back(i, ownCopy(value));
   }
-  changedFields_[id] = std::move(changed);
+  const auto swapReplaced = [&](uint32_t state) {
+    for (auto& [field, value] : replaced) {
+      std::swap(own.values[field].value, static_cast<VARIANT&>(value));
+      own.values[field].changed = state;
+    }
+  };
+  swapReplaced(1);
+  if (const HRESULT written = delta_.write(record); failed(written)) {
+    swapReplaced(0);
+    throwCalleeFailure(written);
+  }
+  for (const auto& [field, value] : replaced) changed.Set(field);
   history_.remember(std::move(before));
+  ++version_;
 }
 
 void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
@@ -233,13 +283,12 @@ void PendingEdits::remove(IRow& record) {
   before[id].isDeleted = false;
   RowValueSlot& isDeleted = delta_.recordOf(record).isDeleted;
   isDeleted = {.value = Variant(int16_t{1}).detach(), .changed = 1};
-  try {
-    delta_.write(record);
-  } catch (...) {
+  if (const HRESULT written = delta_.write(record); failed(written)) {
     isDeleted = {.value = Variant(int16_t{0}).detach()};
-    throw;
+    throwCalleeFailure(written);
   }
   history_.remember(std::move(before));
+  ++version_;
 }
 
 // --- Operations ----------------------------------------------------------------------------------
@@ -262,10 +311,11 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, Report& report) {
       swapValue(record.values[i], old.values.back());
     }
     record.isDeleted = {.value = Variant(int16_t{next.isDeleted}).detach(), .changed = 1};
-    delta_.write(*row);
+    check(delta_.write(*row));
     (next.isDeleted ? report.removed : report.restored).push_back(id);
   }
   change.commit();
+  ++version_;
   return previous;
 }
 
@@ -327,16 +377,12 @@ void PendingEdits::save() {
   IdSet changed;
   for (const auto& [id, fields] : changedFields())
     if (fields.Count()) changed.add(id);
-  visitPairs(
-      changed, [&](IQueryFilter* filter) { return table_.update(filter); },
-      [&](int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor& cursor) {
-        const BitSet& fields = changedFields_.at(id);
-        const std::span<RowValueSlot> values = slots_.of(stored);
-        for (size_t i = 0; i < values.size(); ++i)
-          if (fields.Test(i)) swapValue(values[i], record[i].value);
-        check(cursor.UpdateRow(&stored));
-        for (RowValueSlot& slot : values) slot.changed = 0;  // a recycled row is refilled faster if nothing changed
-      });
+  visitPairs(changed, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
+    const BitSet& fields = changedFields_.at(id);
+    for (size_t i = 0; i < stored.size(); ++i)
+      if (fields.Test(i)) swapValue(stored[i], record[i].value);
+    return true;
+  });
 }
 
 void PendingEdits::finish(bool save) {
@@ -350,6 +396,8 @@ void PendingEdits::finish(bool save) {
 }
 
 void PendingEdits::forget() noexcept {
+  ++version_;
+  ++endings_;
   step_.reset();
   history_.clear();
   report_.reset();
@@ -368,14 +416,17 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
   Ref<IRow> stored;
   if (!fetched(cursor->NextRow(stored.out()))) return;
   const DeltaRecord record = delta_.recordOf(*row);
-  const std::span<RowValueSlot> values = slots_.of(*stored);
+  const std::span<RowValueSlot> values = RecycledSlotAccess().of(*stored);
   for (size_t i = 0; i < values.size(); ++i)
     if (!changed.Test(i)) swapValue(record.values[i], values[i].value);
-  delta_.write(*row);
+  check(delta_.write(*row));
+  ++version_;
 }
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
-  if (delta_.open()) delta_.remove(fidSetOf({&id, 1}).get());
+  if (!delta_.open()) return;
+  delta_.remove(fidSetOf({&id, 1}).get());
+  ++version_;
 }
 
 }  // namespace vorn

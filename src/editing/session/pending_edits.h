@@ -20,15 +20,21 @@ class PendingEdits {
   const EditedTable& table() const noexcept { return table_; }
   DeltaTable& delta() noexcept { return delta_; }
   const EditHistory& history() const noexcept { return history_; }
+  // Grows with every change of a record, so that a cursor can tell whether the records that it has read are current.
+  uint64_t version() const noexcept { return version_; }
+  // Grows when the session ends, which deletes all records.
+  uint64_t endings() const noexcept { return endings_; }
 
   // --- Editing ---
 
-  // Records the row that `insertStored` inserts into the edited table. It returns the row's ObjectID, which is also
-  // returned. `delta` is an insert cursor for the record, or null.
-  int64_t insert(const std::function<int64_t()>& insertStored, ICursor* delta);
+  // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
+  // insert rows.
+  Ref<IRow> createRow();
   // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
-  // ids. Throws NoPermission if the user may not insert rows.
+  // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
+  // Like DeltaTable::find, but much faster for a row without a record.
+  Ref<IRow> findRecord(int64_t id);
   // Makes records of the stored rows that match the filter, except for these ids.
   void copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta = nullptr);
   // Takes the changed values of `row`, a row of the edited table, into the record. A value that is VT_EMPTY is taken
@@ -67,16 +73,23 @@ class PendingEdits {
   void onStoredRowChanged(int64_t id);
   void onStoredRowDeleted(int64_t id);
 
-  // Calls `visit` with each of these records, unless it is deleted, and the stored row. `open` opens the cursor over
-  // the stored rows, which is passed on too.
-  using Visit = std::function<void(int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor& cursor)>;
-  void visitPairs(const IdSet& ids, const std::function<Ref<ICursor>(IQueryFilter*)>& open, const Visit& visit);
+  // Calls `visit` with the values of each of these records, unless it is deleted, and those of its stored row. If it
+  // returns true, the values that it has marked as changed are written to the stored row.
+  using Visit = std::function<bool(int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored)>;
+  void visitPairs(const IdSet& ids, const Visit& visit);
 
  private:
+  struct Step {
+    vornEditStep kind;
+    EditHistory::Operation* operation;  // null if there is none, and at the end of the session
+    DeltaImages previous;               // what the records held before the step
+    Report report;
+  };
   using ChangedFields = std::unordered_map<int64_t, BitSet>;
   ChangedFields& changedFields();
   BitSet& changedFieldsOf(int64_t id) { return changedFields().try_emplace(id, table_.fieldCount).first->second; }
   ChangedFields compareAll();
+  void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   DeltaImages imageOf(int64_t id, const DeltaRecord& record);
   DeltaImages exchange(const DeltaImages& images, Report& report);
   void finish(bool save);
@@ -87,19 +100,15 @@ class PendingEdits {
   DeltaTable delta_;
   EditHistory history_;
   std::optional<Report> report_;
-  struct Step {
-    vornEditStep kind;
-    EditHistory::Operation* operation;  // null if there is none, and at the end of the session
-    DeltaImages previous;               // what the records held before the step
-    Report report;
-  };
   std::optional<Step> step_;  // between beginStep and endStep
+  uint64_t version_ = 0;
+  uint64_t endings_ = 0;
 
-  // For each record, the fields that the session has changed. They are known only in memory, so they are found by
-  // comparison for the records of an earlier session, and after a rollback that this object did not cause.
+  // The fields that the session has changed, for each record; some records may be gone. They are known only in memory,
+  // so they are found by comparison for the records of an earlier session, and after a rollback that this object did
+  // not cause.
   ChangedFields changedFields_;
   std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
-  SlotAccess slots_;
 };
 
 // Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them

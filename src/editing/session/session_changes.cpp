@@ -48,15 +48,11 @@ void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
     if (!isNew || !isDeleted) kind.add(ask(*row, &IRow::get_OID));
   }
   if (!found.updates.isWanted) return;
-  SlotAccess slots;
-  edits.visitPairs(
-      candidates, [&](IQueryFilter* filter) { return edits.table().search(filter); },
-      [&](int64_t id, std::span<RowValueSlot> record, IRow& stored, ICursor&) {
-        const auto differs = [](const RowValueSlot& a, const RowValueSlot& b) { return !equalValues(a.value, b.value); };
-        const std::span<RowValueSlot> values = slots.of(stored);
-        for (size_t i = 0; i < record.size(); ++i)
-          if (differs(record[i], values[i])) return static_cast<void>(found.updates.ids.add(id));
-      });
+  edits.visitPairs(candidates, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
+    const auto isSame = [](const RowValueSlot& a, const RowValueSlot& b) { return equalValues(a.value, b.value); };
+    if (!std::ranges::equal(record, stored, isSame)) found.updates.ids.add(id);
+    return false;
+  });
 }
 
 void findChanges(PendingEdits& edits, int32_t source, ChangedIds& found) {

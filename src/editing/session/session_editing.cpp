@@ -117,10 +117,10 @@ Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
   const std::optional<int64_t> id = wholeNumberOf(value);
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
   pending.delta().openOrCreate();
-  Ref<IRow> record = pending.delta().find(*id);
+  Ref<IRow> record = pending.findRecord(*id);
   if (!record) {
     pending.copyStoredRows(newFilter(u"*", {}, fidSetOf({&*id, 1}).get()).get(), {}, delta);
-    record = pending.delta().find(*id);
+    record = pending.findRecord(*id);
   }
   if (!record || pending.delta().recordOf(*record).isDeleted.value.iVal) throw Failure(error::RowNotFound);
   return record;

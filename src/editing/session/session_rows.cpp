@@ -6,6 +6,7 @@
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -29,20 +30,24 @@ SessionRows::~SessionRows() {
   if (pool_) static_cast<void>(pools_->ClosePool());
 }
 
-Ref<IRow> SessionRows::findPooled(int64_t id) const {
+Ref<IRow> SessionRows::findPooled(std::span<const RowValueSlot> record) const {
   Ref<IRow> row;
-  if (pool_ && keepingErrorInfo([&] { return pools_->FindRow(pool_.get(), id, row.out()); }) != S_OK) return nullptr;
-  return row;
+  if (!pool_) return row;
+  const int64_t id = wholeNumberOf(record[table_.oidField].value).value_or(-1);
+  const HRESULT found = keepingErrorInfo([&] { return pools_->FindRow(pool_.get(), id, row.out()); });
+  return found == S_OK ? row : nullptr;
 }
 
 Ref<IRow> SessionRows::take(std::span<RowValueSlot> record) {
   if (recycled_) return refill(record);
+  if (Ref<IRow> pooled = findPooled(record)) return pooled;
   RowSlots slots(record.size());
   const std::span<RowValueSlot> values = slots.get();
   for (size_t i = 0; i < record.size(); ++i) std::swap(values[i].value, record[i].value);
   const Ref<IRow> row = factory_.make(std::move(slots));
   if (recycles_) {
-    check(queryOrThrow<IRowSetup>(row)->put_Recycled(VARIANT_TRUE));
+    recycledSetup_ = queryOrThrow<IRowSetup>(row);
+    check(recycledSetup_->put_Recycled(VARIANT_TRUE));
     recycledSlots_ = values;
     recycled_ = row;
   }
@@ -51,11 +56,10 @@ Ref<IRow> SessionRows::take(std::span<RowValueSlot> record) {
 }
 
 Ref<IRow> SessionRows::refill(std::span<RowValueSlot> record) {
-  const auto setup = queryOrThrow<IRowSetup>(recycled_);
-  check(setup->ClearValues());
+  check(recycledSetup_->ClearValues());
   for (size_t i = 0; i < record.size(); ++i) recycledSlots_[i].value = std::exchange(record[i].value, {});
-  factory_.setUp(*setup, recycledSlots_);
-  check(setup->ClearDeleted());
+  factory_.setUp(*recycledSetup_, recycledSlots_);
+  check(recycledSetup_->ClearDeleted());
   return recycled_;
 }
 

@@ -15,15 +15,14 @@ class SessionRows {
   SessionRows(const SessionRows&) = delete;
   SessionRows& operator=(const SessionRows&) = delete;
 
-  // Moves the record's values into a row.
+  // Moves the record's values into a row. If the table's cursors share a row object for the record, returns that object
+  // instead, as it is.
   Ref<IRow> take(std::span<RowValueSlot> record);
   // Copies the values and the objects in them.
   Ref<IRow> copy(std::span<const RowValueSlot> record);
 
-  // The object that a pool shares for this row; null if there is none.
-  Ref<IRow> findPooled(int64_t id) const;
-
  private:
+  Ref<IRow> findPooled(std::span<const RowValueSlot> record) const;
   Ref<IRow> refill(std::span<RowValueSlot> record);
 
   const EditedTable& table_;
@@ -34,6 +33,7 @@ class SessionRows {
 
   // Set when the first row is recycled. The slots belong to it.
   Ref<IRow> recycled_;
+  Ref<IRowSetup> recycledSetup_;
   std::span<RowValueSlot> recycledSlots_;
 };
 

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
@@ -37,8 +38,11 @@ std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
   SqlTokenizer tokenizer(postfix);
   int depth = 0;
   SqlToken token = tokenizer.next();
-  for (; token.kind != SqlToken::End && (depth || !isWord(token, u"LIMIT")); token = tokenizer.next())
+  for (; token.kind != SqlToken::End && (depth || !isWord(token, u"LIMIT")); token = tokenizer.next()) {
+    if (!depth && isWord(token, u"GROUP"))
+      throw Failure(error::NotSupported, u"The rows of a table with pending edits cannot be grouped.");
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
+  }
   if (token.kind == SqlToken::End) return postfix;
   const size_t start = token.text.data() - postfix.data();
   search.limit = limitNumber(tokenizer.next());
@@ -68,6 +72,22 @@ void takeLimits(IQueryFilter& filter, SessionSearch& search) {
   }
 }
 
+// Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
+std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& table) {
+  const auto definition = query<IQueryFilterDefinition2>(&filter);
+  const BString prefix = definition ? ask(*definition, &IQueryFilterDefinition2::get_PrefixClause) : BString();
+  if (!isWord(SqlTokenizer(prefix.view()).next(), u"DISTINCT")) return {};
+  std::vector<int32_t> fields;
+  for (const std::u16string& item : splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view())) {
+    if (item.ends_with(u'*')) return {};
+    const std::u16string name = withoutSqlQuotes(item);
+    const int32_t whole = fieldIndexOf(*table.fields, name);
+    fields.push_back(whole >= 0 ? whole : fieldIndexOf(*table.fields, name.substr(name.rfind(u'.') + 1)));
+    if (fields.back() < 0) throw Failure(error::ColumnNotFound, item);
+  }
+  return fields;
+}
+
 // Removes up to kMostExcluded ids from the set, and returns a condition that excludes them.
 std::u16string excludeIds(std::u16string_view idField, IdSet& ids) {
   std::vector<int64_t> some(kMostExcluded);
@@ -78,37 +98,39 @@ std::u16string excludeIds(std::u16string_view idField, IdSet& ids) {
 
 }  // namespace
 
-SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* filter, int32_t which) {
-  const bool hasRecords = edits.delta().open();
+SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which)
+    : filter(given ? queryOrThrow<IQueryFilter>(cloneOf(Ref(given))) : newFilter(u"*")) {
+  distinctFields = distinctFieldsOf(*filter, edits.table());
+  if (distinctFields.empty()) check(filter->AddField(edits.table().oidName));  // the rows may get records later
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
-  stored = filter ? queryOrThrow<IQueryFilter>(cloneOf(Ref(filter))) : newFilter(u"*");
-  if (hasRecords) {
-    takeLimits(*stored, *this);
-    if (which != vornEditSearchUntouched) {
-      std::u16string condition = kIsShownRecord;
-      if (which == vornEditSearchInserted) condition = bothClauses(condition, kIsNewRecord);
-      records = edits.delta().filterFor(stored.get(), condition);
-    }
-  }
-  if (!readsStored) stored = nullptr;
-  if (!hasRecords || !readsStored) return;
+  if (readsStored) stored = filter;
+  if (!edits.delta().open()) return;
 
-  const auto idFilter = query<IQueryFilterFIDSet>(stored);
-  const Ref<IFIDSet> wanted = idFilter ? ask(*idFilter, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
-  skipped = edits.delta().findIds({}, wanted.get());
-  if (records) recorded = skipped;
+  takeLimits(*filter, *this);
+  const auto ids = query<IQueryFilterFIDSet>(filter);
+  const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+  const bool onlyInserts = which == vornEditSearchInserted;
+  recorded = edits.delta().findIds(onlyInserts ? kIsNewRecord : u"", wanted.get());
+  if (which != vornEditSearchUntouched)
+    records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
+  if (readsStored) excludeRecorded(edits.table(), wanted.get());
+}
+
+void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
+  stored = queryOrThrow<IQueryFilter>(cloneOf(filter));
   if (wanted) {
     Ref<IFIDSet> rest;
-    check(queryOrThrow<IFIDSetOperator>(wanted)->Difference(fidSetOf(skipped).get(), rest.out()));
-    check(idFilter->putref_FIDSet(rest.get()));
+    check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(recorded).get(), rest.out()));
+    check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(rest.get()));
     if (ask(*rest, &IFIDSet::Count) == 0) stored = nullptr;
-    skipped.clear();
     return;
   }
-  const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
-  check(
-      stored->put_WhereClause(BString(bothClauses(clause.view(), excludeIds(edits.table().oidName.view(), skipped)))));
-  if (skipped.count()) check(stored->AddField(edits.table().oidName));
+  skipped = recorded;
+  std::u16string clause = ask(*stored, &IQueryFilter::get_WhereClause).str();
+  do {
+    clause = bothClauses(clause, excludeIds(table.oidName.view(), skipped));
+  } while (skipped.count() && !distinctFields.empty());  // those results have no ids by which to skip them
+  check(stored->put_WhereClause(BString(clause)));
 }
 
 }  // namespace vorn

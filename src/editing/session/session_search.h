@@ -6,20 +6,25 @@
 namespace vorn {
 
 struct SessionSearch {
-  // Throws for a filter that cannot be split. A null filter matches every row.
-  SessionSearch(PendingEdits& edits, IQueryFilter* filter, int32_t which = vornEditSearchAll);
+  // A null filter matches every row. Throws NotSupported for GROUP BY if there are records.
+  SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which = vornEditSearchAll);
 
+  // A copy of the filter, without what is in the last three members.
+  Ref<IQueryFilter> filter;
   // The stored rows that have no record, except for those in `skipped`. Null if there are none to search for.
   Ref<IQueryFilter> stored;
   IdSet skipped;
-  // The records. Null if there are none to search for.
+  // The rows that have a record, and the search among their records. Null if they are not searched.
+  IdSet recorded;
   Ref<IQueryFilter> records;
-  // The rows that have a record already. Others may get one while their stored rows are read, and must not be found
-  // again among the records. Empty unless both are searched.
-  std::optional<IdSet> recorded;
-  // Apply to the rows of both searches together. The limit is -1 if there is none.
+  // These apply to the rows of both searches together. The limit is -1 if there is none. Unless `distinctFields` is
+  // empty, a row is left out if an earlier one has the same values in these fields.
+  std::vector<int32_t> distinctFields;
   int64_t offset = 0;
   int64_t limit = -1;
+
+ private:
+  void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
 };
 
 }  // namespace vorn

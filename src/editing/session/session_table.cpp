@@ -15,8 +15,15 @@ int64_t countStoredRows(const EditedTable& table, IQueryFilter& filter) {
   return count;
 }
 
-int64_t countRows(PendingEdits& edits, IQueryFilter* filter) {
+int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
+  PendingEdits& edits = *shared;
   const SessionSearch search(edits, filter);
+  if (!search.distinctFields.empty()) {
+    const auto cursor = make<EditSearchCursor, ICursor>(shared, filter, true, vornEditSearchAll);
+    int64_t count = 0;
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ++count;
+    return count;
+  }
   int64_t count = search.stored ? countStoredRows(edits.table(), *search.stored) : 0;
   if (search.skipped.count()) {
     check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(fidSetOf(search.skipped).get()));
@@ -68,33 +75,31 @@ HRESULT SessionTable::DeleteField(IField* field) noexcept { return changeFields(
 // --- Rows ----------------------------------------------------------------------------------------
 
 HRESULT SessionTable::CreateRow(IRow** row) noexcept {
-  return produce<ITable>(row, [&] {
-    PendingEdits& pending = *edits();
-    requirePrivilege(pending.table().canInsert);
-    Ref<IRow> created;
-    const auto insertStored = [&] {
-      check(pending.table().rows.CreateStoredRow(created.out()));
-      return ask(*created, &IRow::get_OID);
-    };
-    pending.insert(insertStored, nullptr);
-    return created;
-  });
+  return produce<ITable>(row, [&] { return edits()->createRow(); });
 }
 
-HRESULT SessionTable::CreateRowBuffer(IRowBuffer** buffer) noexcept { return forward(&ITable::CreateRowBuffer, buffer); }
+HRESULT SessionTable::CreateRowBuffer(IRowBuffer** buffer) noexcept {
+  return forward(&ITable::CreateRowBuffer, buffer);
+}
 
 HRESULT SessionTable::GetRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
-    Ref<ICursor> cursor;
-    Ref<IRow> found;
-    check(Search(newFilter(u"*", {}, fidSetOf({&oid, 1}).get()).get(), VARIANT_FALSE, cursor.out()));
-    if (!fetched(cursor->NextRow(found.out()))) throw Failure(error::RowNotFound, edits()->table().name.str());
+    PendingEdits& pending = *edits();
+    Ref<IRow> found = pending.delta().open() ? pending.findRecord(oid) : nullptr;
+    if (found) {
+      const DeltaRecord record = pending.delta().recordOf(*found);
+      found = record.isDeleted.value.iVal ? nullptr : SessionRows(pending.table(), false).take(record.values);
+    } else {
+      const Ref<ICursor> stored = pending.table().search(newFilter(u"*", {}, fidSetOf({&oid, 1}).get()).get(), false);
+      check(stored->NextRow(found.out()));
+    }
+    if (!found) throw Failure(error::RowNotFound, pending.table().name.str());
     return found;
   });
 }
 
 HRESULT SessionTable::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
-  return produce<ITable>(count, [&] { return countRows(*edits(), filter); });
+  return produce<ITable>(count, [&] { return countRows(edits(), filter); });
 }
 
 HRESULT SessionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
