@@ -94,6 +94,18 @@ TEST_F(DataChangesTest, ListsTheEditsOfAllTables) {
   EXPECT_THAT(differencesOf(open, treesName_, vornDifferenceUpdate), ElementsAre());
   EXPECT_THAT(differencesOf(open, BString(u"Rest"), vornDifferenceInsert), ElementsAre());
 
+  const auto single = query<IEditSessionChanges>(trees);
+  Ref<IPropertySet> found;
+  EXPECT_EQ(single->GetChanges(vornEditDataChangesSession, VARIANT_TRUE, VARIANT_FALSE, VARIANT_FALSE, found.out()),
+            S_OK);
+  EXPECT_EQ(ask(*found, &IPropertySet::get_Count), 1);
+  EXPECT_EQ(single->GetChanges(2, VARIANT_TRUE, VARIANT_TRUE, VARIANT_TRUE, found.out()), S_FALSE);
+  EXPECT_EQ(ask(*found, &IPropertySet::get_Count), 0);
+  Ref<ICursor> cursor;
+  Ref<IRow> row;
+  EXPECT_EQ(single->GetBaseRow(a, cursor.out(), row.out()), S_OK);
+  EXPECT_EQ(valueOf(row, kHeight).lVal, 1);
+
   Ref<IFIDSet> ids;
   EXPECT_EQ(all->GetChangedIDs(treesName_, 3, ids.out()), E_FAIL);
   EXPECT_EQ(all->GetChangedIDs(BString(u"None"), 0, ids.out()), error::TableNotFound);

@@ -30,10 +30,17 @@ class OwnedTable final : public Implements<OwnedTable, DatasetDefaults<>, Extend
   const Ref<ITable> stored_;
 };
 
-// The first method of IWorkspaceOpen, which is all that is needed here.
-struct IOpensTables : IUnknown {
-  static constexpr Guid iid = IWorkspaceOpen::iid;
-  virtual HRESULT OpenTable(BSTR name, ITable** table) noexcept = 0;
+struct IOpensTables : IWorkspaceOpen {
+  HRESULT CreateTable(BSTR, IFields*, IUID*, IUID*, BSTR, ITable**) noexcept override { return E_NOTIMPL; }
+  HRESULT OpenFeatureClass(BSTR, IFeatureClass**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateFeatureClass(BSTR, IFields*, IUID*, IUID*, int32_t, BSTR, BSTR, IFeatureClass**) noexcept override {
+    return E_NOTIMPL;
+  }
+  HRESULT OpenFeatureDataset(BSTR, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
+  HRESULT CreateQueryDefinition(IQueryDefinition**) noexcept override { return E_NOTIMPL; }
+  HRESULT OpenQuery(BSTR, IQueryDefinition*, IUnknown**) noexcept override { return E_NOTIMPL; }
+  HRESULT OpenRelationshipClass(BSTR, IUnknown**) noexcept override { return E_NOTIMPL; }
 };
 
 class OwningWorkspace final : public Implements<OwningWorkspace, IOpensTables, Extends<LimitedWorkspace>> {
