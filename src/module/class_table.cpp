@@ -8,9 +8,9 @@ namespace vorn {
 
 // Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
-    {u"EditSession", CLSID_EditSession, nullptr},
-    {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, nullptr},
-    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, nullptr},
+    {u"EditSession", CLSID_EditSession, classMaker<class EditSession>},
+    {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, classMaker<class EditSessionDataChanges>},
+    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, classMaker<class EditSessionDifferenceCursor>},
     {u"ArchiveRegistrationInfo", CLSID_ArchiveRegistrationInfo, classMaker<class ArchiveRegistrationInfo>},
     {u"XMLIndex", CLSID_XMLIndex, classMaker<class XMLIndex>},
     {u"XMLIndexTags", CLSID_XMLIndexTags, classMaker<class XMLIndexTags>},

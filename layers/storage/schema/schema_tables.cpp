@@ -63,6 +63,8 @@ const char* declarationOf(system_columns::Type type) {
       return "INTEGER PRIMARY KEY AUTOINCREMENT";
     case ClassKey:
       return "INTEGER PRIMARY KEY";
+    case BigInteger:
+      return "BIGINT";
     case Flag:
       return "SMALLINT";
     case Number:
