@@ -54,6 +54,7 @@ struct IArchivableObject : IUnknown {
   virtual HRESULT get_IsArchiving(VARIANT_BOOL* isArchiving) noexcept = 0;
   // A null `registration` and an empty `startTime` select the defaults.
   virtual HRESULT EnableArchiving(IUnknown* registration, VARIANT startTime, VARIANT_BOOL includeRelated) noexcept = 0;
+  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
 };
 
 // Another setting of a back end that a new attachment table takes from its owning class.

@@ -10,6 +10,7 @@ struct IEnvelope;
 struct IFeature;
 struct IFeatureClass;
 struct IQueryFilter;
+struct IRowBuffer;
 struct ISpatialFilter;
 struct ITrackCancel;
 
@@ -54,6 +55,12 @@ struct ISpatialCache : IUnknown {
 struct IBatchedFeatures : IUnknown {
   static constexpr Guid iid{"929C27B3-5978-11D3-9F79-00C04F6BDF0C"};
   virtual HRESULT SearchBatch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
+  // Returns true if the class wants to be notified of the rows that an edit session's cursors write.
+  virtual HRESULT get_WantsChanges(VARIANT_BOOL*) noexcept { return E_NOTIMPL; }
+  virtual HRESULT OnRowsInserted(VARIANT) noexcept { return E_NOTIMPL; }  // an array of ObjectIDs, VT_ARRAY | VT_I8
+  virtual HRESULT OnRowInserted(IRowBuffer*) noexcept { return E_NOTIMPL; }
+  virtual HRESULT OnRowUpdated(IRowBuffer*) noexcept { return E_NOTIMPL; }
+  virtual HRESULT OnRowDeleted(IRowBuffer*) noexcept { return E_NOTIMPL; }  // carries only the ObjectID
 };
 
 }  // namespace vorn

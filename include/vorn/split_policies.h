@@ -45,6 +45,8 @@ struct IFeatureServiceClass : IUnknown {
   virtual HRESULT get_SplitsFeatures(VARIANT_BOOL* splits) noexcept = 0;
   virtual HRESULT SplitWithAttributes(IFeature* feature, IGeometry* splitter, ISet** newFeatures) noexcept = 0;
   virtual HRESULT Split(IFeature* feature, IGeometry* splitter, ISet** newFeatures) noexcept = 0;
+  // Returns false if an edit session must refuse to change the shape of an existing feature.
+  virtual HRESULT get_CanEditShapes(VARIANT_BOOL*) noexcept { return E_NOTIMPL; }
 };
 
 // Implemented by the description of a class; see IDatasetRegistration::get_Description.

@@ -17,8 +17,8 @@ struct IVersionedObject : IUnknown {
   virtual HRESULT get_Version(IVersion** version) noexcept = 0;
   virtual HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept = 0;
   virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved6(VARIANT_BOOL* /*value*/) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7(VARIANT_BOOL* /*value*/) noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
   // `movesEditsToBase`: the edits of the default version go to the table itself. Such data cannot be replicated both

@@ -8,9 +8,9 @@ namespace vorn {
 
 // Not in an anonymous namespace, because each `class X` must declare vorn::X.
 static constexpr ClassRow kRows[] = {
-    {u"EditSession", CLSID_EditSession, nullptr},
-    {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, nullptr},
-    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, nullptr},
+    {u"EditSession", CLSID_EditSession, classMaker<class EditSession>},
+    {u"EditSessionDataChanges", CLSID_EditSessionDataChanges, classMaker<class EditSessionDataChanges>},
+    {u"EditSessionDifferenceCursor", CLSID_EditSessionDifferenceCursor, classMaker<class EditSessionDifferenceCursor>},
     {u"ArchiveRegistrationInfo", CLSID_ArchiveRegistrationInfo, classMaker<class ArchiveRegistrationInfo>},
     {u"XMLIndex", CLSID_XMLIndex, classMaker<class XMLIndex>},
     {u"XMLIndexTags", CLSID_XMLIndexTags, classMaker<class XMLIndexTags>},
@@ -41,9 +41,9 @@ static constexpr ClassRow kRows[] = {
     {u"SubtypeEnumImpl", CLSID_SubtypeEnumImpl, classMaker<class SubtypeEnumImpl>},
     {u"TopologyWorkspaceExtension", CLSID_TopologyWorkspaceExtension, classMaker<class TopologyWorkspaceExtension>},
     {u"TopologyName", CLSID_TopologyName, classMaker<class TopologyName>},
-    {u"Replica", CLSID_Replica, nullptr},
-    {u"ReplicaDataset", CLSID_ReplicaDataset, nullptr},
-    {u"ReplicaDescription", CLSID_ReplicaDescription, nullptr},
+    {u"Replica", CLSID_Replica, classMaker<class Replica>},
+    {u"ReplicaDataset", CLSID_ReplicaDataset, classMaker<class ReplicaDataset>},
+    {u"ReplicaDescription", CLSID_ReplicaDescription, classMaker<class ReplicaDescription>},
     {u"TableQueryName", CLSID_TableQueryName, classMaker<class FdbTableQueryName>},
     {u"FeatureQueryName", CLSID_FeatureQueryName, classMaker<class FdbFeatureQueryName>},
     {u"QueryTableName", CLSID_QueryTableName, classMaker<class QueryTableName>},

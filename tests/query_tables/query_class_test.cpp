@@ -45,6 +45,7 @@ TEST_F(QueryClasses, AcceptEveryFormOfSelect) {
       {u"SELECT Land, Count(*) FROM Towns GROUP BY Land HAVING Count(*) > 1", false, "2,2"},
       {u"SELECT Name FROM Lands UNION SELECT Name FROM Towns WHERE Land = 1", false, "Elm;North;South"},
       {u"WITH Big AS (SELECT Name FROM Lands WHERE Rank > 8) SELECT * FROM Big", false, "South"},
+      {u"SELECT Name, rank() OVER w FROM Lands WHERE Rank > 1 WINDOW w AS (ORDER BY Rank)", false, "North,1;South,2"},
       {u"SELECT 1 + 1", false, "2"},
       {u"SELECT Towns.Name, Rank FROM Towns JOIN Lands ON Land = Lands.OID WHERE Rank = 7", false, "Elm,7"},
   };

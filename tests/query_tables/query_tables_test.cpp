@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <map>
+#include <numeric>
 #include <set>
 #include <thread>
 
 #include <vorn/row_owner.h>
 #include <vorn/table_capabilities.h>
+#include <vorn/table_sort.h>
 
 #include "platform/system/locale.h"
 #include "support/failing_memory.h"
@@ -170,6 +172,7 @@ INSTANTIATE_TEST_SUITE_P(Kinds, QueryTableIds, testing::ValuesIn(kIdKinds),
 
 TEST_F(QueryTables, RepeatedKeysLeadToACopyThatIsDroppedWithTheTable) {
   execute(u"INSERT INTO Lands (Name, Rank) VALUES ('NORTH', 7)");
+  Ref<ICursor> last;
   {
     // Tables of the same name need different scratch tables.
     const auto copy = openTable({u"Lands", u"Name,Rank"}, u"Name,Rank");
@@ -179,7 +182,11 @@ TEST_F(QueryTables, RepeatedKeysLeadToACopyThatIsDroppedWithTheTable) {
     EXPECT_EQ(rowsOf(search(copy)), "1,North,7;2,South,9;3,NORTH,7");
     EXPECT_EQ(rowsOf(search(other)), "1,7,North;2,9,South;3,7,NORTH");
     EXPECT_EQ(rowsOf(rowsWithIds(copy, {3, 1})), "3,NORTH,7;1,North,7");
+    last = search(copy, where(u"Rank = 9"));
   }
+  EXPECT_EQ(scratchTables(), 1);
+  EXPECT_EQ(rowsOf(last), "2,South,9");
+  last = nullptr;
   EXPECT_EQ(scratchTables(), 0);
 }
 
@@ -196,6 +203,10 @@ TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   EXPECT_EQ(ask(*table, &ITable::get_HasOID), VARIANT_FALSE);
   Ref<IRow> row;
   EXPECT_EQ(table->GetRow(1, row.out()), E_FAIL);
+  const auto first = next(search(table));
+  VARIANT_BOOL equalsItself = VARIANT_FALSE;
+  EXPECT_EQ(query<IRowCompare>(first)->IsEqual(first.get(), &equalsItself), S_OK);
+  EXPECT_TRUE(equalsItself);
 }
 
 TEST_F(QueryTables, TheDefinitionListsTheFieldsThatTheWorkspaceDoesNotCompute) {
@@ -207,6 +218,8 @@ TEST_F(QueryTables, TheDefinitionListsTheFieldsThatTheWorkspaceDoesNotCompute) {
       {u"Plots", u"*", u"", "OID,Shape"},
       {u"Lands", u"Rank", u"Lands.Name", "Rank,Name"},
       {u"Lands", u"*, Rank, Rank + 1 AS Next", u"", "OID,Name,Rank,Rank + 1 AS Next"},
+      {u"Named", u"OID", u"\"my name\"", "OID,\"my name\""},
+      {u"Lands", u"Lands.Rank AS Land, Lands.Name", u"Land,Name", "Lands.Rank AS Land,Lands.Name"},
       {u"Named n, Plots", u"*", u"n.OID", "n.OID,n.\"my name\",Plots.OID,Plots.Shape"},
       {u"Lands a,\r\nLands b", u"a.*, b.Name AS Other", u"a.OID", "a.OID,a.Name,a.Rank,b.Name AS Other"},
   };
@@ -228,7 +241,7 @@ TEST_F(QueryTables, RefuseQueriesThatAreNoTable) {
       {{u"Lands; DROP TABLE Lands", u"Name"}, u"Name", error::SqlWithComments},
       {{u"Lands", u"Name FROM Lands; DELETE FROM Lands --"}, u"Name", error::InvalidSql},
       {{u"Lands", u"Name", u"1) OR (1"}, u"Name", error::SqlWithComments},
-      {{u"Lands", u"Rank"}, u"Name FROM Lands UNION SELECT Name", error::InvalidSql},
+      {{u"Lands", u"Rank"}, u"Name FROM Lands UNION SELECT Name", error::ColumnNotFound},
   };
   for (const auto& [texts, key, expected] : cases) {
     Ref<ITable> table;
@@ -246,11 +259,41 @@ TEST_F(QueryTables, GeneratedIdsDoNotChangeTheResultOfASearch) {
   check(query<IQueryFilterDefinition2>(ranks)->put_PrefixClause(BString(u"DISTINCT")));
   EXPECT_EQ(rowsOf(search(table, ranks)), "-1,-,7;-1,-,9");
   EXPECT_EQ(count(table, ranks), 2);
+  check(ranks->AddField(BString(u"OID")));
+  EXPECT_EQ(rowsOf(search(table, ranks)), "0,North,7;1,South,9;2,West,7;3,East,9");
 
   EXPECT_EQ(rowsOf(search(table, ordered(u"Rank = 9", u"ORDER BY Name", 1, 1))), "1,South,9");
-  Ref<ICursor> cursor;
-  EXPECT_EQ(table->Search(ordered(u"OID > 0", u"ORDER BY Name", 1, 1).get(), VARIANT_TRUE, cursor.out()),
-            error::NotSupported);
+  // The last one would sort by the OID column of the database.
+  for (const auto& filter : {ordered(u"OID > 0", u"ORDER BY Name", 1, 1), ordered(u"", u"ORDER BY Rank, OID")}) {
+    Ref<ICursor> cursor;
+    EXPECT_EQ(table->Search(filter.get(), VARIANT_TRUE, cursor.out()), error::NotSupported);
+  }
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  check(sort->putref_Table(table.get()));
+  check(sort->put_Fields(BString(u"OID")));
+  check(sort->put_Ascending(BString(u"OID"), VARIANT_FALSE));
+  EXPECT_EQ(sort->Sort(nullptr), S_OK);
+  EXPECT_EQ(rowsOf(ask(*sort, &ITableSort::get_Rows)), "3,East,9;2,West,7;1,South,9;0,North,7");
+}
+
+// The texts of the keys (1, 11) and (11, 1) are equal.
+TEST_F(QueryTables, RowsWithoutAGeneratedIdAreNotConfusedWithOthers) {
+  execute(u"UPDATE Lands SET Name = OID, Rank = 10 + OID");
+  const auto table = openTable({u"Lands", u"Name,Rank"}, u"Name,Rank");
+  execute(u"INSERT INTO Lands (Name, Rank) VALUES ('11', 1), (NULL, NULL)");
+  EXPECT_EQ(rowsOf(search(table)), "0,1,11;1,2,12;-1,11,1;-1,null,null");
+  EXPECT_EQ(rowsOf(search(table, where(u"OID = 0"))), "0,1,11");
+  Ref<ISelectionSet> selection;
+  check(table->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
+  EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 2);
+}
+
+TEST_F(QueryTables, AnIntegerKeyMayBeNull) {
+  execute(u"INSERT INTO Lands (Name) VALUES ('West')");
+  const auto table = openTable({u"Lands", u"Name,Rank"}, u"Rank");
+  std::vector<int64_t> ids(1500);
+  std::iota(ids.begin(), ids.end(), 8);
+  EXPECT_EQ(rowsOf(search(table, among(ids))), "South,9");
 }
 
 // --- Failures ----------------------------------------------------------------------------------------
@@ -303,7 +346,11 @@ TEST_F(QueryTables, NeverLoseRowsForLackOfMemory) {
   for (const auto& [key, isCopied] : {std::pair{u"Name,Rank", false}, std::pair{u"", true}}) {
     const auto name = nameOf({u"Lands", u"Name,Rank"}, key, isCopied);
     Ref<ITable> table;
-    withMoreAndMoreMemory([&] { return open(name, table); }, [&] { EXPECT_NE(oidFieldOf(table), ""); });
+    withMoreAndMoreMemory([&] { return open(name, table); },
+                          [&] {
+                            EXPECT_NE(oidFieldOf(table), "");
+                            EXPECT_TRUE(ask(*query<IDataset>(table), &IDataset::get_FullName));
+                          });
     const auto filter = where(toUtf16(oidFieldOf(table)) + u" >= 0");
     int found = 0;
     const auto countRows = [&] {

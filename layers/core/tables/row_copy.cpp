@@ -4,11 +4,11 @@
 #include <numeric>
 
 #include <vorn/geometry.h>
-#include <vorn/streams.h>
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
@@ -153,13 +153,7 @@ RowValueSlot* PlannedRow::findSlot(int32_t field) {
     const auto own = query<IRowSetup>(&row_);
     const auto places = own ? query<IFieldsInfo>(ask(*own, &IRowSetup::get_Fields)) : nullptr;
     if (!places) return nullptr;
-    void* slots = nullptr;
-    uint32_t size = 0;
-    Ref<IByteBufferStream> carrier;
-    check(create(CLSID_MemoryStream, carrier));
-    check(own->CopyValuesTo(carrier.get()));
-    check(carrier->GetBuffer(&slots, &size));
-    slots_ = {static_cast<RowValueSlot*>(slots), size / sizeof(RowValueSlot)};
+    slots_ = SlotAccess().of(*own);
     check(places->get_FieldMap(&slotOfField_));
   }
   const auto slot = static_cast<size_t>(slotOfField_[field]);

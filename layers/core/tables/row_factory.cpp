@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -17,6 +18,23 @@ RowSlots::~RowSlots() {
   if (!data_) return;
   for (RowValueSlot& slot : get()) static_cast<void>(VariantClear(&slot.value));
   CoTaskMemFree(data_);
+}
+
+std::span<RowValueSlot> SlotAccess::of(IRowSetup& row) {
+  void* slots = nullptr;
+  uint32_t size = 0;
+  if (!carrier_) check(create(CLSID_MemoryStream, carrier_));
+  check(row.CopyValuesTo(carrier_.get()));
+  check(carrier_->GetBuffer(&slots, &size));
+  return {static_cast<RowValueSlot*>(slots), size / sizeof(RowValueSlot)};
+}
+
+std::span<RowValueSlot> RecycledSlotAccess::of(IRow& row) {
+  if (&row != row_.get()) {
+    slots_ = access_.of(*queryOrThrow<IRowSetup>(&row));
+    row_ = &row;
+  }
+  return slots_;
 }
 
 RowFactory::RowFactory(ITable& table, RowLayout layout) : table_(table), layout_(std::move(layout)) {

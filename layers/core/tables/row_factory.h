@@ -24,6 +24,27 @@ class RowSlots {
   size_t count_;
 };
 
+// Finds the value slots of rows, which belong to the rows.
+class SlotAccess {
+ public:
+  std::span<RowValueSlot> of(IRowSetup& row);
+
+ private:
+  Ref<IByteBufferStream> carrier_;  // created on first use
+};
+// The same for rows that are often the same object, as those of a recycling cursor. Keeps the last row alive.
+class RecycledSlotAccess {
+ public:
+  // Throws E_NOINTERFACE for a row that does not expose its slots.
+  std::span<RowValueSlot> of(IRow& row);
+  void forget() noexcept { row_ = nullptr; }
+
+ private:
+  SlotAccess access_;
+  Ref<IRow> row_;
+  std::span<RowValueSlot> slots_;
+};
+
 // Describes the rows of a table. An index is -1 if there is no such field.
 struct RowLayout {
   Guid rowClass;

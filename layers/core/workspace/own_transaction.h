@@ -27,6 +27,8 @@ class OwnTransaction {
   OwnTransaction(const OwnTransaction&) = delete;
   OwnTransaction& operator=(const OwnTransaction&) = delete;
 
+  // False if the caller's transaction is used.
+  bool isOwn() const noexcept { return started_ != nullptr; }
   // Throws Failure.
   void commit() {
     if (const auto started = std::exchange(started_, nullptr)) check(started->CommitTransaction());

@@ -10,9 +10,10 @@ namespace vorn::system_columns {
 
 enum Type : uint8_t {
   Integer,
-  Optional,  // an integer for which null means "none"; the caches return that as -1
-  Key,       // the row's ObjectID, which is never reused
-  ClassKey,  // the row's ObjectID, which is the id of the class that the row describes
+  BigInteger,  // such as the ObjectID of a client's row
+  Optional,    // an integer for which null means "none"; the caches return that as -1
+  Key,         // the row's ObjectID, which is never reused
+  ClassKey,    // the row's ObjectID, which is the id of the class that the row describes
   Flag,
   Number,
   Text,
@@ -160,7 +161,7 @@ inline constexpr Column kReplicaLog[] = {{c_fnReplicaLogID, Key},      {c_fnRepl
                                          {c_fnReplicaLogEvent},        {c_fnReplicaLogErrorCode},
                                          {c_fnReplicaLogDate, Date},   {c_fnReplicaLogSourceBeginGen},
                                          {c_fnReplicaLogSourceEndGen}, {c_fnReplicaLogTargetGen}};
-inline constexpr Column kReplicaChanges[] = {{c_fnReplicaChangesOID}, {c_fnReplicaChangesState}};
+inline constexpr Column kReplicaChanges[] = {{c_fnReplicaChangesOID, BigInteger}, {c_fnReplicaChangesState}};
 inline constexpr Column kUserMetadata[] = {{c_fnUserMetadataID, Key},     {c_fnUserMetadataDatabaseName, Text},
                                            {c_fnUserMetadataOwner, Text}, {c_fnUserMetadataName, Name},
                                            {c_fnUserMetadataDatasetType}, {c_fnUserMetadataProperties, Blob}};

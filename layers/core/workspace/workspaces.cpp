@@ -3,6 +3,7 @@
 #include <vector>
 
 #include <vorn/back_end.h>
+#include <vorn/edit_sessions.h>
 
 #include "framework/text/text.h"
 #include "platform/answer.h"
@@ -130,6 +131,13 @@ bool MerivalUtil::isBeingEdited(ITable* table) noexcept {
   const auto edit = query<IDatasetEdit>(table);
   VARIANT_BOOL edited = VARIANT_FALSE;
   return edit && succeeded(edit->IsBeingEdited(&edited)) && edited;
+}
+
+HRESULT MerivalUtil::CanUseEditDataChanges(IWorkspace* workspace, int32_t type) noexcept {
+  if (!workspace) return E_POINTER;
+  if (type != vornEditDataChangesSession && type != vornEditDataChangesOperation)
+    return refuse<IDataChangesEx>(E_INVALIDARG, u"There is no such type of edit data changes.");
+  return query<IWorkspaceEdit>(workspace) ? S_OK : refuse<IDataChangesEx>(error::NotSupported);
 }
 
 bool MerivalUtil::IsUtilityNetworkClass(IUnknown* table) noexcept {

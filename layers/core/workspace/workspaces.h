@@ -32,6 +32,10 @@ HRESULT IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, 
 // Returns true while the table's workspace is in an edit session.
 bool isBeingEdited(ITable* table) noexcept;
 
+// Returns S_OK if EditSessionDataChanges can report changes of this vornEditDataChangesType in the workspace.
+// E_INVALIDARG for any other type, and error::NotSupported for a workspace that cannot be edited.
+HRESULT CanUseEditDataChanges(IWorkspace* workspace, int32_t type) noexcept;
+
 bool IsUtilityNetworkClass(IUnknown* table) noexcept;
 
 // The names of the fields that record who created and last edited a row, and when.

@@ -140,7 +140,9 @@ QueryText queryTextOf(std::u16string_view select) {
   for (size_t at = 1; at < tokens.size(); at = skipGroup(tokens, at)) {
     const std::u16string_view word = tokens[at].text;
     std::u16string* next = nullptr;
-    if (hasAnyAt(tokens, at, kCompoundWords)) return asSubquery;
+    const bool definesWindow =
+        hasAt(tokens, at, u"WINDOW") && hasAt(tokens, at + 2, u"AS") && hasAt(tokens, at + 3, u"(");
+    if (definesWindow || hasAnyAt(tokens, at, kCompoundWords)) return asSubquery;
     if (clause == &text.subFields && hasAt(tokens, at, u"FROM") && !hasAt(tokens, at - 1, u"DISTINCT"))
       next = &text.tables;
     else if (clause == &text.tables && hasAt(tokens, at, u"WHERE"))

@@ -22,13 +22,9 @@ void RowValues::read(IRowBuffer& buffer) {
     matchFields(*fields, slotOfField);
     fields_ = std::move(fields);
   }
-  if (!stream_) check(create(CLSID_MemoryStream, stream_));
-  check(row->CopyValuesTo(stream_.get()));
-  void* slots = nullptr;
-  uint32_t size = 0;
-  check(stream_->GetBuffer(&slots, &size));
-  slots_ = static_cast<const RowValueSlot*>(slots);
-  slotCount_ = static_cast<int>(size / sizeof(RowValueSlot));
+  const std::span<RowValueSlot> slots = access_.of(*row);
+  slots_ = slots.data();
+  slotCount_ = static_cast<int>(slots.size());
 }
 
 void RowValues::copy(IRowBuffer& buffer) {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include <vorn/rows.h>
-#include <vorn/streams.h>
 
+#include "core/tables/row_factory.h"
 #include "storage/schema/schema.h"
 
 namespace vorn::storage {
@@ -35,7 +35,7 @@ class RowValues {
   std::vector<int> slotOfField_;  // -1 if the buffer lacks the field
   const RowValueSlot* slots_ = nullptr;
   int slotCount_ = 0;
-  Ref<IByteBufferStream> stream_;
+  SlotAccess access_;
   std::vector<Variant> copies_;  // used for a buffer that does not expose its slots
   std::vector<RowValueSlot> copySlots_;
 };

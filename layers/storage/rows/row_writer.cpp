@@ -76,9 +76,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   return sqlite3_last_insert_rowid(connection_.get());
 }
 
-// `rows` is a condition on the rowid, whose parameters the caller binds. Returns an empty statement if no
-// value has changed.
-Statement RowWriter::prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options) {
+std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, UpdateOptions options) const {
   const int except = options.keepGlobalId ? table_->globalId : -1;
   std::vector<int> written;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
@@ -86,39 +84,51 @@ Statement RowWriter::prepareUpdate(const RowValues& values, std::string_view row
     if (!slot || i == table_->key || i == except || table_->isMeasure(i) || slot->value.vt == VT_EMPTY) continue;
     if (slot->changed || (options.includeShape && i == table_->shape)) written.push_back(i);
   }
-  if (written.empty()) return {};
   // The measures come last, because binding the shape computes them.
   for (const int measure : {table_->length, table_->area})
     if (measure >= 0 && std::ranges::count(written, table_->shape)) written.push_back(measure);
+  return written;
+}
+
+// `rows` is a condition on the rowid, whose parameters the caller binds.
+std::string RowWriter::updateSql(const std::vector<int>& fields, std::string_view rows) const {
   std::string columns;
-  for (size_t i = 0; i < written.size(); ++i)
+  for (size_t i = 0; i < fields.size(); ++i)
     columns +=
-        fmt::format("{}{} = ?{}", i ? ", " : "", table_->fields[written[i]].sqlName, TableQuery::kParameters + 1 + i);
-  Statement update =
-      connection_.prepare(fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows));
+        fmt::format("{}{} = ?{}", i ? ", " : "", table_->fields[fields[i]].sqlName, TableQuery::kParameters + 1 + i);
+  return fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows);
+}
+
+void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values) {
   int parameter = TableQuery::kParameters;
-  for (const int field : written) {
+  for (const int field : fields) {
     if (table_->isMeasure(field))
       bindMeasure(update, ++parameter, field);
     else
       bind(update, ++parameter, field, values.value(field));
   }
-  return update;
 }
 
 bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions options) {
-  Statement update = prepareUpdate(values, "= ?1", options);
-  if (!update) {
+  std::vector<int> fields = fieldsToWrite(values, options);
+  if (fields.empty()) {
     ++rowWrites_;  // the caller fires an event for this row too
     return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
   }
-  update.bind(1, id);
-  return write(update);
+  if (!update_ || fields != updatedFields_) {
+    update_ = connection_.prepare(updateSql(fields, "= ?1"));
+    updatedFields_ = std::move(fields);
+  }
+  bindUpdate(update_, updatedFields_, values);
+  update_.bind(1, id);
+  return write(update_);
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
-  Statement update = prepareUpdate(values, fmt::format("IN ({})", query.selectIds()), {.keepGlobalId = true});
-  if (!update) return;
+  const std::vector<int> fields = fieldsToWrite(values, {.keepGlobalId = true});
+  if (fields.empty()) return;
+  Statement update = connection_.prepare(updateSql(fields, fmt::format("IN ({})", query.selectIds())));
+  bindUpdate(update, fields, values);
   query.bind(update);
   write(update);
 }

@@ -42,7 +42,9 @@ class RowWriter {
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
   void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
   void bindMeasure(Statement& statement, int parameter, int field);
-  Statement prepareUpdate(const RowValues& values, std::string_view rows, UpdateOptions options);
+  std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
+  std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;
+  void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values);
   // Runs a statement and counts the rows that it writes. Returns false if there are none.
   bool write(Statement& statement);
 
@@ -50,6 +52,9 @@ class RowWriter {
   const std::shared_ptr<const TableSchema> table_;
   uint64_t& rowWrites_;
   Statement insert_;
+  // The last statement that update has used, and its fields: most callers write the same fields of many rows.
+  Statement update_;
+  std::vector<int> updatedFields_;
   ShapeMeasures measures_;           // of the shape that was bound last
   std::vector<std::string> memory_;  // one buffer per field, for bound strings and blobs
 };

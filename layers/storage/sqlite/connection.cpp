@@ -201,6 +201,7 @@ Connection::FileStamp Connection::readStamp() const noexcept {
 }
 
 Connection::~Connection() {
+  schemaVersionQuery_ = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
   sqlite3_close_v2(database_);
@@ -250,7 +251,8 @@ Connection::SchemaMark Connection::schemaMark() {
   // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
   const std::optional<CommitMark> commit = readCommitMark();
   if (!commit || commit != schemaVersionReadAt_) {
-    schemaVersion_ = prepare("PRAGMA schema_version").number();
+    if (!schemaVersionQuery_) schemaVersionQuery_ = prepare("PRAGMA schema_version");
+    schemaVersion_ = schemaVersionQuery_.number();
     schemaVersionReadAt_ = commit;
   }
   return {schemaVersion_, rollbacks_};

@@ -268,6 +268,7 @@ class Connection {
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   std::optional<sqlite3_file*> fileWithSharedIndex_;  // looked up on first use; null if the index is not shared
   int64_t schemaVersion_ = 0;
+  Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
   int openChanges_ = 0;                            // the number of open Change objects
   uint64_t batch_ = 0;                             // the number of the latest batch of buffered rows

@@ -15,25 +15,37 @@ bool isId(const OpenQuery& open, std::u16string_view column) {
   return FoldCaseEqual()(withoutSqlQuotes(column), open.oidField);
 }
 
+bool refersToIds(const OpenQuery& open, std::u16string_view sql) {
+  return std::ranges::any_of(SqlClause(sql).columns(), [&](const auto& column) { return isId(open, column); });
+}
+
 // Returns the clause if it refers to the ObjectIDs, which are not in the database. Otherwise returns null.
 std::unique_ptr<SqlQuery> clauseOnIds(const OpenQuery& open, IQueryFilter& filter) {
-  const BString text = ask(filter, &IQueryFilter::get_WhereClause);
-  const SqlClause clause(text.view());
-  if (std::ranges::none_of(clause.columns(), [&](const auto& column) { return isId(open, column); })) return nullptr;
-  return std::make_unique<SqlQuery>(text.view());
+  const BString clause = ask(filter, &IQueryFilter::get_WhereClause);
+  return refersToIds(open, clause.view()) ? std::make_unique<SqlQuery>(clause.view()) : nullptr;
+}
+
+// The database may have another column with the name of the ObjectID field, and would sort by that.
+void requireNoOrderByIds(const OpenQuery& open, IQueryFilter& filter) {
+  const auto definition = query<IQueryFilterDefinition>(&filter);
+  if (definition && refersToIds(open, ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))
+    throw Failure(error::NotSupported, u"The database cannot sort rows by ObjectIDs that it does not have.");
 }
 
 // Requests the fields of the key and those of the clause in addition to the caller's. The rows of a DISTINCT search
-// have no ids, since the key would make all of them different.
+// have no ids unless the caller asks for them, since the key would make all of them different.
 void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filter) {
   const std::vector<std::u16string> given = splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view());
   if (given.empty() || std::ranges::count(given, u"*")) return;
   check(filter.put_SubFields(nullptr));
   std::u16string fields;
   const auto add = [&](std::u16string_view field) { fields.append(fields.empty() ? u"" : u",").append(field); };
-  for (const std::u16string& field : given)
+  bool wantsIds = !isDistinct(filter);
+  for (const std::u16string& field : given) {
+    wantsIds |= isId(open, field);
     if (!open.hasNumbers() || !isId(open, field)) add(field);
-  if (fields.empty() || !isDistinct(filter))
+  }
+  if (wantsIds)
     for (const KeyField& field : open.ids->key()) add(sqlName(field.name()));
   if (clause)
     for (const std::u16string& column : clause->QueryExpressionColumns())
@@ -41,10 +53,11 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
   check(filter.put_SubFields(BString(fields)));
 }
 
-// Returns a condition that finds the rows with these ids. Returns nullopt if there are too many, so that the test has
-// to find them among all rows of the query.
-std::optional<std::u16string> conditionOn(const KeyIds& keys, IFIDSet& ids) {
-  if (ask(ids, &IFIDSet::Count) > keys.mostInCondition()) return std::nullopt;
+// Returns a condition that finds the rows with these ids. If there are too many, the test has to find them among all
+// rows that may have one.
+std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
+  if (ask(ids, &IFIDSet::Count) > keys.mostInCondition())
+    return keys.areNumbers() ? u"" : sqlName(keys.key().front().name()) + u" IS NOT NULL";
   std::vector<int64_t> list;
   const Ref<IEnumIDs> each = ask(ids, &IFIDSet::get_IDs);
   for (int64_t id = 0; fetched(each->Next(&id));) list.push_back(id);
@@ -91,14 +104,14 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   std::unique_ptr<SqlQuery> clause = open.hasNumbers() ? clauseOnIds(open, *given) : nullptr;
   check(CursorUtil::CloneFilter(given, filter));
   addFields(open, clause.get(), *filter);
+  if (open.hasNumbers()) requireNoOrderByIds(open, *filter);
   if (!ids && !clause) return;
   if (limitsRows(given) || isDistinct(*given))
     throw Failure(error::NotSupported, u"A search by ObjectIDs that the database does not have cannot limit its rows.");
   if (clause) check(filter->put_WhereClause(nullptr));
   if (ids) {
     check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(nullptr));
-    if (const auto condition = conditionOn(*open.ids, *ids))
-      check(CursorUtil::AddIDWhereClause(filter.get(), *condition));
+    check(CursorUtil::AddIDWhereClause(filter.get(), conditionOn(*open.ids, *ids)));
   }
   test = std::make_unique<IdTest>(ids, std::move(clause), open);
 }

@@ -9,6 +9,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/tables/id_list_limit.h"
+#include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -24,8 +25,7 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   check(query.Search(newFilter(names).get(), VARIANT_TRUE, rows.out()));
   std::vector<Variant> values;
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
-    values.clear();
-    std::u16string text = ids.textOf(*row, &values);
+    std::u16string text = ids.textOf(*row, values);
     if (text.empty()) continue;
     if (!ids.numbers_.emplace(std::move(text), std::ssize(ids.numbers_)).second) return std::nullopt;
     std::ranges::move(values, std::back_inserter(ids.values_));
@@ -33,7 +33,8 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   return ids;
 }
 
-std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>* values) const {
+std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>& values) const {
+  values.clear();
   std::u16string text;
   for (const KeyField& field : key_) {
     Variant value;
@@ -43,14 +44,18 @@ std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>* values) con
       text += view(value.bstrVal);
     else
       text += exactSqlText(value, vornFieldTypeDouble).value_or(u"");
-    if (values) values->push_back(std::move(value));
+    values.push_back(std::move(value));
   }
   return text;
 }
 
 int64_t KeyIds::numberOf(IRowBuffer& row) const {
-  const auto found = numbers_.find(textOf(row));
-  return found == numbers_.end() ? -1 : found->second;
+  std::vector<Variant> values;
+  const auto found = numbers_.find(textOf(row, values));
+  if (found == numbers_.end()) return -1;
+  // Since the keys were numbered, a row may have got another key with the same text.
+  const std::span numbered(&values_[found->second * key_.size()], key_.size());
+  return std::ranges::equal(values, numbered, equalValues) ? found->second : -1;
 }
 
 Ref<IRow> KeyIds::find(int64_t id) const {

@@ -35,7 +35,8 @@ class KeyIds {
   std::u16string condition(std::span<const int64_t> ids) const;
 
  private:
-  std::u16string textOf(IRowBuffer& row, std::vector<Variant>* values = nullptr) const;
+  // Sets `values` to the row's key, and returns their text. It is empty for a row without a key.
+  std::u16string textOf(IRowBuffer& row, std::vector<Variant>& values) const;
   std::u16string conditionOf(int64_t number) const;
 
   std::vector<KeyField> key_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include <vorn/errors.h>
 #include <vorn/field_checker.h>
@@ -26,6 +27,19 @@ bool hasName(const Names& names, std::u16string_view name) {
   return std::ranges::any_of(names, [&](const std::u16string& each) {
     return FoldCaseEqual()(withoutSqlQuotes(each), withoutSqlQuotes(name));
   });
+}
+
+// Whether the items select a field of this name. Unless it is qualified, "Table.Name" and "... AS Name" do so too.
+bool selectsField(const Names& items, std::u16string_view name) {
+  const auto selects = [&](const std::u16string& item) {
+    SqlTokenizer tokens(item);
+    SqlToken last, beforeLast;
+    for (SqlToken token = tokens.next(); token.kind != SqlToken::End; token = tokens.next())
+      beforeLast = std::exchange(last, token);
+    return (beforeLast.text == u"." || FoldCaseEqual()(beforeLast.text, u"AS")) &&
+           FoldCaseEqual()(withoutSqlQuotes(last.text), withoutSqlQuotes(name));
+  };
+  return hasName(items, name) || std::ranges::any_of(items, selects);
 }
 
 std::u16string listOf(const Names& names) {
@@ -93,7 +107,8 @@ void completeFields(IWorkspaceQueryTable& workspace, IQueryDefinition& definitio
   if (items.empty()) items = {u"*"};
   for (const std::u16string& item : items)
     add(item == u"*" || item.ends_with(u".*") ? fieldsOfStar(workspace, definition, item) : Names{item});
-  add(key);
+  for (const std::u16string& name : key)
+    if (!selectsField(fields, name)) fields.push_back(name);
   check(definition.put_SubFields(BString(listOf(fields))));
 }
 
@@ -105,7 +120,7 @@ Names keyOf(IQueryName2& queryName, IWorkspace& workspace, IQueryDefinition& def
   for (std::u16string& name : key) {
     BString database, owner, table, column;
     check(syntax->ParseColumnName(BString(name), database.out(), owner.out(), table.out(), column.out()));
-    name = column.str();
+    name = sqlName(column.view());
   }
   return key;
 }
@@ -234,7 +249,9 @@ KeyField keyField(ITable& result, std::u16string_view name) {
 // Describes the table in the result's own name, so that the name opens an equal table.
 void updateName(OpenQuery& open, std::u16string_view primaryKey) {
   Ref<IName> name;
-  if (const auto dataset = query<IDataset>(open.result)) static_cast<void>(dataset->get_FullName(name.out()));
+  const auto dataset = query<IDataset>(open.result);
+  const HRESULT named = dataset ? dataset->get_FullName(name.out()) : E_NOTIMPL;
+  if (named != E_NOTIMPL) check(named);
   open.fullName = query<IQueryName2>(name);
   if (!open.fullName) return;
   check(open.fullName->put_CopyLocally(flag(open.isCopy)));

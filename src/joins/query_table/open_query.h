@@ -31,9 +31,8 @@ struct OpenQuery {
 // - If the query selects the ObjectID of its only table, the rows keep it.
 // - A primary key of one integer field becomes the ObjectID.
 // - The values of any other primary key are numbered.
-// - If they are not unique, or if the name asks for a local copy and has no key, the rows are copied to a scratch
-// table,
-//   which gives them new ObjectIDs. If the table cannot be created, they have none.
+// - If they are not unique, or if the name has no key and asks for a local copy, a scratch table receives a copy of the
+//   rows and gives them ObjectIDs. If it cannot be created, they have none.
 OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName);
 
 }  // namespace vorn

@@ -31,8 +31,9 @@ HRESULT QueryTable::Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* 
 
 void QueryTable::FinalRelease() noexcept {
   keepingErrorInfo([&] {
+    const HRESULT removed = factory_ ? factory_->Remove(controlling()) : S_OK;
     if (open_.isCopy) dropTable(*open_.result);
-    return factory_ ? factory_->Remove(controlling()) : S_OK;
+    return removed;
   });
 }
 
@@ -163,7 +164,10 @@ HRESULT QueryTable::Select(IQueryFilter* filter, vornSelectionType type, vornSel
     requireIds();
     const auto ids = createOrThrow<ISelectionSetImpl>(CLSID_FIDSetSelection);
     check(ids->Init(this, filter, type, option, nullptr));
-    return query<ISelectionSet>(ids);
+    const auto selected = query<ISelectionSet>(ids);
+    constexpr int64_t kNoId = -1;  // rows without a number return this, but cannot be found by it
+    if (open_.hasNumbers() && type != vornSelectionTypeGlobalIDs) check(selected->RemoveList(1, &kNoId));
+    return selected;
   });
 }
 

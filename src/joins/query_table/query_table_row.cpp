@@ -1,9 +1,18 @@
 #include "joins/query_table/query_table_row.h"
 
+#include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
+namespace {
+
+int64_t idOrNone(IRow& row) {
+  int64_t id = -1;
+  return succeeded(keepingErrorInfo([&] { return row.get_OID(&id); })) ? id : -1;
+}
+
+}  // namespace
 
 HRESULT QueryTableRow::Init(IFields* fields, ITable* table, VARIANT_BOOL hasGeneratedOid) noexcept {
   if (!fields || !table) return E_POINTER;
@@ -57,7 +66,7 @@ HRESULT QueryTableRow::IsEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept 
     if (!inner) return false;
     VARIANT_BOOL equalValues = VARIANT_FALSE;
     check(compared->IsEqual(inner.get(), &equalValues));
-    return equalValues && ask(*this, &QueryTableRow::get_OID) == ask(*query<IRow>(other), &IRow::get_OID);
+    return equalValues && idOrNone(*this) == idOrNone(*query<IRow>(other));
   });
 }
 

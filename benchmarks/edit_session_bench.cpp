@@ -1,0 +1,156 @@
+// Compares an edit session with SQL on the same two tables: the edited table and its delta table.
+#include <cstdlib>
+#include <tuple>
+
+#include <vorn/edit_sessions.h>
+
+#include "pairs.h"
+#include "platform/answer.h"
+#include "workspace_file.h"
+
+namespace vorn::bench {
+namespace {
+
+constexpr int32_t kRows = 100'000, kTouched = 5'000, kSaved = 20'000;
+constexpr int32_t kKind = 1;
+
+Ref<ITable> newWells(const char16_t* name) {
+  const auto table = newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
+                                     newField(u"Name", vornFieldTypeString), newField(u"Depth", vornFieldTypeDouble)});
+  insertRows(*table, kRows, [](int32_t i) {
+    const std::string wellName = "Well " + std::to_string(i);
+    return std::vector<Variant>{i % 100, std::u16string(wellName.begin(), wellName.end()), i * 0.5};
+  });
+  return table;
+}
+
+Ref<IEditSession> newSession(const Ref<ITable>& table) {
+  const auto session = create<IEditSession>(CLSID_EditSession);
+  must(session->SetTable(table.get()));
+  must(session->StartEditing());
+  return session;
+}
+
+// Changes the kind of every row with an ObjectID up to `last`.
+void changeKinds(ITable& table, int32_t last) {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  const std::string clause = "OBJECTID <= " + std::to_string(last);
+  must(filter->put_WhereClause(BString(std::u16string(clause.begin(), clause.end()))));
+  Ref<ICursor> rows;
+  must(table.Update(filter.get(), VARIANT_TRUE, rows.out()));
+  int32_t count = 0;
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out())); ++count) {
+    Variant kind;
+    must(row->get_Value(kKind, &kind));
+    ++kind.lVal;
+    must(row->put_Value(kKind, &kind));
+    must(rows->UpdateRow(row.get()));
+  }
+  if (count != last) std::abort();
+}
+
+void run(const Database& database, const char* sql) {
+  mustBe(sqlite3_exec(database.get(), sql, nullptr, nullptr, nullptr));
+}
+
+// --- Searching -----------------------------------------------------------------------------------
+
+const Ref<IEditSession>& searchedSession() {
+  static const auto table = newWells(u"SearchedWells");
+  static const auto session = [] {
+    const auto transactions = query<ITransactions>(openWorkspace());
+    auto made = newSession(table);
+    must(transactions->StartTransaction());
+    changeKinds(*query<ITable>(made), kTouched);
+    must(transactions->CommitTransaction());
+    return made;
+  }();
+  return session;
+}
+
+void search(benchmark::State& state) {
+  const auto table = query<ITable>(searchedSession());
+  for (auto _ : state) {
+    Ref<ICursor> cursor;
+    must(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    int32_t count = 0;
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())); ++count)
+      for (int32_t field = 0; field < 4; ++field) {
+        Variant value;
+        must(row->get_Value(field, &value));
+        benchmark::DoNotOptimize(value);
+      }
+    if (count != kRows) std::abort();
+  }
+}
+
+void bareSearch(benchmark::State& state) {
+  searchedSession();
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement select = prepared(database,
+                                    "SELECT OBJECTID, Kind, Name, Depth FROM SearchedWells WHERE OBJECTID NOT IN "
+                                    "(SELECT OBJECTID FROM SearchedWells_DELTA) UNION ALL "
+                                    "SELECT OBJECTID, Kind, Name, Depth FROM SearchedWells_DELTA "
+                                    "WHERE DELTA_ISDELETED <> 1");
+  for (auto _ : state) {
+    int32_t count = 0;
+    for (; stepped(select.get()); ++count)
+      benchmark::DoNotOptimize(std::tuple(sqlite3_column_int64(select.get(), 0), sqlite3_column_int(select.get(), 1),
+                                          text(select.get(), 2), sqlite3_column_double(select.get(), 3)));
+    if (count != kRows) std::abort();
+    sqlite3_reset(select.get());
+  }
+}
+
+const Pair searching("session-search", search, bareSearch);
+
+// --- Saving --------------------------------------------------------------------------------------
+
+void save(benchmark::State& state) {
+  static const auto table = newWells(u"SavedWells");
+  const auto transactions = query<ITransactions>(openWorkspace());
+  const auto session = newSession(table);
+  for (auto _ : state) {
+    must(transactions->StartTransaction());
+    changeKinds(*query<ITable>(session), kSaved);
+    must(session->StopEditing(VARIANT_TRUE));
+    must(transactions->CommitTransaction());
+  }
+}
+
+void bareSave(benchmark::State& state) {
+  static const auto table = newWells(u"SavedBareWells");
+  const Database database(openDatabase(), sqlite3_close);
+  run(database,
+      "CREATE TABLE IF NOT EXISTS SavedBareEdits (OBJECTID INTEGER PRIMARY KEY, Kind INTEGER, Name TEXT, Depth DOUBLE, "
+      "IsNew SMALLINT, IsDeleted SMALLINT)");
+  const Statement copy = prepared(database,
+                                  "INSERT INTO SavedBareEdits SELECT OBJECTID, Kind, Name, Depth, 0, 0 "
+                                  "FROM SavedBareWells WHERE OBJECTID <= ?");
+  const Statement read = prepared(database, "SELECT OBJECTID, Kind, Name, Depth FROM SavedBareEdits");
+  const Statement update = prepared(database, "UPDATE SavedBareEdits SET Kind = ? WHERE OBJECTID = ?");
+  for (auto _ : state) {
+    run(database, "BEGIN IMMEDIATE");
+    mustBe(sqlite3_bind_int(copy.get(), 1, kSaved));
+    if (stepped(copy.get())) std::abort();
+    sqlite3_reset(copy.get());
+    int32_t count = 0;
+    for (; stepped(read.get()); ++count) {
+      benchmark::DoNotOptimize(std::tuple(text(read.get(), 2), sqlite3_column_double(read.get(), 3)));
+      mustBe(sqlite3_bind_int(update.get(), 1, sqlite3_column_int(read.get(), 1) + 1));
+      mustBe(sqlite3_bind_int64(update.get(), 2, sqlite3_column_int64(read.get(), 0)));
+      if (stepped(update.get())) std::abort();
+      sqlite3_reset(update.get());
+    }
+    if (count != kSaved) std::abort();
+    sqlite3_reset(read.get());
+    run(database,
+        "UPDATE SavedBareWells SET Kind = e.Kind FROM SavedBareEdits e WHERE e.OBJECTID = SavedBareWells.OBJECTID;"
+        "DELETE FROM SavedBareEdits; COMMIT");
+  }
+}
+
+const Pair saving("session-save", save, bareSave);
+
+}  // namespace
+}  // namespace vorn::bench

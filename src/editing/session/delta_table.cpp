@@ -1,0 +1,279 @@
+#include "editing/session/delta_table.h"
+
+#include <vorn/errors.h>
+#include <vorn/field_checker.h>
+#include <vorn/table_naming.h>
+
+#include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
+#include "core/workspace/atomic_change.h"
+#include "framework/cloning/cloning.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+namespace {
+
+constexpr char16_t kSuffix[] = u"_DELTA", kIsNewField[] = u"DELTA_ISNEW", kIsDeletedField[] = u"DELTA_ISDELETED";
+constexpr int32_t kFlagFields = 2;
+
+IWorkspace* companionOf(IWorkspace* workspace) {
+  const auto companions = query<ICompanionWorkspace>(workspace);
+  const auto companion = companions ? ask(*companions, &ICompanionWorkspace::get_CompanionWorkspace) : nullptr;
+  return companion ? companion.get() : workspace;
+}
+
+Ref<IField> newFlagField(const char16_t* name) {
+  const auto field = createOrThrow<IFieldEdit>(CLSID_Field);
+  check(field->put_Name(BString(name)));
+  check(field->put_Type(vornFieldTypeSmallInteger));
+  check(field->put_IsNullable(VARIANT_FALSE));
+  return query<IField>(field);
+}
+
+bool isField(IFields& fields, int32_t index, std::u16string_view name, vornFieldType type) {
+  if (index < 0) return false;
+  const Ref<IField> field = fieldAt(fields, index);
+  return FoldCaseEqual()(ask(*field, &IField::get_Name).view(), name) && ask(*field, &IField::get_Type) == type;
+}
+
+// Returns false for a table that merely has the name of a delta table.
+bool isDeltaTable(ITable& table) {
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  const int32_t count = ask(*fields, &IFields::get_FieldCount);
+  return isField(*fields, count - 2, kIsNewField, vornFieldTypeSmallInteger) &&
+         isField(*fields, count - 1, kIsDeletedField, vornFieldTypeSmallInteger);
+}
+
+}  // namespace
+
+DeltaTable::DeltaTable(const EditedTable& edited)
+    : edited_(edited), workspace_(companionOf(edited.workspace)), name_(edited.name.str() + kSuffix) {}
+
+// --- The table -----------------------------------------------------------------------------------
+
+bool DeltaTable::exists() const {
+  if (const auto naming = query<IWorkspaceTableNaming>(workspace_)) {
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    check(naming->TableExists(name_, &exists));
+    return exists;
+  }
+  return succeeded(keepingErrorInfo([&] { return guard([&] { openTable(); }); }));
+}
+
+Ref<ITable> DeltaTable::openTable() const {
+  Ref<ITable> table;
+  check(queryOrThrow<IWorkspaceOpen>(workspace_)->OpenTable(name_, table.out()));
+  return table;
+}
+
+// Another session may have dropped the table, and so may a rollback.
+bool DeltaTable::isStillOpen() const {
+  bool isSame = false;
+  const auto compare = [&] {
+    writeCountsOf(*table_);
+    isSame = ask(*table_, &ITable::get_Fields) == fields_;
+  };
+  return table_ && succeeded(keepingErrorInfo([&] { return guard(compare); })) && isSame;
+}
+
+bool DeltaTable::hasExpectedFields(ITable& table) {
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  if (ask(*fields, &IFields::get_FieldCount) != edited_.fieldCount + kFlagFields) return false;
+  for (int32_t i = 0; i < edited_.fieldCount; ++i) {
+    const Ref<IField> expected = fieldAt(expectedFields(), i);
+    if (!isField(*fields, i, ask(*expected, &IField::get_Name).view(), ask(*expected, &IField::get_Type))) return false;
+  }
+  return true;
+}
+
+// Returns copies of the edited table's fields, renamed where the delta table's workspace does not accept their names.
+IFields& DeltaTable::expectedFields() {
+  if (expected_) return *expected_;
+  const auto checker = createOrThrow<IFieldChecker>(CLSID_FieldChecker);
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fixed;
+  check(checker->putref_InputWorkspace(edited_.workspace));
+  check(checker->putref_ValidateWorkspace(workspace_));
+  check(checker->Validate(edited_.fields.get(), errors.out(), fixed.out()));
+  for (int32_t i = 0; i < edited_.fieldCount; ++i)
+    names_[ask(*fieldAt(*edited_.fields, i), &IField::get_Name).str()] =
+        ask(*fieldAt(*fixed, i), &IField::get_Name).view();
+  expected_ = fixed;
+  return *expected_;
+}
+
+bool DeltaTable::open() {
+  if (isStillOpen()) return true;
+  close();
+  if (!exists()) return false;
+  const Ref<ITable> found = openTable();
+  if (!isDeltaTable(*found))
+    throw Failure(error::TableExists, name_.str() + u" is needed for the pending edits of " + edited_.name.str() +
+                                          u", but holds other data.");
+  const auto rows = queryOrThrow<IStoredClassImpl>(found);
+  if (!hasExpectedFields(*found)) {
+    int64_t count = 0;
+    check(rows->CountRows(nullptr, &count));
+    if (count == 0) return false;
+    throw Failure(error::FieldError, u"The fields of " + edited_.name.str() + u" have changed since the edits in " +
+                                         name_.str() + u" were made.");
+  }
+  table_ = found;
+  rows_ = rows;
+  writing_ = queryOrThrow<IClassRowWrite>(found);
+  fields_ = ask(*found, &ITable::get_Fields);
+  return true;
+}
+
+void DeltaTable::openOrCreate() {
+  if (open()) return;
+  AtomicChange change(workspace_);
+  if (exists()) check(queryOrThrow<IDataset>(openTable())->Delete());  // open has found it to be outdated and empty
+  create();
+  if (!open())
+    throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
+  change.commit();
+}
+
+// The domains are left out, so that the table does not keep them from being deleted.
+void DeltaTable::create() {
+  const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+  for (int32_t i = 0; i < edited_.fieldCount; ++i) {
+    const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(expectedFields(), i)));
+    check(field->putref_Domain(nullptr));
+    check(fields->AddField(field.get()));
+  }
+  for (const char16_t* flag : {kIsNewField, kIsDeletedField}) check(fields->AddField(newFlagField(flag).get()));
+  Ref<ITable> created;
+  check(queryOrThrow<IWorkspaceOpen>(workspace_)
+            ->CreateTable(name_, fields.get(), nullptr, nullptr, nullptr, created.out()));
+}
+
+bool DeltaTable::drop() {
+  close();
+  if (!exists()) return false;
+  const Ref<ITable> table = openTable();
+  if (!isDeltaTable(*table)) return false;
+  check(queryOrThrow<IDataset>(table)->Delete());
+  return true;
+}
+
+void DeltaTable::close() noexcept {
+  recordSlots_.forget();
+  buffer_ = nullptr;
+  inserting_ = nullptr;
+  fields_ = nullptr;
+  writing_ = nullptr;
+  rows_ = nullptr;
+  table_ = nullptr;
+}
+
+// --- Searching -----------------------------------------------------------------------------------
+
+// Removes the edited table's name, and replaces the names of renamed fields.
+std::u16string DeltaTable::translate(std::u16string_view clause) const {
+  const SqlClause read(clause);
+  return read.print([&](size_t column) -> std::u16string {
+    const std::u16string name = withoutSqlQuotes(read.columns()[column]);
+    const size_t point = name.rfind(u'.');
+    auto field = names_.find(name);
+    if (field == names_.end() && point != name.npos) {
+      const std::u16string_view qualifier = std::u16string_view(name).substr(0, point);
+      if (FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), edited_.name.view()))
+        field = names_.find(name.substr(point + 1));
+    }
+    return field == names_.end() ? std::u16string() : sqlName(field->second);
+  });
+}
+
+Ref<IQueryFilter> DeltaTable::filterFor(IQueryFilter* filter, std::u16string_view condition) const {
+  if (!filter) return newFilter(u"*", condition);
+  const Ref<IQueryFilter> copy = queryOrThrow<IQueryFilter>(cloneOf(Ref(filter)));
+  check(copy->put_SubFields(BString(u"*")));
+  const std::u16string where = translate(ask(*copy, &IQueryFilter::get_WhereClause).view());
+  check(copy->put_WhereClause(BString(bothClauses(where, condition))));
+  if (const auto definition = query<IQueryFilterDefinition>(copy))
+    check(definition->put_PostfixClause(
+        BString(translate(ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))));
+  if (const auto definition = query<IQueryFilterDefinition2>(copy)) check(definition->put_PrefixClause(nullptr));
+  if (const auto spatial = query<ISpatialFilter>(copy)) check(spatial->put_GeometryField(nullptr));
+  return copy;
+}
+
+void DeltaTable::requireOpen() const {
+  if (!table_) throw Failure(error::CursorInvalidated, name_.str());
+}
+
+Ref<ICursor> DeltaTable::search(IQueryFilter* filter) const {
+  requireOpen();
+  Ref<ICursor> cursor;
+  check(rows_->SearchRows(filter, VARIANT_TRUE, cursor.out()));
+  return cursor;
+}
+
+int64_t DeltaTable::count(IQueryFilter* filter) const {
+  requireOpen();
+  int64_t count = 0;
+  check(rows_->CountRows(filter, &count));
+  return count;
+}
+
+IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
+  requireOpen();
+  IdSet ids;
+  const auto cursor =
+      search(newFilter(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()), condition, among).get());
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ids.add(ask(*row, &IRow::get_OID));
+  return ids;
+}
+
+Ref<IRow> DeltaTable::find(int64_t id) const {
+  requireOpen();
+  Ref<IRow> row;
+  const HRESULT found = keepingErrorInfo([&] { return table_->GetRow(id, row.out()); });
+  if (found == error::RowNotFound) return nullptr;
+  check(found);
+  return row;
+}
+
+// --- Records -------------------------------------------------------------------------------------
+
+DeltaRecord DeltaTable::recordOf(IRow& row) {
+  const std::span<RowValueSlot> slots = recordSlots_.of(row);
+  const auto count = static_cast<size_t>(edited_.fieldCount);
+  if (slots.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
+  return {.values = slots.first(count), .isNew = slots[count], .isDeleted = slots[count + 1]};
+}
+
+void DeltaTable::insert(std::span<RowValueSlot> values, bool isNew, ICursor* cursor) {
+  requireOpen();
+  if (!inserting_) {
+    Ref<ICursor> inserting;
+    check(rows_->CreateInsertCursor(VARIANT_FALSE, inserting.out()));
+    check(table_->CreateRowBuffer(buffer_.out()));
+    bufferSlots_ = SlotAccess().of(*queryOrThrow<IRowSetup>(buffer_));
+    inserting_ = queryOrThrow<ICursorImpl>(inserting);
+  }
+  const size_t count = values.size();
+  if (bufferSlots_.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
+  bufferSlots_[count].value = Variant(int16_t{isNew}).detach();
+  bufferSlots_[count + 1].value = Variant(int16_t{0}).detach();
+  // The buffer borrows the values, so that nothing is copied.
+  const auto swapValues = [&] {
+    for (size_t i = 0; i < count; ++i) std::swap(bufferSlots_[i].value, values[i].value);
+  };
+  const Ref<ICursorImpl> insert = cursor ? queryOrThrow<ICursorImpl>(cursor) : inserting_;
+  swapValues();
+  const HRESULT inserted = insert->InsertRowWithIDs(buffer_.get());
+  swapValues();
+  check(inserted);
+}
+
+void DeltaTable::remove(IFIDSet* ids) const {
+  requireOpen();
+  check(table_->DeleteSearchedRows(newFilter(u"*", {}, ids).get()));
+}
+
+}  // namespace vorn

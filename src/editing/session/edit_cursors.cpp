@@ -1,0 +1,324 @@
+#include "editing/session/edit_cursors.h"
+
+#include <utility>
+
+#include <vorn/errors.h>
+
+#include "core/errors.h"
+#include "core/workspace/atomic_change.h"
+#include "framework/text/utf8.h"
+#include "platform/answer.h"
+#include "platform/or_throw.h"
+#include "platform/values/variant.h"
+
+namespace vorn {
+namespace {
+
+constexpr size_t kIdsInBatch = 200;
+
+// The table invalidates its registered cursors when its schema changes.
+void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
+  check(rows.AddOpenCursor(&cursor));
+  if (const HRESULT notified = rows.NotifyUpdateCursor(); failed(notified)) {
+    static_cast<void>(rows.RemoveOpenCursor(&cursor));
+    throwCalleeFailure(notified);
+  }
+}
+
+// Appends a string that only an equal value of the same field has.
+void appendKey(std::string& key, const VARIANT& value) {
+  const auto append = [&](const auto& number) { key.append(reinterpret_cast<const char*>(&number), sizeof number); };
+  append(value.vt);
+  if (const auto number = wholeNumberOf(value)) return append(*number);
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return;
+    case VT_R4:
+      return append(value.fltVal);
+    case VT_R8:
+    case VT_DATE:
+      return append(value.dblVal);
+    case VT_BSTR:
+      append(SysStringLen(value.bstrVal));
+      key += toUtf8(view(value.bstrVal));
+      return;
+    default:
+      throw Failure(error::NotSupported, u"A DISTINCT search of a table with pending edits cannot return objects.");
+  }
+}
+
+}  // namespace
+
+// --- Searching -----------------------------------------------------------------------------------
+
+EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
+    : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
+  offerFeaturesOf(table_.get());
+  if (!recycling && search_.distinctFields.empty())
+    for (const auto& each : {search_.filter, search_.stored})
+      if (each) check(each->put_SubFields(BString(u"*")));
+  if (search_.stored)
+    stored_ = edits_->table().search(search_.stored.get(), recycling);
+  else
+    openRecorded();
+}
+
+Ref<IRow> EditSearchCursor::nextStored() {
+  for (Ref<IRow> row; fetched(stored_->NextRow(row.out()));) {
+    const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->endings() == endings_;
+    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
+    const int64_t id = ask(*row, &IRow::get_OID);
+    if (search_.skipped.contains(id)) continue;
+    const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
+    if (!record) return row;
+    if (!edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
+  }
+  return nullptr;
+}
+
+// Once the session has ended, the rows are stored ones again.
+void EditSearchCursor::openRecorded() {
+  recordedSince_ = edits_->endings();
+  recorded_ = nullptr;
+  if (!search_.records || !search_.recorded.count()) return;
+  if (recordedSince_ == endings_) {
+    recorded_ = edits_->delta().search(search_.records.get());
+  } else {
+    check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(search_.recorded).get()));
+    recorded_ = edits_->table().search(search_.filter.get(), recycles_);
+  }
+}
+
+Ref<IRow> EditSearchCursor::nextRecorded() {
+  for (Ref<IRow> row;;) {
+    if (edits_->endings() != recordedSince_) openRecorded();
+    if (!recorded_ || !fetched(recorded_->NextRow(row.out()))) break;
+    const bool isStored = recordedSince_ != endings_;
+    if (isStored && !search_.distinctFields.empty()) return row;
+    // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
+    if (!search_.recorded.remove(ask(*row, &IRow::get_OID))) continue;
+    if (isStored) return row;
+    if (!edits_->delta().recordOf(*row).isDeleted.value.iVal) return rowOf(*row);
+  }
+  search_.recorded.clear();  // the cursor stays at its end
+  recorded_ = nullptr;
+  return nullptr;
+}
+
+Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
+  if (!rows_) rows_.emplace(edits_->table(), recycles_);
+  return rows_->take(edits_->delta().recordOf(record).values);
+}
+
+Ref<IRow> EditSearchCursor::nextOfBoth() {
+  if (isInvalidated()) throw Failure(error::CursorInvalidated);
+  if (stored_) {
+    if (Ref<IRow> row = nextStored()) return row;
+    stored_ = nullptr;
+    openRecorded();
+  }
+  return nextRecorded();
+}
+
+// Whether a DISTINCT search has already returned such a row.
+bool EditSearchCursor::isRepeated(IRow& row) {
+  if (search_.distinctFields.empty()) return false;
+  std::string key;
+  for (const int32_t field : search_.distinctFields) {
+    Variant value;
+    check(row.get_Value(field, value.out()));
+    appendKey(key, value);
+  }
+  return !returned_.insert(std::move(key)).second;
+}
+
+Ref<IRow> EditSearchCursor::nextRow() {
+  while (search_.limit != 0) {
+    Ref<IRow> row = nextOfBoth();
+    if (row && isRepeated(*row)) continue;
+    if (row && search_.offset > 0) {
+      --search_.offset;
+      continue;
+    }
+    if (search_.limit > 0) --search_.limit;
+    return row;
+  }
+  return nullptr;
+}
+
+// --- Updating ------------------------------------------------------------------------------------
+
+EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool recycling)
+    : edits_(std::move(edits)),
+      table_(&edits_->table().table),
+      notices_(*table_, edits_->table().shapeField),
+      rows_(edits_->table(), recycling) {
+  offerFeaturesOf(table_.get());
+  const auto access = query<IRowAccessControl>(table_);
+  if (access && ask(*access, &IRowAccessControl::get_Applies)) access_ = access;
+
+  DeltaTable& delta = edits_->delta();
+  delta.openOrCreate();
+  const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
+  if (untouched.stored) {
+    check(untouched.stored->put_SubFields(BString(u"*")));
+    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped);
+  }
+  records_ = delta.search(delta.filterFor(filter, kIsShownRecord).get());
+  registerCursor(edits_->table().rows, *this);
+}
+
+void EditUpdateCursor::close() noexcept {
+  notices_.end();
+  static_cast<void>(edits_->table().rows.RemoveOpenCursor(this));
+}
+
+HRESULT EditUpdateCursor::StartListener() noexcept {
+  return attempt<ICursorImpl>([&] { notices_.start(); });
+}
+HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
+  const HRESULT result = CursorState::Body<EditUpdateCursor>::SetState(state);
+  if (result == S_OK) close();
+  return result;
+}
+
+void EditUpdateCursor::requireValid() const {
+  if (isInvalidated() || openedAt_ != edits_->endings()) throw Failure(error::CursorInvalidated);
+}
+
+Ref<IRow> EditUpdateCursor::nextRow() {
+  requireValid();
+  current_ = nullptr;
+  if (!records_ || !fetched(records_->NextRow(record_.out()))) {
+    records_ = nullptr;
+    return nullptr;
+  }
+  readAt_ = edits_->version();
+  current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
+  return current_;
+}
+
+// Also reads the record again if it may have changed since NextRow, for example by an undo.
+void EditUpdateCursor::requireCurrent() {
+  requireValid();
+  if (!current_) throw Failure(E_FAIL, u"The cursor has no current row.");
+  if (readAt_ == edits_->version()) return;
+  DeltaTable& delta = edits_->delta();
+  record_ = delta.find(ask(*record_, &IRow::get_OID));
+  if (!record_ || delta.recordOf(*record_).isDeleted.value.iVal) throw Failure(error::RowNotFound);
+  readAt_ = edits_->version();
+}
+
+// Asks about the recorded values, because the client may have changed those of the current row.
+void EditUpdateCursor::requireAccess(HRESULT (IRowAccessControl::*may)(IRowBuffer*, VARIANT_BOOL*) noexcept,
+                                     const char16_t* refusal) {
+  if (!access_) return;
+  SessionRows recorded(edits_->table(), true);
+  VARIANT_BOOL allowed = VARIANT_FALSE;
+  check((access_.get()->*may)(recorded.copy(edits_->delta().recordOf(*record_).values).get(), &allowed));
+  if (!allowed) throw Failure(error::NoPermission, refusal);
+}
+
+// A listener that fails after the write undoes it.
+template <class Write>
+void EditUpdateCursor::writeAndNotify(Write&& write) {
+  std::optional<AtomicChange> change;
+  if (notices_.canFail()) change.emplace(edits_->delta().workspace());
+  write(ask(*record_, &IRow::get_OID));
+  if (change) change->commit();
+}
+
+HRESULT EditUpdateCursor::UpdateRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<ICursor>([&] {
+    requireCurrent();
+    if (row != current_.get() && !sameObject(row, current_.get()))
+      throw Failure(E_FAIL, u"The row is not the cursor's current row.");
+    requirePrivilege(edits_->table().canUpdate);
+    requireAccess(&IRowAccessControl::CanUpdate, u"Ownership based access control settings do not allow update.");
+    edits_->requireShapeAccess(*row);
+    writeAndNotify([&](int64_t id) {
+      notices_.onUpdating(*row);
+      edits_->update(*record_, *row);
+      notices_.onUpdated(*row, id);
+    });
+    if (const auto status = query<IRowStatusImpl>(row)) check(status->ResetFieldChangeStates());
+    if (const auto own = query<IRowImpl>(row)) check(own->OnStored());
+  });
+}
+
+HRESULT EditUpdateCursor::DeleteRow() noexcept {
+  return attempt<ICursor>([&] {
+    requireCurrent();
+    requirePrivilege(edits_->table().canDelete);
+    requireAccess(&IRowAccessControl::CanDelete, u"Ownership based access control settings do not allow delete.");
+    writeAndNotify([&](int64_t id) {
+      edits_->remove(*record_);
+      notices_.onDeleted(*current_, id);
+    });
+    if (const auto own = query<IRowImpl>(std::exchange(current_, nullptr))) check(own->MarkDeleted());
+  });
+}
+
+// --- Inserting -----------------------------------------------------------------------------------
+
+EditInsertCursor::EditInsertCursor(SharedEdits edits, bool buffered)
+    : edits_(std::move(edits)),
+      table_(&edits_->table().table),
+      isBuffered_(buffered),
+      notices_(*table_, edits_->table().shapeField) {
+  offerFeaturesOf(table_.get());
+  edits_->delta().openOrCreate();
+  check(edits_->table().rows.CreateInsertCursor(VARIANT_FALSE, stored_.out()));
+  registerCursor(edits_->table().rows, *this);
+}
+
+void EditInsertCursor::close() noexcept {
+  notices_.end();
+  static_cast<void>(edits_->table().rows.RemoveOpenCursor(this));
+}
+
+HRESULT EditInsertCursor::StartListener() noexcept {
+  return attempt<ICursorImpl>([&] { notices_.start(); });
+}
+HRESULT EditInsertCursor::SetState(uint32_t state) noexcept {
+  const HRESULT result = CursorState::Body<EditInsertCursor>::SetState(state);
+  if (result == S_OK) close();
+  return result;
+}
+
+HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept {
+  if (!buffer) return E_POINTER;
+  return attempt<ICursor>([&] {
+    if (isInvalidated()) throw Failure(error::CursorInvalidated);
+    Variant id;
+    AtomicChange change(edits_->table().workspace);
+    notices_.onInserting(*buffer);
+    const int64_t inserted = edits_->storeRow(*buffer, id, stored_.get(), keepsGlobalId, nullptr);
+    notices_.onInserted(*buffer, inserted);
+    if (notices_.wantsIds() && !isBuffered_) notices_.onBatchInserted(*buffer);
+    change.commit();
+    if (oid) *oid = id.detach();
+    if (!notices_.wantsIds() || !isBuffered_) return;
+    waitingIds_.push_back(inserted);
+    if (waitingIds_.size() >= kIdsInBatch) flush();
+  });
+}
+
+void EditInsertCursor::flush() {
+  if (!waitingIds_.empty()) notices_.onBatchInserted(waitingIds_);
+  waitingIds_.clear();
+  notices_.onFlushed();
+}
+
+HRESULT EditInsertCursor::Flush() noexcept {
+  return attempt<ICursor>([&] {
+    if (isInvalidated()) throw Failure(error::CursorInvalidated);
+    if (!isBuffered_) return S_FALSE;
+    flush();
+    return S_OK;
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,117 @@
+// The cursors of an edit session. Their rows belong to the edited table.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_set>
+
+#include "core/tables/cursors.h"
+#include "editing/session/edit_notices.h"
+#include "editing/session/session_rows.h"
+#include "editing/session/session_search.h"
+
+namespace vorn {
+
+using SharedEdits = std::shared_ptr<PendingEdits>;
+
+// Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
+//
+// The session may go on, and end, while the cursor is open. Like a search of a stored table, the cursor then returns
+// each row once, with the values that the row has when the cursor reaches it.
+class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditCursor"};
+  EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which);
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  Ref<IRow> nextRow();
+
+ private:
+  Ref<IRow> nextOfBoth();
+  Ref<IRow> nextStored();
+  Ref<IRow> nextRecorded();
+  void openRecorded();
+  Ref<IRow> rowOf(IRow& record);
+  bool isRepeated(IRow& row);
+
+  const SharedEdits edits_;
+  const Ref<ITable> table_;
+  const bool recycles_;
+  SessionSearch search_;
+  const uint64_t openedAt_ = edits_->version();
+  const uint64_t endings_ = edits_->endings();
+
+  Ref<ICursor> stored_;         // null after its end
+  Ref<ICursor> recorded_;       // over the records or, once the session has ended, over their stored rows
+  uint64_t recordedSince_ = 0;  // PendingEdits::endings when recorded_ was opened
+  std::optional<SessionRows> rows_;
+  std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
+};
+
+// Makes records of the rows that it finds, and edits those.
+class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditUpdateCursor"};
+  EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool recycling);
+  void FinalRelease() noexcept override { close(); }
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  Ref<IRow> nextRow();
+  HRESULT UpdateRow(IRow* row) noexcept override;
+  HRESULT DeleteRow() noexcept override;
+
+  HRESULT StartListener() noexcept override;
+  HRESULT SetState(uint32_t state) noexcept override;
+
+ private:
+  void close() noexcept;
+  void requireValid() const;
+  void requireCurrent();
+  void requireAccess(HRESULT (IRowAccessControl::*ask)(IRowBuffer*, VARIANT_BOOL*) noexcept, const char16_t* refusal);
+  template <class Write>
+  void writeAndNotify(Write&& write);
+
+  const SharedEdits edits_;
+  const uint64_t openedAt_ = edits_->endings();
+  const Ref<ITable> table_;
+  EditNotices notices_;
+  SessionRows rows_;
+  Ref<IRowAccessControl> access_;  // null unless it applies
+  Ref<ICursor> records_;
+  Ref<IRow> record_;     // of the current row
+  uint64_t readAt_ = 0;  // the version of the edits for which record_ is right
+  Ref<IRow> current_;    // null if there is no current row
+};
+
+// Inserts rows into the edited table and records them as new.
+class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCursor, When<FeatureCursor>, CursorState> {
+ public:
+  static constexpr ClassInfo about{.name = u"EditInsertCursor"};
+  EditInsertCursor(SharedEdits edits, bool buffered);
+  void FinalRelease() noexcept override { close(); }
+
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override { return insert(buffer, oid, false); }
+  HRESULT Flush() noexcept override;
+
+  HRESULT InsertRowWithIDs(IRowBuffer*) noexcept override { return refuse<ICursor>(E_NOTIMPL); }
+  HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return insert(buffer, oid, true);
+  }
+  HRESULT StartListener() noexcept override;
+  HRESULT SetState(uint32_t state) noexcept override;
+
+ private:
+  void close() noexcept;
+  HRESULT insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept;
+  void flush();
+
+  const SharedEdits edits_;
+  const Ref<ITable> table_;
+  const bool isBuffered_;
+  EditNotices notices_;
+  Ref<ICursor> stored_;
+  std::vector<int64_t> waitingIds_;  // of which the table's IBatchedFeatures has not been notified yet
+};
+
+}  // namespace vorn

@@ -1,0 +1,59 @@
+// The edit operations of a session, and what it takes to undo and redo them.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include <vorn/ref.h>
+
+#include "framework/collections/bit_set.h"
+
+namespace vorn {
+
+// A record of the delta table at another time.
+struct DeltaImage {
+  bool isDeleted = false;
+  std::vector<Variant> values;  // by field; empty if the record differs only in isDeleted
+  BitSet changed;               // the fields that the session has changed; not used without values
+};
+using DeltaImages = std::map<int64_t, DeltaImage>;  // by ObjectID
+
+class EditHistory {
+ public:
+  // Each image is as it was before the operation or, once that is undone, after it.
+  using Operation = DeltaImages;
+
+  bool isInOperation() const noexcept { return isOpen_; }
+  bool hasUndos() const noexcept { return done_ > 0; }
+  bool hasRedos() const noexcept { return done_ < operations_.size(); }
+  // Null unless an operation is open.
+  const Operation* openOperation() const noexcept { return isOpen_ ? &operations_.back() : nullptr; }
+  // Forgets the operations that were undone.
+  void start();
+  void stop() noexcept { isOpen_ = false; }
+  // Ends the open operation and forgets it.
+  void drop() noexcept;
+  void clear() noexcept { *this = {}; }
+  // Keeps the operations, but leaves nothing to undo or redo in them.
+  void forgetImages() noexcept {
+    for (Operation& operation : operations_) operation.clear();
+  }
+
+  // Adds images to the open operation, if there is one. An image that it already has is older, and stays.
+  void remember(DeltaImages&& before) noexcept {
+    if (isOpen_) operations_.back().merge(before);
+  }
+
+  // The operation to undo or redo next; null if there is none.
+  Operation* toUndo() noexcept { return done_ ? &operations_[done_ - 1] : nullptr; }
+  Operation* toRedo() noexcept { return done_ < operations_.size() ? &operations_[done_] : nullptr; }
+  void onUndone() noexcept { --done_; }
+  void onRedone() noexcept { ++done_; }
+
+ private:
+  std::vector<Operation> operations_;
+  size_t done_ = 0;      // how many operations are in effect; the others were undone
+  bool isOpen_ = false;  // the last operation is open; none is undone then
+};
+
+}  // namespace vorn

@@ -1,0 +1,87 @@
+#include "editing/session/edit_notices.h"
+
+#include <algorithm>
+
+#include <vorn/geometry.h>
+
+#include "platform/answer.h"
+#include "platform/or_throw.h"
+#include "platform/values/variant.h"
+
+namespace vorn {
+namespace {
+
+// Returns an empty envelope if the row has no shape.
+WKSEnvelope boundsOf(IRowBuffer& row, int32_t shapeField) {
+  WKSEnvelope bounds;
+  Variant shape;
+  if (shapeField >= 0) check(row.get_Value(shapeField, shape.out()));
+  const auto measured = shape.vt == VT_UNKNOWN ? query<IEnvelopeQuery>(shape.punkVal) : nullptr;
+  if (measured) check(measured->QueryWKSEnvelope(&bounds));
+  return bounds;
+}
+
+}  // namespace
+
+EditNotices::EditNotices(ITable& table, int32_t shapeField)
+    : table_(table),
+      shapeField_(shapeField),
+      shapes_(query<IFeatureClassImpl>(&table)),
+      listener_(query<IEditedTableListener>(&table)) {
+  const auto batches = query<IBatchedFeatures>(&table);
+  VARIANT_BOOL wants = VARIANT_FALSE;
+  if (batches && succeeded(batches->get_WantsChanges(&wants)) && wants) batches_ = batches;
+}
+
+void EditNotices::start() {
+  if (!listener_ || isStarted_) return;
+  check(listener_->Start());
+  isStarted_ = true;
+}
+void EditNotices::end() noexcept {
+  if (std::exchange(isStarted_, false)) static_cast<void>(listener_->End());
+}
+
+void EditNotices::reportShape(IRowBuffer& row) {
+  if (!shapes_) return;
+  const WKSEnvelope bounds = boundsOf(row, shapeField_);
+  if (!bounds.IsEmpty()) static_cast<void>(shapes_->OnShapeWritten(&bounds));
+}
+
+void EditNotices::onInserting(IRowBuffer& row) {
+  if (listener_) check(listener_->OnInserting(&row, 0));
+}
+void EditNotices::onInserted(IRowBuffer& row, int64_t id) {
+  reportShape(row);
+  if (isStarted_) check(listener_->OnInserted(&row, id));
+}
+void EditNotices::onBatchInserted(IRowBuffer& row) { check(batches_->OnRowInserted(&row)); }
+void EditNotices::onBatchInserted(const std::vector<int64_t>& ids) {
+  const Variant list = makeArray(VT_I8, ids.size());
+  std::ranges::copy(ids, elementsOf<int64_t>(list).begin());
+  check(batches_->OnRowsInserted(list));
+}
+void EditNotices::onFlushed() {
+  if (isStarted_) check(listener_->OnFlushed());
+}
+
+void EditNotices::onUpdating(IRowBuffer& row) {
+  if (listener_) check(listener_->OnUpdating(&row, 0));
+}
+void EditNotices::onUpdated(IRowBuffer& row, int64_t id) {
+  reportShape(row);
+  if (isStarted_) check(listener_->OnUpdated(&row, id));
+  if (batches_) check(batches_->OnRowUpdated(&row));
+}
+
+void EditNotices::onDeleted(IRowBuffer& row, int64_t id) {
+  const WKSEnvelope bounds = boundsOf(row, shapeField_);
+  if (isStarted_) check(listener_->OnDeleted(&bounds, id));
+  if (!batches_) return;
+  Ref<IRowBuffer> deleted;
+  check(table_.CreateRowBuffer(deleted.out()));
+  check(queryOrThrow<IRowBufferImpl>(deleted)->PutOID64(id));
+  check(batches_->OnRowDeleted(deleted.get()));
+}
+
+}  // namespace vorn

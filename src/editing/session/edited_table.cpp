@@ -1,0 +1,76 @@
+#include "editing/session/edited_table.h"
+
+#include <vorn/dataset_services.h>
+#include <vorn/errors.h>
+#include <vorn/split_policies.h>
+
+#include "core/schema/field_lookup.h"
+#include "core/workspace/workspaces.h"
+#include "framework/text/text.h"
+#include "platform/answer.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+
+TableWriteCounts writeCountsOf(ITable& table) {
+  const auto counter = query<ITableWriteCounts>(&table);
+  return counter ? ask(*counter, &ITableWriteCounts::get_WriteCounts) : TableWriteCounts();
+}
+
+void requirePrivilege(bool has) {
+  if (!has) throw Failure(error::NoPermission);
+}
+
+EditedTable::EditedTable(ITable& edited)
+    : table(edited),
+      rows(*queryOrThrow<IStoredClassImpl>(&edited)),
+      workspace(workspaceOfTable(&edited).get()),
+      name(ask(*queryOrThrow<IDataset>(&edited), &IDataset::get_Name)),
+      oidName(ask(edited, &ITable::get_OIDFieldName)),
+      fields(ask(edited, &ITable::get_Fields)),
+      fieldCount(ask(*fields, &IFields::get_FieldCount)) {
+  check(fields->FindField(oidName, &oidField));
+  if (oidName.empty() || oidField < 0) throw Failure(error::NoOidField, name.str());
+  if (const auto indexes = query<IClassFieldIndexes>(&edited))
+    shapeField = ask(*indexes, &IClassFieldIndexes::get_ShapeFieldIndex);
+  if (const auto owner = query<ISQLPrivilege>(&edited)) {
+    const int32_t privileges = ask(*owner, &ISQLPrivilege::get_SQLPrivileges);
+    canInsert = privileges & vornInsertPrivilege;
+    canUpdate = privileges & vornUpdatePrivilege;
+    canDelete = privileges & vornDeletePrivilege;
+  }
+  if (const auto service = query<IFeatureServiceClass>(&edited)) {
+    VARIANT_BOOL can = VARIANT_TRUE;
+    if (succeeded(service->get_CanEditShapes(&can))) canEditShape = can != VARIANT_FALSE;
+  }
+}
+
+Ref<ICursor> EditedTable::search(IQueryFilter* filter, bool recycling) const {
+  Ref<ICursor> cursor;
+  check(rows.SearchRows(filter, flag(recycling), cursor.out()));
+  return cursor;
+}
+
+Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
+  Ref<ICursor> cursor;
+  check(rows.UpdateSearch(filter, VARIANT_TRUE, cursor.out()));
+  return cursor;
+}
+
+bool EditedTable::isCurrent() const {
+  writeCountsOf(table);  // makes a stored table read changes of its schema
+  return ask(table, &ITable::get_Fields) == fields;
+}
+
+bool EditedTable::hasFieldsOf(const EditedTable& other) const {
+  if (fieldCount != other.fieldCount) return false;
+  for (int32_t i = 0; i < fieldCount && fields != other.fields; ++i) {
+    const Ref<IField> own = fieldAt(*fields, i), others = fieldAt(*other.fields, i);
+    if (ask(*own, &IField::get_Type) != ask(*others, &IField::get_Type) ||
+        !FoldCaseEqual()(ask(*own, &IField::get_Name).view(), ask(*others, &IField::get_Name).view()))
+      return false;
+  }
+  return true;
+}
+
+}  // namespace vorn

@@ -1,0 +1,44 @@
+// What an edit session needs to know of the table that it edits.
+#pragma once
+
+#include <vorn/edit_sessions.h>
+#include <vorn/ref.h>
+#include <vorn/workspace.h>
+#include <vorn/write_counts.h>
+
+namespace vorn {
+
+// Returns zeros for a table that does not count its writes. Throws TableNotFound if the table was dropped.
+TableWriteCounts writeCountsOf(ITable& table);
+
+// Throws NoPermission if the user does not have it.
+void requirePrivilege(bool has);
+
+// Reads and writes only the stored rows: the table's ITable may lead back to the session.
+class EditedTable {
+ public:
+  // Throws NoOidField, or E_NOINTERFACE for a table without stored rows.
+  explicit EditedTable(ITable& edited);
+
+  Ref<ICursor> search(IQueryFilter* filter, bool recycling = true) const;
+  Ref<ICursor> update(IQueryFilter* filter) const;
+  // Whether the table still has the fields that it had at construction.
+  bool isCurrent() const;
+  // Whether both have fields of the same names and types, in the same order. Reads nothing from the tables.
+  bool hasFieldsOf(const EditedTable& other) const;
+
+  // Non-owning, because the table's workspace may own the session.
+  ITable& table;
+  IStoredClassImpl& rows;
+  IWorkspace* const workspace;
+
+  const BString name, oidName;
+  const Ref<IFields> fields;
+  const int32_t fieldCount;
+  int32_t oidField = -1;
+  int32_t shapeField = -1;
+  bool canInsert = true, canUpdate = true, canDelete = true;
+  bool canEditShape = true;
+};
+
+}  // namespace vorn

@@ -1,0 +1,122 @@
+// The pending edits of one table: the delta table, the fields that were changed, and the operations that can be undone.
+// The session and its open cursors share this object.
+//
+// Each method does everything or, if it throws, nothing.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <unordered_map>
+
+#include "editing/session/delta_table.h"
+#include "editing/session/edit_history.h"
+
+namespace vorn {
+
+class PendingEdits {
+ public:
+  explicit PendingEdits(ITable& table);
+
+  const EditedTable& table() const noexcept { return table_; }
+  DeltaTable& delta() noexcept { return delta_; }
+  const EditHistory& history() const noexcept { return history_; }
+  // Grows with every change of a record, so that a cursor can tell whether the records that it has read are current.
+  uint64_t version() const noexcept { return version_; }
+  // Grows when the session ends, which deletes all records.
+  uint64_t endings() const noexcept { return endings_; }
+
+  // --- Editing ---
+
+  // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
+  // insert rows.
+  Ref<IRow> createRow();
+  // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
+  // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
+  int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
+  // Like DeltaTable::find, but much faster for a row without a record.
+  Ref<IRow> findRecord(int64_t id);
+  // Makes records of the stored rows that match the filter, except for these ids.
+  void copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta = nullptr);
+  // Takes the changed values of `row`, a row of the edited table, into the record. A value that is VT_EMPTY is taken
+  // from `fallback`, which may be null.
+  void update(IRow& record, IRowBuffer& row, IRowBuffer* fallback = nullptr);
+  void remove(IRow& record);
+  // Throws FieldNotEditable if the shape of the row was changed and may not be.
+  void requireShapeAccess(IRowBuffer& row) const;
+  // Keeps the record's current values for the undo of the open operation.
+  void remember(IRow& record);
+
+  // --- Operations ---
+
+  void startOperation();
+  void stopOperation() noexcept { history_.stop(); }
+  // Returns false if there is no operation, or if it was empty.
+  bool step(vornEditStep step);
+  // The two parts of a step, for a caller that makes it part of a larger change. The first writes the records and, at
+  // the end of the session, the table. The second changes this object, once it is known whether that was committed.
+  void beginStep(vornEditStep step);
+  void endStep(bool isCommitted) noexcept;
+
+  // The rows that the last undo or redo changed; empty once an operation starts or the session ends.
+  struct Report {
+    std::vector<int64_t> removed, restored;
+  };
+  const std::optional<Report>& lastReport() const noexcept { return report_; }
+
+  void forget() noexcept;  // the edits, after they were saved, discarded or dropped
+  // Takes over the operations of an object for the same table, whose fields may have changed since.
+  void continueFrom(PendingEdits& earlier);
+
+  // --- Other changes ---
+
+  // Called when a row was written directly to the edited table, or deleted from it.
+  void onStoredRowChanged(int64_t id);
+  void onStoredRowDeleted(int64_t id);
+
+  // Calls `visit` with the values of each of these records, unless it is deleted, and those of its stored row. If it
+  // returns true, the values that it has marked as changed are written to the stored row.
+  using Visit = std::function<bool(int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored)>;
+  void visitPairs(const IdSet& ids, const Visit& visit);
+
+ private:
+  struct Step {
+    vornEditStep kind;
+    EditHistory::Operation* operation;  // null if there is none, and at the end of the session
+    DeltaImages previous;               // what the records held before the step
+    Report report;
+  };
+  using ChangedFields = std::unordered_map<int64_t, BitSet>;
+  ChangedFields& changedFields();
+  BitSet& changedFieldsOf(int64_t id) { return changedFields().try_emplace(id, table_.fieldCount).first->second; }
+  ChangedFields compareAll();
+  void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
+  DeltaImages imageOf(int64_t id, const DeltaRecord& record);
+  DeltaImages exchange(const DeltaImages& images, Report& report);
+  void finish(bool save);
+  void save();
+  void deleteStoredRows(const IdSet& ids);
+
+  const EditedTable table_;
+  DeltaTable delta_;
+  EditHistory history_;
+  std::optional<Report> report_;
+  std::optional<Step> step_;  // between beginStep and endStep
+  uint64_t version_ = 0;
+  uint64_t endings_ = 0;
+
+  // The fields that the session has changed, for each record; some records may be gone. They are known only in memory,
+  // so they are found by comparison for the records of an earlier session, and after a rollback that this object did
+  // not cause.
+  ChangedFields changedFields_;
+  std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
+};
+
+// Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them
+// with the rows that clients hold.
+Variant ownCopy(const VARIANT& value);
+
+// Return a set for IQueryFilterFIDSet.
+Ref<IFIDSet> fidSetOf(std::span<const int64_t> ids);
+Ref<IFIDSet> fidSetOf(const IdSet& ids);
+
+}  // namespace vorn

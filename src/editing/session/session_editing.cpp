@@ -1,0 +1,239 @@
+#include <vorn/errors.h>
+#include <vorn/table_naming.h>
+
+#include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/workspace/own_transaction.h"
+#include "core/workspace/system_tables.h"
+#include "editing/session/edit_session.h"
+#include "platform/or_throw.h"
+#include "platform/values/variant.h"
+
+namespace vorn {
+
+HRESULT SessionEditing::SetTable(ITable* table) noexcept {
+  if (!table) return refuse<IEditSession>(E_INVALIDARG);
+  return attempt<IEditSession>([&] { session().bind(*table); });
+}
+
+HRESULT SessionEditing::StartEditing() noexcept {
+  return attempt<IEditSession>([&] { edits(); });
+}
+
+HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
+  if (!session().peekEdits()) return S_OK;
+  return attempt<IEditSession>([&]() -> HRESULT {
+    const SharedEdits pending = edits();
+    bool isComplete = true;
+    if (pending->delta().open()) {
+      std::optional<OwnTransaction> transaction;
+      if (const HRESULT started = attempt<IEditSession>([&] { transaction.emplace(pending->table().workspace); });
+          failed(started))
+        return chainError<IEditSession>(E_FAIL, u"The edits are still pending.");
+      isComplete = transaction->isOwn() && (save || pending->table().canDelete);
+      pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
+      transaction->commit();
+    }
+    pending->forget();
+    return isComplete ? S_OK : S_FALSE;
+  });
+}
+
+// --- Operations ----------------------------------------------------------------------------------
+
+HRESULT SessionEditing::StartEditOperation() noexcept {
+  return attempt<IEditSession>([&]() -> HRESULT {
+    const SharedEdits& pending = edits();
+    if (pending->history().isInOperation()) return S_FALSE;
+    pending->startOperation();
+    return S_OK;
+  });
+}
+
+HRESULT SessionEditing::StopEditOperation() noexcept {
+  PendingEdits* const pending = session().peekEdits();
+  if (!pending || !pending->history().isInOperation()) return S_FALSE;
+  pending->stopOperation();
+  return S_OK;
+}
+
+HRESULT SessionEditing::AbortEditOperation() noexcept {
+  PendingEdits* const pending = session().peekEdits();
+  if (!pending || !pending->history().isInOperation()) return S_FALSE;
+  return attempt<IEditSession>([&] { pending->step(vornEditStepAbort); });
+}
+
+HRESULT SessionEditing::undoOrRedo(vornEditStep step) noexcept {
+  RETURN_IF_FAILED(CheckNoEditOperation());
+  return attempt<IEditSession>([&] { return edits()->step(step) ? S_OK : S_FALSE; });
+}
+HRESULT SessionEditing::UndoEditOperation() noexcept { return undoOrRedo(vornEditStepUndo); }
+HRESULT SessionEditing::RedoEditOperation() noexcept { return undoOrRedo(vornEditStepRedo); }
+
+HRESULT SessionEditing::HasUndos(VARIANT_BOOL* has) noexcept {
+  const PendingEdits* const pending = session().peekEdits();
+  return answer(has, pending && pending->history().hasUndos());
+}
+HRESULT SessionEditing::HasRedos(VARIANT_BOOL* has) noexcept {
+  const PendingEdits* const pending = session().peekEdits();
+  return answer(has, pending && pending->history().hasRedos());
+}
+
+HRESULT SessionEditing::CheckNoEditOperation() noexcept {
+  const PendingEdits* const pending = session().peekEdits();
+  if (!pending || !pending->history().isInOperation()) return S_OK;
+  return refuse<IEditSession>(E_FAIL, u"An edit operation is open.");
+}
+
+// --- Single rows ---------------------------------------------------------------------------------
+
+HRESULT SessionEditing::store(IRowBuffer* row, VARIANT* oid, ICursor* base, bool keepsGlobalId,
+                              ICursor* delta) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<IEditSession>([&] {
+    Variant id;
+    edits()->storeRow(*row, id, base, keepsGlobalId, delta);
+    if (oid) *oid = id.detach();
+  });
+}
+HRESULT SessionEditing::StoreRow(IRowBuffer* row, VARIANT* oid, ICursor* base, ICursor* delta) noexcept {
+  return store(row, oid, base, false, delta);
+}
+HRESULT SessionEditing::StoreRowImpl(IRowBuffer* row, VARIANT* oid, ICursor* base, ICursor* delta) noexcept {
+  return store(row, oid, base, true, delta);
+}
+
+HRESULT SessionEditing::RecordRowForUndo(IRowBuffer* deltaRow) noexcept {
+  const auto row = query<IRow>(deltaRow);
+  if (!row) return E_POINTER;
+  return attempt<IEditSession>([&] { edits()->remember(*row); });
+}
+
+// Returns the record of an existing row, and makes it first if necessary. Throws RowNotFound for a deleted row.
+Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
+  PendingEdits& pending = *edits();
+  Variant value;
+  check(row.get_Value(pending.table().oidField, value.out()));
+  const std::optional<int64_t> id = wholeNumberOf(value);
+  if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
+  pending.delta().openOrCreate();
+  Ref<IRow> record = pending.findRecord(*id);
+  if (!record) {
+    pending.copyStoredRows(newFilter(u"*", {}, fidSetOf({&*id, 1}).get()).get(), {}, delta);
+    record = pending.findRecord(*id);
+  }
+  if (!record || pending.delta().recordOf(*record).isDeleted.value.iVal) throw Failure(error::RowNotFound);
+  return record;
+}
+
+HRESULT SessionEditing::InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback, ICursor* delta) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<IEditSession>([&] {
+    requirePrivilege(edits()->table().canUpdate);
+    edits()->requireShapeAccess(*row);
+    edits()->update(*recordFor(*row, delta), *row, fallback);
+  });
+}
+
+HRESULT SessionEditing::InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcept {
+  if (!row) return E_POINTER;
+  return attempt<IEditSession>([&] {
+    requirePrivilege(edits()->table().canDelete);
+    edits()->remove(*recordFor(*row, delta));
+  });
+}
+
+HRESULT SessionEditing::CreateSearchCursor(int32_t which, IQueryFilter* filter, VARIANT_BOOL recycling,
+                                           ICursor** cursor) noexcept {
+  return produce<IEditSession>(
+      cursor, [&] { return make<EditSearchCursor, ICursor>(edits(), filter, recycling != VARIANT_FALSE, which); });
+}
+
+// --- Tables --------------------------------------------------------------------------------------
+
+HRESULT SessionEditing::ExcludeReplicaChangeIDs(IFIDSet* ids) noexcept {
+  if (!ids) return E_POINTER;
+  return attempt<IEditSession>([&] {
+    IWorkspace* const workspace = edits()->table().workspace;
+    BString name(c_tnReplicaChanges);
+    if (const auto naming = query<IWorkspaceTableNaming>(workspace))
+      check(naming->GetSystemTableName(BString(c_tnReplicaChanges), name.out()));
+    Ref<ITable> changes;
+    Ref<ICursor> cursor;
+    int32_t field = -1;
+    check(queryOrThrow<IWorkspaceOpen>(workspace)->OpenTable(name, changes.out()));
+    check(changes->FindField(BString(c_fnReplicaChangesOID), &field));
+    const std::u16string unsent = c_fnReplicaChangesState + std::u16string(u" = 0");
+    check(changes->Search(newFilter(c_fnReplicaChangesOID, unsent).get(), VARIANT_FALSE, cursor.out()));
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
+      Variant id;
+      check(row->get_Value(field, id.out()));
+      if (const auto number = wholeNumberOf(id)) check(ids->Delete(*number));
+    }
+  });
+}
+
+HRESULT SessionEditing::DeleteDeltaTable() noexcept {
+  return attempt<IEditSession>([&]() -> HRESULT {
+    const SharedEdits& pending = edits();
+    if (!pending->delta().drop()) return S_FALSE;
+    pending->forget();
+    return S_OK;
+  });
+}
+
+// --- Owned sessions ------------------------------------------------------------------------------
+
+HRESULT OwnedSession::BeginStep(vornEditStep step) noexcept {
+  return attempt<IOwnedEditSession>([&] { edits()->beginStep(step); });
+}
+HRESULT OwnedSession::EndStep(VARIANT_BOOL isCommitted) noexcept {
+  if (PendingEdits* const pending = session().peekEdits()) pending->endStep(isCommitted != VARIANT_FALSE);
+  return S_OK;
+}
+HRESULT OwnedSession::ReleaseTable() noexcept {
+  session().releaseTable();
+  return S_OK;
+}
+
+// --- The last undo or redo -------------------------------------------------------------------------
+
+namespace {
+
+using ReportList = std::vector<int64_t> PendingEdits::Report::*;
+
+const PendingEdits::Report* reportOf(const PendingEdits* pending) noexcept {
+  return pending && pending->lastReport() ? &*pending->lastReport() : nullptr;
+}
+HRESULT countOf(const PendingEdits* pending, ReportList list, int64_t* count) noexcept {
+  const PendingEdits::Report* const report = reportOf(pending);
+  return answer(count, report ? std::ssize(report->*list) : 0);
+}
+HRESULT copyOf(const PendingEdits* pending, ReportList list, int64_t count, int64_t* ids) noexcept {
+  if (!ids) return E_POINTER;
+  int64_t size = 0;
+  RETURN_IF_FAILED(countOf(pending, list, &size));
+  if (count != size) return refuse<ILastUndoRedoInfo>(E_INVALIDARG, u"The count differs from the length of the list.");
+  if (size) std::ranges::copy(reportOf(pending)->*list, ids);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SessionUndoReport::get_HasInfo(VARIANT_BOOL* has) noexcept {
+  return answer(has, reportOf(session().peekEdits()) != nullptr);
+}
+HRESULT SessionUndoReport::get_FirstIDCount(int64_t* count) noexcept {
+  return countOf(session().peekEdits(), &PendingEdits::Report::removed, count);
+}
+HRESULT SessionUndoReport::GetFirstIDs(int64_t count, int64_t* ids) noexcept {
+  return copyOf(session().peekEdits(), &PendingEdits::Report::removed, count, ids);
+}
+HRESULT SessionUndoReport::get_SecondIDCount(int64_t* count) noexcept {
+  return countOf(session().peekEdits(), &PendingEdits::Report::restored, count);
+}
+HRESULT SessionUndoReport::GetSecondIDs(int64_t count, int64_t* ids) noexcept {
+  return copyOf(session().peekEdits(), &PendingEdits::Report::restored, count, ids);
+}
+
+}  // namespace vorn

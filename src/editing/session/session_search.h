@@ -1,0 +1,30 @@
+// Splits a search of an edit session into a search of the stored rows and one of the delta table.
+#pragma once
+
+#include "editing/session/pending_edits.h"
+
+namespace vorn {
+
+struct SessionSearch {
+  // A null filter matches every row. Throws NotSupported for GROUP BY if there are records.
+  SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which = vornEditSearchAll);
+
+  // A copy of the filter, without what is in the last three members.
+  Ref<IQueryFilter> filter;
+  // The stored rows that have no record, except for those in `skipped`. Null if there are none to search for.
+  Ref<IQueryFilter> stored;
+  IdSet skipped;
+  // The rows that have a record, and the search among their records. Null if they are not searched.
+  IdSet recorded;
+  Ref<IQueryFilter> records;
+  // These apply to the rows of both searches together. The limit is -1 if there is none. Unless `distinctFields` is
+  // empty, a row is left out if an earlier one has the same values in these fields.
+  std::vector<int32_t> distinctFields;
+  int64_t offset = 0;
+  int64_t limit = -1;
+
+ private:
+  void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
+};
+
+}  // namespace vorn

@@ -1,0 +1,340 @@
+#include <vorn/collections.h>
+#include <vorn/selections.h>
+
+#include "edit_sessions/sessions.h"
+#include "storage/listeners.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class EditSessionTest : public testing::Test {
+ protected:
+  void expectStopped(bool saves, HRESULT result = S_OK) {
+    EXPECT_EQ(session_->StopEditing(flag(saves)), result) << lastError();
+  }
+
+  const Folder folder_;
+  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<ITable> trees_ = newTrees(workspace_);
+  const int64_t a_ = addTree(trees_, 1), b_ = addTree(trees_, 2), c_ = addTree(trees_, 3);
+  const Heights original_{{a_, 1}, {b_, 2}, {c_, 3}};
+  const Ref<IEditSession> session_ = newSession(trees_);
+  const Ref<ITable> table_ = tableOf(session_);
+};
+
+std::vector<int64_t> reported(const Ref<IEditSession>& session, HRESULT (ILastUndoRedoInfo::*count)(int64_t*) noexcept,
+                              HRESULT (ILastUndoRedoInfo::*get)(int64_t, int64_t*) noexcept) {
+  const auto info = query<ILastUndoRedoInfo>(session);
+  std::vector<int64_t> ids(ask(*info, count) + 1);
+  EXPECT_EQ((info.get()->*get)(std::ssize(ids), ids.data()), E_INVALIDARG);
+  lastError();
+  EXPECT_EQ((info.get()->*get)(std::ssize(ids) - 1, ids.data()), S_OK);
+  ids.pop_back();
+  return ids;
+}
+std::vector<int64_t> removedRows(const Ref<IEditSession>& session) {
+  return reported(session, &ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs);
+}
+std::vector<int64_t> restoredRows(const Ref<IEditSession>& session) {
+  return reported(session, &ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs);
+}
+
+TEST_F(EditSessionTest, SavesOrDiscardsWhatItShows) {
+  for (const bool saves : {false, true}) {
+    int64_t d = 0;
+    inOperation(session_, [&] { d = addTree(table_, 4); });
+    inOperation(session_, [&] { setHeights(table_, among({a_}), 10); });
+    inOperation(session_, [&] { deleteRows(table_, among({b_})); });
+    const Heights edited{{a_, 10}, {c_, 3}, {d, 4}};
+    EXPECT_EQ(heightsOf(table_), edited);
+    EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 1}, {b_, 2}, {c_, 3}, {d, 4}}));  // only the insert is there yet
+    expectStopped(saves);
+    EXPECT_EQ(heightsOf(trees_), saves ? edited : original_);
+    EXPECT_EQ(heightsOf(table_), saves ? edited : original_);
+    EXPECT_EQ(session_->UndoEditOperation(), S_FALSE);
+  }
+}
+
+TEST_F(EditSessionTest, UndoAndRedoReportTheRows) {
+  int64_t d = 0;
+  inOperation(session_, [&] {
+    d = addTree(table_, 4);
+    setHeights(table_, among({a_, d}), 10);
+    deleteRows(table_, among({b_}));
+  });
+  const Heights edited = heightsOf(table_);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(heightsOf(table_), original_);
+    EXPECT_THAT(removedRows(session_), ElementsAre(d));
+    EXPECT_THAT(restoredRows(session_), ElementsAre(a_, b_));
+    EXPECT_EQ(session_->RedoEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(heightsOf(table_), edited);
+    EXPECT_THAT(removedRows(session_), ElementsAre(b_));
+    EXPECT_THAT(restoredRows(session_), ElementsAre(a_, d));
+  }
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(session_->StartEditOperation(), S_OK);
+  EXPECT_EQ(ask(*query<ILastUndoRedoInfo>(session_), &ILastUndoRedoInfo::get_HasInfo), VARIANT_FALSE);
+  EXPECT_EQ(ask(*session_, &IEditSession::HasRedos), VARIANT_FALSE);
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), original_);  // the undone insert is gone too
+}
+
+TEST_F(EditSessionTest, AnswersByState) {
+  int64_t ignored = 0;
+  const auto unbound = create<IEditSession>(CLSID_EditSession);
+  EXPECT_EQ(unbound->StartEditing(), E_UNEXPECTED);
+  EXPECT_EQ(unbound->SetTable(nullptr), E_INVALIDARG);
+  EXPECT_EQ(tableOf(unbound)->RowCount(nullptr, &ignored), E_UNEXPECTED);
+  EXPECT_EQ(unbound->StopEditing(VARIANT_TRUE), S_OK);
+  const auto numberless = newTable(workspace_, u"Numberless", newFields({newField(u"Name", vornFieldTypeString)}));
+  EXPECT_EQ(unbound->SetTable(numberless.get()), error::NoOidField);
+
+  EXPECT_EQ(session_->StopEditOperation(), S_FALSE);
+  EXPECT_EQ(session_->AbortEditOperation(), S_FALSE);
+  EXPECT_EQ(session_->UndoEditOperation(), S_FALSE);
+  EXPECT_EQ(session_->RedoEditOperation(), S_FALSE);
+  EXPECT_EQ(session_->CheckNoEditOperation(), S_OK);
+  EXPECT_EQ(session_->StartEditOperation(), S_OK);
+  EXPECT_EQ(session_->StartEditOperation(), S_FALSE);
+  EXPECT_EQ(session_->CheckNoEditOperation(), E_FAIL);
+  EXPECT_EQ(session_->CheckNoEditOperation2(), E_FAIL);
+  EXPECT_EQ(session_->UndoEditOperation(), E_FAIL);
+  EXPECT_EQ(session_->StopEditOperation(), S_OK);
+  EXPECT_EQ(session_->UndoEditOperation(), S_FALSE);  // it was empty
+  EXPECT_EQ(ask(*session_, &IEditSession::HasUndos), VARIANT_FALSE);
+
+  Ref<ICursor> rows;
+  Ref<ISelectionSet> selection;
+  EXPECT_EQ(table_->GetRows({}, VARIANT_TRUE, rows.out()), E_NOTIMPL);
+  EXPECT_EQ(table_->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()), E_NOTIMPL);
+  EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);
+  EXPECT_EQ(heightsOf(table_), original_);
+  EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);  // reading does not create it
+  lastError();
+}
+
+TEST_F(EditSessionTest, SavesOnlyTheChangedFields) {
+  setHeights(table_, among({a_, b_}), 10);
+  setHeights(table_, among({c_}), 10);
+  const auto elsewhere = openTable(openWorkspace(folder_.file()), u"Trees");
+  const auto others = getRow(elsewhere, a_);
+  setValue(others, kSpecies, u"ash");
+  EXPECT_EQ(others->Store(), S_OK) << lastError();
+  EXPECT_EQ(getRow(elsewhere, c_)->Delete(), S_OK) << lastError();
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 10}}));
+  EXPECT_EQ(view(valueOf(getRow(trees_, a_), kSpecies).bstrVal), u"ash");
+}
+
+// The rows of a session belong to the edited table, and a plain table is written at once.
+TEST_F(EditSessionTest, ShowsRowsThatAreStoredDirectly) {
+  const auto added = createRow(table_, {{}, point(7, 7), {}, 7, u"fir"});
+  EXPECT_EQ(added->Store(), S_OK) << lastError();
+  setHeights(table_, among({a_}), 10);
+  const auto row = getRow(table_, a_);
+  setValue(row, kSpecies, u"elm");
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  setHeights(table_, among({b_}), 10);
+  EXPECT_EQ(getRow(table_, b_)->Delete(), S_OK) << lastError();
+  const Heights edited{{a_, 10}, {c_, 3}, {oidOf(added), 7}};
+  const auto expectShown = [&](const Ref<ITable>& table) {
+    EXPECT_EQ(heightsOf(table), edited);
+    EXPECT_EQ(view(valueOf(getRow(table, a_), kSpecies).bstrVal), u"elm");
+    EXPECT_EQ(pointsOf(ask(*query<IFeature>(getRow(table, oidOf(added))), &IFeature::get_Shape)), Points({{7, 7}}));
+  };
+  expectShown(table_);
+  expectStopped(true);
+  expectShown(trees_);
+}
+
+TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
+  setHeights(table_, among({a_}), 9);
+  addTree(table_, 5);
+  const auto heights = [&](const Ref<IQueryFilter>& filter) {
+    std::vector<int32_t> found;
+    for (const auto cursor = search(table_, filter); const auto row = next(cursor);)
+      found.push_back(valueOf(row, kHeight).lVal);
+    EXPECT_EQ(count(table_, filter), std::ssize(found));
+    return found;
+  };
+  EXPECT_THAT(heights(where(u"Trees.Height > 2 AND \"Trees\".\"Species\" = 'oak'")), ElementsAre(3, 9, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Trees.Height DESC")), ElementsAre(3, 2, 9, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 1, 2)), ElementsAre(3, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 1")), ElementsAre(3, 5));
+  EXPECT_THAT(heights(ordered(u"", u"LIMIT 3, 5")), ElementsAre(5));
+  EXPECT_THAT(heights(ordered(u"", u"", 9)), ElementsAre());
+  EXPECT_THAT(heights(where(u"", u"Height")), ElementsAre(2, 3, 9, 5));
+
+  addTree(table_, 3);
+  const auto distinct = ordered(u"", u"ORDER BY Height");
+  check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
+  check(distinct->put_SubFields(BString(u"Trees.Height")));
+  EXPECT_THAT(heights(distinct), ElementsAre(2, 3, 5, 9));
+  EXPECT_EQ(table_->Search(ordered(u"", u"GROUP BY Height").get(), VARIANT_TRUE, Ref<ICursor>().out()),
+            error::NotSupported);
+  lastError();
+
+  const auto kinds = [&](int32_t which) {
+    Ref<ICursor> cursor;
+    EXPECT_EQ(session_->CreateSearchCursor(which, nullptr, VARIANT_FALSE, cursor.out()), S_OK) << lastError();
+    return oidsOf(cursor).size();
+  };
+  EXPECT_EQ(kinds(vornEditSearchUntouched), 2u);
+  EXPECT_EQ(kinds(vornEditSearchTouched), 3u);
+  EXPECT_EQ(kinds(vornEditSearchInserted), 2u);
+}
+
+TEST_F(EditSessionTest, RefusesAnotherTableOfThatName) {
+  const auto theirs =
+      newTable(workspace_, u"Trees_DELTA",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"DELTA_ISNEW", vornFieldTypeString)}));
+  insert(theirs, {{}, u"mine"});
+  EXPECT_EQ(table_->Insert(VARIANT_FALSE, Ref<ICursor>().out()), error::TableExists);
+  EXPECT_THAT(lastError(), HasSubstr("Trees_DELTA is needed for the pending edits of Trees"));
+  int64_t ignored = 0;
+  EXPECT_EQ(table_->RowCount(nullptr, &ignored), error::TableExists);
+  EXPECT_EQ(session_->StopEditing(VARIANT_FALSE), error::TableExists);
+  EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);
+  EXPECT_EQ(view(valueOf(next(search(theirs)), 1).bstrVal), u"mine");
+  lastError();
+}
+
+TEST_F(EditSessionTest, FollowsANewFieldOnlyWithoutPendingEdits) {
+  const auto addField = [&](const Ref<ITable>& table, const char16_t* name) {
+    return table->AddField(newField(name, vornFieldTypeDouble).get());
+  };
+  setHeights(table_, among({a_}), 10);
+  EXPECT_EQ(addField(table_, u"Girth"), error::LockRefused);
+  expectStopped(true);
+  EXPECT_EQ(addField(table_, u"Girth"), S_OK) << lastError();
+  setHeights(table_, among({a_}), 11);
+  setValue(getRow(table_, a_), kSpecies + 1, 2.5);
+
+  EXPECT_EQ(addField(trees_, u"Crown"), S_OK) << lastError();
+  EXPECT_EQ(session_->StopEditing(VARIANT_TRUE), error::FieldError);
+  EXPECT_THAT(lastError(), HasSubstr("The fields of Trees have changed since the edits in Trees_DELTA were made."));
+  EXPECT_EQ(trees_->DeleteField(fieldOf(trees_, u"Crown").get()), S_OK) << lastError();
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 11}, {b_, 2}, {c_, 3}}));
+}
+
+TEST_F(EditSessionTest, EndsWithTheCallersTransaction) {
+  const auto transactions = query<ITransactions>(workspace_);
+  setHeights(table_, among({a_}), 10);
+  for (const bool saves : {true, false}) {
+    EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    addTree(table_, 5);
+    expectStopped(saves, S_FALSE);
+    EXPECT_EQ(heightsOf(trees_).size(), saves ? 4u : 3u);
+    EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+    EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));  // pending again
+  }
+  // An undo that is rolled back must not make the session forget what it has to save.
+  inOperation(session_, [&] { setHeights(table_, among({b_}), 20); });
+  EXPECT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
+}
+
+TEST_F(EditSessionTest, KeepsOpenCursorsRight) {
+  const auto updating = update(table_, among({a_, b_}));
+  const auto first = next(updating);
+  inOperation(session_, [&] { setHeights(table_, among({a_}), 10); });
+  setValue(first, kSpecies, u"elm");
+  inOperation(session_, [&] { EXPECT_EQ(updating->UpdateRow(first.get()), S_OK) << lastError(); });
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(valueOf(getRow(table_, a_), kHeight).lVal, 10);  // not what the cursor had read
+  EXPECT_EQ(updating->UpdateRow(getRow(table_, a_).get()), E_FAIL);
+  EXPECT_EQ(updating->DeleteRow(), S_OK) << lastError();
+  EXPECT_EQ(updating->DeleteRow(), E_FAIL);
+
+  expectStopped(true);
+  EXPECT_EQ(updating->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{b_, 2}, {c_, 3}}));
+  lastError();
+}
+
+TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
+  enum End { kNone, kDiscard, kSave };
+  for (const End end : {kNone, kDiscard, kSave}) {
+    SCOPED_TRACE(end);
+    check(trees_->DeleteSearchedRows(nullptr));
+    std::vector<int64_t> ids;
+    for (int32_t i = 0; i < 8; ++i) ids.push_back(addTree(trees_, i));
+    setHeights(table_, among({ids[0], ids[1], ids[2]}), 100);
+
+    // First come the rows 3 to 7, which the session has not touched, and then 0 to 2.
+    Heights found;
+    const auto cursor = search(table_);
+    const auto read = [&](int count) {
+      for (int i = 0; i < count; ++i)
+        if (const auto row = next(cursor)) {
+          EXPECT_TRUE(found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
+        }
+    };
+    read(1);
+    setHeights(table_, among({ids[3], ids[4]}), 200);  // one was read already
+    deleteRows(table_, among({ids[5]}));
+    addTree(table_, 300);
+    read(4);
+    deleteRows(table_, among({ids[1]}));
+    if (end != kNone) expectStopped(end == kSave);
+    read(9);
+    const int32_t last = end == kDiscard ? 2 : 100;
+    Heights expected{{ids[3], 3}, {ids[4], 200}, {ids[6], 6}, {ids[7], 7}, {ids[2], last}};
+    expected[ids[0]] = 100;  // was read before the end
+    if (end == kDiscard) expected[ids[1]] = 1;
+    EXPECT_EQ(found, expected);
+    expectStopped(false);
+    EXPECT_EQ(next(cursor), nullptr);
+  }
+}
+
+TEST_F(EditSessionTest, RecordsSingleRowsForATable) {
+  const auto row = getRow(table_, a_);
+  setValue(row, kHeight, 10);
+  inOperation(session_, [&] {
+    EXPECT_EQ(session_->InsertDeltaUpdate(row.get(), nullptr, nullptr), S_OK) << lastError();
+    EXPECT_EQ(session_->InsertDeltaCopy(getRow(table_, b_).get(), nullptr), S_OK) << lastError();
+  });
+  EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {c_, 3}}));
+  EXPECT_EQ(session_->InsertDeltaCopy(getRow(trees_, b_).get(), nullptr), error::RowNotFound);
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(table_), original_);
+  EXPECT_EQ(session_->RedoEditOperation(), S_OK) << lastError();
+
+  // A new row that keeps its ids, as a row object does when it is stored.
+  const auto added = createRow(trees_, {{}, point(1, 1), {}, 4});
+  const Variant globalId = valueOf(added, kGlobalId);
+  Ref<ICursor> keeping;
+  Variant id;
+  check(query<IStoredClassImpl>(trees_)->CreateInsertCursorWithIDs(VARIANT_FALSE, keeping.out()));
+  EXPECT_EQ(session_->StoreRow(added.get(), id.out(), keeping.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(id.lVal, oidOf(added));
+  EXPECT_EQ(view(valueOf(getRow(table_, id.lVal), kGlobalId).bstrVal), view(globalId.bstrVal));
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {c_, 3}, {id.lVal, 4}}));
+}
+
+TEST_F(EditSessionTest, KeepsReplicatedRowsOutOfASet) {
+  const int64_t large = int64_t{1} << 40;
+  EXPECT_EQ(
+      workspace_->ExecuteSQL(BString(u"INSERT INTO GDB_ReplicaChanges VALUES (1, 0), (2, 1), (1099511627776, 0)")),
+      S_OK)
+      << lastError();
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t id : {int64_t{1}, int64_t{2}, int64_t{3}, large}) check(ids->Add(id));
+  EXPECT_EQ(session_->ExcludeReplicaChangeIDs(ids.get()), S_OK) << lastError();
+  EXPECT_EQ(ask(*ids, &IFIDSet::Count), 2);
+}
+
+}  // namespace
+}  // namespace vorn

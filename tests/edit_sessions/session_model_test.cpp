@@ -1,0 +1,340 @@
+#include <optional>
+#include <random>
+#include <set>
+
+#include <vorn/collections.h>
+#include <vorn/id_sets.h>
+
+#include "edit_sessions/sessions.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+constexpr int64_t kLargeId = int64_t{1} << 32;
+constexpr int kTrees = 1'100;  // more than a search excludes in SQL
+constexpr int32_t kPlaces = 8;
+
+struct Tree {
+  int32_t height = 0;
+  int32_t place = 0;  // the X coordinate of its point
+  friend bool operator==(const Tree&, const Tree&) = default;
+};
+std::ostream& operator<<(std::ostream& out, const Tree& tree) { return out << tree.height << '@' << tree.place; }
+using Trees = std::map<int64_t, Tree>;
+
+int32_t numberOf(const Variant& value) { return value.vt == VT_I4 ? value.lVal : -1; }
+
+Trees treesOf(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}, bool recycling = true) {
+  Trees trees;
+  const auto cursor = search(table, filter, recycling);
+  while (const auto row = next(cursor)) {
+    const auto shape = ask(*query<IFeature>(row), &IFeature::get_Shape);
+    const Tree tree{numberOf(valueOf(row, kHeight)), static_cast<int32_t>(pointsOf(shape).at(0).X)};
+    EXPECT_TRUE(trees.emplace(oidOf(row), tree).second) << "row " << oidOf(row) << " twice";
+  }
+  return trees;
+}
+
+std::vector<int64_t> idsIn(const Ref<IPropertySet>& changes, const char16_t* kind) {
+  Variant set;
+  std::vector<int64_t> ids;
+  if (failed(changes->GetProperty(BString(kind), set.out()))) return ids;
+  const auto found = query<IFIDSet>(set.punkVal);
+  EXPECT_EQ(found->Reset(), S_OK);
+  for (int64_t id = 0; found->Next(&id) == S_OK;) ids.push_back(id);
+  return ids;
+}
+
+// Edits a session at random, and a plain model in the same way.
+class EditSimulation {
+ public:
+  explicit EditSimulation(int seed) : random_(seed) {
+    const auto cursor = openInsert(plain_);
+    for (int64_t i = 1; i <= kTrees; ++i) {
+      const int64_t id = i < kTrees ? i : kLargeId;  // the rows that are inserted later have larger ids
+      const Tree tree{pick(100), pick(kPlaces)};
+      const auto buffer = newBuffer(plain_, {{}, point(tree.place, 0), {}, tree.height});
+      EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(id), S_OK);
+      EXPECT_EQ(query<ICursorImpl>(cursor)->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+      records_[id] = {.tree = tree};
+    }
+    EXPECT_EQ(cursor->Flush(), S_OK);
+    saved_ = shown();
+  }
+
+  void step() {
+    static constexpr void (EditSimulation::*kEvents[])() = {
+        &EditSimulation::addTree,      &EditSimulation::createTree,  &EditSimulation::changeTrees,
+        &EditSimulation::changeTrees,  &EditSimulation::storeTree,   &EditSimulation::removeTrees,
+        &EditSimulation::startOrStop,  &EditSimulation::startOrStop, &EditSimulation::abort,
+        &EditSimulation::undoOrRedo,   &EditSimulation::undoOrRedo,  &EditSimulation::undoOrRedo,
+        &EditSimulation::stopSometimes};
+    (this->*kEvents[pick(std::size(kEvents))])();
+    compare();
+  }
+
+ private:
+  struct Record {
+    Tree tree;
+    bool isTouched = false, isNew = false, isDeleted = false;
+  };
+  struct Image {
+    bool isDeleted;
+    std::optional<Tree> tree;  // empty if only isDeleted changed
+  };
+  using Operation = std::map<int64_t, Image>;
+
+  int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
+  Tree pickTree() { return {pick(100), pick(kPlaces)}; }
+
+  Trees shown() const {
+    Trees trees;
+    for (const auto& [id, record] : records_)
+      if (!record.isDeleted) trees[id] = record.tree;
+    return trees;
+  }
+
+  void remember(int64_t id, Image before) {
+    if (isOpen_) operations_.back().emplace(id, before);
+  }
+  void noteInsert(int64_t id, Tree tree) {
+    EXPECT_GT(id, kLargeId);
+    EXPECT_TRUE(records_.emplace(id, Record{tree, true, true}).second);
+    remember(id, {.isDeleted = true});
+  }
+  void noteUpdate(int64_t id, Tree tree) {
+    Record& record = records_[id];
+    remember(id, {.isDeleted = false, .tree = record.tree});
+    record.tree = tree;
+    record.isTouched = true;
+  }
+
+  // --- Edits ---
+
+  // Commits the writes of a scope together, which is faster.
+  struct Committing {
+    explicit Committing(const Ref<IWorkspace>& workspace) : transactions(query<ITransactions>(workspace)) {
+      EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    }
+    ~Committing() { EXPECT_EQ(transactions->CommitTransaction(), S_OK); }
+    const Ref<ITransactions> transactions;
+  };
+
+  void addTree() {
+    const Tree tree = pickTree();
+    noteInsert(insert(table_, {{}, point(tree.place, 0), {}, tree.height}), tree);
+  }
+  void createTree() {
+    const Tree tree = pickTree();
+    const auto row = createRow(table_, {{}, point(tree.place, 0), {}, tree.height});
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+    noteInsert(oidOf(row), tree);
+  }
+
+  // A few trees, or about a tenth of them.
+  Ref<IQueryFilter> pickFilter() {
+    if (pick(3) == 0) return where(u"Trees.Height % 10 = " + toUtf16(std::to_string(pick(10))));
+    std::vector<int64_t> ids;
+    for (int i = 0; i < 3; ++i) ids.push_back(std::next(records_.begin(), pick(records_.size()))->first);
+    return among(ids);
+  }
+  void changeTrees() {
+    const Committing together(workspace_);
+    const auto cursor = update(table_, pick(8) == 0 ? Ref<IQueryFilter>() : pickFilter());
+    while (const auto row = next(cursor)) {
+      Tree tree = records_[oidOf(row)].tree;
+      records_[oidOf(row)].isTouched = true;
+      const int how = pick(4);
+      if (how == 0) continue;  // only read
+      if (how != 1) setValue(row, kHeight, tree.height = pick(100));
+      if (how != 2) {
+        tree.place = pick(kPlaces);
+        const auto shape = query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape));
+        EXPECT_EQ(shape->PutCoords(tree.place, 0), S_OK);  // in place
+      }
+      EXPECT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
+      noteUpdate(oidOf(row), tree);
+      check(query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape))->PutCoords(99, 0));  // changes only the row
+    }
+  }
+  // As the table of a workspace does for IRow::Store.
+  void storeTree() {
+    const auto trees = shown();
+    const auto [id, old] = *std::next(trees.begin(), pick(trees.size()));
+    const auto row = getRow(table_, id);
+    const Tree tree{pick(100), old.place};
+    setValue(row, kHeight, tree.height);
+    EXPECT_EQ(session_->InsertDeltaUpdate(row.get(), nullptr, nullptr), S_OK) << lastError();
+    noteUpdate(id, tree);
+  }
+  void removeTrees() {
+    const Committing together(workspace_);
+    const auto cursor = update(table_, pickFilter());
+    while (const auto row = next(cursor)) {
+      const int64_t id = oidOf(row);
+      Record& record = records_[id];
+      record.isTouched = true;
+      if (pick(3)) continue;
+      EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
+      remember(id, {.isDeleted = false});
+      record.isDeleted = true;
+    }
+  }
+
+  // --- Operations ---
+
+  void startOrStop() {
+    if (isOpen_) {
+      EXPECT_EQ(session_->StopEditOperation(), S_OK);
+    } else {
+      EXPECT_EQ(session_->StartEditOperation(), S_OK);
+      operations_.resize(done_++);
+      operations_.emplace_back();
+    }
+    isOpen_ = !isOpen_;
+  }
+  void exchange(Operation& operation) {
+    for (auto& [id, image] : operation) {
+      Record& record = records_[id];
+      std::swap(record.isDeleted, image.isDeleted);
+      if (image.tree) std::swap(record.tree, *image.tree);
+    }
+  }
+  void abort() {
+    EXPECT_EQ(session_->AbortEditOperation(), isOpen_ ? S_OK : S_FALSE) << lastError();
+    if (!isOpen_) return;
+    isOpen_ = false;
+    exchange(operations_[--done_]);
+    operations_.pop_back();
+  }
+  void undoOrRedo() {
+    const bool undoes = pick(3) != 0;
+    const auto act = [&] { return undoes ? session_->UndoEditOperation() : session_->RedoEditOperation(); };
+    Operation none;
+    const bool isPossible = !isOpen_ && (undoes ? done_ > 0 : done_ < operations_.size());
+    Operation& operation = isPossible ? operations_[undoes ? done_ - 1 : done_] : none;
+    EXPECT_EQ(act(), isOpen_ ? E_FAIL : operation.empty() ? S_FALSE : S_OK) << lastError();
+    exchange(operation);
+    if (isPossible) done_ += undoes ? -1 : 1;
+  }
+
+  // --- The end ---
+
+  void stopSometimes() {
+    if (pick(4)) return;
+    const bool saves = pick(2);
+    EXPECT_EQ(session_->StopEditing(flag(saves)), S_OK) << lastError();
+    if (saves) saved_ = shown();
+    records_.clear();
+    for (const auto& [id, tree] : saved_) records_[id] = {.tree = tree};
+    operations_.clear();
+    done_ = 0;
+    isOpen_ = false;
+    EXPECT_EQ(treesOf(plain_), saved_);
+    compareWithin(plain_);
+  }
+
+  // --- Comparison ---
+
+  void compare() {
+    const Trees trees = shown();
+    EXPECT_EQ(treesOf(table_, {}, pick(2)), trees);
+    EXPECT_EQ(count(table_), std::ssize(trees));
+    compareWithin(table_);
+    compareDistinctHeights();
+    compareChanges(vornEditDataChangesSession);
+    compareChanges(vornEditDataChangesOperation);
+
+    const int64_t id = std::next(records_.begin(), pick(records_.size()))->first;
+    Ref<IRow> row;
+    EXPECT_EQ(table_->GetRow(id, row.out()), trees.contains(id) ? S_OK : error::RowNotFound);
+    EXPECT_EQ(row ? numberOf(valueOf(row, kHeight)) : 0, row ? trees.at(id).height : 0);
+    lastError();
+
+    VARIANT_BOOL has = VARIANT_FALSE;
+    EXPECT_EQ(session_->HasUndos(&has), S_OK);
+    EXPECT_EQ(has != VARIANT_FALSE, done_ > 0);
+    EXPECT_EQ(session_->HasRedos(&has), S_OK);
+    EXPECT_EQ(has != VARIANT_FALSE, done_ < operations_.size());
+  }
+
+  // Compares a search that uses the spatial index and a clause.
+  void compareWithin(const Ref<ITable>& table) {
+    const int32_t place = pick(kPlaces), height = pick(100);
+    Trees expected = shown();
+    std::erase_if(expected,
+                  [&](const auto& entry) { return entry.second.place > place || entry.second.height >= height; });
+    const auto filter = lying(vornSpatialRelIntersects, envelope(-1, -1, place + 0.5, 1));
+    EXPECT_EQ(filter->put_WhereClause(BString(u"Height < " + toUtf16(std::to_string(height)))), S_OK);
+    EXPECT_EQ(treesOf(table, filter), expected);
+    EXPECT_EQ(count(table, filter), std::ssize(expected));
+  }
+
+  void compareDistinctHeights() {
+    const auto filter = where(u"", u"Height");
+    check(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(u"DISTINCT")));
+    std::multiset<int32_t> found;
+    for (const auto cursor = search(table_, filter); const auto row = next(cursor);)
+      found.insert(numberOf(valueOf(row, kHeight)));
+    std::set<int32_t> expected;
+    for (const auto& [id, tree] : shown()) expected.insert(tree.height);
+    EXPECT_THAT(found, testing::ElementsAreArray(expected));
+  }
+
+  void compareChanges(int32_t source) {
+    std::map<std::u16string, std::vector<int64_t>> expected{{u"INSERT", {}}, {u"DELETE", {}}, {u"UPDATE", {}}};
+    const bool isSession = source == vornEditDataChangesSession;
+    for (const auto& [id, record] : records_) {
+      if (isSession ? !record.isTouched : !isOpen_ || !operations_.back().contains(id)) continue;
+      if (record.isNew && record.isDeleted) continue;
+      if (!isSession && !record.isNew && !record.isDeleted && saved_.at(id) == record.tree) continue;
+      expected[record.isNew ? u"INSERT" : record.isDeleted ? u"DELETE" : u"UPDATE"].push_back(id);
+    }
+    Ref<IPropertySet> changes;
+    EXPECT_GE(query<IEditSessionChanges>(session_)->GetChanges(source, VARIANT_TRUE, VARIANT_TRUE, VARIANT_TRUE,
+                                                               changes.out()),
+              S_OK)
+        << lastError();
+    bool any = false;
+    for (const auto& [kind, ids] : expected) {
+      EXPECT_EQ(idsIn(changes, kind.c_str()), ids) << toUtf8(kind) << " of source " << source;
+      any |= !ids.empty();
+    }
+    VARIANT_BOOL has = VARIANT_FALSE;
+    EXPECT_EQ(query<IEditSessionChanges>(session_)->HasChanges(source, &has), S_OK) << lastError();
+    EXPECT_EQ(has != VARIANT_FALSE, any);
+    lastError();
+  }
+
+  std::mt19937 random_;
+  const Folder folder_;
+  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<ITable> plain_ = newTrees(workspace_);
+  const Ref<IEditSession> session_ = newSession(plain_);
+  const Ref<ITable> table_ = tableOf(session_);
+
+  std::map<int64_t, Record> records_;
+  Trees saved_;
+  std::vector<Operation> operations_;
+  size_t done_ = 0;
+  bool isOpen_ = false;
+};
+
+// Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
+TEST(EditSessionModelTest, MatchesTheModelUnderRandomEdits) {
+  constexpr int kRuns = 2, kSteps = 60;
+  for (int i = 0; i < kRuns; ++i) {
+    const int seed = testing::UnitTest::GetInstance()->random_seed() * kRuns + i;
+    SCOPED_TRACE(seed);
+    EditSimulation simulation(seed);
+    for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+      SCOPED_TRACE(step);
+      simulation.step();
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorn
