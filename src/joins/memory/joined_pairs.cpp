@@ -6,10 +6,10 @@
 
 #include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
 #include "joins/memory/held_rows.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn::joins {
 namespace {
