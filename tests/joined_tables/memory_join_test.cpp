@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <ranges>
 
+#include <vorn/collection_classes.h>
+
 #include "joined_tables/forest.h"
 #include "platform/values/variant.h"
 
@@ -145,6 +147,23 @@ TEST_F(JoinInMemory, AppliesTheSpatialConditionWithEachKindOfClause) {
     check(filter->put_SubFields(BString(u"Trees.OBJECTID, Species.Note")));
     EXPECT_EQ(oidsOf(search(speciesOfTrees(true), filter)), outer) << toUtf8(clause);
   }
+}
+
+TEST_F(JoinInMemory, PassesADefinitionOnToTheTableOfItsField) {
+  const auto leaflets =
+      newTable(speciesFile, u"Leaflets",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10),
+                          newField(u"Text", vornFieldTypeXML)}));
+  execute(speciesFile, u"INSERT INTO Leaflets (Code, Text) VALUES ('q', '<a><b/></a>'), ('b', '<a/>')");
+  const auto filter = where(u"", u"Trees.OBJECTID");
+  const auto definition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
+  check(definition->put_FieldName(BString(u"Leaflets.Text")));
+  check(definition->put_Expression(BString(u"/a/b")));
+  check(ask(*query<IQueryFilterDefinition>(filter), &IQueryFilterDefinition::get_FilterDefs)
+            ->Add(query<IFilterDef>(definition).get()));
+  const Join join{relate(leaflets, trees, u"Code", u"Species"), trees, leaflets, true};
+  EXPECT_EQ(oidsOf(search(join, filter)), (Ids{1, 4}));
+  EXPECT_EQ(ask(*definition, &IXMLFilterDef::get_FieldName).view(), u"Leaflets.Text");
 }
 
 TEST_F(JoinInMemory, AppliesTheSourceFilterWhole) {
