@@ -6,6 +6,7 @@
 
 #include "joined_tables/forest.h"
 #include "platform/values/variant.h"
+#include "support/failing_memory.h"
 
 namespace vorn::stored {
 namespace {
@@ -279,6 +280,29 @@ TEST_F(JoinInMemory, ReturnsEveryFailureOfTheTables) {
       Ref<IRow> row;
       EXPECT_EQ(cursor->NextRow(row.out()), WrappedTable::kFailure) << "a later call skipped rows";
     }
+}
+
+TEST_F(JoinInMemory, NeverLosesRowsWhenMemoryRunsOut) {
+  const auto filter = where(u"Trees.Height > 5 OR Species.Note = 'x'", u"Trees.OBJECTID, Species.Note");
+  const auto countRows = [&](int& count) {
+    const auto setUp = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
+    if (!setUp) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(setUp->Init(relationship.get(), nullptr, trees.get(), species.get(), VARIANT_TRUE, nullptr,
+                                 nullptr, nullptr, VARIANT_TRUE, trees.get(), VARIANT_TRUE, 500));
+    RETURN_IF_FAILED(setUp->PrepareFilter(filter.get()));
+    const auto cursor = query<ICursor>(setUp);
+    HRESULT result = S_OK;
+    for (Ref<IRow> row; (result = cursor->NextRow(row.out())) == S_OK;) ++count;
+    return result;
+  };
+  // Some callees report a lack of memory as E_FAIL.
+  EXPECT_EQ(withFailingMemory([&] {
+              int count = 0;
+              if (failed(countRows(count))) return E_OUTOFMEMORY;
+              return count == 5 ? S_OK : E_UNEXPECTED;
+            }),
+            S_OK)
+      << lastError();
 }
 
 // The indexes of the fields would be wrong.
