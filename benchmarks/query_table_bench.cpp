@@ -10,7 +10,11 @@
 namespace vorn::bench {
 namespace {
 
-constexpr int kPlots = 10'000, kPlotsPerBlock = 100;
+constexpr int kPlots = 10'000;
+
+// Both numbers have three digits, because the ids are generated only if the keys differ when written without a gap.
+int32_t blockOf(int plot) { return 100 + plot / 100; }
+int32_t numberOf(int plot) { return 100 + plot % 100; }
 
 // The plots are numbered within their blocks. The query leaves out the ObjectID, so the two numbers are the key.
 const Ref<ITable>& plots() {
@@ -19,7 +23,7 @@ const Ref<ITable>& plots() {
         newTable(u"Plots", {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Block", vornFieldTypeInteger),
                             newField(u"Number", vornFieldTypeInteger), newField(u"Owner", vornFieldTypeString)});
     insertRows(*stored, kPlots, [](int32_t i) {
-      return std::vector<Variant>{Variant(i / kPlotsPerBlock), Variant(i % kPlotsPerBlock), Variant(u"Oak Company")};
+      return std::vector<Variant>{Variant(blockOf(i)), Variant(numberOf(i)), Variant(u"Oak Company")};
     });
     const auto workspace = openWorkspace();
     must(workspace->ExecuteSQL(BString(u"CREATE INDEX PlotNumbers ON Plots (Block, Number)")));
@@ -48,7 +52,7 @@ void getPlot(benchmark::State& state) {
     Variant number, owner;
     must(row->get_Value(2, &number));
     must(row->get_Value(3, &owner));
-    mustBe(number.lVal, plot % kPlotsPerBlock);
+    mustBe(number.lVal, numberOf(plot));
   }
 }
 
@@ -59,10 +63,10 @@ void bareGetPlot(benchmark::State& state) {
   int plot = 0;
   for (auto _ : state) {
     plot = nextPlot(plot);
-    mustBe(sqlite3_bind_int(select.get(), 1, plot / kPlotsPerBlock));
-    mustBe(sqlite3_bind_int(select.get(), 2, plot % kPlotsPerBlock));
+    mustBe(sqlite3_bind_int(select.get(), 1, blockOf(plot)));
+    mustBe(sqlite3_bind_int(select.get(), 2, numberOf(plot)));
     mustBe(sqlite3_step(select.get()), SQLITE_ROW);
-    mustBe(sqlite3_column_int(select.get(), 1), plot % kPlotsPerBlock);
+    mustBe(sqlite3_column_int(select.get(), 1), numberOf(plot));
     benchmark::DoNotOptimize(text(select.get(), 2));
     sqlite3_reset(select.get());
   }

@@ -27,7 +27,8 @@ struct IRowLookup : IUnknown {
 // a file system workspace do not have it: a join should read them once instead.
 struct IRowLookupFactory : IUnknown {
   static constexpr Guid iid{"5735AF8F-9BAA-11D4-9F7C-00C04F6BDF0E"};
-  // `fields` must be empty, which fetches all fields (E_INVALIDARG). A recycling lookup may reuse one row object.
+  // `fields` must be empty, which fetches all fields (E_INVALIDARG). A recycling lookup is much faster, but it may
+  // reuse one row object, and like a cursor it may not see what other processes write. Release it after the search.
   virtual HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept = 0;
 };
 

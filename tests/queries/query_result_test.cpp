@@ -88,8 +88,8 @@ TEST_F(QueryResults, JoinInEveryKindOfWorkspace) {
                            CLSID_ServerWorkspaceFactory}) {
     workspace = openWorkspace(folder.file(), kind);
     opener = query<IWorkspaceOpen>(workspace);
-    EXPECT_EQ(rowsOf(search(openQuery({u"Towns, Lands", u"Towns.Name, Rank", u"Towns.Land = Lands.OID"}))),
-              "Ash,9;Elm,7;Fir,9");
+    EXPECT_EQ(rowsOf(search(openQuery({u"Towns, Lands", u"Towns.Name, Lands.Name", u"Towns.Land = Lands.OID"}))),
+              "Ash,South;Elm,North;Fir,South");
 
     // In memory, only databases fetch the rows of a join one by one.
     const auto lookups = query<IRowLookupFactory>(openTable(workspace, u"Lands"));
@@ -99,7 +99,10 @@ TEST_F(QueryResults, JoinInEveryKindOfWorkspace) {
     Ref<IRow> row;
     ASSERT_EQ(lookups->CreateRowLookup(nullptr, VARIANT_TRUE, lookup.out()), S_OK);
     ASSERT_EQ(lookup->GetRow(2, row.out()), S_OK);
-    EXPECT_EQ(view(valueOf(row, 1).bstrVal), u"South");
+    const int16_t rank = valueOf(row, 2).iVal;
+    execute(u"UPDATE Lands SET Rank = Rank + 1");
+    ASSERT_EQ(lookup->GetRow(2, row.out()), S_OK);
+    EXPECT_EQ(valueOf(row, 2).iVal, rank + 1);
     EXPECT_EQ(lookup->GetRow(3, row.out()), error::RowNotFound);
   }
 }

@@ -1,10 +1,13 @@
 // Opens query tables over a workspace with two classes.
 #pragma once
 
+#include <vorn/names.h>
 #include <vorn/query_definitions.h>
 #include <vorn/selections.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/schema/field_lookup.h"
+#include "platform/values/variant.h"
 #include "queries/towns.h"
 
 namespace vorn::stored {
@@ -22,8 +25,10 @@ struct QueryTables : Towns {
   }
   // Opens a table through the factory, even if the workspace could open the query itself.
   static HRESULT open(const Ref<IQueryName2>& name, Ref<ITable>& table) {
+    Ref<IQueryTableFactory> factory;
     Ref<IUnknown> opened;
-    const HRESULT result = create<IQueryTableFactory>(CLSID_QueryTableFactory)->Open(name.get(), opened.out());
+    RETURN_IF_FAILED(create(CLSID_QueryTableFactory, factory));
+    const HRESULT result = factory->Open(name.get(), opened.out());
     table = query<ITable>(opened);
     return result;
   }
@@ -48,9 +53,11 @@ inline std::string fieldNamesOf(const Ref<ITable>& table) {
   return names;
 }
 
-inline Ref<ICursor> rowsWithIds(const Ref<ITable>& table, const std::vector<int64_t>& oids) {
-  Variant array = makeArray(VT_I8, oids.size());
-  std::ranges::copy(oids, elementsOf<int64_t>(array).begin());
+// T is the type in which the ids are passed.
+template <class T = int64_t>
+Ref<ICursor> rowsWithIds(const Ref<ITable>& table, const std::vector<int64_t>& oids) {
+  Variant array = makeArray(Variant(T()).vt, oids.size());
+  std::ranges::copy(oids, elementsOf<T>(array).begin());
   Ref<ICursor> cursor;
   EXPECT_EQ(table->GetRows(array, VARIANT_TRUE, cursor.out()), S_OK) << lastError();
   return cursor;

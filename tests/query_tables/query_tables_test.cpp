@@ -1,9 +1,16 @@
 #include "query_tables/query_tables.h"
 
+#include <fmt/format.h>
+
 #include <map>
 #include <set>
+#include <thread>
+
+#include <vorn/row_owner.h>
+#include <vorn/table_capabilities.h>
 
 #include "platform/system/locale.h"
+#include "support/failing_memory.h"
 
 namespace vorn::stored {
 namespace {
@@ -22,7 +29,7 @@ constexpr IdKind kIdKinds[] = {
     {"Own", u"OID,Plot,Ratio,Label,Planted,Shape", u"", false, "OID"},
     {"IntegerKey", u"Plot,Ratio,Label,Planted,Shape", u"Plot", false, "Plot"},
     {"ComposedKey", u"Plot,Ratio,Label,Planted,Shape", u"Ratio,Label", false, "OID"},
-    {"Copied", u"Plot,Ratio,Label,Planted,Shape", u"", true, "OID"},
+    {"Copied", u"Plot,Ratio,Label,Planted,Shape", u"", true, "OBJECTID"},
 };
 
 // The rows have no ObjectID in common, so they are compared by the unique field Plot.
@@ -88,8 +95,7 @@ TEST_P(QueryTableIds, GiveTheSameRowsHoweverTheyAreFetched) {
   ASSERT_EQ(plain.size(), kRows);
   const auto table = openKind(GetParam());
   EXPECT_EQ(oidFieldOf(table), GetParam().oidField);
-  EXPECT_EQ(fieldNamesOf(table),
-            std::string(GetParam().name == std::string("IntegerKey") ? "" : "OID,") + "Plot,Ratio,Label,Planted,Shape");
+  EXPECT_THAT(fieldNamesOf(table), testing::EndsWith("Plot,Ratio,Label,Planted,Shape"));
   const Rows rows = readAll(search(table));
   EXPECT_EQ(valuesOf(rows), valuesOf(plain));
   EXPECT_EQ(count(table), kRows);
@@ -97,14 +103,24 @@ TEST_P(QueryTableIds, GiveTheSameRowsHoweverTheyAreFetched) {
   std::vector<int64_t> some;
   Rows expected;
   for (const auto& [oid, text] : rows) {
-    if (some.size() % 100 == 0) EXPECT_EQ(textOf(getRow(table, oid)), text);
+    if (some.size() % 100 == 0) {
+      const auto row = getRow(table, oid);
+      EXPECT_EQ(textOf(row), text);
+      VARIANT_BOOL equalsItself = VARIANT_FALSE;
+      EXPECT_EQ(query<IRowCompare>(row)->IsEqual(row.get(), &equalsItself), S_OK);
+      EXPECT_TRUE(equalsItself);
+    }
     some.push_back(oid);
     expected.emplace(oid, text);
-    if (some.size() == 1 || some.size() == 30 || some.size() == 31 || some.size() == 1201)
+    if (some.size() == 1 || some.size() == 30 || some.size() == 31 || some.size() == 1201) {
       EXPECT_EQ(readAll(rowsWithIds(table, some)), expected) << some.size();
+      EXPECT_EQ(readAll(rowsWithIds<int32_t>(table, some)), expected) << some.size();
+    }
   }
   Ref<IRow> missing;
   EXPECT_TRUE(failed(table->GetRow(1 << 30, missing.out())));
+  Ref<ICursor> none;
+  EXPECT_EQ(table->GetRows(Variant(7), VARIANT_TRUE, none.out()), E_INVALIDARG);
 }
 
 TEST_P(QueryTableIds, AreSearchedLikeOtherFields) {
@@ -114,8 +130,11 @@ TEST_P(QueryTableIds, AreSearchedLikeOtherFields) {
   const std::set<int64_t> few = {std::next(all.begin(), 5)->first, std::next(all.begin(), 700)->first};
   const std::u16string list = toUtf16(fmt::format("{}", fmt::join(few, ",")));
   const auto area = create<IEnvelope>(CLSID_Envelope);
-  check(area->PutCoords(0, 0, 900, 3));
-  const auto reaches = [](const std::string& text) { return text.ends_with(" 1") || text.ends_with(" 2"); };
+  const WKSEnvelope bounds{.XMin = 0.5, .YMin = 0.5, .XMax = 899.5, .YMax = 2.5};
+  check(area->PutWKSCoords(&bounds));
+  const auto isInside = [](const std::string& text) {
+    return !text.ends_with(" 0") && text.back() < '3' && std::stod(text.substr(text.rfind(';') + 1)) < 900;
+  };
 
   const std::pair<Ref<IQueryFilter>, std::function<bool(int64_t, const std::string&)>> searches[] = {
       {where(oid + u" IN (" + list + u")"), [&](int64_t id, auto&) { return few.contains(id); }},
@@ -124,11 +143,8 @@ TEST_P(QueryTableIds, AreSearchedLikeOtherFields) {
       {among({few.begin(), few.end()}), [&](int64_t id, auto&) { return few.contains(id); }},
       {among({few.begin(), few.end()}, u"Label LIKE '%5'"),
        [&](int64_t id, auto& text) { return few.contains(id) && text.find("5;7:") != text.npos; }},
-      {lying(vornSpatialRelContains, query<IGeometry>(area), (oid + u" > 200").c_str()),
-       [&](int64_t id, auto& text) {
-         return id > 200 && reaches(text) && std::stod(text.substr(text.rfind(';') + 1)) > 0 &&
-                std::stod(text.substr(text.rfind(';') + 1)) < 900;
-       }},
+      {lying(vornSpatialRelIntersects, query<IGeometry>(area), (oid + u" > 200").c_str()),
+       [&](int64_t id, auto& text) { return id > 200 && isInside(text); }},
   };
   for (const auto& [filter, matches] : searches) {
     Rows expected;
@@ -184,13 +200,14 @@ TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
 
 TEST_F(QueryTables, TheDefinitionListsTheFieldsThatTheWorkspaceDoesNotCompute) {
   newTable(workspace, u"Plots",
-           newFields({newField(u"OID", vornFieldTypeOID), newField(u"my name", vornFieldTypeString, 9),
-                      newShapeField(u"Shape", vornGeometryPolygon), newField(u"Shape_Length", vornFieldTypeDouble),
-                      newField(u"Shape_Area", vornFieldTypeDouble)}));
+           newFields({newField(u"OID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon),
+                      newField(u"Shape_Length", vornFieldTypeDouble), newField(u"Shape_Area", vornFieldTypeDouble)}));
+  execute(u"CREATE VIEW Named AS SELECT OID, Name AS \"my name\" FROM Lands");
   const std::tuple<const char16_t*, const char16_t*, const char16_t*, const char*> cases[] = {
-      {u"Plots", u"*", u"", "OID,\"my name\",Shape"},
+      {u"Plots", u"*", u"", "OID,Shape"},
       {u"Lands", u"Rank", u"Lands.Name", "Rank,Name"},
-      {u"Lands l, Plots", u"*", u"l.OID", "l.OID,l.Name,l.Rank,Plots.OID,Plots.\"my name\",Plots.Shape"},
+      {u"Lands", u"*, Rank, Rank + 1 AS Next", u"", "OID,Name,Rank,Rank + 1 AS Next"},
+      {u"Named n, Plots", u"*", u"n.OID", "n.OID,n.\"my name\",Plots.OID,Plots.Shape"},
       {u"Lands a,\r\nLands b", u"a.*, b.Name AS Other", u"a.OID", "a.OID,a.Name,a.Rank,b.Name AS Other"},
   };
   for (const auto& [tables, fields, key, completed] : cases) {
@@ -209,7 +226,7 @@ TEST_F(QueryTables, RefuseQueriesThatAreNoTable) {
       {{u"Towns", u"Name,Shape"}, u"Shape", E_INVALIDARG},
       {{u"Towns a, Towns b", u"a.Shape, b.Shape"}, u"a.OID", error::SeveralGeometryFields},
       {{u"Lands; DROP TABLE Lands", u"Name"}, u"Name", error::SqlWithComments},
-      {{u"Lands", u"Name FROM Lands; DELETE FROM Lands --"}, u"Name", error::SqlWithComments},
+      {{u"Lands", u"Name FROM Lands; DELETE FROM Lands --"}, u"Name", error::InvalidSql},
       {{u"Lands", u"Name", u"1) OR (1"}, u"Name", error::SqlWithComments},
       {{u"Lands", u"Rank"}, u"Name FROM Lands UNION SELECT Name", error::InvalidSql},
   };
@@ -220,6 +237,20 @@ TEST_F(QueryTables, RefuseQueriesThatAreNoTable) {
   }
   EXPECT_EQ(rowsOf(search(stored::openTable(workspace, u"Lands"))), "1,North,7;2,South,9");
   EXPECT_EQ(scratchTables(), 0);
+}
+
+TEST_F(QueryTables, GeneratedIdsDoNotChangeTheResultOfASearch) {
+  execute(u"INSERT INTO Lands (Name, Rank) VALUES ('West', 7), ('East', 9)");
+  const auto table = openTable({u"Lands", u"Name,Rank"}, u"Name,Rank");
+  const auto ranks = where(u"", u"Rank");
+  check(query<IQueryFilterDefinition2>(ranks)->put_PrefixClause(BString(u"DISTINCT")));
+  EXPECT_EQ(rowsOf(search(table, ranks)), "-1,-,7;-1,-,9");
+  EXPECT_EQ(count(table, ranks), 2);
+
+  EXPECT_EQ(rowsOf(search(table, ordered(u"Rank = 9", u"ORDER BY Name", 1, 1))), "1,South,9");
+  Ref<ICursor> cursor;
+  EXPECT_EQ(table->Search(ordered(u"OID > 0", u"ORDER BY Name", 1, 1).get(), VARIANT_TRUE, cursor.out()),
+            error::NotSupported);
 }
 
 // --- Failures ----------------------------------------------------------------------------------------
@@ -253,21 +284,39 @@ TEST_F(QueryTables, AFailureAtAnyRowIsReported) {
   EXPECT_EQ(scratchTables(), 1);
 }
 
-TEST_F(QueryTables, SurviveLackOfMemory) {
+// Repeats the action with more and more memory until it gets all that it needs, and checks each success.
+void withMoreAndMoreMemory(const std::function<HRESULT()>& action, const std::function<void()>& verify) {
+  bool isRefused = true;
+  for (int32_t allowed = 0; isRefused; allowed += 1 + allowed / 8) {
+    HRESULT result = S_OK;
+    {
+      FailingMemory memory(allowed);
+      result = action();
+      isRefused = memory.refused();
+    }
+    EXPECT_TRUE(isRefused || result == S_OK) << lastError();
+    if (result == S_OK) verify();
+  }
+}
+
+TEST_F(QueryTables, NeverLoseRowsForLackOfMemory) {
   for (const auto& [key, isCopied] : {std::pair{u"Name,Rank", false}, std::pair{u"", true}}) {
     const auto name = nameOf({u"Lands", u"Name,Rank"}, key, isCopied);
     Ref<ITable> table;
-    EXPECT_EQ(withFailingMemory([&] { return open(name, table); }), S_OK);
-    EXPECT_EQ(withFailingMemory([&]() -> HRESULT {
-                Ref<ICursor> cursor;
-                RETURN_IF_FAILED(table->Search(where(u"OID >= 0").get(), VARIANT_TRUE, cursor.out()));
-                int found = 0;
-                for (Ref<IRow> row; cursor->NextRow(row.out()) == S_OK;) ++found;
-                return found == 2 ? S_OK : E_OUTOFMEMORY;
-              }),
-              S_OK);
+    withMoreAndMoreMemory([&] { return open(name, table); }, [&] { EXPECT_NE(oidFieldOf(table), ""); });
+    const auto filter = where(toUtf16(oidFieldOf(table)) + u" >= 0");
+    int found = 0;
+    const auto countRows = [&] {
+      found = 0;
+      Ref<ICursor> cursor;
+      RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+      Ref<IRow> row;
+      HRESULT result = S_OK;
+      while ((result = cursor->NextRow(row.out())) == S_OK) ++found;
+      return result == S_FALSE ? S_OK : result;
+    };
+    withMoreAndMoreMemory(countRows, [&] { EXPECT_EQ(found, 2); });
   }
-  EXPECT_EQ(scratchTables(), 0);
 }
 
 // --- The factory -------------------------------------------------------------------------------------

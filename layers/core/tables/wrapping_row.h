@@ -129,10 +129,10 @@ class WrappingRow : public Implements<Self, Also<IRow, IFeature>, Also<IRowBuffe
     return feature_ ? (feature_.get()->*getter)(out) : refuse<IFeature>(E_NOTIMPL);
   }
 
+  Ref<ITable> table_;  // released last, because it may own the table of the inner row
+  Ref<IFields> fields_;
   Ref<IRow> inner_;
   Ref<IFeature> feature_;
-  Ref<IFields> fields_;
-  Ref<ITable> table_;
 };
 
 }  // namespace vorn

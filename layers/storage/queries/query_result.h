@@ -104,8 +104,8 @@ class QueryResult final
   std::u16string alias_;
   const QueryText text_;
   const std::shared_ptr<const QuerySchema> schema_;
-  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
   const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
+  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
 };
 
 Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);

@@ -5,14 +5,30 @@
 namespace vorn::storage {
 namespace {
 
-class RowLookup final : public Implements<RowLookup, IRowLookup> {
+class RowLookup final : public Implements<RowLookup, IRowLookup>, private Reader {
  public:
   static constexpr ClassInfo about{.name = u"RowLookup"};
-  explicit RowLookup(Table& table) noexcept : table_(&table) {}
-  HRESULT GetRow(int64_t oid, IRow** row) noexcept override { return table_->GetRow(oid, row); }
+  RowLookup(Table& table, bool readsSnapshot)
+      : Reader(table.connection()), table_(&table), readsSnapshot_(readsSnapshot) {}
+  // The connection may be destroyed together with the table, before the Reader base is.
+  ~RowLookup() override { setReading(false); }
+
+  HRESULT GetRow(int64_t oid, IRow** row) noexcept override {
+    RETURN_IF_FAILED(clearOut(row));
+    if (readsSnapshot_ && !snapshot_) RETURN_IF_FAILED(attempt<IRowLookup>([&] { openSnapshot(); }));
+    return table_->GetRow(oid, row);
+  }
 
  private:
+  void openSnapshot() {
+    snapshot_ = connection().readSnapshot();
+    setReading(true);
+  }
+  void park() noexcept override { snapshot_ = {}; }
+
   const Ref<Table> table_;
+  const bool readsSnapshot_;
+  Statement snapshot_;  // starting a read for every row would take several times as long as the lookup
 };
 
 }  // namespace
@@ -32,9 +48,10 @@ HRESULT TableGlobalId::get_GlobalIDFieldName(BSTR* name) noexcept {
 
 HRESULT TableIdSetFilter::get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept { return answer(evaluates, true); }
 
-HRESULT TableRowLookups::CreateRowLookup(BSTR fields, VARIANT_BOOL, IRowLookup** lookup) noexcept {
+HRESULT TableRowLookups::CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept {
   if (!view(fields).empty()) return refuse<IRowLookupFactory>(lookup, E_INVALIDARG);
-  return produce<IRowLookupFactory>(lookup, [&] { return make<RowLookup, IRowLookup>(table()); });
+  return produce<IRowLookupFactory>(lookup,
+                                    [&] { return make<RowLookup, IRowLookup>(table(), recycling != VARIANT_FALSE); });
 }
 
 }  // namespace vorn::storage

@@ -8,6 +8,7 @@
 #include "framework/events/connection_points.h"
 #include "storage/datasets/workspace_datasets.h"
 #include "storage/queries/workspace_queries.h"
+#include "storage/replicas/workspace_replicas.h"
 #include "storage/services/dataset_services.h"
 #include "storage/services/workspace_applocks.h"
 #include "storage/services/workspace_extension_list.h"
@@ -30,15 +31,15 @@
 namespace vorn::storage {
 
 class Workspace final
-    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
-                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
-                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, WorkspaceEditSession,
-                        WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
-                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
-                        WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
-                        WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit,
-                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
-                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+    : public Implements<
+          Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
+          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
+          WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties,
+          WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
+          WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
+          WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
+          WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+          ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

@@ -1,8 +1,8 @@
 #include <vorn/archive_registration.h>
 #include <vorn/class_ids.h>
 
-#include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/members.h"
 
 namespace vorn {
 
@@ -14,27 +14,20 @@ class ArchiveRegistrationInfo final : public Implements<ArchiveRegistrationInfo,
                                    .errorSource = u"ERROR_PROGID",
                                    .helpFile = u"ERROR_HELPFILE"};
 
-  HRESULT get_Text1(BSTR* text) noexcept override { return answer(text, texts_[0]); }
-  HRESULT put_Text1(BSTR text) noexcept override { return keep(texts_[0], text); }
-  HRESULT get_Text2(BSTR* text) noexcept override { return answer(text, texts_[1]); }
-  HRESULT put_Text2(BSTR text) noexcept override { return keep(texts_[1], text); }
-  HRESULT get_Text3(BSTR* text) noexcept override { return answer(text, texts_[2]); }
-  HRESULT put_Text3(BSTR text) noexcept override { return keep(texts_[2], text); }
-  HRESULT get_Text4(BSTR* text) noexcept override { return answer(text, texts_[3]); }
-  HRESULT put_Text4(BSTR text) noexcept override { return keep(texts_[3], text); }
-  HRESULT get_Text5(BSTR* text) noexcept override { return answer(text, texts_[4]); }
-  HRESULT put_Text5(BSTR text) noexcept override { return keep(texts_[4], text); }
-  HRESULT get_Date(VARIANT* date) noexcept override { return answer(date, date_); }
   HRESULT put_Date(const VARIANT* date) noexcept override {
-    if (!date) return E_POINTER;
-    if (date->vt != VT_EMPTY && date->vt != VT_NULL && date->vt != VT_DATE) return E_INVALIDARG;
-    date_ = Variant(*date);
-    return S_OK;
+    if (date && date->vt != VT_EMPTY && date->vt != VT_NULL && date->vt != VT_DATE) return E_INVALIDARG;
+    return members::set(date_, date);
   }
 
- private:
-  BString texts_[5];
-  Variant date_;
+  // clang-format off
+  //            type     name   member  initially
+  VORN_PROPERTY(BString, Text1, text1_, {})
+  VORN_PROPERTY(BString, Text2, text2_, {})
+  VORN_PROPERTY(BString, Text3, text3_, {})
+  VORN_PROPERTY(BString, Text4, text4_, {})
+  VORN_PROPERTY(BString, Text5, text5_, {})
+  VORN_READABLE(Variant, Date,  date_,  {})
+  // clang-format on
 };
 
 }  // namespace vorn

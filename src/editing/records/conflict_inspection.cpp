@@ -1,8 +1,8 @@
 #include <vorn/class_ids.h>
 #include <vorn/conflict_inspection.h>
 
-#include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/members.h"
 
 namespace vorn {
 
@@ -10,19 +10,13 @@ class ConflictInspection final : public Implements<ConflictInspection, IConflict
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ConflictInspection, .name = u"ConflictInspection"};
 
-  HRESULT put_Setting1(int32_t value) noexcept override { return store(setting1_, value); }
-  HRESULT get_Setting1(int32_t* value) noexcept override { return answer(value, setting1_); }
-  HRESULT put_Setting2(int32_t value) noexcept override { return store(setting2_, value); }
-  HRESULT get_Setting2(int32_t* value) noexcept override { return answer(value, setting2_); }
-  HRESULT put_Setting3(int64_t value) noexcept override { return store(setting3_, value); }
-  HRESULT get_Setting3(int64_t* value) noexcept override { return answer(value, setting3_); }
-  HRESULT put_Text(BSTR text) noexcept override { return keep(text_, text); }
-  HRESULT get_Text(BSTR* text) noexcept override { return answer(text, text_); }
-
- private:
-  int32_t setting1_ = -1, setting2_ = -1;
-  int64_t setting3_ = -1;
-  BString text_;
+  // clang-format off
+  //            type     name      member     initially
+  VORN_PROPERTY(int32_t, Setting1, setting1_, -1)
+  VORN_PROPERTY(int32_t, Setting2, setting2_, -1)
+  VORN_PROPERTY(int64_t, Setting3, setting3_, -1)
+  VORN_PROPERTY(BString, Text,     text_,     {})
+  // clang-format on
 };
 
 }  // namespace vorn

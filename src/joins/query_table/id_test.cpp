@@ -11,10 +11,6 @@
 namespace vorn {
 namespace {
 
-// The ids that become part of the where clause; a larger set is tested on every row of the query. Numbers are looked up
-// by their keys, and each makes the clause longer by a condition for each key field.
-constexpr int64_t kMostIdsInClause = 1000, kMostNumbersInClause = 30;
-
 bool isId(const OpenQuery& open, std::u16string_view column) {
   return FoldCaseEqual()(withoutSqlQuotes(column), open.oidField);
 }
@@ -27,7 +23,8 @@ std::unique_ptr<SqlQuery> clauseOnIds(const OpenQuery& open, IQueryFilter& filte
   return std::make_unique<SqlQuery>(text.view());
 }
 
-// Requests the fields of the key and those of the clause in addition to the caller's.
+// Requests the fields of the key and those of the clause in addition to the caller's. The rows of a DISTINCT search
+// have no ids, since the key would make all of them different.
 void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filter) {
   const std::vector<std::u16string> given = splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view());
   if (given.empty() || std::ranges::count(given, u"*")) return;
@@ -36,16 +33,18 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
   const auto add = [&](std::u16string_view field) { fields.append(fields.empty() ? u"" : u",").append(field); };
   for (const std::u16string& field : given)
     if (!open.hasNumbers() || !isId(open, field)) add(field);
-  for (const KeyField& field : open.ids->key()) add(sqlName(field.name()));
+  if (fields.empty() || !isDistinct(filter))
+    for (const KeyField& field : open.ids->key()) add(sqlName(field.name()));
   if (clause)
     for (const std::u16string& column : clause->QueryExpressionColumns())
       if (!isId(open, column)) add(column);
   check(filter.put_SubFields(BString(fields)));
 }
 
-// Returns a condition that finds the rows with these ids, or nullopt if there are too many.
+// Returns a condition that finds the rows with these ids. Returns nullopt if there are too many, so that the test has
+// to find them among all rows of the query.
 std::optional<std::u16string> conditionOn(const KeyIds& keys, IFIDSet& ids) {
-  if (ask(ids, &IFIDSet::Count) > (keys.areNumbers() ? kMostNumbersInClause : kMostIdsInClause)) return std::nullopt;
+  if (ask(ids, &IFIDSet::Count) > keys.mostInCondition()) return std::nullopt;
   std::vector<int64_t> list;
   const Ref<IEnumIDs> each = ask(ids, &IFIDSet::get_IDs);
   for (int64_t id = 0; fetched(each->Next(&id));) list.push_back(id);
@@ -95,8 +94,8 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   check(CursorUtil::CloneFilter(given, filter));
   addFields(open, clause.get(), *filter);
   if (!ids && !clause) return;
-  if (limitsRows(given))
-    throw Failure(error::NotSupported, u"A search by ObjectIDs that are not in the database cannot limit its rows.");
+  if (limitsRows(given) || isDistinct(*given))
+    throw Failure(error::NotSupported, u"A search by ObjectIDs that the database does not have cannot limit its rows.");
   if (clause) check(filter->put_WhereClause(nullptr));
   if (ids) {
     check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(nullptr));

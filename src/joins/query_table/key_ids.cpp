@@ -8,6 +8,7 @@
 
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/id_list_limit.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -17,7 +18,7 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   ids.key_ = std::move(key);
   ids.areNumbers_ = true;
   std::u16string names;
-  for (const KeyField& field : ids.key_) names += (names.empty() ? u"" : u",") + sqlName(field.name());
+  for (const KeyField& field : ids.key_) names.append(names.empty() ? u"" : u",").append(sqlName(field.name()));
 
   Ref<ICursor> rows;
   check(query.Search(newFilter(names).get(), VARIANT_TRUE, rows.out()));
@@ -37,6 +38,7 @@ std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>* values) con
   for (const KeyField& field : key_) {
     Variant value;
     check(row.get_Value(field.index(), &value));
+    if (value.vt == VT_EMPTY) return {};  // the row was read without its key
     if (value.vt == VT_BSTR)
       text += view(value.bstrVal);
     else
@@ -70,6 +72,10 @@ Ref<IRow> KeyIds::find(int64_t id) const {
   return row;
 }
 
+int32_t KeyIds::mostInCondition() const {
+  return std::min(areNumbers_ ? 30 : 1000, GetWorkspaceIdListLimit(&key_.front().table()));
+}
+
 std::u16string KeyIds::conditionOf(int64_t number) const {
   std::u16string condition;
   for (size_t i = 0; i < key_.size(); ++i) {
@@ -84,7 +90,7 @@ std::u16string KeyIds::condition(std::span<const int64_t> ids) const {
   std::u16string condition;
   if (areNumbers_) {
     for (const int64_t id : ids)
-      if (canFind(id)) condition += (condition.empty() ? u"(" : u" OR (") + conditionOf(id) + u")";
+      if (canFind(id)) condition.append(condition.empty() ? u"(" : u" OR (").append(conditionOf(id)).append(u")");
     return condition;
   }
   std::vector<RelationKey> values;

@@ -29,6 +29,8 @@ class KeyIds {
   bool canFind(int64_t id) const noexcept { return !areNumbers_ || (id >= 0 && id < std::ssize(numbers_)); }
   // Returns the row of the query with this id, or null.
   Ref<IRow> find(int64_t id) const;
+  // Returns how many ids a condition may list. A number takes a condition of its own for each key field.
+  int32_t mostInCondition() const;
   // Returns the where clause that finds the rows with these ids. It is empty if none of the ids exists.
   std::u16string condition(std::span<const int64_t> ids) const;
 

@@ -58,6 +58,13 @@ void putOnOneLine(IQueryDefinition& definition) {
   check(definition.put_WhereClause(BString(onOneLine(ask(definition, &IQueryDefinition::get_WhereClause).str()))));
 }
 
+// Returns the SQL of a field's name. In a query over several tables, that is Table.Column.
+std::u16string sqlOfField(std::u16string_view name, bool isQualified) {
+  const size_t point = isQualified ? name.find(u'.') : name.npos;
+  if (point == name.npos) return sqlName(name);
+  return sqlName(name.substr(0, point)) + u'.' + sqlName(name.substr(point + 1));
+}
+
 // Returns the fields that an item such as "*" or "Trees.*" stands for, without those that the workspace computes from
 // the shape.
 Names fieldsOfStar(IWorkspaceQueryTable& workspace, IQueryDefinition& definition, std::u16string_view star) {
@@ -68,31 +75,32 @@ Names fieldsOfStar(IWorkspaceQueryTable& workspace, IQueryDefinition& definition
   const auto fields = queryOrThrow<IFields>(cloneObject(ask(*result, &ITable::get_Fields).get()));
   if (const auto features = query<IFeatureClass>(result))
     check(MerivalUtil::DropGeometryAttributes(fields.get(), ask(*features, &IFeatureClass::get_ShapeFieldName).view()));
+  const auto indexes = query<IClassFieldIndexes>(result);
+  const bool areQualified = indexes && ask(*indexes, &IClassFieldIndexes::get_HasQualifiedNames);
   Names names;
   for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
-    names.push_back(sqlName(ask(*fieldAt(*fields, i), &IField::get_Name).view()));
+    names.push_back(sqlOfField(ask(*fieldAt(*fields, i), &IField::get_Name).view(), areQualified));
   return names;
 }
 
 void completeFields(IWorkspaceQueryTable& workspace, IQueryDefinition& definition, const Names& key) {
   Names fields;
+  const auto add = [&](const Names& items) {
+    for (const std::u16string& item : items)
+      if (!hasName(fields, item)) fields.push_back(item);
+  };
   Names items = splitSqlList(ask(definition, &IQueryDefinition::get_SubFields).view());
-  if (items.empty() || items.front() == u"*") items = {u"*"};
-  for (std::u16string& item : items) {
-    if (item.ends_with(u'*') && (item.size() == 1 || item.ends_with(u".*")))
-      std::ranges::move(fieldsOfStar(workspace, definition, item), std::back_inserter(fields));
-    else
-      fields.push_back(std::move(item));
-  }
-  for (const std::u16string& name : key)
-    if (!hasName(fields, name)) fields.push_back(name);
+  if (items.empty()) items = {u"*"};
+  for (const std::u16string& item : items)
+    add(item == u"*" || item.ends_with(u".*") ? fieldsOfStar(workspace, definition, item) : Names{item});
+  add(key);
   check(definition.put_SubFields(BString(listOf(fields))));
 }
 
 // Returns the names in the primary key. In a query over one table they lose their qualifiers, like its fields.
-Names keyOf(const OpenQuery& open, IQueryDefinition& definition) {
-  Names key = splitSqlList(ask(*open.fullName, &IQueryName2::get_PrimaryKey).view());
-  const auto syntax = query<ISQLSyntax>(open.workspace);
+Names keyOf(IQueryName2& queryName, IWorkspace& workspace, IQueryDefinition& definition) {
+  Names key = splitSqlList(ask(queryName, &IQueryName2::get_PrimaryKey).view());
+  const auto syntax = query<ISQLSyntax>(&workspace);
   if (!syntax || SqlParse::ParseTableList(ask(definition, &IQueryDefinition::get_Tables).view()).size() > 1) return key;
   for (std::u16string& name : key) {
     BString database, owner, table, column;
@@ -251,16 +259,15 @@ void useCopy(OpenQuery& open) {
 }  // namespace
 
 OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName) {
-  OpenQuery open{.name = std::u16string(name.empty() ? loadString(text::QueryTableName) : name),
-                 .fullName = &queryName};
-  const auto datasetName = queryOrThrow<IDatasetName>(open.fullName, E_FAIL);
+  OpenQuery open{.name = std::u16string(name.empty() ? loadString(text::QueryTableName) : name)};
+  const auto datasetName = queryOrThrow<IDatasetName>(&queryName, E_FAIL);
   open.workspace =
       queryOrThrow<IWorkspace>(openNamed(ask(*datasetName, &IDatasetName::get_WorkspaceName), E_FAIL), E_FAIL);
   const auto opener = queryOrThrow<IWorkspaceQueryTable>(open.workspace);
   const Ref<IQueryDefinition> definition = ask(queryName, &IQueryName2::get_QueryDef);
   if (!definition) throw Failure(E_FAIL, u"The name has no query.");
   putOnOneLine(*definition);
-  const Names key = keyOf(open, *definition);
+  const Names key = keyOf(queryName, *open.workspace, *definition);
   completeFields(*opener, *definition, key);
   check(opener->OpenQueryTable(BString(open.name), definition.get(), open.result.out()));
   requireOneShape(*open.result);

@@ -146,7 +146,7 @@ HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** curs
     }
     Ref<ICursor> rows;
     if (open_.ids) {
-      KeySearch keys(open_.ids->key().front());
+      KeySearch keys(open_.ids->key().front(), open_.ids->mostInCondition());
       for (const int32_t id : elementsOf<int32_t>(oids)) keys.add(Variant(id));
       for (const int64_t id : elementsOf<int64_t>(oids)) keys.add(Variant(id));
       rows = keys.open(nullptr, recycling);

@@ -2,9 +2,11 @@
 // the rows are given ObjectIDs if they have none: see open_query.h.
 #pragma once
 
+#include <vorn/attachment_tables.h>
 #include <vorn/names.h>
 #include <vorn/row_owner.h>
 #include <vorn/table_capabilities.h>
+#include <vorn/versions.h>
 #include <vorn/virtual_tables.h>
 
 #include "core/tables/dataset_defaults.h"
@@ -33,12 +35,13 @@ struct IDatasetMigration : IUnknown {
   virtual HRESULT AfterLoad() noexcept { return S_OK; }
 };
 
-class QueryTable final : public Implements<QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>,
-                                           IDatasetEdit, IDatasetEditEx, IDatasetEditInfo, Also<IClass, ITable>,
-                                           ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
-                                           Also<IObjectClass, IFeatureClass>, When<DerivedFeatureClass<>>,
-                                           When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl,
-                                           IVirtualTable, IVirtualTableImpl, IDatasetFileStat, IDatasetMigration> {
+class QueryTable final
+    : public Implements<QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>, IDatasetEdit,
+                        IDatasetEditEx, IDatasetEditInfo, Also<IClass, ITable>,
+                        ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
+                        Also<IObjectClass, IFeatureClass>, When<IVersionedObject>, When<IArchivableObject>,
+                        When<DerivedFeatureClass<>>, When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl,
+                        IVirtualTable, IVirtualTableImpl, IDatasetFileStat, IDatasetMigration> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("2AE5489B-7609-4FE6-B314-A1C25109D842"),
                                    .name = u"QueryTable",
@@ -47,6 +50,8 @@ class QueryTable final : public Implements<QueryTable, DatasetDefaults<DatasetRe
 
   void FinalRelease() noexcept override;
   bool offers(const IUnknown*) const noexcept { return hasShape_; }
+  bool offers(const IVersionedObject*) const noexcept { return query<IVersionedWorkspace>(open_.workspace) != nullptr; }
+  bool offers(const IArchivableObject*) const noexcept { return offers(static_cast<IVersionedObject*>(nullptr)); }
   ITable* sourceTable() const noexcept { return open_.result.get(); }
 
   HRESULT Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* factory) noexcept override;
@@ -85,6 +90,17 @@ class QueryTable final : public Implements<QueryTable, DatasetDefaults<DatasetRe
   HRESULT get_CanUndo(VARIANT_BOOL* can) noexcept override { return answer(can, false); }
   HRESULT get_CanRedo(VARIANT_BOOL* can) noexcept override { return answer(can, false); }
   HRESULT get_CanSelect(VARIANT_BOOL* can) noexcept override { return get_HasOID(can); }
+  HRESULT get_Version(IVersion** version) noexcept override { return clearOut(version); }
+  HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept override {
+    return answer(isRegistered, false);
+  }
+  HRESULT GetRegistration(VARIANT_BOOL* isRegistered, VARIANT_BOOL* movesEditsToBase) noexcept override {
+    return clearOut(isRegistered, movesEditsToBase);
+  }
+  HRESULT get_IsArchiving(VARIANT_BOOL* isArchiving) noexcept override { return answer(isArchiving, false); }
+  HRESULT EnableArchiving(IUnknown*, VARIANT, VARIANT_BOOL) noexcept override {
+    return refuse<IArchivableObject>(E_NOTIMPL);
+  }
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
   HRESULT get_Kind(int32_t* kind) noexcept override { return answer(kind, 4); }
 

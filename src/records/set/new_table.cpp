@@ -56,7 +56,8 @@ HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields&
 
 Ref<ITable> createWithFreeName(IWorkspace& workspace, std::u16string_view wanted, IFields& fields) {
   const bool startsWithDigit = !wanted.empty() && wanted[0] >= u'0' && wanted[0] <= u'9';
-  const std::u16string stem = (startsWithDigit ? u"a" : u"") + std::u16string(wanted);
+  std::u16string stem(startsWithDigit ? u"a" : u"");
+  stem += wanted;
   std::u16string name = stem;
   for (int64_t number = 1;; ++number) {
     Ref<ITable> table;
