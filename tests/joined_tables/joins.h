@@ -31,12 +31,24 @@ inline Ref<ITable> openJoin(const Ref<IRelationshipClass>& relationship, const J
   return joined;
 }
 
+struct OneFile : Forest {
+  OneFile() : Forest(true) {}
+};
+
 // How a joined table finds its rows.
 enum class JoinPath : uint8_t { Database, Pairs, Map };
 inline JoinPath pathOf(const Ref<ITable>& joined) {
   if (ask(*query<IRelQueryTableImpl>(joined), &IRelQueryTableImpl::get_IsDatabaseJoin)) return JoinPath::Database;
   return ask(*query<IRelQueryTableInfo>(joined), &IRelQueryTableInfo::get_HasRelationshipMap) ? JoinPath::Map
                                                                                               : JoinPath::Pairs;
+}
+
+// Copies the file of a workspace, which may be open, and opens the copy.
+inline Ref<IWorkspace> copyOf(const std::string& path, const std::string& copy,
+                              const Guid& kind = CLSID_LocalWorkspaceFactory) {
+  for (const char* part : {"", "-wal"})
+    if (std::filesystem::exists(path + part)) std::filesystem::copy_file(path + part, copy + part);
+  return openWorkspace(copy, kind);
 }
 
 }  // namespace vorn::stored

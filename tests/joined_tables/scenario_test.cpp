@@ -56,12 +56,6 @@ void plantForest(const Folder& folder) {
   check(owners->ExecuteSQL(BString(u"INSERT INTO Owners (City) VALUES ('Ulm'), (NULL)")));
 }
 
-// Copies the file of a workspace, which may be open.
-void copyWorkspace(const std::string& from, const std::string& to) {
-  for (const char* part : {"", "-wal"})
-    if (std::filesystem::exists(from + part)) std::filesystem::copy_file(from + part, to + part);
-}
-
 TEST(JoinScenario, QueriesAndJoinsATree) {
   const Folder folder;
   plantForest(folder);
@@ -135,8 +129,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
   EXPECT_EQ(valuesOf(search(owned, beechesWithoutCity()), {u"Trees.OBJECTID", u"Species.Family", u"Owners.City"}),
             "3,Beech,null;4,Beech,null");
 
-  copyWorkspace(folder.file("trees.db"), folder.file("copy.db"));
-  const auto copy = openWorkspace(folder.file("copy.db"));
+  const auto copy = copyOf(folder.file("trees.db"), folder.file("copy.db"));
   check(copy->ExecuteSQL(BString(u"UPDATE Trees SET Owner = 1 WHERE OBJECTID = 4")));
   const auto forest = ask(*query<IDataset>(known), &IDataset::get_Workspace);
   EXPECT_EQ(query<IRelQueryTableManage>(owned)->ReplaceTables(forest.get(), copy.get(), nullptr), S_OK) << lastError();
