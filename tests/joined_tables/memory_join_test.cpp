@@ -4,7 +4,7 @@
 
 #include <vorn/collection_classes.h>
 
-#include "joined_tables/forest.h"
+#include "joined_tables/joins.h"
 #include "platform/values/variant.h"
 #include "support/failing_memory.h"
 
@@ -314,6 +314,13 @@ TEST_F(JoinInMemory, FailsAfterASchemaChange) {
   Ref<IRow> row;
   EXPECT_EQ(query<ICursor>(cursor)->NextRow(row.out()), error::CursorInvalidated);
   EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
+}
+
+TEST_F(JoinInMemory, FollowsTheSchemaChangeOfAnotherClient) {
+  const auto joined = openJoin(relationship);
+  const auto other = openTable(openWorkspace(folder.file("species.db")), u"Species");
+  EXPECT_EQ(other->DeleteField(fieldOf(other, u"Family").get()), S_OK) << lastError();
+  EXPECT_EQ(rowsOf(search(joined)), "1,10,q,old,shape,1,q,x;2,20,b,null,shape,2,b,y;4,40,q,b,shape,1,q,x");
 }
 
 // The source refuses to hold a selection, so its rows are searched in slices of 500 ids.
