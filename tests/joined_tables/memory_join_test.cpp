@@ -7,6 +7,7 @@
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
 #include "support/failing_memory.h"
+#include "support/other_process.h"
 
 namespace vorn::stored {
 namespace {
@@ -316,11 +317,23 @@ TEST_F(JoinInMemory, FailsAfterASchemaChange) {
   EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
 }
 
-TEST_F(JoinInMemory, FollowsTheSchemaChangeOfAnotherClient) {
-  const auto joined = openJoin(relationship);
-  const auto other = openTable(openWorkspace(folder.file("species.db")), u"Species");
-  EXPECT_EQ(other->DeleteField(fieldOf(other, u"Family").get()), S_OK) << lastError();
-  EXPECT_EQ(rowsOf(search(joined)), "1,10,q,old,shape,1,q,x;2,20,b,null,shape,2,b,y;4,40,q,b,shape,1,q,x");
+// No event reports it, so it is discovered by the first search.
+TEST(JoinOfTwoProcesses, FollowsASchemaChange) {
+  const Folder folder;
+  const OtherProcess other([&](int) {
+    const auto parks = openTable(openWorkspace(folder.file()), u"Parks");
+    return parks->DeleteField(fieldOf(parks, u"Note").get());
+  });
+  const auto workspace = newWorkspace(folder.file());
+  const auto parks = newKeyedTable(workspace, u"Parks"), trees = newKeyedTable(workspace, u"Trees");
+  addRows(parks, {u"a"});
+  addRows(trees, {u"a"});
+  const auto joined = openJoin(relate(parks, trees), {.staysInMemory = true});
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,null,a");
+  EXPECT_EQ(other.ask(0), S_OK);
+  Ref<IRow> row;
+  EXPECT_EQ(search(joined)->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,a");
 }
 
 // The source refuses to hold a selection, so its rows are searched in slices of 500 ids.

@@ -27,17 +27,19 @@ class SourceOnlyPairs final : public JoinedPairs {
 class MappedPairs final : public JoinedPairs {
  public:
   MappedPairs(const JoinSettings& join, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling)
-      : isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
+      : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
 
   JoinedPair next() override {
     while (fetched(sources_->NextRow(source_.out()))) {
       destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
+      requireCurrentFields(join_);
       if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
     }
     return {};
   }
 
  private:
+  const JoinSettings& join_;
   const bool isLeftOuter_;
   const Ref<ICursor> sources_;
   const MappedDestination destinations_;
@@ -70,7 +72,9 @@ class KeyedPairs final : public JoinedPairs {
         sources_(std::move(sources)),
         rows_(std::make_shared<CopiedRows>(KeyField(*join.destination, keys.destination),
                                            *selections::copyOfFilter(plan.destinationFilter.get()),
-                                           plan.destinationFields, joinsAllRelated(join))) {}
+                                           plan.destinationFields, joinsAllRelated(join))) {
+    requireCurrentFields(join);
+  }
 
   JoinedPair next() override {
     while (next_ == CopiedRows::kNone) {
@@ -141,7 +145,6 @@ class BatchedPairs final : public JoinedPairs {
       throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
     source_ = nullptr;
     if (wasLastBatch_) return false;
-    requireCurrentFields(join_);
     if (sourceCount_ && keys_.areEqual && isWorthReadingAll()) {
       rest_ = std::make_unique<KeyedPairs>(join_, plan_, keys_, remainingSources(), recycling_);
       return true;
@@ -154,6 +157,7 @@ class BatchedPairs final : public JoinedPairs {
               ->EnumRelatedPairsEx2(sources.get(), plan_.destinationFilter.get(), flag(joinsAllRelated(join_)),
                                     pairs_.out()));
     if (!pairs_) throw Failure(E_UNEXPECTED);
+    requireCurrentFields(join_);
     return true;
   }
 
