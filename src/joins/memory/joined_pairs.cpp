@@ -8,7 +8,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
-#include "joins/memory/held_rows.h"
+#include "joins/memory/copied_rows.h"
 #include "platform/or_throw.h"
 
 namespace vorn::joins {
@@ -27,17 +27,19 @@ class SourceOnlyPairs final : public JoinedPairs {
 class MappedPairs final : public JoinedPairs {
  public:
   MappedPairs(const JoinSettings& join, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling)
-      : isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
+      : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
 
   JoinedPair next() override {
     while (fetched(sources_->NextRow(source_.out()))) {
       destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
+      requireCurrentFields(join_);
       if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
     }
     return {};
   }
 
  private:
+  const JoinSettings& join_;
   const bool isLeftOuter_;
   const Ref<ICursor> sources_;
   const MappedDestination destinations_;
@@ -60,31 +62,33 @@ bool isIndexed(const KeyField& key) {
 }
 
 // Reads the whole destination, and finds each related row by its key.
-class HeldPairs final : public JoinedPairs {
+class KeyedPairs final : public JoinedPairs {
  public:
-  HeldPairs(const JoinSettings& join, const SearchPlan& plan, const JoinKeys& keys, Ref<ICursor> sources,
-            VARIANT_BOOL recycling)
+  KeyedPairs(const JoinSettings& join, const SearchPlan& plan, const JoinKeys& keys, Ref<ICursor> sources,
+             VARIANT_BOOL recycling)
       : isLeftOuter_(plan.isLeftOuter),
         isRecycling_(recycling != VARIANT_FALSE),
         sourceKey_(*join.source, keys.source),
         sources_(std::move(sources)),
-        rows_(std::make_shared<HeldRows>(KeyField(*join.destination, keys.destination),
-                                         *selections::copyOfFilter(plan.destinationFilter.get()),
-                                         plan.destinationFields, joinsAllRelated(join))) {}
+        rows_(std::make_shared<CopiedRows>(KeyField(*join.destination, keys.destination),
+                                           *selections::copyOfFilter(plan.destinationFilter.get()),
+                                           plan.destinationFields, joinsAllRelated(join))) {
+    requireCurrentFields(join);
+  }
 
   JoinedPair next() override {
-    while (next_ == HeldRows::kNone) {
+    while (next_ == CopiedRows::kNone) {
       if (!fetched(sources_->NextRow(source_.out()))) return {};
       if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
       check(source_->get_Value(keyIndex_, key_.out()));
       next_ = rows_->find(key_);
-      if (next_ == HeldRows::kNone && isLeftOuter_) return {source_.get()};
+      if (next_ == CopiedRows::kNone && isLeftOuter_) return {source_.get()};
     }
-    const HeldRows::Position position = std::exchange(next_, rows_->next(next_));
+    const CopiedRows::Position position = std::exchange(next_, rows_->next(next_));
     if (destination_ && isRecycling_)
       destination_->moveTo(position);
     else
-      destination_ = Ref<HeldRow>::adopt(new HeldRow(rows_, position));
+      destination_ = Ref<CopiedRow>::adopt(new CopiedRow(rows_, position));
     return {source_.get(), destination_.get()};
   }
 
@@ -93,15 +97,15 @@ class HeldPairs final : public JoinedPairs {
   const KeyField sourceKey_;
   int32_t keyIndex_ = -1;  // of that field in the rows
   const Ref<ICursor> sources_;
-  const std::shared_ptr<const HeldRows> rows_;
+  const std::shared_ptr<const CopiedRows> rows_;
   Ref<IRow> source_;
   Variant key_;
-  HeldRows::Position next_ = HeldRows::kNone;  // the next row that is related to the source
-  Ref<HeldRow> destination_;
+  CopiedRows::Position next_ = CopiedRows::kNone;  // the next row that is related to the source
+  Ref<CopiedRow> destination_;
 };
 
 // Asks the relationship class for the pairs of one batch of source rows after the other. Once it is clear that there
-// are many source rows, HeldPairs takes over, unless only the relationship class knows the pairs.
+// are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
@@ -141,9 +145,8 @@ class BatchedPairs final : public JoinedPairs {
       throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
     source_ = nullptr;
     if (wasLastBatch_) return false;
-    requireCurrentFields(join_);
     if (sourceCount_ && keys_.areEqual && isWorthReadingAll()) {
-      rest_ = std::make_unique<HeldPairs>(join_, plan_, keys_, remainingSources(), recycling_);
+      rest_ = std::make_unique<KeyedPairs>(join_, plan_, keys_, remainingSources(), recycling_);
       return true;
     }
     readBatch();
@@ -154,6 +157,7 @@ class BatchedPairs final : public JoinedPairs {
               ->EnumRelatedPairsEx2(sources.get(), plan_.destinationFilter.get(), flag(joinsAllRelated(join_)),
                                     pairs_.out()));
     if (!pairs_) throw Failure(E_UNEXPECTED);
+    requireCurrentFields(join_);
     return true;
   }
 

@@ -42,6 +42,7 @@ void RelQueryCursor::open() {
   destinationState_ = query<IJoinReadState>(join_.destination);
   pairs_ = joins::openPairs(
       join_, plan_, [this](VARIANT_BOOL recycling) { return searchSource(recycling); }, recycling_);
+  joins::requireCurrentFields(join_);
 }
 
 Ref<ICursor> RelQueryCursor::searchSource(VARIANT_BOOL recycling) const {

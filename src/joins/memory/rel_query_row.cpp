@@ -1,6 +1,6 @@
 #include "joins/memory/rel_query_row.h"
 
-#include "joins/memory/held_rows.h"
+#include "joins/memory/copied_rows.h"
 
 namespace vorn {
 
@@ -38,8 +38,8 @@ HRESULT RelQueryRow::get_Value(int32_t index, VARIANT* value) noexcept {
 
 HRESULT RelQueryRow::get_DestinationRow(IRow** row) noexcept {
   return produce<IRelQueryRow>(row, [&] {
-    auto* const held = implementationOf<joins::HeldRow>(destination_.get());
-    return held ? held->readOriginal() : destination_;
+    auto* const copy = implementationOf<joins::CopiedRow>(destination_.get());
+    return copy ? copy->readOriginal() : destination_;
   });
 }
 

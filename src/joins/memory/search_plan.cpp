@@ -200,10 +200,7 @@ std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQue
   return some;
 }
 
-SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) {
-  requireCurrentFields(join);
-  return SearchPlanner(join, filter).plan();
-}
+SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
 
 void requireCurrentFields(const JoinSettings& join) {
   if (!areCurrent(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);

@@ -33,7 +33,8 @@ struct SearchPlan {
 // an order by destination fields. Unknown sub-fields are ignored.
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter);
 
-// Throws CursorInvalidated if the joined fields no longer describe the tables. Call this before each search.
+// Throws CursorInvalidated if the joined fields no longer describe the tables. Call this after each search, because a
+// table may discover only then that another process has changed its fields.
 void requireCurrentFields(const JoinSettings& join);
 
 // Returns the fields with -1 in the map for those that the sub-fields of `filter`, which may be null, leave out.

@@ -16,14 +16,14 @@
 namespace vorn::joins {
 
 // Holds only values, because a hundred thousand row objects take a hundred megabytes.
-class HeldRows {
+class CopiedRows {
  public:
   using Position = uint32_t;
   static constexpr Position kNone = UINT32_MAX;
 
   // Reads the values of these fields in all rows that match the filter, which may be changed. Rows without a key are
   // left out, and unless `keepsAll`, so are all but the first row of each key. Throws on a failure.
-  HeldRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
+  CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
 
   ITable& table() const noexcept { return key_.table(); }
   // Returns the first row with the key that equals this value of the other table, or kNone.
@@ -50,16 +50,16 @@ class HeldRows {
   std::unordered_map<RelationKey, List, RelationKey::Hash> byKey_;
 };
 
-// A read-only row with held values.
-class HeldRow final : public Implements<HeldRow, Also<IRow, IObject>, Also<IRowBuffer, IObject>, IObject> {
+// A read-only row with copied values.
+class CopiedRow final : public Implements<CopiedRow, Also<IRow, IObject>, Also<IRowBuffer, IObject>, IObject> {
  public:
   static constexpr ClassInfo about{
-      .clsid = Guid{"6C0A8F7E-2D51-4B0C-9B6E-3F5D1E0C7A94"}, .name = u"HeldRow", .isCreatable = false};
+      .clsid = Guid{"6C0A8F7E-2D51-4B0C-9B6E-3F5D1E0C7A94"}, .name = u"CopiedRow", .isCreatable = false};
 
-  HeldRow(std::shared_ptr<const HeldRows> rows, HeldRows::Position position) noexcept
+  CopiedRow(std::shared_ptr<const CopiedRows> rows, CopiedRows::Position position) noexcept
       : rows_(std::move(rows)), position_(position) {}
   // Replaces the values by those of another row.
-  void moveTo(HeldRows::Position position) noexcept { position_ = position; }
+  void moveTo(CopiedRows::Position position) noexcept { position_ = position; }
   // Reads the row of the table. Returns this object if the row was deleted or has no ObjectID. Throws on a failure.
   Ref<IRow> readOriginal();
 
@@ -76,8 +76,8 @@ class HeldRow final : public Implements<HeldRow, Also<IRow, IObject>, Also<IRowB
   HRESULT Delete() noexcept override { return refuse<IRow>(E_NOTIMPL); }
 
  private:
-  const std::shared_ptr<const HeldRows> rows_;
-  HeldRows::Position position_;
+  const std::shared_ptr<const CopiedRows> rows_;
+  CopiedRows::Position position_;
 };
 
 }  // namespace vorn::joins

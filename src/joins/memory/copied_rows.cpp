@@ -1,4 +1,4 @@
-#include "joins/memory/held_rows.h"
+#include "joins/memory/copied_rows.h"
 
 #include <algorithm>
 
@@ -11,7 +11,7 @@
 
 namespace vorn::joins {
 
-HeldRows::HeldRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
+CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
     : key_(std::move(key)),
       fields_(std::move(fields)),
       slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
@@ -33,7 +33,7 @@ HeldRows::HeldRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fiel
   }
 }
 
-void HeldRows::add(IRow& row) {
+void CopiedRows::add(IRow& row) {
   if (next_.size() == kNone) throw std::bad_alloc();
   for (const int32_t field : fields_) {
     Variant& value = values_.emplace_back();
@@ -45,31 +45,31 @@ void HeldRows::add(IRow& row) {
   next_.push_back(kNone);
 }
 
-HeldRows::Position HeldRows::find(const VARIANT& value) const {
+CopiedRows::Position CopiedRows::find(const VARIANT& value) const {
   const auto key = key_.usableKeyOf(value);
   const auto found = key ? byKey_.find(*key) : byKey_.end();
   return found == byKey_.end() ? kNone : found->second.first;
 }
 
-Ref<IRow> HeldRow::readOriginal() {
+Ref<IRow> CopiedRow::readOriginal() {
   ITable& table = rows_->table();
   if (!ask(table, &ITable::get_HasOID)) return this;
   Ref<IRow> row;
-  const HRESULT result = table.GetRow(ask(*this, &HeldRow::get_OID), row.out());
+  const HRESULT result = table.GetRow(ask(*this, &CopiedRow::get_OID), row.out());
   if (result == error::RowNotFound) return this;
   check(result);
   return row;
 }
 
-HRESULT HeldRow::get_Value(int32_t index, VARIANT* value) noexcept {
+HRESULT CopiedRow::get_Value(int32_t index, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  const VARIANT* const held = rows_->valueAt(position_, index);
-  if (held) return copyToNew(value, *held);
+  const VARIANT* const copy = rows_->valueAt(position_, index);
+  if (copy) return copyToNew(value, *copy);
   VariantInit(value);
   return S_OK;
 }
 
-HRESULT HeldRow::get_OID(int64_t* oid) noexcept {
+HRESULT CopiedRow::get_OID(int64_t* oid) noexcept {
   return produce<IRow>(oid, [&] {
     ITable& table = rows_->table();
     const int32_t field = fieldIndexOf(*ask(table, &ITable::get_Fields), ask(table, &ITable::get_OIDFieldName).view());
