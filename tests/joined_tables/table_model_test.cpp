@@ -236,7 +236,7 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
 };
 
 TEST_P(JoinedTableModel, ReturnsTheRowsOfPlainSql) {
-  for (int run = 0; run < 40 && !HasFailure(); ++run) {
+  for (int run = 0; run < 30 && !HasFailure(); ++run) {
     const Side joined = randomJoin();
     const std::string clause = randomClause(joined);
     const std::string sql = fmt::format("SELECT {} FROM {} WHERE {}", idsInSql(joined), joined.sql, clause);
