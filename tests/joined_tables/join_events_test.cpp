@@ -3,6 +3,7 @@
 
 #include "joined_tables/joins.h"
 #include "storage/listeners.h"
+#include "support/other_process.h"
 
 namespace vorn::stored {
 namespace {
@@ -154,6 +155,32 @@ TEST_P(JoinEvents, AJoinEqualsOneThatIsOpenedNow) {
     EXPECT_EQ(rowsOf(search(joined)), rowsOf(search(openJoin(relationship, fresh)))) << step;
   }
   EXPECT_EQ(pathOf(joined), GetParam().path);
+}
+
+// Another process sends no events.
+TEST(JoinOfTwoProcesses, FollowsSchemaChanges) {
+  const Folder folder;
+  const OtherProcess other([&](int isAdding) {
+    const auto parks = openTable(openWorkspace(folder.file()), u"Parks");
+    return isAdding ? parks->AddField(newField(u"Area", vornFieldTypeInteger).get())
+                    : parks->DeleteField(fieldOf(parks, u"Note").get());
+  });
+  const auto workspace = newWorkspace(folder.file());
+  const auto parks = newKeyedTable(workspace, u"Parks"), trees = newKeyedTable(workspace, u"Trees");
+  addRows(parks, {u"a"});
+  addRows(trees, {u"a"});
+  const auto related = relate(parks, trees);
+  const auto inDatabase = openJoin(related), inMemory = openJoin(related, {.staysInMemory = true});
+  const auto expectRows = [&](const char* rows) {
+    EXPECT_EQ(rowsOf(search(inDatabase)), rows);
+    EXPECT_EQ(rowsOf(search(inMemory)), rows);
+    EXPECT_EQ(pathOf(inDatabase), JoinPath::Database);
+  };
+  expectRows("1,null,a,1,null,a");
+  EXPECT_EQ(other.ask(0), S_OK);
+  expectRows("1,null,a,1,a");
+  EXPECT_EQ(other.ask(1), S_OK);
+  expectRows("1,null,a,1,a,null");
 }
 
 }  // namespace

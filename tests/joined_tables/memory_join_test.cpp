@@ -7,7 +7,6 @@
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
 #include "support/failing_memory.h"
-#include "support/other_process.h"
 
 namespace vorn::stored {
 namespace {
@@ -315,25 +314,6 @@ TEST_F(JoinInMemory, FailsAfterASchemaChange) {
   Ref<IRow> row;
   EXPECT_EQ(query<ICursor>(cursor)->NextRow(row.out()), error::CursorInvalidated);
   EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
-}
-
-// No event reports it, so it is discovered by the first search.
-TEST(JoinOfTwoProcesses, FollowsASchemaChange) {
-  const Folder folder;
-  const OtherProcess other([&](int) {
-    const auto parks = openTable(openWorkspace(folder.file()), u"Parks");
-    return parks->DeleteField(fieldOf(parks, u"Note").get());
-  });
-  const auto workspace = newWorkspace(folder.file());
-  const auto parks = newKeyedTable(workspace, u"Parks"), trees = newKeyedTable(workspace, u"Trees");
-  addRows(parks, {u"a"});
-  addRows(trees, {u"a"});
-  const auto joined = openJoin(relate(parks, trees), {.staysInMemory = true});
-  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,null,a");
-  EXPECT_EQ(other.ask(0), S_OK);
-  Ref<IRow> row;
-  EXPECT_EQ(search(joined)->NextRow(row.out()), error::CursorInvalidated);
-  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,a");
 }
 
 // The source refuses to hold a selection, so its rows are searched in slices of 500 ids.

@@ -73,8 +73,8 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
   return joined;
 }
 
-bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
-  const auto isCurrent = [](IFields& known, ITable& table) {
+bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto isUsable = [](IFields& known, ITable& table) {
     const Ref<IFields> fields = ask(table, &ITable::get_Fields);
     const int32_t count = ask(known, &IFields::get_FieldCount);
     if (fields == &known) return true;
@@ -84,7 +84,15 @@ bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination)
       return FoldCaseEqual()(nameAt(known, index).view(), nameAt(*fields, index).view());
     });
   };
-  return isCurrent(*joined.ofSource, source) && isCurrent(*joined.ofDestination, destination);
+  return isUsable(*joined.ofSource, source) && isUsable(*joined.ofDestination, destination);
+}
+
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto hasSameCount = [](IFields& known, ITable& table) {
+    return ask(known, &IFields::get_FieldCount) == ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount);
+  };
+  return areUsable(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
+         hasSameCount(*joined.ofDestination, destination);
 }
 
 int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name) {

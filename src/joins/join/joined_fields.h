@@ -28,8 +28,9 @@ struct JoinedFields {
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter);
 
-// Returns false if one of the tables has gained, lost or replaced a field since. Another process may have changed it,
-// so that no event reported it.
+// Another process may change a table's fields, so that no event reports it. The first function returns false if one of
+// the tables has lost or replaced a field since, and the second also if it has gained one.
+bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination);
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
 
 // Returns the position of the field, or -1. The name may be quoted. A name without a table is also found if only one of

@@ -203,7 +203,7 @@ std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQue
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
 
 void requireCurrentFields(const JoinSettings& join) {
-  if (!areCurrent(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);
+  if (!areUsable(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);
 }
 
 }  // namespace vorn::joins

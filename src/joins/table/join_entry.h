@@ -15,7 +15,7 @@ class JoinEntry : public EntryOf<RelQueryTable, Entry, I, Base> {
   RelQueryTable& table() noexcept { return static_cast<RelQueryTable&>(*this); }
   // What defines the join; its members are null before Init. Copy what must outlive a change of the joined tables.
   const joins::JoinSettings& join() noexcept;
-  // The same, but throws before Init.
+  // See JoinSetup::currentSettings.
   const joins::JoinSettings& requireJoin();
 };
 

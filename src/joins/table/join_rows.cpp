@@ -85,7 +85,7 @@ HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
 }
 
 HRESULT JoinRows::get_Fields(IFields** fields) noexcept {
-  return join().fields ? answer(fields, join().fields->fields) : refuse<IClass>(fields, E_FAIL);
+  return produce<IClass>(fields, [&] { return requireJoin().fields->fields; });
 }
 
 HRESULT JoinRows::get_OIDFieldName(BSTR* name) noexcept {

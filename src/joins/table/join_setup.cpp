@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <vorn/workspace.h>
+#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/workspace/workspaces.h"
@@ -72,6 +73,15 @@ void complete(JoinSettings& join) {
 }
 
 }  // namespace
+
+const JoinSettings& JoinSetup::currentSettings() {
+  if (!settings_.relationshipClass) throw Failure(E_FAIL, u"The joined table has not been opened.");
+  // A stored table that counts its writes also notices that another process has changed its fields.
+  for (const Ref<ITable>& table : {settings_.source, settings_.destination})
+    if (const auto counter = query<ITableWriteCounts>(table)) ask(*counter, &ITableWriteCounts::get_WriteCounts);
+  if (!joins::areCurrent(*settings_.fields, *settings_.source, *settings_.destination)) reload();
+  return settings_;
+}
 
 void JoinSetup::apply(JoinSettings join, Database database) {
   complete(join);

@@ -12,6 +12,8 @@ namespace vorn {
 class JoinSetup : public JoinEntry<JoinSetup, IRelQueryTableImpl> {
  public:
   const joins::JoinSettings& settings() const noexcept { return settings_; }
+  // The same, after taking over changes of the fields that no event has reported. Throws before Init and on a failure.
+  const joins::JoinSettings& currentSettings();
   // Both are null if the rows are joined in memory.
   const joins::DatabaseJoin& databaseJoin() const noexcept { return databaseJoin_; }
   bool mustJoinInMemory() const noexcept { return mustJoinInMemory_; }
