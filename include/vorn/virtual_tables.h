@@ -32,6 +32,13 @@ struct IRowLookupFactory : IUnknown {
   virtual HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept = 0;
 };
 
+// Implemented by a table that needs to know when a join in memory reads from it.
+struct IJoinReadState : IUnknown {
+  static constexpr Guid iid{"5113116A-E65A-4AD4-BF6E-7E8C8099B2E8"};
+  // False while the join fetches its next row.
+  virtual HRESULT put_IsIdle(VARIANT_BOOL idle) noexcept = 0;
+};
+
 // Leads from a table or cursor to the object that supplies its rows and ObjectIDs, which may be a wrapper too. A
 // joined table's IRelQueryTable has the same id and begins with the same method: the inner object is its source table.
 struct ITableWrapper : IUnknown {

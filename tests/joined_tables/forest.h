@@ -37,7 +37,7 @@ inline HRESULT resultOf(const Join& join, const Ref<IQueryFilter>& filter) {
 
 // Tree 1 and 4 are oaks, tree 2 is a birch. Tree 3 has no species, and that of tree 5 is not listed.
 struct Forest : testing::Test {
-  Forest() {
+  explicit Forest(bool isOneFile = false) : isOneFile(isOneFile) {
     execute(speciesFile,
             u"INSERT INTO Species (Code, Family, Note) VALUES ('q', 'Beech', 'x'), ('b', NULL, 'y'), "
             "('t', 'Yew', NULL)");
@@ -56,9 +56,10 @@ struct Forest : testing::Test {
   Join speciesOfTrees(bool isLeftOuter = false) { return {relationship, trees, species, isLeftOuter}; }
   Join treesOfSpecies(bool isLeftOuter = false) { return {relationship, species, trees, isLeftOuter}; }
 
+  const bool isOneFile;
   Folder folder;
   Ref<IWorkspace> treeFile = newWorkspace(folder.file("trees.db")),
-                  speciesFile = newWorkspace(folder.file("species.db"));
+                  speciesFile = isOneFile ? treeFile : newWorkspace(folder.file("species.db"));
   Ref<ITable> trees = query<ITable>(newFeatureClass(
       treeFile, u"Trees",
       newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeDouble),

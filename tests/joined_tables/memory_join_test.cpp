@@ -1,6 +1,13 @@
 // Joins in memory, through the cursor that joined tables use.
-#include "joined_tables/forest.h"
+#include <algorithm>
+#include <ranges>
+
+#include <vorn/collection_classes.h>
+
+#include "joined_tables/joins.h"
 #include "platform/values/variant.h"
+#include "support/failing_memory.h"
+#include "support/other_process.h"
 
 namespace vorn::stored {
 namespace {
@@ -144,6 +151,23 @@ TEST_F(JoinInMemory, AppliesTheSpatialConditionWithEachKindOfClause) {
   }
 }
 
+TEST_F(JoinInMemory, PassesADefinitionOnToTheTableOfItsField) {
+  const auto leaflets =
+      newTable(speciesFile, u"Leaflets",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10),
+                          newField(u"Text", vornFieldTypeXML)}));
+  execute(speciesFile, u"INSERT INTO Leaflets (Code, Text) VALUES ('q', '<a><b/></a>'), ('b', '<a/>')");
+  const auto filter = where(u"", u"Trees.OBJECTID");
+  const auto definition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
+  check(definition->put_FieldName(BString(u"Leaflets.Text")));
+  check(definition->put_Expression(BString(u"/a/b")));
+  check(ask(*query<IQueryFilterDefinition>(filter), &IQueryFilterDefinition::get_FilterDefs)
+            ->Add(query<IFilterDef>(definition).get()));
+  const Join join{relate(leaflets, trees, u"Code", u"Species"), trees, leaflets, true};
+  EXPECT_EQ(oidsOf(search(join, filter)), (Ids{1, 4}));
+  EXPECT_EQ(ask(*definition, &IXMLFilterDef::get_FieldName).view(), u"Leaflets.Text");
+}
+
 TEST_F(JoinInMemory, AppliesTheSourceFilterWhole) {
   const auto inArea = lying(vornSpatialRelIntersects, square(0, 3.5));
   const auto inFartherArea = lying(vornSpatialRelIntersects, square(1.5, 9));
@@ -257,6 +281,83 @@ TEST_F(JoinInMemory, ReturnsEveryFailureOfTheTables) {
       Ref<IRow> row;
       EXPECT_EQ(cursor->NextRow(row.out()), WrappedTable::kFailure) << "a later call skipped rows";
     }
+}
+
+TEST_F(JoinInMemory, NeverLosesRowsWhenMemoryRunsOut) {
+  const auto filter = where(u"Trees.Height > 5 OR Species.Note = 'x'", u"Trees.OBJECTID, Species.Note");
+  const auto countRows = [&](int& count) {
+    const auto setUp = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
+    if (!setUp) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(setUp->Init(relationship.get(), nullptr, trees.get(), species.get(), VARIANT_TRUE, nullptr,
+                                 nullptr, nullptr, VARIANT_TRUE, trees.get(), VARIANT_TRUE, 500));
+    RETURN_IF_FAILED(setUp->PrepareFilter(filter.get()));
+    const auto cursor = query<ICursor>(setUp);
+    HRESULT result = S_OK;
+    for (Ref<IRow> row; (result = cursor->NextRow(row.out())) == S_OK;) ++count;
+    return result;
+  };
+  // Some callees report a lack of memory as E_FAIL.
+  EXPECT_EQ(withFailingMemory([&] {
+              int count = 0;
+              if (failed(countRows(count))) return E_OUTOFMEMORY;
+              return count == 5 ? S_OK : E_UNEXPECTED;
+            }),
+            S_OK)
+      << lastError();
+}
+
+// The indexes of the fields would be wrong.
+TEST_F(JoinInMemory, FailsAfterASchemaChange) {
+  const Join join = speciesOfTrees();
+  const auto cursor = newJoinCursor(join);
+  EXPECT_EQ(cursor->PrepareFilter(nullptr), S_OK);
+  EXPECT_EQ(species->DeleteField(fieldOf(species, u"Family").get()), S_OK) << lastError();
+  Ref<IRow> row;
+  EXPECT_EQ(query<ICursor>(cursor)->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
+}
+
+// No event reports it, so it is discovered by the first search.
+TEST(JoinOfTwoProcesses, FollowsASchemaChange) {
+  const Folder folder;
+  const OtherProcess other([&](int) {
+    const auto parks = openTable(openWorkspace(folder.file()), u"Parks");
+    return parks->DeleteField(fieldOf(parks, u"Note").get());
+  });
+  const auto workspace = newWorkspace(folder.file());
+  const auto parks = newKeyedTable(workspace, u"Parks"), trees = newKeyedTable(workspace, u"Trees");
+  addRows(parks, {u"a"});
+  addRows(trees, {u"a"});
+  const auto joined = openJoin(relate(parks, trees), {.staysInMemory = true});
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,null,a");
+  EXPECT_EQ(other.ask(0), S_OK);
+  Ref<IRow> row;
+  EXPECT_EQ(search(joined)->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,1,a");
+}
+
+// The source refuses to hold a selection, so its rows are searched in slices of 500 ids.
+TEST_F(JoinInMemory, SearchesForManyIdsInSlices) {
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 1200; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, {}, Variant(u"q")}).get(), nullptr));
+  check(cursor->Flush());
+  const WatchedJoin watched(*this);
+  Ref<IRelQueryTable> opened;
+  ASSERT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+                ->Open(watched.join.relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE,
+                       VARIANT_FALSE, opened.out()),
+            S_OK)
+      << lastError();
+  Variant ids = makeArray(VT_I8, 1100);
+  std::ranges::iota_view<int64_t, int64_t> wanted(5, 1105);
+  std::ranges::copy(wanted, elementsOf<int64_t>(ids).begin());
+  watched.source().searches.clear();
+  Ref<ICursor> rows;
+  ASSERT_EQ(query<ITable>(opened)->GetRows(ids, VARIANT_FALSE, rows.out()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(rows).size(), 1099u);  // tree 5 has no species
+  const auto& searches = watched.source().searches;
+  EXPECT_EQ(
+      std::ranges::count_if(searches, [](const auto& clause) { return clause.starts_with(u"OBJECTID IN (505,"); }), 1);
 }
 
 }  // namespace

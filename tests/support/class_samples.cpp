@@ -11,6 +11,7 @@
 #include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
 #include <vorn/item_info.h>
+#include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/metadata.h>
 #include <vorn/names.h>
@@ -260,6 +261,19 @@ Ref<IDatasetName> queryName(const Guid& clsid) {
   return name;
 }
 
+Ref<IDatasetName> joinName(const Guid& clsid) {
+  const auto name = made<IRelQueryTableName2>(clsid);
+  check(name->putref_RelationshipClassName(
+      query<IName>(memoryRelationshipName(CLSID_MemoryRelationshipClassName)).get()));
+  check(name->putref_SourceQueryFilter(filter(CLSID_QueryFilter).get()));
+  check(name->put_TargetColumns(BString(u"Größe, Code")));
+  for (const auto put : {&IRelQueryTableName2::put_ForwardDirection, &IRelQueryTableName2::put_DoNotPushJoinToDB,
+                         &IRelQueryTableName2::put_LeftOuterJoin})
+    check((*name.*put)(VARIANT_TRUE));
+  check(name->put_FireEvents(VARIANT_TRUE));
+  return query<IDatasetName>(name);
+}
+
 Ref<IDBTableNameImpl> dbTableName(const Guid& clsid) {
   const auto name = made<IDBTableNameImpl>(clsid);
   check(name->put_TableName(BString(u"Straße")));
@@ -421,6 +435,7 @@ constexpr struct {
     {CLSID_Record, filled<record>},
     {CLSID_RecordSet, filled<recordSet>},
     {CLSID_GeometryResultOptions, filled<resultOptions>},
+    {CLSID_RelQueryTableName, filled<joinName>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_RelationshipRule, filled<relationshipRule>},
     {CLSID_ReplicaDescription, filled<replicaDescription>},

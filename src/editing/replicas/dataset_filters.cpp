@@ -2,9 +2,9 @@
 
 #include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "core/tables/searches.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 

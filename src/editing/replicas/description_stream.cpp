@@ -1,9 +1,9 @@
 // The stream format of a replica description. Excluded datasets are not saved. A newer version is read like the newest
 // one that is written here.
 #include "core/persistence/stream_form.h"
+#include "core/tables/searches.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {

@@ -54,6 +54,14 @@ int32_t FindFieldUnquoted(ITable& table, std::u16string_view name) {
   return -1;
 }
 
+std::u16string listFields(ITable& table, std::span<const int32_t> fields) {
+  const Ref<IFields> all = ask(table, &ITable::get_Fields);
+  std::u16string list;
+  for (const int32_t field : fields)
+    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(*all, field), &IField::get_Name).view()));
+  return list;
+}
+
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
   return renameColumns(table, whereClause,
                        [&](const std::u16string& field) { return QualifyFieldName(&table, field); });

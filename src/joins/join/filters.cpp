@@ -5,9 +5,9 @@
 #include <vorn/id_sets.h>
 
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "joins/join/field_names.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn::joins {
 namespace {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
@@ -65,10 +66,25 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
     }
     if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);
+    (isDestination ? joined->ofDestination : joined->ofSource) = own;
   };
   add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
   add(destination, targetColumns);
   return joined;
+}
+
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto isCurrent = [](IFields& known, ITable& table) {
+    const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+    const int32_t count = ask(known, &IFields::get_FieldCount);
+    if (fields == &known) return true;
+    if (ask(*fields, &IFields::get_FieldCount) < count) return false;
+    const auto nameAt = [](IFields& all, int32_t index) { return ask(*fieldAt(all, index), &IField::get_Name); };
+    return std::ranges::all_of(std::views::iota(0, count), [&](int32_t index) {
+      return FoldCaseEqual()(nameAt(known, index).view(), nameAt(*fields, index).view());
+    });
+  };
+  return isCurrent(*joined.ofSource, source) && isCurrent(*joined.ofDestination, destination);
 }
 
 int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name) {

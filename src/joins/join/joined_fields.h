@@ -18,7 +18,8 @@ struct JoinedFields {
   // index in the destination table.
   std::vector<int32_t> map;
   int32_t sourceFieldCount = 0;
-  int32_t shapeField = -1;  // the position of the first geometry field, or -1
+  int32_t shapeField = -1;               // the position of the first geometry field, or -1
+  Ref<IFields> ofSource, ofDestination;  // the fields of the two tables, to which the map refers
 };
 
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
@@ -26,6 +27,10 @@ struct JoinedFields {
 // skipped.
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter);
+
+// Returns false if one of the tables has gained, lost or replaced a field since. Another process may have changed it,
+// so that no event reported it.
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
 
 // Returns the position of the field, or -1. The name may be quoted. A name without a table is also found if only one of
 // the tables has it.

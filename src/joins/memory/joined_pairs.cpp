@@ -1,15 +1,14 @@
 #include "joins/memory/joined_pairs.h"
 
-#include <deque>
-#include <optional>
-#include <unordered_map>
-
 #include <vorn/collections.h>
 #include <vorn/errors.h>
+#include <vorn/joined_tables.h>
 
 #include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
+#include "joins/memory/copied_rows.h"
 #include "platform/or_throw.h"
 
 namespace vorn::joins {
@@ -28,64 +27,23 @@ class SourceOnlyPairs final : public JoinedPairs {
 class MappedPairs final : public JoinedPairs {
  public:
   MappedPairs(const JoinSettings& join, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling)
-      : isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
+      : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
 
   JoinedPair next() override {
     while (fetched(sources_->NextRow(source_.out()))) {
       destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
+      requireCurrentFields(join_);
       if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
     }
     return {};
   }
 
  private:
+  const JoinSettings& join_;
   const bool isLeftOuter_;
   const Ref<ICursor> sources_;
   const MappedDestination destinations_;
   Ref<IRow> source_, destination_;
-};
-
-// The matching rows of the destination, found by their key.
-class DestinationRows {
- public:
-  struct Entry {
-    Ref<IRow> row;
-    const Entry* next = nullptr;  // the next row with the same key, in the order of the search
-  };
-
-  // Reads the whole table.
-  DestinationRows(KeyField key, IQueryFilter* filter, bool keepsAll) : key_(std::move(key)) {
-    Ref<ICursor> rows;
-    check(key_.table().Search(filter, VARIANT_FALSE, rows.out()));
-    Variant value;
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
-      check(row->get_Value(key_.index(), value.out()));
-      auto own = key_.usableKeyOf(value);
-      if (!own) continue;
-      const auto [list, isNew] = byKey_.try_emplace(*std::move(own));
-      if (!isNew && !keepsAll) continue;
-      Entry* const added = &entries_.emplace_back(std::move(row));
-      (isNew ? list->second.first : list->second.last->next) = added;
-      list->second.last = added;
-    }
-  }
-
-  // Returns null if no row has the key of this source value.
-  const Entry* find(const VARIANT& value) const {
-    const auto key = key_.usableKeyOf(value);
-    const auto found = key ? byKey_.find(*key) : byKey_.end();
-    return found == byKey_.end() ? nullptr : found->second.first;
-  }
-
- private:
-  struct List {
-    const Entry* first = nullptr;
-    Entry* last = nullptr;
-  };
-
-  const KeyField key_;
-  std::deque<Entry> entries_;
-  std::unordered_map<RelationKey, List, RelationKey::Hash> byKey_;
 };
 
 // Whether the table finds the rows with a key without reading all rows.
@@ -103,74 +61,118 @@ bool isIndexed(const KeyField& key) {
   return false;
 }
 
-// Asks the relationship class for the pairs of one batch of source rows after the other. Once it is clear that there
-// are many source rows, it reads the whole destination instead, unless only the relationship class knows the pairs.
-class RelatedPairs final : public JoinedPairs {
+// Reads the whole destination, and finds each related row by its key.
+class KeyedPairs final : public JoinedPairs {
  public:
-  RelatedPairs(const JoinSettings& join, const SearchPlan& plan, Ref<ICursor> sources)
-      : join_(join),
-        plan_(plan),
-        keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
-        sourceKey_(KeyField(*join.source, keys_.source).index()),
-        sources_(std::move(sources)) {}
+  KeyedPairs(const JoinSettings& join, const SearchPlan& plan, const JoinKeys& keys, Ref<ICursor> sources,
+             VARIANT_BOOL recycling)
+      : isLeftOuter_(plan.isLeftOuter),
+        isRecycling_(recycling != VARIANT_FALSE),
+        sourceKey_(*join.source, keys.source),
+        sources_(std::move(sources)),
+        rows_(std::make_shared<CopiedRows>(KeyField(*join.destination, keys.destination),
+                                           *selections::copyOfFilter(plan.destinationFilter.get()),
+                                           plan.destinationFields, joinsAllRelated(join))) {
+    requireCurrentFields(join);
+  }
 
   JoinedPair next() override {
-    for (bool isNew = false;; isNew = true) {
-      if (source_) {
-        if (IRow* const related = nextRelated()) return {source_.get(), related};
-        if (isNew && plan_.isLeftOuter) return {source_.get()};
-      }
-      if (!nextSource()) return {};
+    while (next_ == CopiedRows::kNone) {
+      if (!fetched(sources_->NextRow(source_.out()))) return {};
+      if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
+      check(source_->get_Value(keyIndex_, key_.out()));
+      next_ = rows_->find(key_);
+      if (next_ == CopiedRows::kNone && isLeftOuter_) return {source_.get()};
     }
+    const CopiedRows::Position position = std::exchange(next_, rows_->next(next_));
+    if (destination_ && isRecycling_)
+      destination_->moveTo(position);
+    else
+      destination_ = Ref<CopiedRow>::adopt(new CopiedRow(rows_, position));
+    return {source_.get(), destination_.get()};
   }
 
  private:
-  bool nextSource() {
-    if (nextOfBatch_ == batch_.size() && !destinations_) startBatch();
-    if (nextOfBatch_ < batch_.size())
-      source_ = std::move(batch_[nextOfBatch_++]);
-    else if (!destinations_ || !fetched(sources_->NextRow(source_.out())))
-      return false;
-    if (destinations_) {
-      check(source_->get_Value(sourceKey_, value_.out()));
-      related_ = destinations_->find(value_);
+  const bool isLeftOuter_, isRecycling_;
+  const KeyField sourceKey_;
+  int32_t keyIndex_ = -1;  // of that field in the rows
+  const Ref<ICursor> sources_;
+  const std::shared_ptr<const CopiedRows> rows_;
+  Ref<IRow> source_;
+  Variant key_;
+  CopiedRows::Position next_ = CopiedRows::kNone;  // the next row that is related to the source
+  Ref<CopiedRow> destination_;
+};
+
+// Asks the relationship class for the pairs of one batch of source rows after the other. Once it is clear that there
+// are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs.
+class BatchedPairs final : public JoinedPairs {
+ public:
+  BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
+      : join_(join),
+        plan_(plan),
+        keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
+        openSource_(std::move(openSource)),
+        recycling_(recycling),
+        sources_(openSource_(VARIANT_FALSE)) {}
+
+  JoinedPair next() override {
+    while (!rest_) {
+      if (source_) {
+        IRow* const related = nextRelated();
+        const bool isFirst = std::exchange(isNewSource_, false);
+        if (related || (isFirst && plan_.isLeftOuter)) return {source_.get(), related};
+      }
+      if (nextOfBatch_ == batch_.size() && !startBatch()) return {};
+      if (!rest_) source_ = std::move(batch_[nextOfBatch_++]);
+      isNewSource_ = true;
     }
-    return true;
+    return rest_->next();
   }
 
-  // Returns null if there is no further row.
+ private:
+  // Returns null if the source has no further row.
   IRow* nextRelated() {
-    if (destinations_) return related_ ? std::exchange(related_, related_->next)->row.get() : nullptr;
     if (!pairSource_ && !fetched(pairs_->Next(pairSource_.out(), pairDestination_.out()))) return nullptr;
     if (!sameObject(pairSource_.get(), source_.get())) return nullptr;  // a pair of a later source
     pairSource_ = nullptr;
     return pairDestination_.get();
   }
 
-  void startBatch() {
+  // Returns false at the end.
+  bool startBatch() {
     if (pairSource_)
       throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
-    // The first batches are small, so that the first rows come soon.
-    constexpr int32_t kDatabaseBatch = 500;
-    constexpr size_t kFirstSize = 150;
-    const bool isSmall = join_.batchSize == kDatabaseBatch && batchCount_ < 2;
-    const size_t size = isSmall ? kFirstSize : join_.batchSize;
-    batch_.clear();
-    nextOfBatch_ = 0;
-    for (Ref<IRow> row; batch_.size() <= size && fetched(sources_->NextRow(row.out()));)
-      batch_.push_back(std::move(row));
-    if (batch_.empty()) return;
-    ++batchCount_;
-    sourceCount_ += batch_.size();
-    if (batchCount_ > 1 && keys_.areEqual && isWorthReadingAll()) return readDestination();
-
+    source_ = nullptr;
+    if (wasLastBatch_) return false;
+    if (sourceCount_ && keys_.areEqual && isWorthReadingAll()) {
+      rest_ = std::make_unique<KeyedPairs>(join_, plan_, keys_, remainingSources(), recycling_);
+      return true;
+    }
+    readBatch();
+    if (batch_.empty()) return false;
     const auto sources = createOrThrow<IArray>(CLSID_Array);
     for (const Ref<IRow>& row : batch_) check(sources->Add(row.get()));
-    pairs_ = nullptr;
     check(queryOrThrow<IRelationshipClass2>(join_.relationshipClass)
               ->EnumRelatedPairsEx2(sources.get(), plan_.destinationFilter.get(), flag(joinsAllRelated(join_)),
                                     pairs_.out()));
     if (!pairs_) throw Failure(E_UNEXPECTED);
+    requireCurrentFields(join_);
+    return true;
+  }
+
+  void readBatch() {
+    // The first batches of a database are small, so that the first rows come soon.
+    constexpr int32_t kDatabaseBatch = 500, kSmallBatch = 150;
+    const bool isSmall = join_.batchSize == kDatabaseBatch && sourceCount_ < 2 * kSmallBatch;
+    const int64_t size = isSmall ? kSmallBatch : join_.batchSize;
+    batch_.clear();
+    nextOfBatch_ = 0;
+    for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out()));)
+      batch_.push_back(std::move(row));
+    wasLastBatch_ = std::ssize(batch_) <= size;
+    sourceCount_ += std::ssize(batch_);
+    if (!wasLastBatch_ && canRepeatSources()) lastSourceId_ = ask(*batch_.back(), &IRow::get_OID);
   }
 
   // Without an index, every batch reads the whole table anyway.
@@ -182,28 +184,38 @@ class RelatedPairs final : public JoinedPairs {
     check(key.table().RowCount(nullptr, &count));
     return count <= sourceCount_ * kRowsPerSource;
   }
-  void readDestination() {
-    destinations_.emplace(KeyField(*join_.destination, keys_.destination), plan_.destinationFilter.get(),
-                          joinsAllRelated(join_));
+
+  // A batch needs row objects of its own, but recycled rows are much faster. So the search is opened again, and skips
+  // the rows that were read already, provided that they are still the same number.
+  Ref<ICursor> remainingSources() {
+    if (!canRepeatSources()) return sources_;
+    Ref<ICursor> again = openSource_(recycling_);
+    Ref<IRow> row;
+    for (int64_t i = 0; i < sourceCount_; ++i)
+      if (!fetched(again->NextRow(row.out()))) return sources_;
+    return ask(*row, &IRow::get_OID) == lastSourceId_ ? again : sources_;
+  }
+  // A source that is itself joined would join all its rows again.
+  bool canRepeatSources() const {
+    return recycling_ && !query<IRelQueryTable>(join_.source) && ask(*join_.source, &ITable::get_HasOID);
   }
 
   const JoinSettings& join_;
   const SearchPlan& plan_;
   const JoinKeys keys_;
-  const int32_t sourceKey_;  // the index of the field
+  const OpenSource openSource_;
+  const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;
-  Ref<IRow> source_;
 
   std::vector<Ref<IRow>> batch_;
   size_t nextOfBatch_ = 0;
-  int32_t batchCount_ = 0;
-  int64_t sourceCount_ = 0;
+  bool wasLastBatch_ = false;
+  int64_t sourceCount_ = 0, lastSourceId_ = -1;  // of all batches so far
+  Ref<IRow> source_;
+  bool isNewSource_ = false;                // no pair of it has been returned
   Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
   Ref<IRow> pairSource_, pairDestination_;  // the next pair, if it has been read already
-
-  std::optional<DestinationRows> destinations_;      // once they have been read
-  const DestinationRows::Entry* related_ = nullptr;  // the next one that is related to the source
-  Variant value_;                                    // the key of the source
+  std::unique_ptr<JoinedPairs> rest_;       // the pairs after the last batch
 };
 
 }  // namespace
@@ -212,7 +224,7 @@ std::unique_ptr<JoinedPairs> openPairs(const JoinSettings& join, const SearchPla
                                        VARIANT_BOOL recycling) {
   if (!plan.needsDestination) return std::make_unique<SourceOnlyPairs>(openSource(recycling));
   if (plan.usesMap) return std::make_unique<MappedPairs>(join, plan.isLeftOuter, openSource(recycling), recycling);
-  return std::make_unique<RelatedPairs>(join, plan, openSource(VARIANT_FALSE));
+  return std::make_unique<BatchedPairs>(join, plan, openSource, recycling);
 }
 
 bool MappedDestination::isUsable(IRelationshipMap* map, ITable& destination) {

@@ -18,7 +18,7 @@ struct JoinedPair {
 class JoinedPairs {
  public:
   virtual ~JoinedPairs() = default;
-  // The rows are valid until the next call. Throws on a failure; the next call then tries again.
+  // The rows are valid until the next call. After a failure, which is thrown, this must not be called again.
   virtual JoinedPair next() = 0;
 };
 

@@ -2,34 +2,27 @@
 
 #include <algorithm>
 
+#include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {
 
-// An optional interface of the two tables.
-struct ITableIdleState : IUnknown {
-  static constexpr Guid iid{"5113116A-E65A-4AD4-BF6E-7E8C8099B2E8"};
-  // False while a join reads its next row.
-  virtual HRESULT put_IsIdle(VARIANT_BOOL idle) noexcept = 0;
-};
-
-// Marks a table as busy for a scope.
-class BusyScope {
+// Tells a table, which may be null, that it is being read.
+class ReadingScope {
  public:
-  explicit BusyScope(const Ref<ITable>& table) noexcept : state_(query<ITableIdleState>(table)) {
-    if (state_) static_cast<void>(state_->put_IsIdle(VARIANT_FALSE));
+  explicit ReadingScope(IJoinReadState* table) noexcept : table_(table) {
+    if (table_) static_cast<void>(table_->put_IsIdle(VARIANT_FALSE));
   }
-  ~BusyScope() {
-    if (state_) static_cast<void>(state_->put_IsIdle(VARIANT_TRUE));
+  ~ReadingScope() {
+    if (table_) static_cast<void>(table_->put_IsIdle(VARIANT_TRUE));
   }
-  BusyScope(const BusyScope&) = delete;
-  BusyScope& operator=(const BusyScope&) = delete;
+  ReadingScope(const ReadingScope&) = delete;
+  ReadingScope& operator=(const ReadingScope&) = delete;
 
  private:
-  const Ref<ITableIdleState> state_;
+  IJoinReadState* const table_;
 };
 
 }  // namespace
@@ -45,8 +38,11 @@ RelQueryCursor::RelQueryCursor(joins::JoinSettings join, ITable& table, IQueryFi
 void RelQueryCursor::open() {
   if (!join_.fields) throw Failure(E_UNEXPECTED);
   if (!plan_.sourceFilter) plan_ = joins::planSearch(join_, nullptr);
+  sourceState_ = query<IJoinReadState>(join_.source);
+  destinationState_ = query<IJoinReadState>(join_.destination);
   pairs_ = joins::openPairs(
       join_, plan_, [this](VARIANT_BOOL recycling) { return searchSource(recycling); }, recycling_);
+  joins::requireCurrentFields(join_);
 }
 
 Ref<ICursor> RelQueryCursor::searchSource(VARIANT_BOOL recycling) const {
@@ -59,14 +55,15 @@ Ref<ICursor> RelQueryCursor::searchSource(VARIANT_BOOL recycling) const {
     if (!rows) throw Failure(E_FAIL);
     return rows;
   }
-  const selections::RowRequest request{.table = join_.source, .filter = plan_.sourceFilter, .recycling = recycling};
+  const selections::RowRequest request{
+      .table = join_.source, .filter = selections::copyOfFilter(plan_.sourceFilter.get()), .recycling = recycling};
   return sourceIds_ ? selections::searchIds(request, *sourceIds_) : selections::searchTable(request);
 }
 
 // After a failure every later call fails too, because the pairs may have lost rows.
 Ref<IRow> RelQueryCursor::nextRow() {
   check(failure_);
-  const BusyScope source(join_.source), destination(join_.destination);
+  const ReadingScope source(sourceState_.get()), destination(destinationState_.get());
   try {
     const joins::JoinedPair pair = nextPair();
     return pair.source ? rowOf(pair) : nullptr;

@@ -44,6 +44,8 @@ class RelQueryCursor final
   Ref<IFIDSet> sourceIds_;              // null: all
   Ref<ISelectionSet> sourceSelection_;  // null: all
 
+  Ref<IJoinReadState> sourceState_, destinationState_;  // null unless the tables implement it
+
   joins::SearchPlan plan_;
   std::unique_ptr<joins::JoinedPairs> pairs_;  // null before the first row is read
   int32_t skipped_ = 0, returned_ = 0;         // the numbers of joined rows so far

@@ -1,5 +1,7 @@
 #include "joins/memory/rel_query_row.h"
 
+#include "joins/memory/copied_rows.h"
+
 namespace vorn {
 
 HRESULT RelQueryRow::Init(IRow* source, IRow* destination, VARIANT_BOOL wasDestinationSought, IFields* joinedFields,
@@ -32,6 +34,13 @@ HRESULT RelQueryRow::get_Value(int32_t index, VARIANT* value) noexcept {
   if (destination_) return destination_->get_Value(origin - fields->sourceFieldCount, value);
   if (kind_.wasDestinationSought) value->vt = VT_NULL;
   return S_OK;
+}
+
+HRESULT RelQueryRow::get_DestinationRow(IRow** row) noexcept {
+  return produce<IRelQueryRow>(row, [&] {
+    auto* const copy = implementationOf<joins::CopiedRow>(destination_.get());
+    return copy ? copy->readOriginal() : destination_;
+  });
 }
 
 }  // namespace vorn

@@ -34,7 +34,7 @@ class RelQueryRow final : public WrappingRow<RelQueryRow, WrappingRowResults{}, 
   HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, kind_.hasObjectIds); }
   HRESULT get_SourceRow(IRow** row) noexcept override { return answer(row, innerRow()); }
-  HRESULT get_DestinationRow(IRow** row) noexcept override { return answer(row, destination_); }
+  HRESULT get_DestinationRow(IRow** row) noexcept override;
 
  private:
   Kind kind_;

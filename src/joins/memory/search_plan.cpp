@@ -11,13 +11,13 @@
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"
 #include "joins/join/field_names.h"
 #include "joins/join/filters.h"
 #include "joins/join/join_keys.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn::joins {
 namespace {
@@ -46,9 +46,12 @@ class SearchPlanner {
     readResultClauses();
     readWhereClause();
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
-    check(own_->put_SubFields(BString(subFieldsOf(*join_.source, keys_.source, 0))));
-    check(plan_.destinationFilter->put_SubFields(
-        BString(subFieldsOf(*join_.destination, keys_.destination, join_.fields->sourceFieldCount))));
+    plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
+    if (plan_.fields != join_.fields) {
+      const std::vector<int32_t> sourceFields = neededFields(*join_.source, keys_.source, 0);
+      check(own_->put_SubFields(BString(listFields(*join_.source, sourceFields))));
+      check(plan_.destinationFilter->put_SubFields(BString(listFields(*join_.destination, plan_.destinationFields))));
+    }
     plan_.sourceFilter =
         CombineQueryFilters(own_.get(), join_.sourceFilter.get(), *join_.source, ColumnNames::OfSource);
     return std::move(plan_);
@@ -85,9 +88,11 @@ class SearchPlanner {
   void readDefinitions() {
     const auto holder = query<IQueryFilterDefinition>(own_);
     const auto all = holder ? ask(*holder, &IQueryFilterDefinition::get_FilterDefs) : nullptr;
+    const int32_t count = all ? ask(*all, &IFilterDefs::get_Count) : 0;
+    if (!count) return;
     const auto ofSource = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
     const auto ofDestination = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
-    for (int32_t i = 0, count = all ? ask(*all, &IFilterDefs::get_Count) : 0; i < count; ++i) {
+    for (int32_t i = 0; i < count; ++i) {
       Ref<IFilterDef> definition;
       check(all->get_Element(i, definition.out()));
       const auto xml = query<IXMLFilterDef>(definition);
@@ -98,7 +103,7 @@ class SearchPlanner {
                                           : nameOf(*join_.destination, origin - join_.fields->sourceFieldCount)));
       check((isSource ? ofSource : ofDestination)->Add(definition.get()));
     }
-    if (holder) check(holder->putref_FilterDefs(ofSource.get()));
+    check(holder->putref_FilterDefs(ofSource.get()));
     if (!ask(*ofDestination, &IFilterDefs::get_Count)) return;
     check(queryOrThrow<IQueryFilterDefinition>(plan_.destinationFilter)->putref_FilterDefs(ofDestination.get()));
     plan_.isLeftOuter = plan_.usesMap = false;
@@ -152,20 +157,18 @@ class SearchPlanner {
     return TranslateWhereClause(unqualifyColumns(table, clause), nullptr, workspaceOfTable(&table).get());
   }
 
-  // Lists what the result needs of one table, whose first field has the origin `first`.
-  std::u16string subFieldsOf(ITable& table, std::u16string_view key, int32_t first) const {
-    if (plan_.fields == join_.fields) return u"*";
+  // Returns the fields of one table that the result needs, in their order. `first` is the origin of its first field.
+  std::vector<int32_t> neededFields(ITable& table, std::u16string_view key, int32_t first) const {
     std::vector<int32_t> indexes = {FindFieldUnquoted(table, key)};
     if (ask(table, &ITable::get_HasOID))
       indexes.push_back(FindFieldUnquoted(table, ask(table, &ITable::get_OIDFieldName).view()));
     for (const int32_t origin : fetched_)
       if (isOfSource(origin) == (first == 0)) indexes.push_back(origin - first);
+    std::erase(indexes, -1);
     std::ranges::sort(indexes);
-    std::u16string list;
-    for (auto index = indexes.begin(); index != indexes.end(); ++index)
-      if (*index >= 0 && (index == indexes.begin() || index[0] != index[-1]))
-        list += (list.empty() ? u"" : u",") + sqlName(nameOf(table, *index).view());
-    return list;
+    const auto repeated = std::ranges::unique(indexes);
+    indexes.erase(repeated.begin(), repeated.end());
+    return indexes;
   }
   static BString nameOf(ITable& table, int32_t field) {
     return ask(*fieldAt(*ask(table, &ITable::get_Fields), field), &IField::get_Name);
@@ -198,5 +201,9 @@ std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQue
 }
 
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
+
+void requireCurrentFields(const JoinSettings& join) {
+  if (!areCurrent(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);
+}
 
 }  // namespace vorn::joins

@@ -12,6 +12,8 @@ inline bool joinsAllRelated(const JoinSettings& join) noexcept { return join.has
 
 struct SearchPlan {
   Ref<IQueryFilter> sourceFilter, destinationFilter;
+  // The indexes of the fields that joined rows need of a destination row. The filter may fetch more.
+  std::vector<int32_t> destinationFields;
   // A condition that neither filter contains.
   std::optional<JoinedRowTest> test;
   // False if the filter excludes source rows without a related row.
@@ -30,6 +32,10 @@ struct SearchPlan {
 // clause or a subquery, FieldNotFound for an unknown column in a clause, and NotSupported for DISTINCT, GROUP BY, and
 // an order by destination fields. Unknown sub-fields are ignored.
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter);
+
+// Throws CursorInvalidated if the joined fields no longer describe the tables. Call this after each search, because a
+// table may discover only then that another process has changed its fields.
+void requireCurrentFields(const JoinSettings& join);
 
 // Returns the fields with -1 in the map for those that the sub-fields of `filter`, which may be null, leave out.
 std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQueryFilter* filter);

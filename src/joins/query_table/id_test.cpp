@@ -101,8 +101,6 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   if (!given || !open.ids) return;
   const auto idFilter = query<IQueryFilterFIDSet>(given);
   const Ref<IFIDSet> ids = idFilter ? ask(*idFilter, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
-  if (!ids && !open.hasNumbers()) return;
-
   std::unique_ptr<SqlQuery> clause = open.hasNumbers() ? clauseOnIds(open, *given) : nullptr;
   check(CursorUtil::CloneFilter(given, filter));
   addFields(open, clause.get(), *filter);

@@ -8,6 +8,7 @@
 
 #include <vorn/attachment_tables.h>
 #include <vorn/dataset_names.h>
+#include <vorn/errors.h>
 #include <vorn/joined_tables.h>
 #include <vorn/query_definitions.h>
 #include <vorn/row_owner.h>
@@ -17,6 +18,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
 #include "joins/join/join_keys.h"
@@ -73,28 +75,26 @@ bool canUseJoinSyntax(const JoinSettings& join, IWorkspace& workspace) {
 struct Side {
   std::u16string tables;
   std::u16string condition;
-  std::u16string key;
+  std::vector<std::u16string> columns;  // one for each field of the table
 };
 
-bool restrictsRows(IQueryFilter& filter) {
-  const auto ids = query<IQueryFilterFIDSet>(&filter);
-  return !ask(filter, &IQueryFilter::get_WhereClause).empty() || query<ISpatialFilter>(&filter) ||
-         (ids && ask(*ids, &IQueryFilterFIDSet::get_FIDSet));
-}
-
-Side sideOf(ITable& table, std::u16string_view key) {
+Side sideOf(ITable& table) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
-  if (!nested)
-    return {.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view()),
-            .key = sqlName(QualifyFieldName(&table, key))};
+  if (!nested) {
+    Side side{.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view())};
+    const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+    for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
+      side.columns.push_back(side.tables + u'.' + sqlName(ask(*fieldAt(*fields, i), &IField::get_Name).view()));
+    return side;
+  }
 
   const Ref<IQueryDefinition> definition = ask(*nested, &IRelQueryTableInfo2::get_JoinQueryDef);
   const auto filter = ask(*queryOrThrow<IRelQueryTableImpl>(&table), &IRelQueryTableImpl::get_SourceQueryFilter);
   // The nested table's own filter is not part of its query.
-  if (!definition || (filter && restrictsRows(*filter))) throw Failure(E_FAIL);
+  if (!definition || (filter && selections::FilterUse(*filter).restrictsRows())) throw Failure(E_FAIL);
   return {.tables = ask(*definition, &IQueryDefinition::get_Tables).str(),
           .condition = ask(*definition, &IQueryDefinition::get_WhereClause).str(),
-          .key = sqlName(key)};
+          .columns = splitSqlList(ask(*definition, &IQueryDefinition::get_SubFields).view())};
 }
 
 // Gives the opened table's fields the domains and default values of the joined fields.
@@ -129,10 +129,16 @@ bool canJoinInDatabase(const JoinSettings& join) {
 DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidField) {
   const Ref<IWorkspace> workspace = workspaceOfTable(join.source.get());
   const JoinKeys keys = joinKeysOf(*join.relationshipClass, join.isForward);
-  const Side source = sideOf(*join.source, keys.source), destination = sideOf(*join.destination, keys.destination);
+  const Side source = sideOf(*join.source), destination = sideOf(*join.destination);
+  const auto keyOf = [](const Side& side, ITable& table, std::u16string_view field) {
+    const int32_t index = FindFieldUnquoted(table, field);
+    if (index < 0) throw Failure(error::FieldNotFound, std::u16string(field));
+    return side.columns.at(index);
+  };
 
   std::u16string tables, condition = bothClauses(source.condition, destination.condition);
-  const std::u16string keysAreEqual = source.key + u" = " + destination.key;
+  const std::u16string keysAreEqual =
+      keyOf(source, *join.source, keys.source) + u" = " + keyOf(destination, *join.destination, keys.destination);
   if (canUseJoinSyntax(join, *workspace)) {
     // The parentheses keep the joins of a nested destination together.
     const bool isNested = query<IRelQueryTable>(join.destination) != nullptr;
@@ -143,15 +149,17 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
     condition = bothClauses(condition, keysAreEqual);
   }
 
-  std::u16string names;
-  const int32_t count = ask(*join.fields->fields, &IFields::get_FieldCount);
-  for (int32_t i = 0; i < count; ++i)
-    names += (i ? u", " : u"") + sqlName(ask(*fieldAt(*join.fields->fields, i), &IField::get_Name).view());
+  std::u16string columns;
+  for (const int32_t origin : join.fields->map) {
+    const int32_t first = join.fields->sourceFieldCount;
+    columns += (columns.empty() ? u"" : u", ") +
+               (origin < first ? source.columns.at(origin) : destination.columns.at(origin - first));
+  }
 
   DatabaseJoin made;
   made.definition = ask(*queryOrThrow<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
   if (!made.definition) throw Failure(E_UNEXPECTED);
-  check(made.definition->put_SubFields(BString(names)));
+  check(made.definition->put_SubFields(BString(columns)));
   check(made.definition->put_Tables(BString(tables)));
   check(made.definition->put_WhereClause(BString(condition)));
 

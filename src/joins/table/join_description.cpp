@@ -27,7 +27,8 @@ std::u16string bareNameOf(ITable& table) {
 
 HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
   return produce<IDataset>(name, [&] {
-    std::u16string joined = bareNameOf(*join().source) + u'_' + bareNameOf(*join().destination);
+    const joins::JoinSettings& settings = requireJoin();
+    std::u16string joined = bareNameOf(*settings.source) + u'_' + bareNameOf(*settings.destination);
     std::ranges::replace_if(
         joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
     return joined;
@@ -36,7 +37,7 @@ HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
 
 HRESULT JoinDataset::get_FullName(IName** name) noexcept {
   return produce<IDataset>(name, [&] {
-    const auto relationshipClass = queryOrThrow<IDataset>(join().relationshipClass);
+    const auto relationshipClass = queryOrThrow<IDataset>(requireJoin().relationshipClass);
     const auto fullName = createOrThrow<IRelQueryTableName2>(CLSID_RelQueryTableName);
     check(fullName->putref_RelationshipClassName(ask(*relationshipClass, &IDataset::get_FullName).get()));
     check(fullName->put_ForwardDirection(flag(join().isForward)));

@@ -13,8 +13,10 @@ template <class Entry, class I, class Base = Face<RelQueryTable, I>>
 class JoinEntry : public EntryOf<RelQueryTable, Entry, I, Base> {
  protected:
   RelQueryTable& table() noexcept { return static_cast<RelQueryTable&>(*this); }
-  // What defines the join. Copy what must outlive a change of the joined tables.
+  // What defines the join; its members are null before Init. Copy what must outlive a change of the joined tables.
   const joins::JoinSettings& join() noexcept;
+  // The same, but throws before Init.
+  const joins::JoinSettings& requireJoin();
 };
 
 }  // namespace vorn

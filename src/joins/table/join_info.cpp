@@ -100,7 +100,7 @@ HRESULT JoinInfo::GetFieldTable(BSTR fieldName, ITable** owner) noexcept {
 
 HRESULT JoinInfo::FindFieldIndex(BSTR fieldName, int32_t* index) noexcept {
   return produce<IRelQueryTableInfo2>(index, [&] {
-    const joins::JoinSettings& joined = join();
+    const joins::JoinSettings& joined = requireJoin();
     int32_t found = joins::findJoinedField(*joined.fields, *joined.source, *joined.destination, view(fieldName));
     if (found >= 0) return found;
     // The name may be quoted, or have more parts than the field names of the joined table.

@@ -7,6 +7,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/row_factory.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
 #include "joins/join/field_names.h"
@@ -18,7 +19,6 @@
 #include "joins/table/selection_setup.h"
 #include "joins/table/shell_cursor.h"
 #include "platform/or_throw.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {
@@ -34,25 +34,38 @@ bool mayUseDatabase(ITable& source) {
   return !option || !ask(*option, &IWorkspaceSyntaxOption::get_Option);
 }
 
+bool restrictsRows(IQueryFilter* filter) { return filter && selections::FilterUse(*filter).restrictsRows(); }
+
 // Returns the filter with the names of the joined fields in its list of fields. Names without a field are dropped.
 Ref<IQueryFilter> withJoinedSubFields(const JoinSettings& join, IQueryFilter* filter) {
   const std::u16string list = filter ? ask(*filter, &IQueryFilter::get_SubFields).str() : std::u16string();
   if (isBlankClause(list) || list == u"*") return Ref<IQueryFilter>(filter);
-  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
-  check(copy->put_SubFields(nullptr));
+  std::u16string joined;
   for (const std::u16string& name : splitSqlList(list)) {
     const int32_t index = joins::findJoinedField(*join.fields, *join.source, *join.destination, name);
-    if (index >= 0) check(copy->AddField(ask(*fieldAt(*join.fields->fields, index), &IField::get_Name)));
+    if (index < 0) continue;
+    joined +=
+        (joined.empty() ? u"" : u",") + sqlName(ask(*fieldAt(*join.fields->fields, index), &IField::get_Name).view());
   }
+  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
+  check(copy->put_SubFields(BString(joined)));
   return copy;
 }
 
 // Returns the first row that is related to this one, or null.
 Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
-  Ref<ISet> related;
-  check(relationshipClass.GetObjectsRelatedToObject(queryOrThrow<IObject>(&row).get(), related.out()));
-  const std::vector<Ref<IUnknown>> rows = elementsOf(*related);
-  return rows.empty() ? nullptr : queryOrThrow<IRow>(rows.front());
+  const auto rows = createOrThrow<IArray>(CLSID_Array);
+  check(rows->Add(&row));
+  Ref<IRelClassEnumRowPairs> pairs;
+  check(queryOrThrow<IRelationshipClass2>(&relationshipClass)
+            ->EnumRelatedPairsEx2(rows.get(), nullptr, VARIANT_FALSE, pairs.out()));
+  if (!pairs) throw Failure(E_UNEXPECTED);
+  Ref<IRow> same, related;
+  return fetched(pairs->Next(same.out(), related.out())) ? related : nullptr;
+}
+
+Ref<IQueryFilter> filterOfQuery(const JoinSettings& join, IQueryFilter* filter) {
+  return joins::CombineQueryFilters(withJoinedSubFields(join, filter).get(), join.sourceFilter.get(), *join.source);
 }
 
 Ref<IFIDSet> idsOf(ISelectionSet& selection) {
@@ -65,8 +78,10 @@ Ref<IFIDSet> idsOf(ISelectionSet& selection) {
 }  // namespace
 
 HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
-  return produce<IClass>(
-      index, [&] { return joins::findJoinedField(*join().fields, *join().source, *join().destination, view(name)); });
+  return produce<IClass>(index, [&] {
+    const JoinSettings& settings = requireJoin();
+    return joins::findJoinedField(*settings.fields, *settings.source, *settings.destination, view(name));
+  });
 }
 
 HRESULT JoinRows::get_Fields(IFields** fields) noexcept {
@@ -83,64 +98,73 @@ HRESULT JoinRows::get_CLSID(IUID** clsid) noexcept {
 }
 
 HRESULT JoinRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
-  if (!join().fields) return refuse<ITable>(buffer, E_FAIL);
-  RETURN_IF_FAILED(clearOut(buffer));
-  const RowLayout layout{.rowClass = join().isFeatureClass ? CLSID_Feature : CLSID_Object,
-                         .fields = join().fields->fields,
-                         .shapeField = join().fields->shapeField};
-  return FdaCoreUtil::CreateRowBuffer(*this, layout, buffer);
+  return produce<ITable>(buffer, [&] {
+    const Ref<IFields>& fields = requireJoin().fields->fields;
+    RowSlots slots(ask(*fields, &IFields::get_FieldCount));
+    for (RowValueSlot& slot : slots.get()) slot.value = Variant::null();
+    return RowFactory(*this, {.rowClass = join().isFeatureClass ? CLSID_Feature : CLSID_Object,
+                              .fields = fields,
+                              .shapeField = join().fields->shapeField})
+        .make(std::move(slots));
+  });
 }
 
 Ref<IRow> JoinRows::joinedRow(IRow& row) {
-  const JoinSettings& settings = join();
+  const JoinSettings& settings = requireJoin();
   Ref<IRow> source(&row), destination;
   if (!sameObject(ask(row, &IRow::get_Table).get(), settings.source.get())) {
     destination = std::exchange(source, firstRelatedRow(*settings.relationshipClass, row));
     if (!source) return nullptr;
-  } else if (settings.map) {
-    destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
   } else {
-    destination = firstRelatedRow(*settings.relationshipClass, row);
+    if (settings.map) destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
+    // The map does not know a row that has just been deleted.
+    if (!destination) destination = firstRelatedRow(*settings.relationshipClass, row);
   }
   const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow({settings.fields, settings.hasObjectIds}, *this));
   joined->setRows(source.get(), destination.get());
   return Ref<IRow>(static_cast<IFeature*>(joined.get()));
 }
 
+Ref<ITable> JoinRows::queryTable() {
+  const Ref<ITable>& joined = table().databaseJoin().table;
+  return joined && mayUseDatabase(*join().source) ? joined : nullptr;
+}
+
 HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL recycling,
                          ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&]() -> Ref<ICursor> {
-    const JoinSettings& settings = join();
-    const Ref<ITable>& joined = table().databaseJoin().table;
-    if (!joined || !mayUseDatabase(*settings.source))
-      return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
+    const JoinSettings& settings = requireJoin();
+    const Ref<ITable> joined = queryTable();
+    if (!joined) return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
 
-    const Ref<IQueryFilter> both = joins::CombineQueryFilters(withJoinedSubFields(settings, filter).get(),
-                                                              settings.sourceFilter.get(), *settings.source);
+    const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
     Ref<ICursor> rows;
     if (selection)
       rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *idsOf(*selection));
     else
       check(joined->Search(both.get(), recycling, rows.out()));
-    return joins::presentRows(std::move(rows), *this, recycling != VARIANT_FALSE);
+    return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);
   });
 }
 
 HRESULT JoinRows::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
-    const JoinSettings& settings = join();
-    // Every source row gives one joined row, and the source can count its rows without reading them.
-    const bool isSourceCount = settings.isLeftOuter && !settings.hasMany && !settings.sourceFilter &&
-                               (!filter || !selections::FilterUse(*filter).restrictsRows());
+    const JoinSettings& settings = requireJoin();
     int64_t rows = 0;
-    if (isSourceCount) {
+    if (const Ref<ITable> joined = queryTable()) {
+      check(joined->RowCount(filterOfQuery(settings, filter).get(), &rows));
+      return rows;
+    }
+    // In memory, every source row then gives one joined row.
+    if (settings.isLeftOuter && !settings.hasMany && !restrictsRows(filter) &&
+        !restrictsRows(settings.sourceFilter.get())) {
       check(settings.source->RowCount(nullptr, &rows));
       return rows;
     }
-    const Ref<IQueryFilter> idsOnly = selections::copyOfFilter(filter);
-    if (settings.hasObjectIds) check(idsOnly->put_SubFields(BString(joins::oidFieldNameOf(settings))));
+    const Ref<IQueryFilter> oneField = selections::copyOfFilter(filter);
+    check(oneField->put_SubFields(ask(*fieldAt(*settings.fields->fields, 0), &IField::get_Name)));
     Ref<ICursor> cursor;
-    check(Search(idsOnly.get(), VARIANT_TRUE, cursor.out()));
+    check(Search(oneField.get(), VARIANT_TRUE, cursor.out()));
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ++rows;
     return rows;
   });

@@ -38,6 +38,10 @@ class JoinRows : public JoinEntry<JoinRows, ITable, ReadOnlyTable<kJoinRefusals>
                  ISelectionSet** selection) noexcept override {
     return select(nullptr, filter, type, option, container, selection);
   }
+
+ private:
+  // Returns the table that the database joins, or null if the rows are joined in memory.
+  Ref<ITable> queryTable();
 };
 
 }  // namespace vorn

@@ -80,10 +80,11 @@ void JoinSetup::apply(JoinSettings join, Database database) {
   if (database == Database::Always && !canUseDatabase) throw Failure(error::NoDatabaseJoin);
   if (canUseDatabase) {
     const auto open = [&] { databaseJoin = joins::openDatabaseJoin(join, joins::oidFieldNameOf(join)); };
-    if (database == Database::Always)
+    if (database == Database::Always) {
       open();
-    else
-      static_cast<void>(keepingErrorInfo([&] { return guard(open); }));  // the memory can join what the database cannot
+    } else if (keepingErrorInfo([&] { return guard(open); }) == E_OUTOFMEMORY) {
+      throw std::bad_alloc();  // whatever else the database refuses is joined in memory
+    }
   }
   if (!databaseJoin.table) join.map = makeRelationshipMap(join);
   table().connect(*join.source, *join.destination);

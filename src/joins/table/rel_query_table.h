@@ -45,5 +45,11 @@ template <class Entry, class I, class Base>
 const joins::JoinSettings& JoinEntry<Entry, I, Base>::join() noexcept {
   return table().settings();
 }
+template <class Entry, class I, class Base>
+const joins::JoinSettings& JoinEntry<Entry, I, Base>::requireJoin() {
+  if (!join().relationshipClass) throw Failure(E_FAIL, u"The joined table has not been opened.");
+  if (!joins::areCurrent(*join().fields, *join().source, *join().destination)) table().reload();
+  return join();
+}
 
 }  // namespace vorn

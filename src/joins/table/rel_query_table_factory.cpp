@@ -76,7 +76,7 @@ class RelQueryTableFactory final
                  ISelectionSet* sourceSelection, BSTR targetColumns, VARIANT_BOOL doNotPushJoinToDB,
                  VARIANT_BOOL mustUseDatabaseJoin, VARIANT_BOOL leftOuterJoin,
                  IRelQueryTable** table) noexcept override {
-    if (!relationshipClass) return E_POINTER;
+    if (!relationshipClass) return refuse<IRelQueryTableFactory>(table, E_POINTER);
     if (doNotPushJoinToDB && mustUseDatabaseJoin) return refuse<IRelQueryTableFactory>(table, E_INVALIDARG);
     return produce<IRelQueryTableFactory>(table, [&] {
       const Options wanted{relationshipClass, flag(forward),           sourceFilter,

@@ -68,6 +68,10 @@ class RelQueryTableName final
     return query<IUnknown>(table);
   }
 
+  // A selection that cannot be saved is left out. The join does not depend on it.
+  HRESULT writeSelection(IStream* stream) const noexcept {
+    return write(stream, query<IPersistStream>(sourceSelection_));
+  }
   // Stream version 1 does not say whether the join may run in the database.
   HRESULT assumeJoinPlace(IStream*) noexcept {
     doesNotPush_ = flag(query<IMemoryRelationshipClassName>(relationshipClassName_) != nullptr);
@@ -91,7 +95,8 @@ const StreamForm<RelQueryTableName> RelQueryTableName::streamForm(
         &RelQueryTableName::relationshipClassName_,
         &RelQueryTableName::isForward_,
         &RelQueryTableName::sourceFilter_,
-        &RelQueryTableName::sourceSelection_,
+        JoinNameItem(&RelQueryTableName::writeSelection,
+                     [](RelQueryTableName& name, IStream* stream) { return read(stream, name.sourceSelection_); }),
         &RelQueryTableName::targetColumns_,
         &RelQueryTableName::isLeftOuter_,
         JoinNameItem([](const RelQueryTableName&, IStream*) { return S_OK; }, &RelQueryTableName::assumeJoinPlace)

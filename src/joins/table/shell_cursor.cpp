@@ -11,7 +11,7 @@ class ShellRow final
     : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}, IRowValueWriter> {
  public:
   static constexpr ClassInfo about{.name = u"ShellRow"};
-  explicit ShellRow(ITable& joinedTable) noexcept { setUp(&joinedTable, nullptr); }
+  ShellRow(ITable& joinedTable, IFields* fields) noexcept { setUp(&joinedTable, fields); }
   using WrappingRow::setInnerRow;
 
   HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
@@ -34,35 +34,35 @@ class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<Fea
   static constexpr ClassInfo about{.name = u"ShellCursor"};
   static constexpr CursorResults cursorResults{.unsupported = E_FAIL};
 
-  ShellCursor(Ref<ICursor> rows, ITable& joinedTable, bool isRecycling)
-      : rows_(std::move(rows)),
-        table_(&joinedTable),
-        fields_(ask(*rows_, &ICursor::get_Fields)),
-        isRecycling_(isRecycling) {
+  ShellCursor(Ref<ICursor> rows, const JoinSettings& join, ITable& joinedTable, bool isRecycling)
+      : rows_(std::move(rows)), join_(join), table_(&joinedTable), isRecycling_(isRecycling) {
     offerFeatures(query<IFeatureCursor>(rows_) != nullptr);
   }
 
-  IFields* fields() const noexcept { return fields_.get(); }
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return table_->FindField(name, index); }
+  IFields* fields() const noexcept { return join_.fields->fields.get(); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return produce<ICursor>(
+        index, [&] { return findJoinedField(*join_.fields, *join_.source, *join_.destination, view(name)); });
+  }
   Ref<IRow> nextRow() {
     if (!fetched(rows_->NextRow(inner_.out()))) return nullptr;
-    if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_));
+    if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_, fields()));
     row_->setInnerRow(inner_.get());
     return Ref<IRow>(static_cast<IFeature*>(row_.get()));
   }
 
  private:
   const Ref<ICursor> rows_;
+  const JoinSettings join_;  // as it was when the cursor was opened
   const Ref<ITable> table_;
-  const Ref<IFields> fields_;
   const bool isRecycling_;
   Ref<IRow> inner_;
   Ref<ShellRow> row_;
 };
 
-Ref<ICursor> presentRows(Ref<ICursor> rows, ITable& joinedTable, bool isRecycling) {
+Ref<ICursor> presentRows(Ref<ICursor> rows, const JoinSettings& join, ITable& joinedTable, bool isRecycling) {
   if (!rows) throw Failure(E_FAIL);
-  return make<ShellCursor, ICursor>(std::move(rows), joinedTable, isRecycling);
+  return make<ShellCursor, ICursor>(std::move(rows), join, joinedTable, isRecycling);
 }
 
 }  // namespace vorn::joins

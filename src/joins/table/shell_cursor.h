@@ -4,9 +4,11 @@
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
+#include "joins/join/join_settings.h"
+
 namespace vorn::joins {
 
-// Throws if `rows` is null. The rows differ from those of `rows` only in their table.
-Ref<ICursor> presentRows(Ref<ICursor> rows, ITable& joinedTable, bool isRecycling);
+// Throws if `rows` is null. The first values of each row must be those of the joined fields.
+Ref<ICursor> presentRows(Ref<ICursor> rows, const JoinSettings& join, ITable& joinedTable, bool isRecycling);
 
 }  // namespace vorn::joins

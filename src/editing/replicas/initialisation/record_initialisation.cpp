@@ -5,9 +5,9 @@
 
 #include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "core/tables/searches.h"
 #include "editing/replicas/recorded_names.h"
 #include "editing/replicas/replica_description.h"
-#include "query/selections/searches.h"
 
 namespace vorn {
 namespace {

@@ -1,4 +1,4 @@
-#include "query/selections/searches.h"
+#include "core/tables/searches.h"
 
 #include <algorithm>
 
