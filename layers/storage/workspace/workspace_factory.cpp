@@ -199,8 +199,10 @@ class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, I
       // The file exists for as long as its workspace does. A forked process must not share its parent's.
       static thread_local std::string path;
       static thread_local pid_t process = 0;
-      if (process == getpid() && !access(path.c_str(), F_OK))
-        return Workspace::open(ScratchWorkspaceFactory::kind, path);
+      if (process == getpid() && !access(path.c_str(), F_OK)) {
+        // A file that could not be deleted belongs to no open workspace. Its tables must not come back.
+        if (auto open = Workspace::open(ScratchWorkspaceFactory::kind, path); open->isTemporary()) return open;
+      }
 
       auto directory = std::make_unique<TemporaryDirectory>();
       path = directory->path() / "scratch.db";
