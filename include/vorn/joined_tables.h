@@ -12,6 +12,8 @@
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
 // - A where clause with a subquery works only in the query; in memory it fails with error::InvalidSql.
+// - A where clause that names a field which the joined table leaves out works only in the query. In memory it fails
+//   with error::FieldNotFound.
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported.
 #pragma once

@@ -248,6 +248,9 @@ TEST_P(JoinedTable, JoinsViews) {
 
 TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
   const auto joined = joinTrees({.sourceFilter = where(u"Height > 15", u"Height"), .targetColumns = u"Family"});
+  Ref<ICursor> byCode;
+  EXPECT_EQ(joined->Search(where(u"Species.Code = 'q'").get(), VARIANT_TRUE, byCode.out()),
+            GetParam() == JoinPath::Database ? S_OK : error::FieldNotFound);
   EXPECT_EQ(describe(fieldsOf(joined)), "Trees.Height 3?, Species.Family 4?, ");
   EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
   EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
