@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include <vorn/collection_classes.h>
+#include <vorn/rasters.h>
 
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
@@ -120,6 +121,7 @@ TEST_F(JoinInMemory, RefusesWhatItCannotApply) {
     EXPECT_EQ(resultOf(speciesOfTrees(), where(clause)), result) << toUtf8(clause);
 
   EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"ORDER BY Species.Code")), error::NotSupported);
+  EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"ORDER BY 2")), error::NotSupported);
   EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"GROUP BY Trees.Height")), error::NotSupported);
   const auto distinct = where(u"");
   check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
@@ -187,6 +189,32 @@ TEST_F(JoinInMemory, AppliesTheSourceFilterWhole) {
     join.sourceFilter = each.sourceFilter;
     EXPECT_EQ(oidsOf(search(join, each.filter)), each.found) << each.name;
   }
+}
+
+// Pictures may be of any size, so they are not copied into memory all at once.
+TEST_F(JoinInMemory, CopiesTheDestinationOnlyIfItIsSmall) {
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 1000; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, {}, Variant(u"q")}).get(), nullptr));
+  check(cursor->Flush());
+  const auto field = newField(u"Picture", vornFieldTypeRaster);
+  check(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()));
+  const auto picture = create<IRasterValue>(CLSID_RasterValue);
+  check(picture->SetBytes("pixels", 6));
+  const auto pictures =
+      newTable(speciesFile, u"Pictures",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10), field}));
+  insert(pictures, {{}, Variant(u"q"), picture});
+
+  const auto observed = observe(pictures);
+  const Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees,
+                  query<ITable>(observed->objectClass())};
+  const auto searchesFor = [&](const char16_t* fields) {
+    observed->table().searches.clear();
+    EXPECT_EQ(oidsOf(search(join, where(u"", fields))).size(), 1002u);
+    return observed->table().searches.size();
+  };
+  EXPECT_EQ(searchesFor(u"Trees.OBJECTID, Pictures.Code"), 2u);  // one for the first batch, one for all rows
+  EXPECT_EQ(searchesFor(u"*"), 5u);                              // one for each batch, and an attempt to copy
 }
 
 // --- The two rows ------------------------------------------------------------------------------------

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include <vorn/errors.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
 
 #include "core/schema/field_lookup.h"
 #include "framework/cloning/cloning.h"
@@ -10,6 +12,22 @@
 #include "platform/values/variant.h"
 
 namespace vorn::joins {
+namespace {
+
+// Returns the number of bytes outside the VARIANT itself, or nullopt for an object that may have any size.
+std::optional<size_t> sizeOfContent(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return view(value.bstrVal).size() * sizeof(char16_t);
+  if (value.vt == (VT_ARRAY | VT_UI1)) return value.parray ? value.parray->count : 0;
+  if (value.vt != VT_UNKNOWN || !value.punkVal || query<ITimestampOffset>(value.punkVal)) return 0;
+  const auto bytes = query<IByteBufferStream>(value.punkVal);
+  if (!bytes) return std::nullopt;
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(bytes->GetBuffer(&data, &size));
+  return size;
+}
+
+}  // namespace
 
 CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
     : key_(std::move(key)),
@@ -20,7 +38,7 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
   Ref<ICursor> rows;
   check(table().Search(&filter, VARIANT_TRUE, rows.out()));
   Variant value;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+  for (Ref<IRow> row; areComplete() && fetched(rows->NextRow(row.out()));) {
     check(row->get_Value(key_.index(), value.out()));
     auto own = key_.usableKeyOf(value);
     if (!own) continue;
@@ -35,9 +53,12 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
 
 void CopiedRows::add(IRow& row) {
   if (next_.size() == kNone) throw std::bad_alloc();
+  constexpr size_t kBytesPerRow = 128, kBytesPerValue = 48;  // of the containers and the allocations
+  size_ += kBytesPerRow + fields_.size() * kBytesPerValue;
   for (const int32_t field : fields_) {
     Variant& value = values_.emplace_back();
     check(row.get_Value(field, &value));
+    size_ += sizeOfContent(value).value_or(kMostBytes);
     // The next row may reuse the object.
     if (value.vt == VT_UNKNOWN)
       if (Ref<IUnknown> copy = cloneOf(Ref(value.punkVal))) value = Variant(copy);

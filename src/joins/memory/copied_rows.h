@@ -24,6 +24,9 @@ class CopiedRows {
   // Reads the values of these fields in all rows that match the filter, which may be changed. Rows without a key are
   // left out, and unless `keepsAll`, so are all but the first row of each key. Throws on a failure.
   CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
+  // False if reading stopped because the rows would take more than 256 MB. Then this object is of no use.
+  bool areComplete() const noexcept { return size_ <= kMostBytes; }
+  int64_t count() const noexcept { return std::ssize(next_); }
 
   ITable& table() const noexcept { return key_.table(); }
   // Returns the first row with the key that equals this value of the other table, or kNone.
@@ -39,6 +42,8 @@ class CopiedRows {
  private:
   void add(IRow& row);
 
+  static constexpr size_t kMostBytes = 256 << 20;
+
   struct List {
     Position first = kNone, last = kNone;
   };
@@ -48,6 +53,7 @@ class CopiedRows {
   std::vector<Variant> values_;  // row by row
   std::vector<Position> next_;
   std::unordered_map<RelationKey, List, RelationKey::Hash> byKey_;
+  size_t size_ = 0;  // the approximate number of bytes of all that
 };
 
 // A read-only row with copied values.

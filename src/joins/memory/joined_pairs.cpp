@@ -61,20 +61,16 @@ bool isIndexed(const KeyField& key) {
   return false;
 }
 
-// Reads the whole destination, and finds each related row by its key.
+// Finds each related row by its key in a copy of the destination.
 class KeyedPairs final : public JoinedPairs {
  public:
-  KeyedPairs(const JoinSettings& join, const SearchPlan& plan, const JoinKeys& keys, Ref<ICursor> sources,
-             VARIANT_BOOL recycling)
-      : isLeftOuter_(plan.isLeftOuter),
+  KeyedPairs(KeyField sourceKey, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling,
+             std::shared_ptr<const CopiedRows> rows)
+      : isLeftOuter_(isLeftOuter),
         isRecycling_(recycling != VARIANT_FALSE),
-        sourceKey_(*join.source, keys.source),
+        sourceKey_(std::move(sourceKey)),
         sources_(std::move(sources)),
-        rows_(std::make_shared<CopiedRows>(KeyField(*join.destination, keys.destination),
-                                           *selections::copyOfFilter(plan.destinationFilter.get()),
-                                           plan.destinationFields, joinsAllRelated(join))) {
-    requireCurrentFields(join);
-  }
+        rows_(std::move(rows)) {}
 
   JoinedPair next() override {
     while (next_ == CopiedRows::kNone) {
@@ -105,7 +101,8 @@ class KeyedPairs final : public JoinedPairs {
 };
 
 // Asks the relationship class for the pairs of one batch of source rows after the other. Once it is clear that there
-// are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs.
+// are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs or the destination is
+// too large for a copy.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
@@ -145,9 +142,20 @@ class BatchedPairs final : public JoinedPairs {
       throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
     source_ = nullptr;
     if (wasLastBatch_) return false;
-    if (sourceCount_ && keys_.areEqual && isWorthReadingAll()) {
-      rest_ = std::make_unique<KeyedPairs>(join_, plan_, keys_, remainingSources(), recycling_);
-      return true;
+    if (sourceCount_ && keys_.areEqual && sourceCount_ >= sourcesWorthCopying()) {
+      const auto rows = std::make_shared<const CopiedRows>(KeyField(*join_.destination, keys_.destination),
+                                                           *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                                           plan_.destinationFields, joinsAllRelated(join_));
+      requireCurrentFields(join_);
+      if (rows->areComplete()) {
+        rest_ = std::make_unique<KeyedPairs>(KeyField(*join_.source, keys_.source), plan_.isLeftOuter,
+                                             remainingSources(), recycling_, rows);
+        return true;
+      }
+      // Each batch may read the whole destination, so make the batches as large as the memory allows.
+      constexpr int64_t kCopiesPerRow = 16;  // that take as much memory as the two row objects of a pair
+      batchSize_ = std::max(batchSize_, rows->count() / kCopiesPerRow);
+      sourcesWorthCopying_ = INT64_MAX;
     }
     readBatch();
     if (batch_.empty()) return false;
@@ -164,8 +172,8 @@ class BatchedPairs final : public JoinedPairs {
   void readBatch() {
     // The first batches of a database are small, so that the first rows come soon.
     constexpr int32_t kDatabaseBatch = 500, kSmallBatch = 150;
-    const bool isSmall = join_.batchSize == kDatabaseBatch && sourceCount_ < 2 * kSmallBatch;
-    const int64_t size = isSmall ? kSmallBatch : join_.batchSize;
+    const bool isSmall = batchSize_ == kDatabaseBatch && sourceCount_ < 2 * kSmallBatch;
+    const int64_t size = isSmall ? kSmallBatch : batchSize_;
     batch_.clear();
     nextOfBatch_ = 0;
     for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out()));)
@@ -175,14 +183,16 @@ class BatchedPairs final : public JoinedPairs {
     if (!wasLastBatch_ && canRepeatSources()) lastSourceId_ = ask(*batch_.back(), &IRow::get_OID);
   }
 
-  // Without an index, every batch reads the whole table anyway.
-  bool isWorthReadingAll() const {
+  // Returns the number of source rows from which on copying the destination is faster than searching it.
+  int64_t sourcesWorthCopying() {
     constexpr int64_t kRowsPerSource = 16;  // that are read in the time of one search by key
-    const KeyField key(*join_.destination, keys_.destination);
-    if (!isIndexed(key)) return true;
-    int64_t count = 0;
-    check(key.table().RowCount(nullptr, &count));
-    return count <= sourceCount_ * kRowsPerSource;
+    if (!sourcesWorthCopying_) {
+      const KeyField key(*join_.destination, keys_.destination);
+      int64_t count = 0;  // without an index, every batch reads the whole table anyway
+      if (isIndexed(key)) check(key.table().RowCount(nullptr, &count));
+      sourcesWorthCopying_ = count / kRowsPerSource;
+    }
+    return *sourcesWorthCopying_;
   }
 
   // A batch needs row objects of its own, but recycled rows are much faster. So the search is opened again, and skips
@@ -207,10 +217,12 @@ class BatchedPairs final : public JoinedPairs {
   const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;
 
+  int64_t batchSize_ = join_.batchSize;
   std::vector<Ref<IRow>> batch_;
   size_t nextOfBatch_ = 0;
   bool wasLastBatch_ = false;
   int64_t sourceCount_ = 0, lastSourceId_ = -1;  // of all batches so far
+  std::optional<int64_t> sourcesWorthCopying_;   // null until it is needed
   Ref<IRow> source_;
   bool isNewSource_ = false;                // no pair of it has been returned
   Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
@@ -248,7 +260,7 @@ Ref<IRow> MappedDestination::find(int64_t sourceId) const {
   }
   int64_t id = -1;
   check(random_->GetRelatedObjectID(sourceId, &id));
-  if (id < 0) return nullptr;
+  if (id == -1) return nullptr;
   const HRESULT result = lookup_->GetRow(id, row.out());
   if (result != error::RowNotFound) check(result);  // another connection may have deleted the row meanwhile
   return row;

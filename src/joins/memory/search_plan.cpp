@@ -127,7 +127,8 @@ class SearchPlanner {
     const SqlClause order(postfix.view());
     const bool isOfSourceOnly = std::ranges::all_of(
         order.columns(), [&](const std::u16string& column) { return isOfSource(requireOrigin(column)); });
-    if (limitsRows(own_.get()) || !isOfSourceOnly) refuseClause(postfix);
+    const bool isByPosition = order.columns().empty();  // ORDER BY 2, which counts the joined fields
+    if (limitsRows(own_.get()) || !isOfSourceOnly || isByPosition) refuseClause(postfix);
     check(ordered->put_PostfixClause(BString(unqualifyColumns(*join_.source, postfix.view()))));
   }
   [[noreturn]] static void refuseClause(const BString& clause) {
