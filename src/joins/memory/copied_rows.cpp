@@ -53,7 +53,7 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
 
 void CopiedRows::add(IRow& row) {
   if (next_.size() == kNone) throw std::bad_alloc();
-  constexpr size_t kBytesPerRow = 128, kBytesPerValue = 48;  // of the containers and the allocations
+  constexpr size_t kBytesPerRow = 100, kBytesPerValue = 32;  // of the containers and the allocations
   size_ += kBytesPerRow + fields_.size() * kBytesPerValue;
   for (const int32_t field : fields_) {
     Variant& value = values_.emplace_back();

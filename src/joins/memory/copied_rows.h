@@ -26,7 +26,7 @@ class CopiedRows {
   CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
   // False if reading stopped because the rows would take more than 256 MB. Then this object is of no use.
   bool areComplete() const noexcept { return size_ <= kMostBytes; }
-  int64_t count() const noexcept { return std::ssize(next_); }
+  int64_t keyCount() const noexcept { return std::ssize(byKey_); }
 
   ITable& table() const noexcept { return key_.table(); }
   // Returns the first row with the key that equals this value of the other table, or kNone.

@@ -4,7 +4,7 @@
 #include <vorn/errors.h>
 #include <vorn/joined_tables.h>
 
-#include "core/relationships/relation_key.h"
+#include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
@@ -100,15 +100,18 @@ class KeyedPairs final : public JoinedPairs {
   Ref<CopiedRow> destination_;
 };
 
-// Asks the relationship class for the pairs of one batch of source rows after the other. Once it is clear that there
-// are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs or the destination is
-// too large for a copy.
+// Asks the relationship class for the pairs of one batch of source rows after the other. Such a batch holds all related
+// rows in memory, so the rows of a source that may have many of them are searched for that source alone. Once it is
+// clear that there are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs or
+// the destination is too large for a copy.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
       : join_(join),
         plan_(plan),
         keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
+        sourceKey_(*join.source, keys_.source),
+        destinationKey_(*join.destination, keys_.destination),
         openSource_(std::move(openSource)),
         recycling_(recycling),
         sources_(openSource_(VARIANT_FALSE)) {}
@@ -130,6 +133,7 @@ class BatchedPairs final : public JoinedPairs {
  private:
   // Returns null if the source has no further row.
   IRow* nextRelated() {
+    if (related_) return fetched(related_->NextRow(pairDestination_.out())) ? pairDestination_.get() : nullptr;
     if (!pairSource_ && !fetched(pairs_->Next(pairSource_.out(), pairDestination_.out()))) return nullptr;
     if (!sameObject(pairSource_.get(), source_.get())) return nullptr;  // a pair of a later source
     pairSource_ = nullptr;
@@ -143,30 +147,39 @@ class BatchedPairs final : public JoinedPairs {
     source_ = nullptr;
     if (wasLastBatch_) return false;
     if (sourceCount_ && keys_.areEqual && sourceCount_ >= sourcesWorthCopying()) {
-      const auto rows = std::make_shared<const CopiedRows>(KeyField(*join_.destination, keys_.destination),
-                                                           *selections::copyOfFilter(plan_.destinationFilter.get()),
-                                                           plan_.destinationFields, joinsAllRelated(join_));
+      const auto rows =
+          std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                             plan_.destinationFields, joinsAllRelated(join_));
       requireCurrentFields(join_);
       if (rows->areComplete()) {
-        rest_ = std::make_unique<KeyedPairs>(KeyField(*join_.source, keys_.source), plan_.isLeftOuter,
-                                             remainingSources(), recycling_, rows);
+        rest_ = std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, remainingSources(), recycling_, rows);
         return true;
       }
       // Each batch may read the whole destination, so make the batches as large as the memory allows.
-      constexpr int64_t kCopiesPerRow = 16;  // that take as much memory as the two row objects of a pair
-      batchSize_ = std::max(batchSize_, rows->count() / kCopiesPerRow);
+      constexpr int64_t kCopiesPerRow = 16;  // more than enough to take the memory of a pair of row objects
+      batchSize_ = std::max(batchSize_, rows->keyCount() / kCopiesPerRow);
       sourcesWorthCopying_ = INT64_MAX;
     }
     readBatch();
     if (batch_.empty()) return false;
+    related_ = batchSize_ == kOneByOne ? searchRelated(*batch_.front()) : nullptr;
+    if (!related_) enumeratePairs();
+    requireCurrentFields(join_);
+    return true;
+  }
+
+  Ref<ICursor> searchRelated(IRow& source) const {
+    KeySearch search(destinationKey_);
+    if (const Variant value = sourceKey_.valueIn(source); canBeKey(value)) search.add(value);
+    return search.open(plan_.destinationFilter.get(), recycling_);
+  }
+  void enumeratePairs() {
     const auto sources = createOrThrow<IArray>(CLSID_Array);
     for (const Ref<IRow>& row : batch_) check(sources->Add(row.get()));
     check(queryOrThrow<IRelationshipClass2>(join_.relationshipClass)
               ->EnumRelatedPairsEx2(sources.get(), plan_.destinationFilter.get(), flag(joinsAllRelated(join_)),
                                     pairs_.out()));
     if (!pairs_) throw Failure(E_UNEXPECTED);
-    requireCurrentFields(join_);
-    return true;
   }
 
   void readBatch() {
@@ -185,12 +198,13 @@ class BatchedPairs final : public JoinedPairs {
 
   // Returns the number of source rows from which on copying the destination is faster than searching it.
   int64_t sourcesWorthCopying() {
-    constexpr int64_t kRowsPerSource = 16;  // that are read in the time of one search by key
-    if (!sourcesWorthCopying_) {
-      const KeyField key(*join_.destination, keys_.destination);
-      int64_t count = 0;  // without an index, every batch reads the whole table anyway
-      if (isIndexed(key)) check(key.table().RowCount(nullptr, &count));
-      sourcesWorthCopying_ = count / kRowsPerSource;
+    const bool isOneByOne = batchSize_ == kOneByOne;
+    if (!sourcesWorthCopying_ && !isIndexed(destinationKey_)) {
+      sourcesWorthCopying_ = isOneByOne ? 10 : 0;  // every search reads the whole table
+    } else if (!sourcesWorthCopying_) {
+      int64_t count = 0;
+      check(join_.destination->RowCount(nullptr, &count));
+      sourcesWorthCopying_ = count / (isOneByOne ? 64 : 16);  // the rows that are copied in the time of one search
     }
     return *sourcesWorthCopying_;
   }
@@ -213,11 +227,13 @@ class BatchedPairs final : public JoinedPairs {
   const JoinSettings& join_;
   const SearchPlan& plan_;
   const JoinKeys keys_;
+  const KeyField sourceKey_, destinationKey_;
   const OpenSource openSource_;
   const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;
 
-  int64_t batchSize_ = join_.batchSize;
+  static constexpr int64_t kOneByOne = 0;
+  int64_t batchSize_ = joinsAllRelated(join_) && keys_.areEqual ? kOneByOne : join_.batchSize;
   std::vector<Ref<IRow>> batch_;
   size_t nextOfBatch_ = 0;
   bool wasLastBatch_ = false;
@@ -225,6 +241,7 @@ class BatchedPairs final : public JoinedPairs {
   std::optional<int64_t> sourcesWorthCopying_;   // null until it is needed
   Ref<IRow> source_;
   bool isNewSource_ = false;                // no pair of it has been returned
+  Ref<ICursor> related_;                    // the rows that are related to the only source of this batch, or null
   Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
   Ref<IRow> pairSource_, pairDestination_;  // the next pair, if it has been read already
   std::unique_ptr<JoinedPairs> rest_;       // the pairs after the last batch
