@@ -11,6 +11,8 @@
 // destination row. Otherwise they are joined in memory. The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
+// - If several destination rows may be related to a source row, each gives a joined row. But a join that uses a
+//   relationship map, as in a folder workspace, has only the first of them.
 // - A where clause with a subquery works only in the query; in memory it fails with error::InvalidSql.
 // - A where clause that names a field which the joined table leaves out works only in the query. In memory it fails
 //   with error::FieldNotFound.

@@ -106,6 +106,48 @@ TEST_P(JoinEvents, FieldsAreTakenOverBeforeTheListenersHearOfThem) {
   EXPECT_EQ(rowsOf(search(joined)), "1,a,1,null,a,7");
 }
 
+TEST_P(JoinEvents, AListenerMayReleaseTheTable) {
+  addRows(parks, {u"a"});
+  addRows(trees, {u"a"});
+  Ref<ITable> joined = openJoin(relationship, options);
+  int calls = 0;
+  const auto release = [&](auto&&...) {
+    ++calls;
+    joined = nullptr;
+  };
+  {
+    const RowListener listener(joined, release);
+    change(trees, 1, kNote, u"note");
+    change(trees, 1, kNote, u"other");
+  }
+  joined = openJoin(relationship, options);
+  const SchemaListener listener(joined, release);
+  check(parks->AddField(newField(u"Area", vornFieldTypeInteger).get()));
+  check(trees->AddField(newField(u"Area", vornFieldTypeInteger).get()));
+  EXPECT_EQ(calls, 2);
+}
+
+// One write to a table may change many rows of a join, and so many rows of a join with that join.
+TEST_P(JoinEvents, ANestedJoinFollowsItsTables) {
+  const auto owners = newKeyedTable(workspace, u"Owners");
+  addRows(owners, {u"x", u"y"});
+  addRows(parks, {u"a"});
+  addRows(trees, {u"a", u"a"});
+  change(parks, 1, kNote, u"x");
+  const auto nested = openJoin(relationship, options);
+  const auto byNested = openJoin(relate(owners, nested, u"Code", u"Parks.Note"), options);
+  JoinOptions forward = options;
+  forward.isForward = true;
+  const auto ofNested = openJoin(relate(owners, nested, u"Code", u"Parks.Note"), forward);
+  EXPECT_EQ(rowsOf(search(byNested)), "1,null,a,1,x,a,1,null,x;2,null,a,1,x,a,1,null,x");
+  EXPECT_EQ(rowsOf(search(ofNested)),
+            "1,null,x,1,null,a,1,x,a;1,null,x,2,null,a,1,x,a;2,null,y,null,null,null,null,null,null");
+  change(parks, 1, kNote, u"y");
+  EXPECT_EQ(rowsOf(search(byNested)), "1,null,a,1,y,a,2,null,y;2,null,a,1,y,a,2,null,y");
+  EXPECT_EQ(rowsOf(search(ofNested)),
+            "1,null,x,null,null,null,null,null,null;2,null,y,1,null,a,1,y,a;2,null,y,2,null,a,1,y,a");
+}
+
 // Random edits of every kind.
 TEST_P(JoinEvents, AJoinEqualsOneThatIsOpenedNow) {
   std::mt19937 random{testing::UnitTest::GetInstance()->random_seed() + 1u};

@@ -25,8 +25,11 @@ const Place kPlaces[] = {
     {"LocalInMemory", {JoinPath::Pairs}, &CLSID_LocalWorkspaceFactory, nullptr, true},
     {"TwoLocal", {JoinPath::Database, JoinPath::Pairs}, &CLSID_LocalWorkspaceFactory, &CLSID_LocalWorkspaceFactory},
     {"Server", {JoinPath::Database, JoinPath::Pairs}, &CLSID_ServerWorkspaceFactory},
-    {"Folder", {JoinPath::Database, JoinPath::Map}, &CLSID_FolderWorkspaceFactory},
-    {"TwoFolders", {JoinPath::Database, JoinPath::Map}, &CLSID_FolderWorkspaceFactory, &CLSID_FolderWorkspaceFactory},
+    {"Folder", {JoinPath::Database, JoinPath::Pairs, JoinPath::Map}, &CLSID_FolderWorkspaceFactory},
+    {"TwoFolders",
+     {JoinPath::Database, JoinPath::Pairs, JoinPath::Map},
+     &CLSID_FolderWorkspaceFactory,
+     &CLSID_FolderWorkspaceFactory},
     {"LocalAndFolder",
      {JoinPath::Database, JoinPath::Pairs, JoinPath::Map},
      &CLSID_LocalWorkspaceFactory,
@@ -96,12 +99,9 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
         source.isInOneQuery && destination.isInOneQuery &&
         (!isLeftOuter || isOfType(workspace, vornLocalDatabaseWorkspace)))
       return JoinPath::Database;
-    const bool isStoredInDatabase =
-        destination.tables.size() == 1 && isOfType(destination.workspace(), vornLocalDatabaseWorkspace);
     const Ref<IWorkspace> ofOrigin = relation.isForward ? workspace : destination.workspace();
-    const Ref<IWorkspace>& ofSource = source.tables.front() == "Trees" ? files : others;
-    return isOfType(ofSource, vornFileSystemWorkspace) && isOfType(ofOrigin, vornFileSystemWorkspace) &&
-                   (isStoredInDatabase || isOfType(destination.workspace(), vornFileSystemWorkspace))
+    const bool isNested = source.tables.size() + destination.tables.size() > 2;
+    return !isNested && isOfType(workspace, vornFileSystemWorkspace) && isOfType(ofOrigin, vornFileSystemWorkspace)
                ? JoinPath::Map
                : JoinPath::Pairs;
   }

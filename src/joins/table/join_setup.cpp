@@ -39,7 +39,9 @@ bool propertyOr(IWorkspace& workspace, int32_t id, bool otherwise) {
 // Returns null if the join does not profit from a map.
 Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
   constexpr int32_t kMapsSources = 6, kReadsDestinationsById = 1;
-  const Ref<IWorkspace> source = workspaceOfTable(joins::innermostSourceOf(join.source).get());
+  // A map reads the rows again that events name. A joined table names only one of the rows that a write has changed.
+  if (query<IRelQueryTable>(join.source) || query<IRelQueryTable>(join.destination)) return nullptr;
+  const Ref<IWorkspace> source = workspaceOfTable(join.source.get());
   if (!source || !propertyOr(*source, kMapsSources, isFileSystem(*source))) return nullptr;
 
   const auto initialized = [&](Ref<IRelationshipMap> map) -> Ref<IRelationshipMap> {
