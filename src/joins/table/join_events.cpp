@@ -38,6 +38,7 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
     return guard([&] {
       if (!joined_) return;
       const Ref<RelQueryTable> joined(joined_);
+      const Ref<RQTSchemeChangeLister> self(this);  // the reload replaces the listeners
       // Without the new fields the join keeps the old ones. Its searches report what is wrong.
       static_cast<void>(guard([&] { joined->reload(); }));
       joined->fire(event, BString(joins::QualifyFieldName(watched_.get(), view(name))));
@@ -67,7 +68,6 @@ void JoinEvents::stop(Listener& listener) noexcept {
 }
 
 void JoinEvents::connect(ITable& source, ITable& destination) {
-  if (source_.table.get() == &source && destination_.table.get() == &destination) return;
   Listener newSource = listenTo(source);
   Listener newDestination;
   try {

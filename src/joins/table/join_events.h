@@ -19,8 +19,8 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
 
   bool firesEvents() const noexcept { return firesEvents_; }
   void fireEvents(bool fire) noexcept { firesEvents_ = fire; }
-  // Listens to these tables in place of the previous ones. Throws if a listener cannot be created, and then keeps
-  // listening to the previous tables. Tables that send no events are accepted.
+  // Listens to these tables in place of the previous ones, with new listeners even if they are the same. Throws if a
+  // listener cannot be created, and then keeps the previous ones. Tables that send no events are accepted.
   void connect(ITable& source, ITable& destination);
 
   HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }

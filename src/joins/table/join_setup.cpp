@@ -99,6 +99,7 @@ void JoinSetup::apply(JoinSettings join, Database database) {
     }
   }
   if (!databaseJoin.table) join.map = makeRelationshipMap(join);
+  // The map must hear of an event first. Otherwise it reads all rows again when the event is forwarded.
   table().connect(*join.source, *join.destination);
   settings_ = std::move(join);
   databaseJoin_ = std::move(databaseJoin);
