@@ -394,6 +394,14 @@ TEST_F(OneFile, AreOpenedOnceForEachSetting) {
   for (const JoinOptions& options : others) EXPECT_NE(openJoin(relationship, options), open);
 }
 
+TEST_F(OneFile, AreOpenedEvenIfThoseOfDroppedTablesAreStillOpen) {
+  const auto parks = newKeyedTable(treeFile, u"Parks"), benches = newKeyedTable(treeFile, u"Benches");
+  const auto open = openJoin(relateInWorkspace(parks, u"Code", benches));
+  check(query<IDataset>(benches)->Delete());
+  check(query<IDataset>(parks)->Delete());
+  EXPECT_EQ(count(openJoin(relationship)), 3);
+}
+
 TEST_F(OneFile, RefuseWhatCannotBeJoined) {
   Ref<ITable> joined;
   EXPECT_EQ(openJoin(nullptr, {}, joined), E_POINTER);

@@ -46,7 +46,7 @@ bool isSameFilter(IQueryFilter* open, IQueryFilter* wanted) {
   return equal != VARIANT_FALSE;
 }
 
-bool hasSettings(IRelQueryTable& open, const Options& wanted) {
+bool compareSettings(IRelQueryTable& open, const Options& wanted) {
   if (!isSameRelation(*ask(open, &IRelQueryTable::get_RelationshipClass), *wanted.relationshipClass)) return false;
   Ref<IName> fullName;
   if (failed(queryOrThrow<IDataset>(&open)->get_FullName(fullName.out()))) return false;
@@ -56,6 +56,14 @@ bool hasSettings(IRelQueryTable& open, const Options& wanted) {
          ask(*name, &IRelQueryTableName::get_LeftOuterJoin) == wanted.leftOuter &&
          ask(*name, &IRelQueryTableName::get_TargetColumns).view() == view(wanted.targetColumns) &&
          isSameFilter(ask(*name, &IRelQueryTableName::get_SourceQueryFilter).get(), wanted.sourceFilter);
+}
+
+// An open table that cannot be compared, as after its tables were dropped, must not keep others from being opened.
+bool hasSettings(IRelQueryTable& open, const Options& wanted) {
+  bool isEqual = false;
+  const HRESULT result = keepingErrorInfo([&] { return guard([&] { isEqual = compareSettings(open, wanted); }); });
+  if (result == E_OUTOFMEMORY) check(result);
+  return isEqual;
 }
 
 }  // namespace
