@@ -97,23 +97,6 @@ Side sideOf(ITable& table) {
           .columns = splitSqlList(ask(*definition, &IQueryDefinition::get_SubFields).view())};
 }
 
-// Gives the opened table's fields the domains and default values of the joined fields.
-void copyDomainsAndDefaults(IFields& from, ITable& to) {
-  const Ref<IFields> targets = ask(to, &ITable::get_Fields);
-  const int32_t count = ask(from, &IFields::get_FieldCount);
-  for (int32_t i = 0; i < count; ++i) {
-    const Ref<IField> field = fieldAt(from, i);
-    const Ref<IDomain> domain = ask(*field, &IField::get_Domain);
-    const Variant value = ask(*field, &IField::get_DefaultValue);
-    const bool hasDefault = value.vt != VT_EMPTY && value.vt != VT_NULL;
-    if (!domain && !hasDefault) continue;
-    const auto target = query<IFieldEdit>(fieldNamed(*targets, ask(*field, &IField::get_Name).view()));
-    if (!target) continue;
-    check(target->putref_Domain(domain.get()));
-    if (hasDefault) check(target->put_DefaultValue(&value));
-  }
-}
-
 }  // namespace
 
 bool canJoinInDatabase(const JoinSettings& join) {
@@ -172,7 +155,6 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
   const Ref<IName> workspaceName = ask(*queryOrThrow<IDataset>(workspace), &IDataset::get_FullName);
   check(datasetName->putref_WorkspaceName(queryOrThrow<IWorkspaceName>(workspaceName).get()));
   made.table = queryOrThrow<ITable>(ask(*queryOrThrow<IName>(name), &IName::Open), E_UNEXPECTED);
-  copyDomainsAndDefaults(*join.fields->fields, *made.table);
   return made;
 }
 
