@@ -74,11 +74,11 @@ struct IRelQueryTableInfo : IUnknown {
   virtual HRESULT get_JoinQueryDef(IQueryDefinition** definition) noexcept = 0;
   // Returns the stored table that has this field. Returns S_FALSE and null if none or several have it.
   virtual HRESULT GetFieldTable(BSTR fieldName, ITable** table) noexcept = 0;
-  // Whether an in-memory join looks the destination rows up in a prepared map.
-  virtual HRESULT get_HasRelationshipMap(VARIANT_BOOL* has) noexcept = 0;
 };
 struct IRelQueryTableInfo2 : IRelQueryTableInfo {
   static constexpr Guid iid{"453CA42B-A24A-4A6B-AE71-91283A72DC83"};
+  // Whether an in-memory join looks the destination rows up in a prepared map.
+  virtual HRESULT get_HasRelationshipMap(VARIANT_BOOL* has) noexcept = 0;
   // Returns the position of the field in the joined table, or -1. The name may be written as in any of the workspaces.
   virtual HRESULT FindFieldIndex(BSTR fieldName, int32_t* index) noexcept = 0;
   // Compares the names without their tables and without regard to case. Returns S_FALSE if they differ.

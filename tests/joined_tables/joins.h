@@ -39,8 +39,8 @@ struct OneFile : Forest {
 enum class JoinPath : uint8_t { Database, Pairs, Map };
 inline JoinPath pathOf(const Ref<ITable>& joined) {
   if (ask(*query<IRelQueryTableImpl>(joined), &IRelQueryTableImpl::get_IsDatabaseJoin)) return JoinPath::Database;
-  return ask(*query<IRelQueryTableInfo>(joined), &IRelQueryTableInfo::get_HasRelationshipMap) ? JoinPath::Map
-                                                                                              : JoinPath::Pairs;
+  return ask(*query<IRelQueryTableInfo2>(joined), &IRelQueryTableInfo2::get_HasRelationshipMap) ? JoinPath::Map
+                                                                                                : JoinPath::Pairs;
 }
 
 // Copies the file of a workspace, which may be open, and opens the copy.

@@ -56,6 +56,7 @@ class JoinSetup : public JoinEntry<JoinSetup, IRelQueryTableImpl> {
   HRESULT get_IsDatabaseJoin(VARIANT_BOOL* inDatabase) noexcept override {
     return answer(inDatabase, databaseJoin_.table != nullptr);
   }
+  // Defined beside the other questions about fields, in join_info.cpp.
   HRESULT FindFieldOwner(BSTR fieldName, VARIANT_BOOL* ambiguous, ITable** table) noexcept override;
 
  protected:
