@@ -191,6 +191,19 @@ TEST_P(MovedJoin, HasTheRowsAndTheEventsOfTheOtherWorkspace) {
   EXPECT_LT(indexOf(joined, u"Parks.Ignored"), 0);
 }
 
+TEST_P(MovedJoin, KeepsItsSelections) {
+  const auto joined = join(workspace);
+  Ref<ISelectionSet> selection;
+  check(joined->Select(where(u"Parks.Code = 'b'").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                       selection.out()));
+  const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam().kind);
+  check(copy->ExecuteSQL(BString(u"UPDATE Trees SET Note = 'copied'")));
+  ASSERT_EQ(move(joined, workspace, copy), S_OK) << lastError();
+  Ref<ICursor> selected;
+  ASSERT_EQ(selection->Search(nullptr, VARIANT_TRUE, selected.out()), S_OK) << lastError();
+  EXPECT_EQ(rowsOf(selected), "1,copied,b,2,null,b;3,copied,b,2,null,b");
+}
+
 TEST_P(MovedJoin, StaysIfItCannotMove) {
   const auto joined = join(workspace);
   const auto other = newWorkspace(folder.file("other.db"), GetParam().kind);

@@ -135,7 +135,14 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
   return produce<ITable>(cursor, [&]() -> Ref<ICursor> {
     const JoinSettings& settings = requireJoin();
     const Ref<ITable> joined = queryTable();
-    if (!joined) return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
+    if (!joined) {
+      // ReplaceTables may have replaced the table of an older selection. Its ids still count, but not its rows.
+      if (selection && !sameObject(ask(*selection, &ISelectionSet::get_Target).get(),
+                                   joins::innermostSourceOf(settings.source).get()))
+        return selections::searchWithIdSet({Ref<ITable>(this), selections::copyOfFilter(filter), recycling},
+                                           *idsOf(*selection));
+      return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
+    }
 
     const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
     Ref<ICursor> rows;
