@@ -113,6 +113,9 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
     EXPECT_EQ(count(few, filter), std::ssize(foundAmong({2, 4, 5})));
     EXPECT_EQ(oidsOf(search(near, filter)), foundAmong({1, 2, 3}));
   }
+  EXPECT_EQ(oidsOf(search(near, std::end(cases)[-1].filter)), (Ids{2, 1}));
+  const auto withoutShape = joinTrees({.isLeftOuter = true, .sourceFilter = where(u"", u"OBJECTID, Height")});
+  EXPECT_EQ(oidsOf(search(withoutShape, lying(vornSpatialRelIntersects, area))), (Ids{2, 3, 4}));
   EXPECT_EQ(count(joined), 5);
   EXPECT_EQ(count(few), 3);
 }
@@ -145,6 +148,8 @@ TEST_P(JoinedTable, FetchesOnlyTheNamedFields) {
   const auto joined = joinTrees();
   EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Species.Family, Height, Trees.OBJECTID"))),
             "1,10,-,-,-,-,-,Beech,-");
+  EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Trees.*, Species.Note"))),
+            rowsOf(search(joined, where(u"Trees.OBJECTID = 1"))));
 }
 
 // The names of a table that another program made, and keywords.

@@ -42,6 +42,10 @@ Ref<IQueryFilter> withJoinedSubFields(const JoinSettings& join, IQueryFilter* fi
   if (isBlankClause(list) || list == u"*") return Ref<IQueryFilter>(filter);
   std::u16string joined;
   for (const std::u16string& name : splitSqlList(list)) {
+    if (name.ends_with(u'*')) {  // all fields of one table; as in memory, this fetches those of the other too
+      joined = u"*";
+      break;
+    }
     const int32_t index = joins::findJoinedField(*join.fields, *join.source, *join.destination, name);
     if (index < 0) continue;
     joined +=
@@ -66,6 +70,17 @@ Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
 
 Ref<IQueryFilter> filterOfQuery(const JoinSettings& join, IQueryFilter* filter) {
   return joins::CombineQueryFilters(withJoinedSubFields(join, filter).get(), join.sourceFilter.get(), *join.source);
+}
+
+// Whether one search of the query can satisfy the filter and the join's own source filter.
+bool canSearchQuery(const JoinSettings& join, IQueryFilter* filter) {
+  if (!filter) return true;
+  const selections::FilterUse use(*filter);
+  if (use.testsShape && join.fields->shapeField < 0) return false;  // the query does not select the shape
+  if (!use.spansResult || !join.sourceFilter) return true;
+  // An id set may take several searches, and each would apply the limit alone.
+  const selections::FilterUse source(*join.sourceFilter);
+  return !source.testsShape && !source.hasIdSet && !source.spansResult;
 }
 
 Ref<IFIDSet> idsOf(ISelectionSet& selection) {
@@ -125,16 +140,16 @@ Ref<IRow> JoinRows::joinedRow(IRow& row) {
   return Ref<IRow>(static_cast<IFeature*>(joined.get()));
 }
 
-Ref<ITable> JoinRows::queryTable() {
+Ref<ITable> JoinRows::queryTable(IQueryFilter* filter) {
   const Ref<ITable>& joined = table().databaseJoin().table;
-  return joined && mayUseDatabase(*join().source) ? joined : nullptr;
+  return joined && mayUseDatabase(*join().source) && canSearchQuery(join(), filter) ? joined : nullptr;
 }
 
 HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL recycling,
                          ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&]() -> Ref<ICursor> {
     const JoinSettings& settings = requireJoin();
-    const Ref<ITable> joined = queryTable();
+    const Ref<ITable> joined = queryTable(filter);
     if (!joined) {
       // ReplaceTables may have replaced the table of an older selection. Its ids still count, but not its rows.
       if (selection && !sameObject(ask(*selection, &ISelectionSet::get_Target).get(),
@@ -158,7 +173,7 @@ HRESULT JoinRows::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
     const JoinSettings& settings = requireJoin();
     int64_t rows = 0;
-    if (const Ref<ITable> joined = queryTable()) {
+    if (const Ref<ITable> joined = queryTable(filter)) {
       check(joined->RowCount(filterOfQuery(settings, filter).get(), &rows));
       return rows;
     }

@@ -40,8 +40,8 @@ class JoinRows : public JoinEntry<JoinRows, ITable, ReadOnlyTable<kJoinRefusals>
   }
 
  private:
-  // Returns the table that the database joins, or null if the rows are joined in memory.
-  Ref<ITable> queryTable();
+  // Returns the table that the database joins, or null if a search with this filter must join in memory.
+  Ref<ITable> queryTable(IQueryFilter* filter);
 };
 
 }  // namespace vorn
