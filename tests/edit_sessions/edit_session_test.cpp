@@ -188,6 +188,10 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   EXPECT_EQ(kinds(vornEditSearchUntouched), 2u);
   EXPECT_EQ(kinds(vornEditSearchTouched), 3u);
   EXPECT_EQ(kinds(vornEditSearchInserted), 2u);
+
+  expectStopped(true);  // one search is enough now
+  EXPECT_THAT(heights(ordered(u"", u"GROUP BY Height ORDER BY Height DESC LIMIT 2")), ElementsAre(9, 5));
+  EXPECT_EQ(oidsOf(update(table_, ordered(u"", u"ORDER BY Height", 1, 1))), std::vector{c_});
 }
 
 TEST_F(EditSessionTest, RefusesAnotherTableOfThatName) {

@@ -123,7 +123,7 @@ Ref<IRow> EditSearchCursor::nextOfBoth() {
 
 // Whether a DISTINCT search has already returned such a row.
 bool EditSearchCursor::isRepeated(IRow& row) {
-  if (search_.distinctFields.empty()) return false;
+  if (!search_.joinsDistinctRows()) return false;
   std::string key;
   for (const int32_t field : search_.distinctFields) {
     Variant value;

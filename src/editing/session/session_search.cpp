@@ -106,11 +106,12 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (readsStored) stored = filter;
   if (!edits.delta().open()) return;
 
-  takeLimits(*filter, *this);
   const auto ids = query<IQueryFilterFIDSet>(filter);
   const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   const bool onlyInserts = which == vornEditSearchInserted;
   recorded = edits.delta().findIds(onlyInserts ? kIsNewRecord : u"", wanted.get());
+  if (!recorded.count() && which != vornEditSearchUntouched) return;
+  takeLimits(*filter, *this);
   if (which != vornEditSearchUntouched)
     records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
   if (readsStored) excludeRecorded(edits.table(), wanted.get());

@@ -23,6 +23,9 @@ struct SessionSearch {
   int64_t offset = 0;
   int64_t limit = -1;
 
+  // Whether both searches may return rows with the same values, only one of which must be returned.
+  bool joinsDistinctRows() const noexcept { return records && !distinctFields.empty(); }
+
  private:
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
 };

@@ -18,7 +18,7 @@ int64_t countStoredRows(const EditedTable& table, IQueryFilter& filter) {
 int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
   PendingEdits& edits = *shared;
   const SessionSearch search(edits, filter);
-  if (!search.distinctFields.empty()) {
+  if (search.joinsDistinctRows()) {
     const auto cursor = make<EditSearchCursor, ICursor>(shared, filter, true, vornEditSearchAll);
     int64_t count = 0;
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ++count;
