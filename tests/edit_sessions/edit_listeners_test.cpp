@@ -133,6 +133,17 @@ TEST_F(EditListenersTest, CancelAWriteByFailing) {
   }
   EXPECT_EQ(heightsOf(table_), (Heights{{a_, 1}, {b_, 100}}));
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 1}, {b_, 100}}));
+
+  // The 200th row completes a batch. The ids of the others wait for the next attempt.
+  watched_->failing = "batch of 200";
+  const auto buffering = openInsert(table_);
+  for (int i = 1; i < 200; ++i) EXPECT_EQ(buffering->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(buffering->InsertRow(buffer.get(), nullptr), error::DatabaseError);
+  EXPECT_EQ(count(trees_), 2 + 199);
+  watched_->failing = "";
+  watched_->takeEvents();
+  EXPECT_EQ(buffering->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+  EXPECT_THAT(watched_->takeEvents(), ElementsAre("inserting", "batch of 200"));
   lastError();
 }
 

@@ -297,13 +297,21 @@ HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlo
     notices_.onInserting(*buffer);
     const int64_t inserted = edits_->storeRow(*buffer, id, stored_.get(), keepsGlobalId, nullptr);
     notices_.onInserted(*buffer, inserted);
-    if (notices_.wantsIds() && !isBuffered_) notices_.onBatchInserted(*buffer);
+    if (notices_.wantsIds()) isBuffered_ ? notifyLater(inserted) : notices_.onBatchInserted(*buffer);
     change.commit();
     if (oid) *oid = id.detach();
-    if (!notices_.wantsIds() || !isBuffered_) return;
-    waitingIds_.push_back(inserted);
-    if (waitingIds_.size() >= kIdsInBatch) flush();
   });
+}
+
+void EditInsertCursor::notifyLater(int64_t id) {
+  waitingIds_.push_back(id);
+  if (waitingIds_.size() < kIdsInBatch) return;
+  try {
+    flush();
+  } catch (...) {
+    std::erase(waitingIds_, id);  // the row is rolled back
+    throw;
+  }
 }
 
 void EditInsertCursor::flush() {

@@ -104,6 +104,7 @@ class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCurs
  private:
   void close() noexcept;
   HRESULT insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept;
+  void notifyLater(int64_t id);
   void flush();
 
   const SharedEdits edits_;
