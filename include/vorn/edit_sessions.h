@@ -76,14 +76,15 @@ struct IDatasetEditImpl : IDatasetEdit {
 struct IEditSession : IDatasetEditImpl {
   static constexpr Guid iid{"0D2FA161-9753-11D1-89E2-006097AFF44E"};
   // The session HOLDS NO REFERENCE to the table, which must outlive it. error::NoOidField if the table has no
-  // ObjectID.
+  // ObjectID. A call for the same table reads its schema and the user's privileges again, and invalidates the session's
+  // open cursors.
   virtual HRESULT SetTable(ITable* table) noexcept = 0;
   // Inserts the buffer's values into the table with `base`, an insert cursor over its stored rows, and records the row
   // as new. If `base` is null, the session uses a cursor of its own, which assigns new ids; to store a row object, pass
   // one from IStoredClassImpl::CreateInsertCursorWithIDs. `oid` may be null.
   virtual HRESULT StoreRow(IRowBuffer* row, VARIANT* oid, ICursor* base, ICursor* delta) noexcept = 0;
-  // Records a row of the delta table, as it is before a client changes it, for the undo of the open operation. Not
-  // needed for changes that are made through the session.
+  // Must be called with a row of the delta table before a client changes it there. Its values are then restored if the
+  // open operation is undone. Not needed for changes that are made through the session.
   virtual HRESULT RecordRowForUndo(IRowBuffer* deltaRow) noexcept = 0;
   // Records the changed values of an existing row, according to its IRowStatusImpl, as the row's pending update. If
   // `fallback` is not null, it supplies the values that the row does not carry (VT_EMPTY).

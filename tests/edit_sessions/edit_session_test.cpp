@@ -16,6 +16,15 @@ class EditSessionTest : public testing::Test {
   void expectStopped(bool saves, HRESULT result = S_OK) {
     EXPECT_EQ(session_->StopEditing(flag(saves)), result) << lastError();
   }
+  void rollBack(const std::function<void()>& edit) {
+    const auto transactions = query<ITransactions>(workspace_);
+    EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    edit();
+    EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  }
+  static std::u16string speciesOf(const Ref<ITable>& table, int64_t id) {
+    return std::u16string(view(valueOf(getRow(table, id), kSpecies).bstrVal));
+  }
 
   const Folder folder_;
   const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
@@ -122,14 +131,58 @@ TEST_F(EditSessionTest, AnswersByState) {
 TEST_F(EditSessionTest, SavesOnlyTheChangedFields) {
   setHeights(table_, among({a_, b_}), 10);
   setHeights(table_, among({c_}), 10);
-  const auto elsewhere = openTable(openWorkspace(folder_.file()), u"Trees");
-  const auto others = getRow(elsewhere, a_);
-  setValue(others, kSpecies, u"ash");
-  EXPECT_EQ(others->Store(), S_OK) << lastError();
-  EXPECT_EQ(getRow(elsewhere, c_)->Delete(), S_OK) << lastError();
+  // SQL sends no events, like the writes of other processes.
+  const auto execute = [&](const char16_t* sql) {
+    EXPECT_EQ(workspace_->ExecuteSQL(BString(sql)), S_OK) << lastError();
+  };
+  execute(u"UPDATE Trees SET Species = 'ash' WHERE Height = 1");
+  execute(u"DELETE FROM Trees WHERE Height = 3");
+  rollBack([] {});  // makes the session compare its records with the rows
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 10}}));
-  EXPECT_EQ(view(valueOf(getRow(trees_, a_), kSpecies).bstrVal), u"ash");
+  EXPECT_EQ(speciesOf(trees_, a_), u"ash");
+}
+
+// What an operation changes back must not include the edits from before it, also if those are only known by comparison.
+TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
+  setHeights(table_, among({a_, b_}), 10);
+  EXPECT_EQ(session_->StartEditOperation(), S_OK);
+  rollBack([&] { deleteRows(table_, among({a_})); });
+  setHeights(table_, among({a_}), 50);
+  EXPECT_EQ(session_->AbortEditOperation(), S_OK) << lastError();
+  inOperation(session_, [&] { deleteRows(table_, among({b_})); });
+  rollBack([] {});
+  setHeights(table_, among({c_}), 10);
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 10}, {c_, 10}}));
+
+  { setHeights(tableOf(newSession(trees_)), among({a_}), 20); }  // as a process that ends early
+  const auto next = newSession(trees_);
+  inOperation(next, [&] { setHeights(tableOf(next), among({a_}), 30); });
+  EXPECT_EQ(next->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(next->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 20}, {b_, 10}, {c_, 10}}));
+}
+
+TEST_F(EditSessionTest, GoesOnAfterAFailedSave) {
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  check(index->put_Name(BString(u"Heights")));
+  check(index->put_IsUnique(VARIANT_TRUE));
+  check(index->putref_Fields(newFields({newField(u"Height", vornFieldTypeInteger)}).get()));
+  EXPECT_EQ(trees_->AddIndex(index.get()), S_OK) << lastError();
+  inOperation(session_, [&] { deleteRows(table_, among({a_})); });
+  inOperation(session_, [&] { setHeights(table_, among({b_}), 3); });
+  for (const bool isNested : {false, true}) {
+    const auto save = [&] { EXPECT_EQ(session_->StopEditing(VARIANT_TRUE), error::DatabaseError); };
+    isNested ? rollBack(save) : save();
+    EXPECT_THAT(lastError(), HasSubstr("UNIQUE"));
+    EXPECT_EQ(heightsOf(table_), (Heights{{b_, 3}, {c_, 3}}));
+    EXPECT_EQ(heightsOf(trees_), original_);
+  }
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{b_, 2}, {c_, 3}}));
 }
 
 // The rows of a session belong to the edited table, and a plain table is written at once.
@@ -149,6 +202,12 @@ TEST_F(EditSessionTest, ShowsRowsThatAreStoredDirectly) {
     EXPECT_EQ(pointsOf(ask(*query<IFeature>(getRow(table, oidOf(added))), &IFeature::get_Shape)), Points({{7, 7}}));
   };
   expectShown(table_);
+  inOperation(session_, [&] { setHeights(table_, among({c_}), 30); });
+  const auto other = getRow(trees_, c_);
+  setValue(other, kSpecies, u"elm");
+  EXPECT_EQ(other->Store(), S_OK) << lastError();
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(speciesOf(table_, c_), u"elm");  // not what it was when the operation began
   expectStopped(true);
   expectShown(trees_);
 }
@@ -263,6 +322,13 @@ TEST_F(EditSessionTest, KeepsOpenCursorsRight) {
   expectStopped(true);
   EXPECT_EQ(updating->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
   EXPECT_EQ(heightsOf(trees_), (Heights{{b_, 2}, {c_, 3}}));
+
+  inOperation(session_, [&] { setHeights(table_, among({b_}), 20); });
+  const auto replaced = update(table_, among({c_}));
+  EXPECT_EQ(session_->SetTable(trees_.get()), S_OK) << lastError();
+  EXPECT_EQ(replaced->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(table_), (Heights{{b_, 2}, {c_, 3}}));
   lastError();
 }
 
@@ -326,6 +392,23 @@ TEST_F(EditSessionTest, RecordsSingleRowsForATable) {
   EXPECT_EQ(view(valueOf(getRow(table_, id.lVal), kGlobalId).bstrVal), view(globalId.bstrVal));
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {c_, 3}, {id.lVal, 4}}));
+}
+
+TEST_F(EditSessionTest, FollowsChangesOfTheDeltaTable) {
+  setHeights(table_, among({a_}), 10);
+  inOperation(session_, [&] {
+    const auto records = update(openTable(workspace_, u"Trees_DELTA"));
+    const auto record = next(records);
+    EXPECT_EQ(session_->RecordRowForUndo(record.get()), S_OK) << lastError();
+    setValue(record, kSpecies, u"elm");
+    EXPECT_EQ(records->UpdateRow(record.get()), S_OK) << lastError();
+  });
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(speciesOf(table_, a_), u"oak");
+  EXPECT_EQ(session_->RedoEditOperation(), S_OK) << lastError();
+  expectStopped(true);
+  EXPECT_EQ(speciesOf(trees_, a_), u"elm");
+  EXPECT_EQ(heightsOf(trees_).at(a_), 10);
 }
 
 TEST_F(EditSessionTest, KeepsReplicatedRowsOutOfASet) {

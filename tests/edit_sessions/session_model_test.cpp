@@ -71,9 +71,17 @@ class EditSimulation {
         &EditSimulation::startOrStop,  &EditSimulation::startOrStop, &EditSimulation::abort,
         &EditSimulation::undoOrRedo,   &EditSimulation::undoOrRedo,  &EditSimulation::undoOrRedo,
         &EditSimulation::stopSometimes};
-    (this->*kEvents[pick(std::size(kEvents))])();
+    const auto runEvent = [&] { (this->*kEvents[pick(std::size(kEvents))])(); };
+    const int how = pick(10);
+    if (how == 0)
+      restart();
+    else if (how <= 2)
+      rollBack(runEvent);
+    else
+      runEvent();
     compare();
   }
+  void save() { stop(true); }
 
  private:
   struct Record {
@@ -97,7 +105,13 @@ class EditSimulation {
   }
 
   void remember(int64_t id, Image before) {
-    if (isOpen_) operations_.back().emplace(id, before);
+    if (!isOpen_) return;
+    const auto [first, isNew] = operations_.back().emplace(id, before);
+    if (!isNew && !first->second.isDeleted && !first->second.tree) first->second = before;  // a rolled back deletion
+  }
+  bool isTouched(int64_t id) const {
+    const auto record = records_.find(id);
+    return record != records_.end() && record->second.isTouched;
   }
   void noteInsert(int64_t id, Tree tree) {
     EXPECT_GT(id, kLargeId);
@@ -113,13 +127,14 @@ class EditSimulation {
 
   // --- Edits ---
 
-  // Commits the writes of a scope together, which is faster.
+  // Commits the writes of a scope together, which is faster. Does nothing inside a transaction.
   struct Committing {
     explicit Committing(const Ref<IWorkspace>& workspace) : transactions(query<ITransactions>(workspace)) {
-      EXPECT_EQ(transactions->StartTransaction(), S_OK);
+      isOpen = transactions->StartTransaction() == S_OK;
     }
-    ~Committing() { EXPECT_EQ(transactions->CommitTransaction(), S_OK); }
+    ~Committing() { EXPECT_EQ(isOpen ? transactions->CommitTransaction() : S_OK, S_OK); }
     const Ref<ITransactions> transactions;
+    bool isOpen;
   };
 
   void addTree() {
@@ -133,11 +148,14 @@ class EditSimulation {
     noteInsert(oidOf(row), tree);
   }
 
+  // Often one of the same few, so that edits meet.
+  int64_t pickId() { return std::next(records_.begin(), pick(pick(3) ? 5 : records_.size()))->first; }
+
   // A few trees, or about a tenth of them.
   Ref<IQueryFilter> pickFilter() {
     if (pick(3) == 0) return where(u"Trees.Height % 10 = " + toUtf16(std::to_string(pick(10))));
     std::vector<int64_t> ids;
-    for (int i = 0; i < 3; ++i) ids.push_back(std::next(records_.begin(), pick(records_.size()))->first);
+    for (int i = 0; i < 3; ++i) ids.push_back(pickId());
     return among(ids);
   }
   void changeTrees() {
@@ -196,6 +214,7 @@ class EditSimulation {
     isOpen_ = !isOpen_;
   }
   void exchange(Operation& operation) {
+    std::erase_if(operation, [&](const auto& entry) { return !isTouched(entry.first); });  // after a rollback
     for (auto& [id, image] : operation) {
       Record& record = records_[id];
       std::swap(record.isDeleted, image.isDeleted);
@@ -220,18 +239,49 @@ class EditSimulation {
     if (isPossible) done_ += undoes ? -1 : 1;
   }
 
-  // --- The end ---
-
-  void stopSometimes() {
-    if (pick(4)) return;
-    const bool saves = pick(2);
-    EXPECT_EQ(session_->StopEditing(flag(saves)), S_OK) << lastError();
-    if (saves) saved_ = shown();
-    records_.clear();
-    for (const auto& [id, tree] : saved_) records_[id] = {.tree = tree};
+  void forgetOperations() {
     operations_.clear();
     done_ = 0;
     isOpen_ = false;
+  }
+
+  // --- Interruptions ---
+
+  // Runs a few events in a transaction that is then aborted. The session keeps its operations.
+  void rollBack(const std::function<void()>& runEvent) {
+    const auto records = records_;
+    const Trees saved = saved_;
+    const auto transactions = query<ITransactions>(workspace_);
+    EXPECT_EQ(transactions->StartTransaction(), S_OK);
+    isInTransaction_ = true;
+    for (int events = pick(4); events > 0; --events) runEvent();
+    isInTransaction_ = false;
+    EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+    records_ = records;
+    saved_ = saved;
+  }
+
+  // A new session goes on with the edits of the last one.
+  void restart() {
+    table_ = nullptr;
+    session_ = nullptr;
+    session_ = newSession(plain_);
+    table_ = tableOf(session_);
+    forgetOperations();
+  }
+
+  // --- The end ---
+
+  void stopSometimes() {
+    if (pick(4) == 0) stop(pick(2));
+  }
+  void stop(bool saves) {
+    const HRESULT result = session_->StopEditing(flag(saves));
+    EXPECT_TRUE(result == S_OK || (isInTransaction_ && result == S_FALSE)) << lastError();
+    if (saves) saved_ = shown();
+    records_.clear();
+    for (const auto& [id, tree] : saved_) records_[id] = {.tree = tree};
+    forgetOperations();
     EXPECT_EQ(treesOf(plain_), saved_);
     compareWithin(plain_);
   }
@@ -247,7 +297,7 @@ class EditSimulation {
     compareChanges(vornEditDataChangesSession);
     compareChanges(vornEditDataChangesOperation);
 
-    const int64_t id = std::next(records_.begin(), pick(records_.size()))->first;
+    const int64_t id = pickId();
     Ref<IRow> row;
     EXPECT_EQ(table_->GetRow(id, row.out()), trees.contains(id) ? S_OK : error::RowNotFound);
     EXPECT_EQ(row ? numberOf(valueOf(row, kHeight)) : 0, row ? trees.at(id).height : 0);
@@ -287,7 +337,7 @@ class EditSimulation {
     std::map<std::u16string, std::vector<int64_t>> expected{{u"INSERT", {}}, {u"DELETE", {}}, {u"UPDATE", {}}};
     const bool isSession = source == vornEditDataChangesSession;
     for (const auto& [id, record] : records_) {
-      if (isSession ? !record.isTouched : !isOpen_ || !operations_.back().contains(id)) continue;
+      if (!record.isTouched || (!isSession && (!isOpen_ || !operations_.back().contains(id)))) continue;
       if (record.isNew && record.isDeleted) continue;
       if (!isSession && !record.isNew && !record.isDeleted && saved_.at(id) == record.tree) continue;
       expected[record.isNew ? u"INSERT" : record.isDeleted ? u"DELETE" : u"UPDATE"].push_back(id);
@@ -312,14 +362,15 @@ class EditSimulation {
   const Folder folder_;
   const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
   const Ref<ITable> plain_ = newTrees(workspace_);
-  const Ref<IEditSession> session_ = newSession(plain_);
-  const Ref<ITable> table_ = tableOf(session_);
+  Ref<IEditSession> session_ = newSession(plain_);
+  Ref<ITable> table_ = tableOf(session_);
 
   std::map<int64_t, Record> records_;
   Trees saved_;
   std::vector<Operation> operations_;
   size_t done_ = 0;
   bool isOpen_ = false;
+  bool isInTransaction_ = false;
 };
 
 // Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
@@ -333,6 +384,7 @@ TEST(EditSessionModelTest, MatchesTheModelUnderRandomEdits) {
       SCOPED_TRACE(step);
       simulation.step();
     }
+    simulation.save();
   }
 }
 

@@ -112,7 +112,7 @@ Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
 }
 
 Ref<IRow> EditSearchCursor::nextOfBoth() {
-  if (isInvalidated()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
   if (stored_) {
     if (Ref<IRow> row = nextStored()) return row;
     stored_ = nullptr;
@@ -158,13 +158,16 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
   const auto access = query<IRowAccessControl>(table_);
   if (access && ask(*access, &IRowAccessControl::get_Applies)) access_ = access;
 
-  DeltaTable& delta = edits_->delta();
-  delta.openOrCreate();
+  edits_->delta().openOrCreate();
   const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
   if (untouched.stored) {
     check(untouched.stored->put_SubFields(BString(u"*")));
+    // The records hold the values as they are stored.
+    check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
+    if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
     edits_->copyStoredRows(untouched.stored.get(), untouched.skipped);
   }
+  const DeltaTable& delta = edits_->delta();
   records_ = delta.search(delta.filterFor(filter, kIsShownRecord).get());
   registerCursor(edits_->table().rows, *this);
 }
@@ -184,7 +187,8 @@ HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditUpdateCursor::requireValid() const {
-  if (isInvalidated() || openedAt_ != edits_->endings()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || edits_->isReplaced() || openedAt_ != edits_->endings())
+    throw Failure(error::CursorInvalidated);
 }
 
 Ref<IRow> EditUpdateCursor::nextRow() {
@@ -288,10 +292,14 @@ HRESULT EditInsertCursor::SetState(uint32_t state) noexcept {
   return result;
 }
 
+void EditInsertCursor::requireValid() const {
+  if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
+}
+
 HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept {
   if (!buffer) return E_POINTER;
   return attempt<ICursor>([&] {
-    if (isInvalidated()) throw Failure(error::CursorInvalidated);
+    requireValid();
     Variant id;
     AtomicChange change(edits_->table().workspace);
     notices_.onInserting(*buffer);
@@ -322,7 +330,7 @@ void EditInsertCursor::flush() {
 
 HRESULT EditInsertCursor::Flush() noexcept {
   return attempt<ICursor>([&] {
-    if (isInvalidated()) throw Failure(error::CursorInvalidated);
+    requireValid();
     if (!isBuffered_) return S_FALSE;
     flush();
     return S_OK;

@@ -103,6 +103,7 @@ class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCurs
 
  private:
   void close() noexcept;
+  void requireValid() const;
   HRESULT insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept;
   void notifyLater(int64_t id);
   void flush();

@@ -9,6 +9,18 @@ void EditHistory::start() {
   isOpen_ = true;
 }
 
+void EditHistory::remember(DeltaImages&& before) noexcept {
+  if (!isOpen_) return;
+  Operation& operation = operations_.back();
+  operation.merge(before);
+  // If a row is updated after it was deleted, the deletion was rolled back, and the image of that has no values.
+  for (auto& [id, image] : before)
+    if (DeltaImage& first = operation.find(id)->second; !first.isDeleted && first.values.empty()) {
+      first.values = std::move(image.values);
+      first.changed = std::move(image.changed);
+    }
+}
+
 void EditHistory::drop() noexcept {
   operations_.pop_back();
   done_ = operations_.size();

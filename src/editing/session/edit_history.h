@@ -40,9 +40,7 @@ class EditHistory {
   }
 
   // Adds images to the open operation, if there is one. An image that it already has is older, and stays.
-  void remember(DeltaImages&& before) noexcept {
-    if (isOpen_) operations_.back().merge(before);
-  }
+  void remember(DeltaImages&& before) noexcept;
 
   // The operation to undo or redo next; null if there is none.
   Operation* toUndo() noexcept { return done_ ? &operations_[done_ - 1] : nullptr; }

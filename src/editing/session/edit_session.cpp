@@ -6,11 +6,16 @@ void EditSession::bind(ITable& table, const SharedEdits& earlier) {
   const auto edits = std::make_shared<PendingEdits>(table);
   events_.connect(table, edits);
   if (earlier) edits->continueFrom(*earlier);
+  edits->readEarlierEdits();
+  if (edits_) edits_->onReplaced();
   edits_ = edits;
   released_ = nullptr;
 }
 
-void EditSession::bind(ITable& table) { bind(table, released_); }
+void EditSession::bind(ITable& table) {
+  const bool isSameTable = edits_ && &edits_->table().table == &table;
+  bind(table, isSameTable ? edits_ : released_);
+}
 
 void EditSession::releaseTable() noexcept {
   if (!edits_) return;

@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
 
+#include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/workspace/atomic_change.h"
@@ -95,24 +96,29 @@ PendingEdits::PendingEdits(ITable& table) : table_(table), delta_(table_) {}
 
 // --- Changed fields ------------------------------------------------------------------------------
 
-PendingEdits::ChangedFields& PendingEdits::changedFields() {
+PendingEdits::ChangedFieldsById& PendingEdits::changedFields() {
   const uint64_t rollbacks = delta_.rollbacks();
-  if (knownAt_ != rollbacks) {
-    changedFields_ = compareAll();
-    knownAt_ = rollbacks;
+  if (knownAt_ == rollbacks) return changedFields_;
+  ChangedFieldsById found = compareAll();
+  for (auto& [id, fields] : found) {
+    const auto known = knownAt_ && !mayReturn_ ? changedFields_.find(id) : changedFields_.end();
+    if (known != changedFields_.end()) fields.now.And(fields.ever = known->second.ever);
   }
+  changedFields_ = std::move(found);
+  knownAt_ = rollbacks;
   return changedFields_;
 }
 
-PendingEdits::ChangedFields PendingEdits::compareAll() {
-  ChangedFields all;
+PendingEdits::ChangedFieldsById PendingEdits::compareAll() {
+  ChangedFieldsById all;
   const IdSet ids = delta_.findIds({});
   int64_t each = 0;
   for (IdWalk walk; walk.next(ids, each);) all.try_emplace(each, table_.fieldCount);
   visitPairs(ids, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
-    BitSet& changed = all.at(id);
+    ChangedFields& fields = all.at(id);
     for (size_t i = 0; i < record.size(); ++i)
-      if (!equalValues(record[i].value, stored[i].value)) changed.Set(i);
+      if (!equalValues(record[i].value, stored[i].value)) fields.now.Set(i);
+    fields.ever = fields.now;
     return false;
   });
   return all;
@@ -125,7 +131,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
   for (int64_t first = INT64_MIN; const size_t count = ids.copyFrom(first, some); first = some[count - 1] + 1) {
     const Ref<IFIDSet> set = fidSetOf(std::span(some).first(count));
     indexes.clear();
-    const auto recordCursor = delta_.search(newFilter(u"*", kIsShownRecord, set.get()).get());
+    const auto recordCursor = delta_.search(newFilter(u"*", {}, set.get()).get());
     for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out()));) {
       const size_t index = indexes.size();
       indexes.emplace(ask(*row, &IRow::get_OID), index);
@@ -147,6 +153,13 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
 
 // --- Editing -------------------------------------------------------------------------------------
 
+void PendingEdits::readEarlierEdits() noexcept {
+  const auto read = [&] {
+    if (!knownAt_ && delta_.open()) changedFields();
+  };
+  static_cast<void>(keepingErrorInfo([&] { return guard(read); }));
+}
+
 void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta) {
   delta_.openOrCreate();
   changedFields();
@@ -163,7 +176,7 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
     if (!fetched(stored->NextRow(copy.out()))) throw Failure(error::RowNotFound, table_.name.str());
     delta_.insert(RecycledSlotAccess().of(*copy), true, delta);
   }
-  changedFields_.insert_or_assign(id, BitSet(table_.fieldCount));
+  changedFields_.insert_or_assign(id, ChangedFields(table_.fieldCount));
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
@@ -216,7 +229,7 @@ void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICu
       if (except.contains(id)) continue;
       if (count == batch.size()) batch.emplace_back(table_.fieldCount);
       std::ranges::swap_ranges(slots.of(*row), batch[count++].get());
-      changedFields_.insert_or_assign(id, BitSet(table_.fieldCount));
+      changedFields_.insert_or_assign(id, ChangedFields(table_.fieldCount));
     }
     for (size_t i = 0; i < count; ++i) delta_.insert(batch[i].get(), false, delta);
   }
@@ -228,22 +241,27 @@ DeltaImages PendingEdits::imageOf(int64_t id, const DeltaRecord& record) {
   DeltaImages images;
   DeltaImage& image = images[id];
   image.isDeleted = record.isDeleted.value.iVal != 0;
-  image.changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
+  image.changed = changedFieldsOf(id).now;
   for (const RowValueSlot& slot : record.values) image.values.emplace_back(slot.value);
   return images;
 }
 
 void PendingEdits::remember(IRow& record) {
-  if (history_.isInOperation()) history_.remember(imageOf(ask(record, &IRow::get_OID), delta_.recordOf(record)));
+  const int64_t id = ask(record, &IRow::get_OID);
+  ChangedFields& fields = changedFieldsOf(id);
+  if (history_.isInOperation()) history_.remember(imageOf(id, delta_.recordOf(record)));
+  fields.now.SetAll();  // it is not known which values the client will change
+  fields.ever.SetAll();
+  ++version_;
 }
 
 void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
   const int64_t id = ask(record, &IRow::get_OID);
   const DeltaRecord own = delta_.recordOf(record);
   const RowChangeReader changes(row, table_.shapeField);
+  ChangedFields& changed = changedFieldsOf(id);
   DeltaImages before;
   if (history_.isInOperation()) before = imageOf(id, own);
-  BitSet& changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
   std::vector<std::pair<int32_t, Variant>> replaced;
   for (int32_t i = 0; i < table_.fieldCount; ++i) {
     if (i == table_.oidField) continue;
@@ -266,7 +284,10 @@ void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
     swapReplaced(0);
     throwCalleeFailure(written);
   }
-  for (const auto& [field, value] : replaced) changed.Set(field);
+  for (const auto& [field, value] : replaced) {
+    changed.now.Set(field);
+    changed.ever.Set(field);
+  }
   history_.remember(std::move(before));
   ++version_;
 }
@@ -305,10 +326,13 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, Report& report) {
     const DeltaRecord record = delta_.recordOf(*row);
     DeltaImage& old = previous[id];
     old.isDeleted = record.isDeleted.value.iVal != 0;
-    if (!next.values.empty()) old.changed = changedFields_.try_emplace(id, table_.fieldCount).first->second;
+    if (!next.values.empty()) old.changed = changedFieldsOf(id).now;
     for (size_t i = 0; i < next.values.size(); ++i) {
-      old.values.push_back(next.values[i]);
-      swapValue(record.values[i], old.values.back());
+      old.values.emplace_back(record.values[i].value);
+      // The other values are those of the stored row, which may have been changed since.
+      if (!next.changed.Test(i) && !old.changed.Test(i)) continue;
+      Variant value = next.values[i];
+      swapValue(record.values[i], value);
     }
     record.isDeleted = {.value = Variant(int16_t{next.isDeleted}).detach(), .changed = 1};
     check(delta_.write(*row));
@@ -344,10 +368,11 @@ void PendingEdits::beginStep(vornEditStep step) {
 void PendingEdits::endStep(bool isCommitted) noexcept {
   std::optional<Step> step = std::exchange(step_, std::nullopt);
   if (!step || !isCommitted) return;
-  if (isEndOfSession(step->kind)) return forget();
+  if (isEndOfSession(step->kind)) return forget(false);
   if (!step->operation) return;
   for (auto& [id, image] : step->previous)
-    if (!image.values.empty()) changedFields_[id] = std::move(step->operation->at(id).changed);
+    if (const auto fields = changedFields_.find(id); fields != changedFields_.end() && !image.values.empty())
+      fields->second.now = std::move(step->operation->at(id).changed);
   *step->operation = std::move(step->previous);
   if (step->kind == vornEditStepAbort) return history_.drop();
   report_ = std::move(step->report);
@@ -361,6 +386,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
   report_ = std::move(earlier.report_);
   changedFields_ = std::move(earlier.changedFields_);
   knownAt_ = earlier.knownAt_;
+  mayReturn_ = earlier.mayReturn_;
 }
 
 // --- The end of the session ------------------------------------------------------------------------
@@ -376,9 +402,9 @@ void PendingEdits::save() {
   if (table_.canInsert && !table_.canUpdate) return;
   IdSet changed;
   for (const auto& [id, fields] : changedFields())
-    if (fields.Count()) changed.add(id);
+    if (fields.now.Count()) changed.add(id);
   visitPairs(changed, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
-    const BitSet& fields = changedFields_.at(id);
+    const BitSet& fields = changedFields_.at(id).now;
     for (size_t i = 0; i < stored.size(); ++i)
       if (fields.Test(i)) swapValue(stored[i], record[i].value);
     return true;
@@ -395,7 +421,7 @@ void PendingEdits::finish(bool save) {
   change.commit();
 }
 
-void PendingEdits::forget() noexcept {
+void PendingEdits::forget(bool mayReturn) noexcept {
   ++version_;
   ++endings_;
   step_.reset();
@@ -403,7 +429,14 @@ void PendingEdits::forget() noexcept {
   report_.reset();
   changedFields_.clear();
   knownAt_.reset();
+  mayReturn_ = mayReturn;
   delta_.close();
+}
+
+bool PendingEdits::drop() {
+  const bool hadTable = delta_.drop();
+  forget(true);
+  return hadTable;
 }
 
 // --- Other changes -------------------------------------------------------------------------------
@@ -411,7 +444,7 @@ void PendingEdits::forget() noexcept {
 void PendingEdits::onStoredRowChanged(int64_t id) {
   const Ref<IRow> row = delta_.open() ? delta_.find(id) : nullptr;
   if (!row) return;
-  const BitSet& changed = changedFieldsOf(id);
+  const BitSet& changed = changedFieldsOf(id).now;
   const auto cursor = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
   Ref<IRow> stored;
   if (!fetched(cursor->NextRow(stored.out()))) return;

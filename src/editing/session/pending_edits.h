@@ -24,8 +24,15 @@ class PendingEdits {
   uint64_t version() const noexcept { return version_; }
   // Grows when the session ends, which deletes all records.
   uint64_t endings() const noexcept { return endings_; }
+  // Whether the session uses another object now, so that this object's cursors must not go on.
+  bool isReplaced() const noexcept { return isReplaced_; }
+  void onReplaced() noexcept { isReplaced_ = true; }
 
   // --- Editing ---
+
+  // Finds out what an earlier session has changed, before others change the same rows. A failure is reported by the
+  // first use of the edits.
+  void readEarlierEdits() noexcept;
 
   // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
   // insert rows.
@@ -43,7 +50,7 @@ class PendingEdits {
   void remove(IRow& record);
   // Throws FieldNotEditable if the shape of the row was changed and may not be.
   void requireShapeAccess(IRowBuffer& row) const;
-  // Keeps the record's current values for the undo of the open operation.
+  // Keeps the values of a record that a client is about to change in the delta table itself.
   void remember(IRow& record);
 
   // --- Operations ---
@@ -63,7 +70,11 @@ class PendingEdits {
   };
   const std::optional<Report>& lastReport() const noexcept { return report_; }
 
-  void forget() noexcept;  // the edits, after they were saved, discarded or dropped
+  // Forgets the edits, after they were saved, discarded or dropped. `mayReturn` tells whether the caller's transaction
+  // can still roll that back.
+  void forget(bool mayReturn) noexcept;
+  // Drops the delta table. Returns false if there is none.
+  bool drop();
   // Takes over the operations of an object for the same table, whose fields may have changed since.
   void continueFrom(PendingEdits& earlier);
 
@@ -73,8 +84,8 @@ class PendingEdits {
   void onStoredRowChanged(int64_t id);
   void onStoredRowDeleted(int64_t id);
 
-  // Calls `visit` with the values of each of these records, unless it is deleted, and those of its stored row. If it
-  // returns true, the values that it has marked as changed are written to the stored row.
+  // Calls `visit` with the values of each of these records and those of its stored row. If it returns true, the values
+  // that it has marked as changed are written to the stored row.
   using Visit = std::function<bool(int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored)>;
   void visitPairs(const IdSet& ids, const Visit& visit);
 
@@ -85,10 +96,18 @@ class PendingEdits {
     DeltaImages previous;               // what the records held before the step
     Report report;
   };
-  using ChangedFields = std::unordered_map<int64_t, BitSet>;
-  ChangedFields& changedFields();
-  BitSet& changedFieldsOf(int64_t id) { return changedFields().try_emplace(id, table_.fieldCount).first->second; }
-  ChangedFields compareAll();
+  // The fields of one record that the session has changed.
+  struct ChangedFields {
+    explicit ChangedFields(int32_t fieldCount) : now(fieldCount), ever(fieldCount) {}
+    BitSet now;
+    BitSet ever;  // also those whose change was undone
+  };
+  using ChangedFieldsById = std::unordered_map<int64_t, ChangedFields>;
+  ChangedFieldsById& changedFields();
+  ChangedFields& changedFieldsOf(int64_t id) {
+    return changedFields().try_emplace(id, table_.fieldCount).first->second;
+  }
+  ChangedFieldsById compareAll();
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   DeltaImages imageOf(int64_t id, const DeltaRecord& record);
   DeltaImages exchange(const DeltaImages& images, Report& report);
@@ -104,11 +123,13 @@ class PendingEdits {
   uint64_t version_ = 0;
   uint64_t endings_ = 0;
 
-  // The fields that the session has changed, for each record; some records may be gone. They are known only in memory,
-  // so they are found by comparison for the records of an earlier session, and after a rollback that this object did
-  // not cause.
-  ChangedFields changedFields_;
+  // For each record; some records may be gone. The fields are known only in memory, so they are found by comparison for
+  // the records of an earlier session, and after a rollback. A comparison also finds the fields that others have
+  // changed in the stored row, so after a rollback it considers only those that the session has ever changed.
+  ChangedFieldsById changedFields_;
   std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
+  bool mayReturn_ = false;           // a rollback may bring back the records from before the session's last end
+  bool isReplaced_ = false;
 };
 
 // Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them

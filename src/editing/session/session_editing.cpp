@@ -24,17 +24,18 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
   if (!session().peekEdits()) return S_OK;
   return attempt<IEditSession>([&]() -> HRESULT {
     const SharedEdits pending = edits();
-    bool isComplete = true;
+    bool isComplete = true, isOwn = true;
     if (pending->delta().open()) {
       std::optional<OwnTransaction> transaction;
       if (const HRESULT started = attempt<IEditSession>([&] { transaction.emplace(pending->table().workspace); });
           failed(started))
         return chainError<IEditSession>(E_FAIL, u"The edits are still pending.");
-      isComplete = transaction->isOwn() && (save || pending->table().canDelete);
+      isOwn = transaction->isOwn();
+      isComplete = isOwn && (save || pending->table().canDelete);
       pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
       transaction->commit();
     }
-    pending->forget();
+    pending->forget(!isOwn);
     return isComplete ? S_OK : S_FALSE;
   });
 }
@@ -174,12 +175,7 @@ HRESULT SessionEditing::ExcludeReplicaChangeIDs(IFIDSet* ids) noexcept {
 }
 
 HRESULT SessionEditing::DeleteDeltaTable() noexcept {
-  return attempt<IEditSession>([&]() -> HRESULT {
-    const SharedEdits& pending = edits();
-    if (!pending->delta().drop()) return S_FALSE;
-    pending->forget();
-    return S_OK;
-  });
+  return attempt<IEditSession>([&] { return edits()->drop() ? S_OK : S_FALSE; });
 }
 
 // --- Owned sessions ------------------------------------------------------------------------------
