@@ -14,6 +14,10 @@
 // delta table outlives the session: if a process ends without stopping its session, the next session on that table
 // shows the same edits, and can save or discard them.
 //
+// Only one session at a time can edit a table: from its first edit to its end or, if it finds the edits of such a
+// process, from the start. Others show its edits, but fail with error::LockRefused when they edit, and have nothing to
+// save or discard.
+//
 // The rows of a session belong to the edited table. If that is a plain table, IRow::Store and IRow::Delete write to it
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //

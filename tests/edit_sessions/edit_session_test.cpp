@@ -165,6 +165,22 @@ TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 20}, {b_, 10}, {c_, 10}}));
 }
 
+TEST_F(EditSessionTest, OnlyOneAtATimeEditsATable) {
+  const auto other = newSession(trees_);
+  setHeights(table_, among({a_}), 10);
+  EXPECT_EQ(tableOf(other)->Update(nullptr, VARIANT_TRUE, Ref<ICursor>().out()), error::LockRefused);
+  EXPECT_THAT(lastError(), HasSubstr("Another edit session is editing Trees."));
+  EXPECT_EQ(other->InsertDeltaCopy(getRow(trees_, b_).get(), nullptr), error::LockRefused);
+  EXPECT_EQ(other->DeleteDeltaTable(), error::LockRefused);
+  EXPECT_EQ(valueOf(getRow(tableOf(other), a_), kHeight).lVal, 10);
+  EXPECT_EQ(other->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+  expectStopped(true);
+  setHeights(tableOf(other), among({b_}), 20);
+  expectStopped(false);
+  EXPECT_EQ(other->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
+}
+
 TEST_F(EditSessionTest, GoesOnAfterAFailedSave) {
   const auto index = create<IIndexEdit>(CLSID_Index);
   check(index->put_Name(BString(u"Heights")));

@@ -130,10 +130,12 @@ bool DeltaTable::open() {
 void DeltaTable::openOrCreate() {
   if (open()) return;
   AtomicChange change(workspace_);
-  if (exists()) check(queryOrThrow<IDataset>(openTable())->Delete());  // open has found it to be outdated and empty
-  create();
-  if (!open())
-    throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
+  if (!open()) {  // another session could create it until the change began
+    if (exists()) check(queryOrThrow<IDataset>(openTable())->Delete());  // it is outdated and empty
+    create();
+    if (!open())
+      throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
+  }
   change.commit();
 }
 

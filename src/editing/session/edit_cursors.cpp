@@ -158,7 +158,7 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
   const auto access = query<IRowAccessControl>(table_);
   if (access && ask(*access, &IRowAccessControl::get_Applies)) access_ = access;
 
-  edits_->delta().openOrCreate();
+  edits_->startEditing();
   const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
   if (untouched.stored) {
     check(untouched.stored->put_SubFields(BString(u"*")));
@@ -273,7 +273,7 @@ EditInsertCursor::EditInsertCursor(SharedEdits edits, bool buffered)
       isBuffered_(buffered),
       notices_(*table_, edits_->table().shapeField) {
   offerFeaturesOf(table_.get());
-  edits_->delta().openOrCreate();
+  edits_->startEditing();
   check(edits_->table().rows.CreateInsertCursor(VARIANT_FALSE, stored_.out()));
   registerCursor(edits_->table().rows, *this);
 }

@@ -6,7 +6,7 @@ void EditSession::bind(ITable& table, const SharedEdits& earlier) {
   const auto edits = std::make_shared<PendingEdits>(table);
   events_.connect(table, edits);
   if (earlier) edits->continueFrom(*earlier);
-  edits->readEarlierEdits();
+  edits->takeOverEarlierEdits();
   if (edits_) edits_->onReplaced();
   edits_ = edits;
   released_ = nullptr;

@@ -20,6 +20,9 @@ namespace {
 // How many rows are in memory at a time while records are compared or saved.
 constexpr size_t kBatch = 1000;
 
+// The resource under which delta tables are locked by their names.
+constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
+
 // A change of the table's workspace and of the one that holds the delta table, which are usually the same.
 class EditChange {
  public:
@@ -153,15 +156,41 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
 
 // --- Editing -------------------------------------------------------------------------------------
 
-void PendingEdits::readEarlierEdits() noexcept {
-  const auto read = [&] {
-    if (!knownAt_ && delta_.open()) changedFields();
+bool PendingEdits::tryToEdit() {
+  if (isEditing_) return true;
+  if (const auto locks = query<IWorkspaceApplocks>(delta_.workspace())) {
+    Ref<IApplockHolder> lock;
+    check(locks->CreateApplockHolder(lock.out()));
+    const auto id = static_cast<int32_t>(HashProc(table_.name.view()));
+    const HRESULT locked =
+        keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
+    if (locked == error::LockRefused) return false;
+    check(locked);
+    lock_ = lock;
+  }
+  isEditing_ = true;
+  knownAt_.reset();  // another session may have changed the records
+  return true;
+}
+
+void PendingEdits::throwBeingEdited() const {
+  throw Failure(error::LockRefused, u"Another edit session is editing " + table_.name.str() + u'.');
+}
+
+void PendingEdits::startEditing() {
+  delta_.openOrCreate();
+  if (!tryToEdit()) throwBeingEdited();
+}
+
+void PendingEdits::takeOverEarlierEdits() noexcept {
+  const auto takeOver = [&] {
+    if (!knownAt_ && delta_.open() && delta_.count(nullptr) && tryToEdit()) changedFields();
   };
-  static_cast<void>(keepingErrorInfo([&] { return guard(read); }));
+  static_cast<void>(keepingErrorInfo([&] { return guard(takeOver); }));
 }
 
 void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta) {
-  delta_.openOrCreate();
+  startEditing();
   changedFields();
   EditChange change(table_.workspace, delta_.workspace());
   Ref<IRowBuffer> row;
@@ -213,7 +242,9 @@ int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored
   return *id;
 }
 
-Ref<IRow> PendingEdits::findRecord(int64_t id) { return changedFields().contains(id) ? delta_.find(id) : nullptr; }
+Ref<IRow> PendingEdits::findRecord(int64_t id) {
+  return !isEditing_ || changedFields().contains(id) ? delta_.find(id) : nullptr;
+}
 
 // Each write makes open cursors start over, so many rows are read before they are written.
 void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta) {
@@ -247,6 +278,7 @@ DeltaImages PendingEdits::imageOf(int64_t id, const DeltaRecord& record) {
 }
 
 void PendingEdits::remember(IRow& record) {
+  startEditing();
   const int64_t id = ask(record, &IRow::get_OID);
   ChangedFields& fields = changedFieldsOf(id);
   if (history_.isInOperation()) history_.remember(imageOf(id, delta_.recordOf(record)));
@@ -359,7 +391,7 @@ void PendingEdits::beginStep(vornEditStep step) {
   Step next{.kind = step, .operation = nullptr, .previous = {}, .report = {}};
   if (!isEndOfSession(step))
     next.operation = step == vornEditStepRedo ? history_.toRedo() : history_.toUndo();
-  else if (delta_.open())
+  else if (delta_.open() && tryToEdit())
     finish(step == vornEditStepSave);
   if (next.operation) next.previous = exchange(*next.operation, next.report);
   step_ = std::move(next);
@@ -381,6 +413,8 @@ void PendingEdits::endStep(bool isCommitted) noexcept {
 
 void PendingEdits::continueFrom(PendingEdits& earlier) {
   const bool isSame = table_.hasFieldsOf(earlier.table_);
+  isEditing_ = std::exchange(earlier.isEditing_, false);
+  lock_ = std::exchange(earlier.lock_, nullptr);
   history_ = std::exchange(earlier.history_, {});
   if (!isSame) return history_.forgetImages();
   report_ = std::move(earlier.report_);
@@ -431,9 +465,12 @@ void PendingEdits::forget(bool mayReturn) noexcept {
   knownAt_.reset();
   mayReturn_ = mayReturn;
   delta_.close();
+  isEditing_ = false;
+  lock_ = nullptr;
 }
 
 bool PendingEdits::drop() {
+  if (!tryToEdit()) throwBeingEdited();
   const bool hadTable = delta_.drop();
   forget(true);
   return hadTable;
@@ -442,7 +479,7 @@ bool PendingEdits::drop() {
 // --- Other changes -------------------------------------------------------------------------------
 
 void PendingEdits::onStoredRowChanged(int64_t id) {
-  const Ref<IRow> row = delta_.open() ? delta_.find(id) : nullptr;
+  const Ref<IRow> row = isEditing_ && delta_.open() ? delta_.find(id) : nullptr;
   if (!row) return;
   const BitSet& changed = changedFieldsOf(id).now;
   const auto cursor = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
@@ -457,7 +494,7 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
 }
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
-  if (!delta_.open()) return;
+  if (!isEditing_ || !delta_.open()) return;
   delta_.remove(fidSetOf({&id, 1}).get());
   ++version_;
 }

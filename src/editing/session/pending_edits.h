@@ -8,6 +8,8 @@
 #include <optional>
 #include <unordered_map>
 
+#include <vorn/application_locks.h>
+
 #include "editing/session/delta_table.h"
 #include "editing/session/edit_history.h"
 
@@ -30,9 +32,13 @@ class PendingEdits {
 
   // --- Editing ---
 
-  // Finds out what an earlier session has changed, before others change the same rows. A failure is reported by the
-  // first use of the edits.
-  void readEarlierEdits() noexcept;
+  // Makes this session the one that may edit the table, until it ends. Returns false if another session is.
+  bool tryToEdit();
+  // The same, but creates the delta table if necessary, and throws LockRefused if another session is editing the table.
+  void startEditing();
+  // Takes over the edits that an earlier session has left, and finds out what it has changed before others change the
+  // same rows. A failure is reported by the first use of the edits.
+  void takeOverEarlierEdits() noexcept;
 
   // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
   // insert rows.
@@ -108,6 +114,7 @@ class PendingEdits {
     return changedFields().try_emplace(id, table_.fieldCount).first->second;
   }
   ChangedFieldsById compareAll();
+  [[noreturn]] void throwBeingEdited() const;
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   DeltaImages imageOf(int64_t id, const DeltaRecord& record);
   DeltaImages exchange(const DeltaImages& images, Report& report);
@@ -129,6 +136,9 @@ class PendingEdits {
   ChangedFieldsById changedFields_;
   std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
   bool mayReturn_ = false;           // a rollback may bring back the records from before the session's last end
+
+  bool isEditing_ = false;    // set by tryToEdit
+  Ref<IApplockHolder> lock_;  // held while isEditing_ is set; null if the workspace has no locks
   bool isReplaced_ = false;
 };
 

@@ -25,7 +25,7 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
   return attempt<IEditSession>([&]() -> HRESULT {
     const SharedEdits pending = edits();
     bool isComplete = true, isOwn = true;
-    if (pending->delta().open()) {
+    if (pending->delta().open() && pending->tryToEdit()) {
       std::optional<OwnTransaction> transaction;
       if (const HRESULT started = attempt<IEditSession>([&] { transaction.emplace(pending->table().workspace); });
           failed(started))
@@ -117,7 +117,7 @@ Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
   check(row.get_Value(pending.table().oidField, value.out()));
   const std::optional<int64_t> id = wholeNumberOf(value);
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
-  pending.delta().openOrCreate();
+  pending.startEditing();
   Ref<IRow> record = pending.findRecord(*id);
   if (!record) {
     pending.copyStoredRows(newFilter(u"*", {}, fidSetOf({&*id, 1}).get()).get(), {}, delta);
