@@ -147,6 +147,48 @@ TEST_F(EditListenersTest, CancelAWriteByFailing) {
   lastError();
 }
 
+// A workspace that keeps delta tables in another one.
+class PairedWorkspace final : public Implements<PairedWorkspace, ICompanionWorkspace, Extends<LimitedWorkspace>> {
+ public:
+  static constexpr ClassInfo about{.name = u"PairedWorkspace"};
+  PairedWorkspace(const Ref<IWorkspace>& inner, Ref<IWorkspace> companion)
+      : Implements(inner, 0), companion_(std::move(companion)) {}
+  HRESULT get_CompanionWorkspace(IWorkspace** workspace) noexcept override { return answer(workspace, companion_); }
+
+ private:
+  const Ref<IWorkspace> companion_;
+};
+class PairedTable final : public Implements<PairedTable, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"PairedTable"};
+  PairedTable(const Ref<ITable>& table, Ref<IWorkspace> workspace)
+      : Implements(table, Wrapping()), workspace_(std::move(workspace)) {}
+  HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
+
+ private:
+  const Ref<IWorkspace> workspace_;
+};
+
+TEST_F(EditListenersTest, MayKeepTheEditsInAnotherWorkspace) {
+  const auto companion = newWorkspace(folder_.file("companion.db"));
+  const auto paired = make<PairedTable, PairedTable>(trees_, make<PairedWorkspace, IWorkspace>(workspace_, companion));
+  const auto session = newSession(paired->table());
+  const auto table = tableOf(session);
+  int64_t c = 0;
+  inOperation(session, [&] {
+    c = addTree(table, 3);
+    setHeights(table, among({a_}), 10);
+    deleteRows(table, among({b_}));
+  });
+  EXPECT_EQ(count(openTable(companion, u"Trees_DELTA")), 3);
+  EXPECT_EQ(session->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(table), (Heights{{a_, 1}, {b_, 100}}));
+  EXPECT_EQ(session->RedoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {c, 3}}));
+  EXPECT_EQ(count(openTable(companion, u"Trees_DELTA")), 0);
+}
+
 // A table whose cursors share their row objects.
 class PoolingTable final : public Implements<PoolingTable, IRowPoolOwner, Extends<WrappedTable>> {
  public:

@@ -3,6 +3,7 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/workspace/atomic_change.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/system_tables.h"
 #include "editing/session/edit_session.h"
@@ -26,6 +27,9 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
     const SharedEdits pending = edits();
     bool isComplete = true, isOwn = true;
     if (pending->delta().open() && pending->tryToEdit()) {
+      // If the records are in another workspace, they are deleted only once the table is written.
+      AtomicChange records(pending->delta().workspace() == pending->table().workspace ? nullptr
+                                                                                      : pending->delta().workspace());
       std::optional<OwnTransaction> transaction;
       if (const HRESULT started = attempt<IEditSession>([&] { transaction.emplace(pending->table().workspace); });
           failed(started))
@@ -34,6 +38,7 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
       isComplete = isOwn && (save || pending->table().canDelete);
       pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
       transaction->commit();
+      records.commit();
     }
     pending->forget(!isOwn);
     return isComplete ? S_OK : S_FALSE;
