@@ -37,7 +37,13 @@ struct IAttachmentTableRemoval : IUnknown {
 
 // --- Optional; the workspace of this library implements none of them ---------------------------------
 
-struct IWorkspaceViews : Unused<IUnknown, 3, 15> {
+struct IDatabaseReleaseInfo : Unused<IUnknown, 3, 4> {
+  // `number` is the whole release as one number, such as 101005.
+  virtual HRESULT GetDatabaseRelease(int32_t* major, int32_t* minor, int32_t* bugfix, int32_t* number) noexcept {
+    return major && minor && bugfix && number ? E_NOTIMPL : E_POINTER;
+  }
+};
+struct IWorkspaceViews : Unused<IDatabaseReleaseInfo, 6, 15> {
   static constexpr Guid iid{"F2DCDCCB-186E-11D3-9F40-00C04F6BDDD9"};
   virtual HRESULT IsView(BSTR className, VARIANT_BOOL* isView) noexcept = 0;
 };
@@ -48,6 +54,7 @@ struct IArchivableObject : IUnknown {
   virtual HRESULT get_IsArchiving(VARIANT_BOOL* isArchiving) noexcept = 0;
   // A null `registration` and an empty `startTime` select the defaults.
   virtual HRESULT EnableArchiving(IUnknown* registration, VARIANT startTime, VARIANT_BOOL includeRelated) noexcept = 0;
+  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
 };
 
 // Another setting of a back end that a new attachment table takes from its owning class.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/unknown.h>
+#include <vorn/unused_slots.h>
 
 namespace vorn {
 
@@ -98,11 +99,14 @@ struct IUID : IUnknown {
   static constexpr Guid iid{"1714D59B-FB22-11D1-94A2-080009EEBECB"};
   virtual HRESULT get_SubType(int32_t* subtype) noexcept = 0;
   virtual HRESULT put_SubType(int32_t subtype) noexcept = 0;
-  virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) noexcept = 0;
+  virtual HRESULT Reserved(Slot<5>) noexcept { return E_NOTIMPL; }
   virtual HRESULT Clear() noexcept = 0;
   virtual HRESULT get_Value(VARIANT* value) noexcept = 0;  // the GUID as a string in braces
   virtual HRESULT put_Value(const VARIANT* value) noexcept = 0;
   virtual HRESULT Generate() noexcept = 0;
+  virtual HRESULT Reserved(Slot<10>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved(Slot<11>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) noexcept = 0;
 };
 struct IUIDGuid : IUnknown {
   static constexpr Guid iid{"3B916CDD-E139-11D2-9F38-00C04F6BC61A"};

@@ -1,4 +1,4 @@
-// The flag of a query definition, and the names of tables that queries define. IQueryDefinition is in query.h.
+// Query definitions, and the tables that they define. IQueryDefinition is in query.h.
 //
 // The definitions of IWorkspaceOpen::CreateQueryDefinition also implement IClone, and follow these rules:
 // - The texts are validated by Evaluate and IWorkspaceOpen::OpenQuery, which fail with error::TableNotFound,
@@ -12,11 +12,38 @@
 
 namespace vorn {
 
+struct IRow;
+
+struct ITable;
+
 // A flag that a query definition keeps for its owner. It starts cleared, and does not affect the query's rows.
 struct IQueryDefinitionFlag : IUnknown {
   static constexpr Guid iid{"A263E873-7501-11D3-9F67-00C04F68E600"};
   virtual HRESULT get_Flag(VARIANT_BOOL* isSet) noexcept = 0;
   virtual HRESULT SetFlag() noexcept = 0;
+};
+
+// Implemented by workspaces.
+struct IWorkspaceQueryTable : IUnknown {
+  static constexpr Guid iid{"94EEEE07-4A02-4DC4-8F4A-65BB9CFF3C52"};
+  // Opens the query's result as a read-only table, or as a feature class if the query selects a geometry field. Fails
+  // like IQueryDefinition::Evaluate. The table keeps a copy of the texts, and runs the query again for each search.
+  //
+  // The where clause of a filter becomes part of the same SELECT, so it may name any column of the query's tables. A
+  // query with DISTINCT, a postfix clause or expressions is the exception: the clause then applies to its fields.
+  //
+  // The table has ObjectIDs only if the query selects the ObjectID of its only source table. Otherwise a filter's FID
+  // set fails with error::NoOidField. To find rows of a join by the ids of one of its tables, list them in the where
+  // clause, as in "Trees.OID IN (3, 8)".
+  virtual HRESULT OpenQueryTable(BSTR name, IQueryDefinition* definition, ITable** table) noexcept = 0;
+};
+
+// Implemented by the tables of OpenQueryTable, whose rows may have no ObjectIDs.
+struct IRowKeyLookup : IUnknown {
+  static constexpr Guid iid{"2875F68F-0CCA-4C6B-BBAC-3FE1401CED66"};
+  // Returns the first row that has these values in these fields, or error::RowNotFound. A null value finds null. Each
+  // call with the same fields as the last one is fast, if the database has an index of them.
+  virtual HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept = 0;
 };
 
 // The name of a table that a query defines. The same object implements IName and IDatasetName.

@@ -24,6 +24,7 @@ struct IFeatureClassImpl : Unused<IUnknown, 3, 5> {
   virtual HRESULT Reserved12() noexcept { return E_NOTIMPL; }
   virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, int32_t* direction,
                                      IUnknown** transformation, int32_t* kind) noexcept = 0;
+  virtual HRESULT Reserved14() noexcept { return E_NOTIMPL; }
 };
 
 // Implemented by the extension of a class that accepts points as well as its own geometry type.

@@ -310,12 +310,6 @@ struct IGlobalIDClass : IUnknown {
   virtual HRESULT get_GlobalIDFieldName(BSTR* name) noexcept = 0;
 };
 
-// Reports whether searches apply a filter's FID set. If not, callers must list the ids in the where clause.
-struct IFIDSetFilterCapability : IUnknown {
-  static constexpr Guid iid{"DE727B4F-4AE2-444E-BA95-EB84DE94C4D3"};
-  virtual HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept = 0;
-};
-
 struct IDatasetEdit : IUnknown {
   static constexpr Guid iid{"448C5D21-9746-11D1-89E2-006097AFF44E"};
   virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;

@@ -27,4 +27,10 @@ struct IWorkspaceSyntaxLevel : IUnknown {
   virtual HRESULT get_Level(int32_t* level) noexcept = 0;
 };
 
+// A server whose dialect is 2 has no JOIN ... ON.
+struct IWorkspaceJoinDialect : Unused<IUnknown, 3, 4> {
+  static constexpr Guid iid{"6557F590-8A8E-4F2C-A910-4EAC2785F986"};
+  virtual HRESULT get_Dialect(int32_t* dialect) noexcept = 0;
+};
+
 }  // namespace vorn

@@ -6,6 +6,7 @@
 
 namespace vorn {
 
+struct IEnumNameMapping;
 struct ITableNameSet;
 struct IUID;
 
@@ -66,6 +67,17 @@ struct IWorkspaceDatasetExtension : Unused<IUnknown, 3, 12> {
   static constexpr Guid iid{"1454044F-ADCC-4381-A9C3-FF279D0D0502"};
   // Lists the extension's datasets of a type, or all for vornDTAny, inside `container`. `names` may be null.
   virtual HRESULT GetDatasetNames(vornDatasetType type, IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+};
+
+// An extension that takes part when datasets are transferred to another workspace.
+struct IWorkspaceDatasetExtensionTransfer : Unused<IUnknown, 3, 11> {
+  static constexpr Guid iid{"E2799535-5CC6-444A-A4A6-7E5ACFFC6614"};
+  // Adds the datasets that those in `mappings` need. `target` stands for a workspace that is yet to be created.
+  virtual HRESULT AddNameMappings(IEnumNameMapping* mappings, IWorkspace* target) noexcept = 0;
+};
+struct IWorkspaceExtensionTransferOptions : Unused<IUnknown, 3, 18> {
+  static constexpr Guid iid{"E15876DA-749B-444C-9997-0D80609FAB87"};
+  virtual HRESULT put_CopyOption1(VARIANT_BOOL value) noexcept = 0;  // see IDataTransferOptions
 };
 
 // The extensions of a workspace, which it loads on first use. Indexes start at 0; one out of range returns

@@ -150,6 +150,12 @@ struct Refuse {};
 template <class Base>
 struct Extends {};
 
+// Gives a further interface of an entry that implements several its position in the list; see
+// rows/feature/feature_entry.h.
+template <class Entry, class I>
+requires std::is_base_of_v<I, Entry>
+using From = Also<I, I>;
+
 // The base of an entry that serves a single class, Owner. Such an entry is an ordinary class, so its methods can
 // be defined in a source file. Base may already implement some methods of I. See storage/table/table_entry.h.
 template <class Owner, class Entry, class I, class Base = Face<Owner, I>>

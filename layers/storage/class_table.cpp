@@ -1,6 +1,7 @@
-// The workspace factories, by class id.
+// The classes that can be created by class id.
 #include "platform/class_table.h"
 
+#include <vorn/query_classes.h>
 #include <vorn/workspace_connections.h>
 
 #include "platform/system/prog_ids.h"
@@ -13,7 +14,9 @@ static constexpr ClassRow kRows[] = {
     {u"ScratchWorkspaceFactory", CLSID_ScratchWorkspaceFactory, classMaker<class ScratchWorkspaceFactory>},
     {u"FolderWorkspaceFactory", CLSID_FolderWorkspaceFactory, classMaker<class FolderWorkspaceFactory>},
     {u"ServerWorkspaceFactory", CLSID_ServerWorkspaceFactory, classMaker<class ServerWorkspaceFactory>},
+    {u"SqlWorkspaceFactory", CLSID_SqlWorkspaceFactory, classMaker<class SqlWorkspaceFactory>},
     {u"ScratchWorkspaceSource", CLSID_ScratchWorkspaceSource, classMaker<class ScratchWorkspaceSource>},
+    {u"SqlQueryDescription", CLSID_SqlQueryDescription, classMaker<class SqlQueryDescription>},
 };
 static const ObjectMap classes(kRows);
 static const BuiltInProgIds progIds(u"vornStorage", kRows);

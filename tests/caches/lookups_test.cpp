@@ -168,9 +168,9 @@ TEST_F(CacheLookupTest, MembersWeightsAndReplicas) {
   add("GDB_RasterCatalogs", "ObjectClassID, RasterField, IsRasterDataset", "(1, 'Raster', 1)");
   EXPECT_EQ(lookUp(13, &IRasterCatalogsSchemaCacheImpl::GetRasterCatalog, 1), "Raster -1");
 
-  add("GDB_Replicas", "ID", "(4)");
+  add("vorn_Replicas", "ID", "(4)");
   add("GDB_ReplicasEx", "ID", "(5)");
-  add("GDB_ReplicaDatasets", "ID, ReplicaID", "(1, 4), (4, 3)");
+  add("vorn_ReplicaDatasets", "ID, ReplicaID", "(1, 4), (4, 3)");
   EXPECT_EQ(select(u"ID", 22, &IReplicasSchemaCacheImpl::GetCursor), "4");
   EXPECT_EQ(select(u"ID", 24, &IReplicasExSchemaCacheImpl::GetCursor), "5");
   EXPECT_EQ(select(u"ID", 23, &IReplicaDatasetsSchemaCacheImpl::GetCursorByReplicaID, 4), "1");

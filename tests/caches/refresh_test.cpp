@@ -155,11 +155,11 @@ TEST_F(CacheRefreshTest, AMissingColumnOrTableIsAnErrorExceptForExtendedReplicas
   EXPECT_EQ(networks->GetNameByID(1, name.out()), error::FieldNotFound);
 
   run("INSERT INTO GDB_ReplicasEx (ID) VALUES (1)");
-  const auto replicas = cacheOf(vornSCReplicas), extended = cacheOf(vornSCReplicasEx);
-  run("DROP TABLE GDB_Replicas");
+  const auto rasters = cacheOf(vornSCRasterCatalogs), extended = cacheOf(vornSCReplicasEx);
+  run("DROP TABLE GDB_RasterCatalogs");
   run("DROP TABLE GDB_ReplicasEx");
   Ref<ISchemaCacheCursorImpl> cursor;
-  EXPECT_EQ(replicas->GetCursor(cursor.out()), error::TableNotFound);
+  EXPECT_EQ(rasters->GetCursor(cursor.out()), error::TableNotFound);
   EXPECT_EQ(column(extended, u"ID"), "");
   EXPECT_EQ(query<Stamped>(extended)->Refresh(), S_FALSE);
 }

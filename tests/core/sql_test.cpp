@@ -6,10 +6,12 @@
 #include <sqlite3.h>
 
 #include <vorn/errors.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
 
 #include "core/sql/sql_query.h"
 #include "core/sql/sql_values.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 
 namespace vorn {
 namespace {
@@ -213,6 +215,19 @@ TEST(SqlQueryTest, EvaluatesSeveralRows) {
   EXPECT_TRUE(query.EvaluateExpression({{3, Variant()}}));
   EXPECT_FALSE(query.EvaluateExpression({{1, u"y"}}));
   EXPECT_THROW(query.EvaluateExpression({{1}}), Failure);
+}
+
+TEST(SqlQueryTest, ComparesTimestampsAndBytes) {
+  Ref<ITimestampOffset> timestamp;
+  check(create(CLSID_TimestampOffset, timestamp));
+  check(timestamp->put_Text(BString(u"2024-05-06T07:08:09+02:00")));
+  Ref<IByteBufferStream> bytes;
+  check(create(CLSID_MemoryStream, bytes));
+  check(bytes->ImportFromMemory(std::string(17 << 20, 'x').data(), 17 << 20));
+  SqlQuery query(u"T < '2025' AND T > '2024-05-06T07' AND LENGTH(B) = 17825792");
+  query.SetColumnTypes({{vornFieldTypeTimestampOffset, vornFieldTypeBlob}});
+  EXPECT_TRUE(query.EvaluateExpression({{Variant(timestamp), Variant(bytes)}}));
+  EXPECT_FALSE(query.EvaluateExpression({{Variant(timestamp), Variant::null()}}));
 }
 
 // A clause must not be able to crash the process.

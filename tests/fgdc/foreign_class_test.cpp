@@ -12,8 +12,9 @@ struct ForeignTypes {
 };
 
 // Takes its fields and its membership in a topology from a stored class, and has no index.
-class ForeignClass final : public Implements<ForeignClass, ClassStubs<IFeatureClass>, DatasetDefaults<E_NOTIMPL>,
-                                             Extends<Forwarding<IFeatureClass>>> {
+class ForeignClass final
+    : public Implements<ForeignClass, ClassStubs<IFeatureClass>, DatasetDefaults<DatasetResults{E_NOTIMPL}>,
+                        Extends<Forwarding<IFeatureClass>>> {
  public:
   static constexpr ClassInfo about{.name = u"ForeignClass"};
   ForeignClass(Ref<IFeatureClass> stored, ForeignTypes types) : Implements(std::move(stored)), types_(types) {}

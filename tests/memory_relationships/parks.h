@@ -33,12 +33,13 @@ inline void addRows(const Ref<ITable>& table, const std::vector<Variant>& codes)
 }
 
 inline Ref<IRelationshipClass> relate(const Ref<IUnknown>& origin, const Ref<IUnknown>& destination,
-                                      const char16_t* originKey = u"Code", const char16_t* destinationKey = u"Code") {
+                                      const char16_t* originKey = u"Code", const char16_t* destinationKey = u"Code",
+                                      vornRelCardinality cardinality = vornRelCardinalityOneToMany) {
   Ref<IRelationshipClass> related;
   EXPECT_EQ(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
                 ->Open(BString(u"ParkTrees"), query<IObjectClass>(origin).get(), BString(originKey),
                        query<IObjectClass>(destination).get(), BString(destinationKey), BString(u"has"),
-                       BString(u"stands in"), vornRelCardinalityOneToMany, related.out()),
+                       BString(u"stands in"), cardinality, related.out()),
             S_OK);
   return related;
 }

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <vorn/collection_classes.h>
+#include <vorn/collections.h>
 #include <vorn/contingent_values.h>
 #include <vorn/error_manager.h>
 #include <vorn/error_records.h>
@@ -61,6 +62,8 @@ TEST(ModuleSlotsTest, MethodsKeepTheirVtableSlots) {
   expectFrom(3, &IConnectionHelper::Connect, &IConnectionHelper::Disconnect, &IConnectionHelper::get_Sink,
              &IConnectionHelper::Clear);
   expectFrom(9, &ITrackCancel::Continue);
+  expectFrom(7, &IUID::get_Value, &IUID::put_Value, &IUID::Generate);
+  expectFrom(12, &IUID::Compare);
 }
 
 }  // namespace vorn

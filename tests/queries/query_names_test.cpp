@@ -87,13 +87,8 @@ TEST_F(QueryNames, AKeyOrALocalCopyIsNotOpenedDirectly) {
   const auto keyed = nameOf({u"Lands", u"Rank"}), copied = nameOf({u"Lands", u"Rank"});
   check(keyed->put_PrimaryKey(BString(u"Rank")));
   check(copied->put_CopyLocally(VARIANT_TRUE));
-  Ref<IQueryTableFactory> factory;
-  const HRESULT expected = create(CLSID_QueryTableFactory, factory);
-  for (const auto& name : {keyed, copied}) {
-    Ref<IUnknown> table;
-    EXPECT_EQ(query<IName>(name)->Open(table.out()), expected);
-    EXPECT_TRUE(!table || ask(*query<ITable>(table), &IClass::get_HasOID));
-  }
+  for (const auto& name : {keyed, copied})
+    EXPECT_TRUE(ask(*query<ITable>(ask(*query<IName>(name), &IName::Open)), &IClass::get_HasOID));
 }
 
 TEST_F(QueryNames, Version1HasNoKeyButHasTheFeatureValues) {

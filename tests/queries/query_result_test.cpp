@@ -1,4 +1,8 @@
+#include <sqlite3.h>
+
 #include <array>
+
+#include <vorn/virtual_tables.h>
 
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -36,6 +40,70 @@ TEST_F(QueryResults, FiltersNarrowTheQuery) {
     const auto table = openQuery(texts);
     EXPECT_EQ(rowsOf(search(table, filter)), rows);
     EXPECT_EQ(count(table, filter), 1 + std::ranges::count(std::string_view(rows), ';')) << rows;
+  }
+}
+
+TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
+  execute(u"CREATE TABLE Visits (OID INTEGER PRIMARY KEY, Town INTEGER, Mark TEXT)");
+  execute(u"INSERT INTO Visits (Town, Mark) VALUES (1, 'good'), (1, 'bad'), (3, 'new')");
+  execute(u"INSERT INTO Visits VALUES (5000000000, 9, 'lost')");
+  const char16_t* const fields = u"Towns.Name, Lands.OID, Mark, Visits.OID, Towns.Shape";
+  const struct {
+    const char16_t *tables, *where;
+    const char *all, *nearby;  // nearby: the towns around (9, 8) whose visit has a mark
+  } cases[] = {
+      {u"Towns, Lands, Visits", u"Towns.Land = Lands.OID AND Towns.OID = Visits.Town",
+       "Ash,2,good,1,shape;Ash,2,bad,2,shape;Fir,2,new,3,shape", "Fir,2,new,3,shape"},
+      {u"(Towns INNER JOIN Lands ON Towns.Land = Lands.OID) LEFT OUTER JOIN Visits ON Towns.OID = Visits.Town",
+       u"Towns.OID > 1", "Elm,1,null,null,shape;Fir,2,new,3,shape", "Fir,2,new,3,shape"},
+      {u"Visits LEFT OUTER JOIN (Towns INNER JOIN Lands ON Towns.Land = Lands.OID) ON Towns.OID = Visits.Town",
+       u"Visits.OID > 1", "Ash,2,bad,2,shape;Fir,2,new,3,shape;null,null,lost,5000000000,null", "Fir,2,new,3,shape"},
+  };
+  const auto nearby = lying(vornSpatialRelIntersects, boxAround(7, 9), u"Visits.Mark IS NOT NULL");
+  std::vector<Ref<ITable>> tables;
+  for (const auto& [from, condition, all, near] : cases) {
+    SCOPED_TRACE(toUtf8(from));
+    const auto& table = tables.emplace_back(openQuery({from, fields, condition}));
+    EXPECT_EQ(rowsOf(search(table, ordered(u"", u"ORDER BY Visits.OID"))), all);
+    EXPECT_EQ(rowsOf(search(table, nearby)), near);
+    EXPECT_EQ(count(table), 1 + std::ranges::count(std::string_view(all), ';'));
+    EXPECT_EQ(count(table, nearby), 1);
+    EXPECT_EQ(indexOf(table, u"Mark"), 2);
+    EXPECT_EQ(indexOf(table, u"lands.oid"), 1);
+    EXPECT_EQ(ask(*fieldOf(table, u"Visits.OID"), &IField::get_Type), vornFieldTypeInteger);
+  }
+
+  EXPECT_EQ(rowsOf(search(openQuery({cases[2].tables, u"*", u"Visits.OID = 2"}))), "2,1,bad,1,Ash,2,shape,2,South,9");
+
+  // A search that uses the spatial index misses a shape that is not in it.
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &file), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(file, "DELETE FROM vorn_shapes_2 WHERE vorn$id = 3", nullptr, nullptr, nullptr), SQLITE_OK);
+  EXPECT_EQ(sqlite3_close(file), SQLITE_OK);
+  for (const auto& table : tables) EXPECT_EQ(count(table, nearby), 0);
+}
+
+TEST_F(QueryResults, JoinInEveryKindOfWorkspace) {
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ScratchWorkspaceFactory, CLSID_FolderWorkspaceFactory,
+                           CLSID_ServerWorkspaceFactory}) {
+    workspace = openWorkspace(folder.file(), kind);
+    opener = query<IWorkspaceOpen>(workspace);
+    EXPECT_EQ(rowsOf(search(openQuery({u"Towns, Lands", u"Towns.Name, Lands.Name", u"Towns.Land = Lands.OID"}))),
+              "Ash,South;Elm,North;Fir,South");
+
+    // In memory, only databases fetch the rows of a join one by one.
+    const auto lookups = query<IRowLookupFactory>(openTable(workspace, u"Lands"));
+    EXPECT_EQ(lookups != nullptr, kind != CLSID_FolderWorkspaceFactory);
+    if (!lookups) continue;
+    Ref<IRowLookup> lookup;
+    Ref<IRow> row;
+    ASSERT_EQ(lookups->CreateRowLookup(nullptr, VARIANT_TRUE, lookup.out()), S_OK);
+    ASSERT_EQ(lookup->GetRow(2, row.out()), S_OK);
+    const int16_t rank = valueOf(row, 2).iVal;
+    execute(u"UPDATE Lands SET Rank = Rank + 1");
+    ASSERT_EQ(lookup->GetRow(2, row.out()), S_OK);
+    EXPECT_EQ(valueOf(row, 2).iVal, rank + 1);
+    EXPECT_EQ(lookup->GetRow(3, row.out()), error::RowNotFound);
   }
 }
 

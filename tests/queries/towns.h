@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include <vorn/containers.h>
+#include <vorn/dataset_names.h>
+#include <vorn/query_definitions.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/workspace_name.h>
 
@@ -34,21 +35,20 @@ inline Ref<ISpatialReference> referenceWithCode(int32_t code) {
   return ask(*query<IGeometryDef>(sample::geometryDef(0, code)), &IGeometryDef::get_SpatialReference);
 }
 
+inline std::string textOf(const Variant& value) {
+  if (value.vt == VT_NULL || value.vt == VT_EMPTY || value.vt == VT_UNKNOWN)
+    return value.vt == VT_NULL ? "null" : value.vt == VT_EMPTY ? "-" : "shape";
+  Variant string;
+  return succeeded(VariantChangeTypeEx(&string, &value, 0x409, 0, VT_BSTR)) ? toUtf8(view(string.bstrVal)) : "";
+}
+
 // Returns the remaining rows, as in "1,Ash;2,null".
 inline std::string rowsOf(const Ref<ICursor>& cursor) {
   std::string text;
   const int32_t count = ask(*ask(*cursor, &ICursor::get_Fields), &IFields::get_FieldCount);
   while (const auto row = next(cursor)) {
     if (!text.empty()) text += ';';
-    for (int32_t i = 0; i < count; ++i) {
-      const Variant value = valueOf(row, i);
-      Variant string;
-      if (i) text += ',';
-      if (value.vt == VT_NULL || value.vt == VT_EMPTY || value.vt == VT_UNKNOWN)
-        text += value.vt == VT_NULL ? "null" : value.vt == VT_EMPTY ? "-" : "shape";
-      else if (succeeded(VariantChangeTypeEx(&string, &value, 0x409, 0, VT_BSTR)))
-        text += toUtf8(view(string.bstrVal));
-    }
+    for (int32_t i = 0; i < count; ++i) text += (i ? "," : "") + textOf(valueOf(row, i));
   }
   return text;
 }
@@ -88,11 +88,9 @@ struct Towns : testing::Test {
     return cursor;
   }
   Ref<ITable> openQuery(const Texts& texts) {
-    Ref<IUnknown> container;
-    check(opener->OpenQuery(BString(u"Found"), define(texts).get(), container.out()));
-    Ref<IClass> only;
-    check(query<IClassContainer>(container)->get_Class(0, only.out()));
-    return query<ITable>(only);
+    Ref<ITable> table;
+    check(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Found"), define(texts).get(), table.out()));
+    return table;
   }
 
   Ref<IWorkspaceName> workspaceName() {

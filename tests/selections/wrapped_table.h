@@ -56,9 +56,8 @@ struct Wrapping {
   bool isVirtual = false;   // implements IVirtualTable
 };
 
-class WrappedTable
-    : public Implements<WrappedTable, Also<IClass, ITable>, ITable, DatasetDefaults<>, When<IVirtualTable>,
-                        Refuse<IFIDSetFilterCapability>, Extends<Forwarding<ITable>>> {
+class WrappedTable : public Implements<WrappedTable, Also<IClass, ITable>, ITable, DatasetDefaults<>,
+                                       When<IVirtualTable>, Refuse<IVirtualTableImpl>, Extends<Forwarding<ITable>>> {
  public:
   static constexpr ClassInfo about{.name = u"WrappedTable"};
   static constexpr HRESULT kFailure = error::DatabaseError;

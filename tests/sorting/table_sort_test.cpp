@@ -63,9 +63,35 @@ class OtherWorkspace final
   const Dialect dialect_;
 };
 
+// A joined table of which only the kind of join matters.
+struct JoinStubs {
+  using Interface = IRelQueryTableImpl;
+  template <class Self>
+  struct Body : Face<Self, IRelQueryTableImpl> {
+    HRESULT Init(IRelationshipClass*, VARIANT_BOOL, IQueryFilter*, ISelectionSet*, BSTR, VARIANT_BOOL, VARIANT_BOOL,
+                 VARIANT_BOOL) noexcept override {
+      return E_NOTIMPL;
+    }
+    HRESULT get_SourceQueryFilter(IQueryFilter**) noexcept override { return E_NOTIMPL; }
+    HRESULT putref_SourceQueryFilter(IQueryFilter*) noexcept override { return E_NOTIMPL; }
+    HRESULT GetSourceRelationshipClasses(int32_t, IEnumRelationshipClass**) noexcept override { return E_NOTIMPL; }
+    HRESULT putref_Factory(IRelQueryTableFactoryImpl*) noexcept override { return E_NOTIMPL; }
+    HRESULT SearchSourceSelection(ISelectionSet*, IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override {
+      return E_NOTIMPL;
+    }
+    HRESULT SelectSourceSelection(ISelectionSet*, IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
+                                  ISelectionSet**) noexcept override {
+      return E_NOTIMPL;
+    }
+    HRESULT get_SourceWorkspace(IWorkspace**) noexcept override { return E_NOTIMPL; }
+    HRESULT get_DestinationWorkspace(IWorkspace**) noexcept override { return E_NOTIMPL; }
+    HRESULT FindFieldOwner(BSTR, VARIANT_BOOL*, ITable**) noexcept override { return E_NOTIMPL; }
+  };
+};
+
 // Aggregates a wrapped table, reports an OtherWorkspace, and can claim to be a join.
 class OtherTable final
-    : public Implements<OtherTable, DatasetDefaults<>, When<IRelQueryTableImpl>, Extends<Forwarding<Unknown>>> {
+    : public Implements<OtherTable, DatasetDefaults<>, When<JoinStubs>, Extends<Forwarding<Unknown>>> {
  public:
   static constexpr ClassInfo about{.name = u"OtherTable"};
   OtherTable(const Ref<ITable>& table, Dialect dialect)
@@ -74,7 +100,7 @@ class OtherTable final
     wrapped->aggregateInto(controlling());
   }
   bool offers(const IRelQueryTableImpl*) const noexcept { return joinsInDatabase.has_value(); }
-  HRESULT get_UsesDatabaseJoin(VARIANT_BOOL* out) noexcept override { return answer(out, *joinsInDatabase); }
+  HRESULT get_IsDatabaseJoin(VARIANT_BOOL* out) noexcept override { return answer(out, *joinsInDatabase); }
   HRESULT get_Workspace(IWorkspace** out) noexcept override { return answer(out, workspace_); }
   HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT get_FullName(IName**) noexcept override { return E_NOTIMPL; }
@@ -522,7 +548,7 @@ TEST_F(TableSortTest, SourcesReplaceEachOtherAndBadSettingsFail) {
 }
 
 TEST(SortSlotsTest, MethodsOfOtherComponentsAreInTheirSlots) {
-  EXPECT_EQ(slotOf(&IRelQueryTableImpl::get_UsesDatabaseJoin), 12u);
+  EXPECT_EQ(slotOf(&IRelQueryTableImpl::get_IsDatabaseJoin), 12u);
   EXPECT_EQ(slotOf(&IWorkspaceSyntaxOption::get_Option), 5u);
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include <vorn/selections.h>
+#include <vorn/virtual_tables.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -63,7 +64,7 @@ TEST(SelectTest, ATableChoosesTheSelectionClass) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto towns = newTable(workspace, u"Towns", newFields({newField(u"ID", vornFieldTypeOID)}));
-  EXPECT_EQ(ask(*query<IFIDSetFilterCapability>(towns), &IFIDSetFilterCapability::get_EvaluatesFIDSet), VARIANT_TRUE);
+  EXPECT_EQ(ask(*query<IVirtualTableImpl>(towns), &IVirtualTableImpl::get_EvaluatesFIDSet), VARIANT_TRUE);
   const auto filter = where(u"ID > 1");
   Ref<ISelectionSet> selection;
   for (const auto& [type, kind] :

@@ -71,16 +71,16 @@ TEST_F(SystemTablesTest, EngineTablesCannotBeDroppedOrAltered) {
   EXPECT_TRUE(openTable(workspace, u"Trees"));
 
   // An upgrade drops the other system tables.
-  EXPECT_TRUE(exists(u"gdb_replicas"));
-  EXPECT_EQ(query<IDataset>(openTable(workspace, c_tnReplicas))->Delete(), S_OK) << lastError();
-  EXPECT_FALSE(exists(c_tnReplicas));
+  EXPECT_TRUE(exists(u"gdb_networks"));
+  EXPECT_EQ(query<IDataset>(openTable(workspace, c_tnNetworks))->Delete(), S_OK) << lastError();
+  EXPECT_FALSE(exists(c_tnNetworks));
 }
 
 TEST_F(SystemTablesTest, OnlyTheCatalogsReleaseRecordHidesTheEngineTables) {
   ASSERT_EQ(run(u"CREATE TABLE GDB_Items (Name TEXT)"), S_OK);
   EXPECT_FALSE(GdbCatalogUtil::IsCatalogSchema(workspace.get()));
   EXPECT_EQ(sqlName(c_tnTopologies), u"vorn_Topologies");
-  EXPECT_EQ(sqlName(c_tnReplicas), c_tnReplicas);
+  EXPECT_EQ(sqlName(c_tnNetworks), c_tnNetworks);
   EXPECT_EQ(sqlName(u"Other"), u"Other");
 
   ASSERT_EQ(run(u"INSERT INTO vorn_CatalogRelease VALUES (3, 0, 0)"), S_OK);

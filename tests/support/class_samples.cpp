@@ -6,10 +6,12 @@
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
 #include <vorn/dataset_names.h>
+#include <vorn/editor_tracking.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/id_sets.h>
 #include <vorn/item_info.h>
+#include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/metadata.h>
 #include <vorn/names.h>
@@ -18,6 +20,8 @@
 #include <vorn/record_sets.h>
 #include <vorn/records.h>
 #include <vorn/relationship_rule.h>
+#include <vorn/replica_descriptions.h>
+#include <vorn/replicas.h>
 #include <vorn/serialize.h>
 #include <vorn/tables.h>
 #include <vorn/time_values.h>
@@ -192,6 +196,14 @@ Ref<IOwnershipBasedAccessControlImpl> accessControl(const Guid& clsid) {
   return control;
 }
 
+Ref<IEditorTrackingInfoImpl> editorTracking() {
+  const auto info = made<IEditorTrackingInfoImpl>(CLSID_EditorTrackingInfo);
+  const auto reference = made<ITimeReference>(CLSID_TimeReference);
+  check(info->Init(BString(u"Created"), BString(u"a<&>"), BString(u"Edited"), nullptr, BString(u"@realm"),
+                   reference.get(), VARIANT_FALSE));
+  return info;
+}
+
 Ref<IAttachmentInfo> attachmentInfo() {
   const auto info = made<IAttachmentInfo>(CLSID_AttachmentInfo);
   const Variant text(u"a<&>");
@@ -249,12 +261,39 @@ Ref<IDatasetName> queryName(const Guid& clsid) {
   return name;
 }
 
+Ref<IDatasetName> joinName(const Guid& clsid) {
+  const auto name = made<IRelQueryTableName2>(clsid);
+  check(name->putref_RelationshipClassName(
+      query<IName>(memoryRelationshipName(CLSID_MemoryRelationshipClassName)).get()));
+  check(name->putref_SourceQueryFilter(filter(CLSID_QueryFilter).get()));
+  check(name->put_TargetColumns(BString(u"Größe, Code")));
+  for (const auto put : {&IRelQueryTableName2::put_ForwardDirection, &IRelQueryTableName2::put_DoNotPushJoinToDB,
+                         &IRelQueryTableName2::put_LeftOuterJoin})
+    check((*name.*put)(VARIANT_TRUE));
+  check(name->put_FireEvents(VARIANT_TRUE));
+  return query<IDatasetName>(name);
+}
+
 Ref<IDBTableNameImpl> dbTableName(const Guid& clsid) {
   const auto name = made<IDBTableNameImpl>(clsid);
   check(name->put_TableName(BString(u"Straße")));
   check(name->put_ShapeFieldName(BString(u"Shape")));
   check(name->put_ShapeType(vornGeometryPolyline));
   return name;
+}
+
+Ref<IReplicaDescriptionImpl> replicaDescription(const Guid& clsid) {
+  const auto description = made<IReplicaDescriptionImpl>(clsid);
+  const auto rules = made<IUnknown>(CLSID_NamingRules);
+  int32_t index = 0;
+  for (const Guid& kind : {CLSID_TableName, CLSID_FeatureClassName})
+    check(description->AddDataset(query<IName>(datasetName(kind)).get(), &index, rules.get()));
+  check(description->putref_DatasetSelectionIDs(index, ids(CLSID_FIDSet).get()));
+  const auto filters = query<IReplicaFilterDescriptionEdit>(description);
+  check(filters->put_DatasetUseSelection(index, VARIANT_TRUE));
+  check(filters->put_DatasetUseWhereClause(index, VARIANT_TRUE));
+  check(filters->put_DatasetWhereClause(index, BString(u"Height > 5")));
+  return description;
 }
 
 Ref<IRelationshipRule> relationshipRule(const Guid& clsid) {
@@ -270,6 +309,56 @@ Ref<IRelationshipRule> relationshipRule(const Guid& clsid) {
         &I::put_OriginMaximumCardinality})
     check((*rule.*put)(++value));
   return rule;
+}
+
+Ref<IReplicaDatasetRecord2> replicaDatasetRecord() {
+  const auto record = made<IReplicaDatasetRecord2>(CLSID_ReplicaDatasetRecord);
+  check(record->put_Name(BString(u"Streets")));
+  check(record->put_DatasetType(vornDTFeatureClass));
+  check(record->put_WhereClause(BString(u"ParentID > 2")));
+  check(record->putref_SelectionIDs(ids(CLSID_FIDSet).get()));
+  check(record->put_SecondName(BString(u"Straßen")));
+  check(record->put_FilterInteger(7));
+  check(query<IReplicaDatasetRecordFlags>(record)->put_RecordFlag1(VARIANT_TRUE));
+  return record;
+}
+
+// The numbers and the values that are only numbered count up from 1. There is no password, as in serverWorkspaceName.
+Ref<IReplicaRecord3> replicaRecord(const Guid& clsid) {
+  const auto record = made<IReplicaRecord3>(clsid);
+  int16_t number = 0;
+  for (const auto put : {&IReplicaRecord3::put_Value1, &IReplicaRecord3::put_Value2, &IReplicaRecord3::put_Value3,
+                         &IReplicaRecord3::put_Value4, &IReplicaRecord3::put_Value5, &IReplicaRecord3::put_Value6})
+    check((*record.*put)(++number));
+  check(record->put_Value7(++number));
+  for (const auto put : {&IReplicaRecord3::put_ShortValue1, &IReplicaRecord3::put_ShortValue2})
+    check((*record.*put)(++number));
+  check(record->put_ShortValue3(++number));
+  for (const auto put : {&IReplicaRecord3::put_VariantValue1, &IReplicaRecord3::put_VariantValue2,
+                         &IReplicaRecord3::put_VariantValue3}) {
+    const Variant value(++number);
+    check((*record.*put)(&value));
+  }
+  for (const auto put : {&IReplicaRecord3::put_VariantValue4, &IReplicaRecord3::put_VariantValue5}) {
+    const Variant value(++number);
+    check((*record.*put)(&value));
+  }
+  const Variant date = Variant::ofDate(45366.5);
+  check(record->put_Name(BString(u"City")));
+  check(record->put_ReplicaGuid(BString(u"{92008893-9E26-46EB-BAF7-FDF8BEAC848E}")));
+  check(record->put_ReplicaDate(&date));
+  check(record->put_Version(BString(u"Base")));
+  check(record->put_ConnectionString(BString(u"DATABASE=/data/city.db;USER=<&>")));
+  check(record->put_HasVariantValues(VARIANT_TRUE));
+  check(record->put_Text1(BString(u"first")));
+  check(record->put_Text2(BString(u"second")));
+  check(record->put_Value64(5'000'000'000));
+  check(record->putref_ObjectValue(texts(CLSID_StringArray).get()));
+  check(record->putref_ObjectOption3(texts(CLSID_StringList).get()));
+  const auto description = ask(*record, &IReplicaRecord::get_Description);
+  check(description->putref_QueryGeometry(query<IGeometry>(corners(CLSID_Polygon)).get()));
+  check(ask(*description, &IReplicaDescriptionRecord::get_Datasets)->Add(replicaDatasetRecord().get()));
+  return record;
 }
 
 Ref<ITimeOffset> timeOffset(const Guid& clsid) {
@@ -315,6 +404,7 @@ constexpr struct {
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
     {CLSID_DocumentationInfo, filled<linkedData<IDocumentationInfo>>},
+    {CLSID_EditorTrackingInfo, filled<editorTracking>},
     {CLSID_FIDSet, filled<ids>},
     {CLSID_FeatureClassName, filled<nameInFeatureDataset<IFeatureClassName>>},
     {CLSID_FeatureDatasetName, filled<datasetName>},
@@ -345,8 +435,12 @@ constexpr struct {
     {CLSID_Record, filled<record>},
     {CLSID_RecordSet, filled<recordSet>},
     {CLSID_GeometryResultOptions, filled<resultOptions>},
+    {CLSID_RelQueryTableName, filled<joinName>},
     {CLSID_RelationshipClassName, filled<nameInFeatureDataset<IRelationshipClassName>>},
     {CLSID_RelationshipRule, filled<relationshipRule>},
+    {CLSID_ReplicaDescription, filled<replicaDescription>},
+    {CLSID_ReplicaDatasetRecord, filled<replicaDatasetRecord>},
+    {CLSID_ReplicaRecord, filled<replicaRecord>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},

@@ -8,6 +8,7 @@
 
 #include <vorn/dataset_names.h>
 #include <vorn/metadata.h>
+#include <vorn/replica_descriptions.h>
 
 #include "support/failing_memory.h"
 
@@ -148,7 +149,8 @@ void expectStreamDamageIsSurvived(IUnknown* object) {
     tryWith(place, {reinterpret_cast<const char*>(&count), sizeof count});
   }
   if (query<IDBTableNameImpl>(object) || query<IXmlPropertySet>(object))
-    return;  // their streams have no version number
+    return;                                        // their streams have no version number
+  if (query<IReplicaDescription>(object)) return;  // it reads newer versions
   bytes[1] = 0x7F;
   static_cast<void>(takeErrorText());
   EXPECT_EQ(load(object, bytes, bytes.size()), E_FAIL) << "a newer version";

@@ -1,10 +1,35 @@
 #include "core/names/dataset_name.h"
 
+#include <vorn/class_ids.h>
 #include <vorn/errors.h>
 
 #include "framework/collections/enumerators.h"
 
 namespace vorn {
+
+Guid nameClassOf(vornDatasetType type) noexcept {
+  switch (int32_t{type}) {
+    case vornDTFeatureDataset:
+      return CLSID_FeatureDatasetName;
+    case vornDTFeatureClass:
+      return CLSID_FeatureClassName;
+    case vornDTGeometricNetwork:
+      return CLSID_GeometricNetworkName;
+    case vornDTTopology:
+      return CLSID_TopologyName;
+    case vornDTTable:
+      return CLSID_TableName;
+    case vornDTRelationshipClass:
+      return CLSID_RelationshipClassName;
+    // The last two have their name classes in other libraries.
+    case 22:
+      return Guid("5C947220-FFB5-4E71-A059-AF201AE081A6");
+    case 38:
+      return Guid("80A8C846-B5B6-4473-967D-234ABA5F833C");
+    default:
+      return {};
+  }
+}
 
 Ref<IWorkspaceName> FdbDatasetName::currentWorkspaceName() const {
   if (traits_.followsFeatureDataset && featureDatasetName_)

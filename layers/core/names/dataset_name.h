@@ -36,6 +36,9 @@ Ref<IUnknown> openNamed(const Ref<J>& name, HRESULT missing) {
   return ask(*queryOrThrow<IName>(name, missing), &IName::Open);
 }
 
+// Returns the class of the names of datasets of this type, or zero if there is none.
+Guid nameClassOf(vornDatasetType type) noexcept;
+
 // Implements IName and IDatasetName. A name holds no open objects.
 class FdbDatasetName
     : public Implements<FdbDatasetName, IName, Also<IDatasetName, IDatasetName2>, When<IDatasetName2>> {

@@ -81,6 +81,11 @@ bool limitsRows(IQueryFilter* filter) {
   return false;
 }
 
+bool isDistinct(IQueryFilter& filter) {
+  const auto clauses = query<IQueryFilterDefinition2>(&filter);
+  return clauses && FoldCaseEqual()(ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause).view(), u"DISTINCT");
+}
+
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
   if (!filter) return nullptr;
   check(filter->AddField(BString(relatedKey.name())));

@@ -47,6 +47,7 @@ class KeyField {
   ITable& table() const noexcept { return *table_; }
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
+  vornFieldType type() const noexcept { return type_; }
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
   int32_t indexIn(IRowBuffer& row) const;
   Variant valueIn(IRowBuffer& row) const;

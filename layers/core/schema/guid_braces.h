@@ -14,4 +14,10 @@ inline std::u16string EnsureGuidBraces(std::u16string_view text) {
   return braced;
 }
 
+inline std::u16string_view RemoveGUIDBraces(std::u16string_view text) noexcept {
+  if (text.starts_with(u'{')) text.remove_prefix(1);
+  if (text.ends_with(u'}')) text.remove_suffix(1);
+  return text;
+}
+
 }  // namespace vorn::GDBReplicationUtil

@@ -308,8 +308,8 @@ std::u16string sqlLiteral(std::u16string_view written) {
 std::u16string sqlText(std::u16string_view text) { return sqlLiteral(quoted(text, u'\'')); }
 
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second) {
-  if (SqlTokenizer(first).next().kind == SqlToken::End) return std::u16string(second);
-  if (SqlTokenizer(second).next().kind == SqlToken::End) return std::u16string(first);
+  if (isBlankClause(first)) return std::u16string(second);
+  if (isBlankClause(second)) return std::u16string(first);
   std::u16string both = u"(";
   both += SqlClause(first).print();
   both += u") AND (";

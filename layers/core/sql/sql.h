@@ -40,6 +40,10 @@ class SqlTokenizer {
   std::u16string_view rest_;
 };
 
+inline bool isBlankClause(std::u16string_view clause) noexcept {
+  return SqlTokenizer(clause).next().kind == SqlToken::End;
+}
+
 // A fragment of a statement: a condition, an expression, a column list, an ordering or a grouping.
 //
 // A clause cannot escape from the position where it is inserted. The constructor throws error::SqlWithComments for

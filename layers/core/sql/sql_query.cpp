@@ -4,13 +4,40 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <utility>
 
 #include <vorn/errors.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
 
 #include "core/sql/sql_values.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 
 namespace vorn {
+namespace {
+
+void bindBytes(sqlite3_stmt* statement, int parameter, IByteBufferStream& stream) {
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(stream.GetBuffer(&data, &size));
+  // The limit is for what a clause makes of the values, not for the values.
+  sqlite3* const connection = sqlite3_db_handle(statement);
+  if (std::cmp_greater(size, sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, -1)))
+    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, static_cast<int>(std::min<uint32_t>(size, INT32_MAX)));
+  const int bound = size ? sqlite3_bind_blob64(statement, parameter, data, size, SQLITE_TRANSIENT)
+                         : sqlite3_bind_zeroblob(statement, parameter, 0);
+  if (bound != SQLITE_OK) throw Failure(error::DatabaseError);
+}
+
+void bindObject(sqlite3_stmt* statement, int parameter, IUnknown* object, vornFieldType type) {
+  if (const auto timestamp = query<ITimestampOffset>(object))
+    return bindSqlValue(statement, parameter, Variant(ask(*timestamp, &ITimestampOffset::get_Text).view()), type);
+  if (const auto bytes = query<IByteBufferStream>(object)) return bindBytes(statement, parameter, *bytes);
+  // A clause can only test shapes and rasters for null, so any other value can represent them.
+  sqlite3_bind_zeroblob(statement, parameter, 0);
+}
+
+}  // namespace
 
 void SqlQuery::Close::operator()(sqlite3* connection) const noexcept { sqlite3_close(connection); }
 void SqlQuery::Close::operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
@@ -71,9 +98,8 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
   if (!statement_ || values.size() != types_.size()) throw Failure(E_UNEXPECTED);
   for (size_t i = 0; i < values.size(); ++i) {
     const int parameter = static_cast<int>(i + 1);
-    // A clause can only test an object for null, so any non-null value can represent it.
     if (values[i].vt == VT_UNKNOWN && values[i].punkVal)
-      sqlite3_bind_zeroblob(statement_.get(), parameter, 0);
+      bindObject(statement_.get(), parameter, values[i].punkVal, types_[i]);
     else
       bindSqlValue(statement_.get(), parameter, values[i], types_[i]);
   }

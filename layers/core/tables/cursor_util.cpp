@@ -7,6 +7,7 @@
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -20,6 +21,13 @@ std::u16string startOfIdClause(ITable* table) {
 }
 
 }  // namespace
+
+std::vector<int64_t> objectIdsIn(const VARIANT& array) {
+  const auto copy = [](const auto& ids) { return std::vector<int64_t>(ids.begin(), ids.end()); };
+  if (array.vt == (VT_ARRAY | VT_I4)) return copy(elementsOf<int32_t>(array));
+  if (array.vt == (VT_ARRAY | VT_I8)) return copy(elementsOf<int64_t>(array));
+  throw Failure(E_INVALIDARG, u"An array of ObjectIDs is expected.");
+}
 
 HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
   clone = nullptr;

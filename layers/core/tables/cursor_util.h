@@ -11,6 +11,9 @@
 
 namespace vorn {
 
+// Reads the argument of ITable::GetRows. Throws E_INVALIDARG unless it is an array of 32-bit or 64-bit integers.
+std::vector<int64_t> objectIdsIn(const VARIANT& array);
+
 namespace CursorUtil {
 // Returns E_POINTER for a null filter.
 HRESULT CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept;

@@ -95,6 +95,13 @@ void decryptPassword(IPropertySet& properties) {
     if (const auto password = decryptSecret(*stored)) setConnectionProperty(properties, kPasswordProperty, *password);
 }
 
+Ref<IPropertySet> MerivalUtil::ToSqlConnectionProperty(IPropertySet& properties) {
+  Ref<IPropertySet> converted = copyOfProperties(properties);
+  if (!findConnectionProperty(*converted, kDatabaseClientProperty))
+    setConnectionProperty(*converted, kDatabaseClientProperty, Variant(u"sqlite"));
+  return converted;
+}
+
 std::u16string toConnectionString(IPropertySet& properties) {
   Variant allNames, allValues;
   check(withEncryptedPassword(properties)->GetAllProperties(&allNames, &allValues));

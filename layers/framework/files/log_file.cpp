@@ -16,9 +16,9 @@ LogFile::LogFile(const char* name) noexcept {
   static_cast<void>(guard([&] {
     // Without O_NONBLOCK, opening a named pipe would wait for a reader.
     constexpr int kFlags = O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
-    std::error_code error;
-    const auto directory = std::filesystem::temp_directory_path(error);
-    if (!error) file_ = open((directory / name).c_str(), kFlags, 0600);
+    std::filesystem::path path = name;
+    if (path.is_relative()) path = std::filesystem::temp_directory_path() / path;
+    file_ = open(path.c_str(), kFlags, 0600);
   }));
   if (file_ < 0) return;
   struct stat status {};

@@ -1,6 +1,6 @@
-// A text log with a fixed name in the temporary directory. Other users can plant anything at that name, so only a
-// regular file of the user's own, with no other name, is written; a new one gets mode 0600. A log never fails its
-// caller: if it cannot be opened or written, the text is dropped.
+// A text log with a fixed name, usually in the temporary directory. Other users can plant anything at that name, so
+// only a regular file of the user's own, with no other name, is written; a new one gets mode 0600. A log never fails
+// its caller: if it cannot be opened or written, the text is dropped.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace vorn {
 
 class LogFile {
  public:
-  // Opens the file for appending, and creates it if it is missing.
+  // Opens the file for appending, and creates it if it is missing. A relative name is below the temporary directory.
   explicit LogFile(const char* name) noexcept;
   ~LogFile();
   LogFile(const LogFile&) = delete;

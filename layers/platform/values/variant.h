@@ -4,6 +4,7 @@
 #include <new>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include <vorn/ref.h>
 
@@ -33,6 +34,11 @@ constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {
     default:
       return std::nullopt;
   }
+}
+
+// Returns an ObjectID as VT_I4 or, if it is too large, VT_I8.
+inline Variant variantOfId(int64_t id) noexcept {
+  return std::in_range<int32_t>(id) ? Variant(static_cast<int32_t>(id)) : Variant(id);
 }
 
 // Copies into an uninitialized VARIANT. For plain values this is faster than VariantCopy.

@@ -56,8 +56,6 @@ int fieldOf(const TableSchema& table, const std::u16string& item) {
 
 }  // namespace
 
-bool isBlankClause(std::u16string_view clause) noexcept { return SqlTokenizer(clause).next().kind == SqlToken::End; }
-
 SqlClause postfixClause(std::u16string_view text) {
   SqlClause clause(text);
   SqlTokenizer tokenizer(text);

@@ -87,7 +87,6 @@ class TableQuery {
   int32_t offset_ = 0;
 };
 
-bool isBlankClause(std::u16string_view clause) noexcept;
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.
 bool isDistinctPrefix(std::u16string_view text);
 // Accepts only ORDER BY, GROUP BY and LIMIT, so that a postfix clause can neither extend the where clause

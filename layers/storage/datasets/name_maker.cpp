@@ -1,5 +1,6 @@
 #include "storage/datasets/name_maker.h"
 
+#include "core/names/dataset_name.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/workspace/workspace.h"
 
@@ -11,19 +12,6 @@ Ref<I> nameAs(IUnknown* name) {
   auto found = query<I>(name);
   if (!found) throw Failure(E_NOINTERFACE, u"A name class lacks an interface that the workspace needs.");
   return found;
-}
-
-const Guid& nameClassOf(const DatasetKind& kind) {
-  switch (kind.type) {
-    case vornDTTopology:
-      return CLSID_TopologyName;
-    case vornDTGeometricNetwork:
-      return CLSID_GeometricNetworkName;
-    case vornDTRelationshipClass:
-      return CLSID_RelationshipClassName;
-    default:
-      return CLSID_FeatureDatasetName;
-  }
 }
 
 }  // namespace
@@ -54,7 +42,7 @@ Ref<IDatasetName> NameMaker::nameOf(const DatasetKind& kind, int32_t id) {
 }
 
 Ref<IDatasetName> NameMaker::nameOf(const DatasetKind& kind, const DatasetRow& row) {
-  const auto name = newName(nameClassOf(kind), kind.category);
+  const auto name = newName(nameClassOf(kind.type), kind.category);
   check(name->put_Name(BString(row.name)));
   if (kind.type == vornDTGeometricNetwork) placeIn(row.container, *nameAs<IGeometricNetworkName>(name.get()));
   if (kind.type == vornDTTopology) {
@@ -86,7 +74,7 @@ Ref<IDatasetName> NameMaker::nameOfUndescribed(const ListedClass& listed) {
 Ref<IDatasetName> NameMaker::nameOf(const ListedClass& listed) {
   if (listed.id < 0) return nameOfUndescribed(listed);
   const bool hasShapes = listed.type() == vornDTFeatureClass;
-  const auto name = newName(hasShapes ? CLSID_FeatureClassName : CLSID_TableName, listed.category());
+  const auto name = newName(nameClassOf(listed.type()), listed.category());
   check(name->put_Name(BString(listed.name)));
   if (hasShapes) {
     const auto details = nameAs<IFeatureClassName>(name.get());

@@ -63,7 +63,7 @@ template <class I = IDataset>
 struct DatasetOfRow {
   using Interface = I;
   template <class Self>
-  struct Body : DatasetDefaults<error::NotSupported, I>::template Body<Self> {
+  struct Body : DatasetDefaults<DatasetResults{}, I>::template Body<Self> {
     HRESULT get_Name(BSTR* name) noexcept override {
       return produce<IDataset>(name, [&] { return stored().currentName(); });
     }

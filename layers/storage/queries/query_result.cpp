@@ -8,11 +8,11 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
+#include "core/tables/cursor_util.h"
 #include "framework/text/text.h"
 #include "storage/queries/query_cursor.h"
 #include "storage/queries/query_definition.h"
 #include "storage/table/table_fields.h"
-#include "storage/table/table_searches.h"
 
 namespace vorn::storage {
 namespace {
@@ -45,10 +45,16 @@ class QueryContainer final : public Implements<QueryContainer, IClassContainer> 
 }  // namespace
 
 QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text)
+    : QueryResult(workspace, name, text, describeQuery(workspace.connection(), workspace.domains(), text), nullptr) {}
+
+QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text, QuerySchema schema,
+                         ISqlQueryDescription* description)
     : workspace_(&workspace),
       name_(name),
+      alias_(name),
       text_(text),
-      schema_(std::make_shared<const QuerySchema>(describeQuery(workspace.connection(), workspace.domains(), text))) {}
+      schema_(std::make_shared<const QuerySchema>(std::move(schema))),
+      description_(description) {}
 
 Ref<ICursor> QueryResult::search(IQueryFilter* filter, bool recycling) {
   return make<QueryCursor, ICursor>(*this, TableQuery(*schema_, filter), recycling);
@@ -78,6 +84,17 @@ HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     Ref<IRow> found;
     if (!fetched(rowsById({oid}, false)->NextRow(found.out()))) throw Failure(error::RowNotFound, rowText(name_, oid));
+    return found;
+  });
+}
+
+HRESULT QueryResult::FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept {
+  if (fieldCount <= 0 || !fields || !values) return refuse<IRowKeyLookup>(row, E_INVALIDARG);
+  return produce<IRowKeyLookup>(row, [&] {
+    const std::span key(fields, fieldCount);
+    if (!lookup_ || !lookup_->isFor(key)) lookup_ = std::make_unique<KeyLookup>(connection(), *this, schema_, key);
+    Ref<IRow> found = lookup_->find(values);
+    if (!found) throw Failure(error::RowNotFound, name_);
     return found;
   });
 }
@@ -132,11 +149,18 @@ HRESULT QueryResult::get_Extent(IEnvelope** extent) noexcept {
 HRESULT QueryResult::get_FullName(IName** name) noexcept {
   return produce<IDataset>(name, [&] {
     Ref<IDatasetName> made;
-    check(create(hasShape() ? CLSID_FeatureQueryName : CLSID_TableQueryName, made));
+    check(create(description_ ? CLSID_QueryTableName
+                 : hasShape() ? CLSID_FeatureQueryName
+                              : CLSID_TableQueryName,
+                 made));
     check(made->put_Name(BString(name_)));
     check(made->put_Category(BString(categoryName())));
     IDataset& workspace = *workspace_;
     check(made->putref_WorkspaceName(query<IWorkspaceName>(ask(workspace, &IDataset::get_FullName)).get()));
+    if (description_) {
+      check(query<IQueryTableName>(made)->putref_QueryDescription(description_.get()));
+      return query<IName>(made);
+    }
     check(query<IQueryName>(made)->putref_QueryDef(makeQueryDefinition(*workspace_, text_).get()));
     if (const auto features = query<IFeatureClassName>(made)) {
       check(features->put_ShapeFieldName(BString(fieldName(schema_->shape))));
@@ -154,8 +178,11 @@ HRESULT QueryResult::FindTransformation(ISpatialReference*, ISpatialReference*, 
   return S_FALSE;
 }
 
+Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition) {
+  return make<QueryResult, ITable>(workspace, name, queryTextOf(definition));
+}
 Ref<IUnknown> openQuery(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition) {
-  return make<QueryContainer, IClassContainer>(make<QueryResult, ITable>(workspace, name, queryTextOf(definition)));
+  return make<QueryContainer, IClassContainer>(openQueryTable(workspace, name, definition));
 }
 
 }  // namespace vorn::storage

@@ -4,12 +4,16 @@
 #include <memory>
 #include <string>
 
+#include <vorn/query_classes.h>
+#include <vorn/query_definitions.h>
 #include <vorn/row_owner.h>
 #include <vorn/tables.h>
+#include <vorn/virtual_tables.h>
 
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/feature_class_of_table.h"
 #include "core/tables/read_only_table.h"
+#include "storage/queries/key_lookup.h"
 #include "storage/queries/query_schema.h"
 #include "storage/workspace/workspace.h"
 
@@ -19,12 +23,15 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IFIDSetFilterCapability> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
   // Throws if the query is invalid; see describeQuery.
   QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text);
+  // The result of a described query. The description identifies it in its full name.
+  QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text, QuerySchema schema,
+              ISqlQueryDescription* description);
 
   bool offers(const IFeatureClass*) const noexcept { return hasShape(); }
   bool offers(const IGeoDataset*) const noexcept { return hasShape(); }
@@ -50,7 +57,7 @@ class QueryResult final
 
   // IFeatureClass and IGeoDataset
   HRESULT get_ObjectClassID(int32_t* id) noexcept override { return answer(id, -1); }
-  HRESULT get_AliasName(BSTR* alias) noexcept override { return answer(alias, name_); }
+  HRESULT get_AliasName(BSTR* alias) noexcept override { return answer(alias, alias_); }
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, schema_->geometryType); }
   HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, schema_->featureType); }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, fieldName(schema_->shape)); }
@@ -58,6 +65,8 @@ class QueryResult final
     return answer(reference, schema_->reference);
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
+
+  HRESULT put_AliasName(BSTR alias) noexcept override { return keep(alias_, alias); }
 
   // IDataset
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
@@ -68,7 +77,7 @@ class QueryResult final
   HRESULT get_Category(BSTR* category) noexcept override { return answer(category, categoryName()); }
   HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
 
-  // IClassFieldIndexes, IFeatureClassImpl and IFIDSetFilterCapability
+  // IClassFieldIndexes, IFeatureClassImpl and IVirtualTableImpl
   HRESULT get_OIDFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->key); }
   HRESULT get_ShapeFieldIndex(int32_t* index) noexcept override { return answer(index, schema_->shape); }
   HRESULT get_AreaFieldIndex(int32_t* index) noexcept override { return answer(index, -1); }
@@ -80,6 +89,7 @@ class QueryResult final
   HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
                              int32_t* kind) noexcept override;
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override { return get_HasOID(evaluates); }
+  HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
 
  private:
   bool hasShape() const noexcept { return schema_->shape >= 0; }
@@ -91,11 +101,15 @@ class QueryResult final
 
   const Ref<Workspace> workspace_;
   const std::u16string name_;
+  std::u16string alias_;
   const QueryText text_;
   const std::shared_ptr<const QuerySchema> schema_;
+  const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
+  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
 };
 
-// Opens the query, and returns a container whose only class is its result.
+Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);
+// Returns a container whose only class is the result.
 Ref<IUnknown> openQuery(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);
 
 }  // namespace vorn::storage

@@ -88,9 +88,24 @@ class QueryDescriber {
   }
   void addColumnsOf(const std::u16string& qualifier) {
     const std::string prefix = qualifier.empty() ? "" : quotedName(qualifier) + '.';
-    const Statement columns = prepareColumns(prefix + '*');
-    for (int i = 0; i < sqlite3_column_count(columns.get()); ++i)
-      items_.push_back({QueryItem::Column, qualifier, prefix + quotedName(columnName(columns, i)), {}});
+    const auto source = std::ranges::find_if(clauses_.sources, [&](const QuerySource& each) {
+      return !each.table.empty() && FoldCaseEqual()(each.qualifier, qualifier);
+    });
+    // The table itself has the right names; see resultName.
+    const Statement columns = source == clauses_.sources.end()
+                                  ? prepareColumns(prefix + '*')
+                                  : prepareReading("SELECT * FROM " + quotedName(source->table));
+    for (int i = 0; i < sqlite3_column_count(columns.get()); ++i) {
+      const std::u16string column = columnName(columns, i);
+      items_.push_back({QueryItem::Column, qualifier, column, prefix + quotedName(column), {}});
+    }
+  }
+
+  // In a join in parentheses, SQLite adds a number to the reported name of a column if an earlier column has that name.
+  std::u16string resultName(const Statement& rows, int column) const {
+    std::u16string name = columnName(rows, column);
+    const QueryItem& item = items_[column];
+    return item.kind == QueryItem::Column && !FoldCaseEqual()(name, item.column) ? item.column : name;
   }
 
   std::string selectSql() const {
@@ -133,8 +148,10 @@ class QueryDescriber {
     const QuerySource* source = table ? directSource(item, *table) : nullptr;
     FieldSchema field = table ? table->fields[position] : FieldSchema{};
     if (!table) schema_.inferred.push_back(column);
-    if (field.isKey() && (item.kind == QueryItem::Expression || schema_.findType(vornFieldTypeOID) >= 0))
+    if (field.isKey() && (item.kind == QueryItem::Expression || schema_.findType(vornFieldTypeOID) >= 0)) {
       field.type = field.length == sizeof(int64_t) ? vornFieldTypeBigInteger : vornFieldTypeInteger;
+      field.holdsObjectIds = true;
+    }
     if (field.isKey() && source && !schema_.hasQualifiedNames) schema_.key = column;
     if (field.type == vornFieldTypeGlobalID && source && !schema_.hasQualifiedNames) schema_.globalId = column;
     if (field.type == vornFieldTypeGeometry) addShape(field, *table, source);
@@ -142,7 +159,7 @@ class QueryDescriber {
     if (!field.isKey() && (!source || schema_.hasQualifiedNames)) field.nullable = true;
 
     QuerySchema::Origin& origin = schema_.origins.emplace_back();
-    std::u16string name = columnName(rows, column);
+    std::u16string name = resultName(rows, column);
     if (item.kind == QueryItem::Column) {
       if (!source && !schema_.hasQualifiedNames) source = &clauses_.sources.front();
       origin = {source ? source->qualifier : item.qualifier, name};
@@ -167,9 +184,10 @@ class QueryDescriber {
     schema_.geometryType = table.geometryType;
     schema_.geometryDef = table.geometryDef;
     schema_.reference = table.reference;
-    if (!source || isSubquery_) return;
+    if (!source || isSubquery_ || table.key < 0) return;
     schema_.shapeClassId = table.id;
-    schema_.shapeRowId = quotedName(source->qualifier) + '.' + kRowId;
+    // Not kRowId, which SQLite does not find in a join in parentheses.
+    schema_.shapeRowId = quotedName(source->qualifier) + '.' + table.fields[table.key].sqlName;
   }
 
   // SQLite has no types for expressions, only for values. A column without any value becomes a string field.

@@ -102,6 +102,7 @@ QueryItem readItem(std::u16string_view text) {
     item.qualifier = withoutSqlQuotes(tokens[end - 1].text);
   } else if (hasOnlyAliasFrom(tokens, end)) {
     item.kind = end == tokens.size() ? QueryItem::Column : QueryItem::RenamedColumn;
+    item.column = withoutSqlQuotes(tokens[end - 1].text);
     if (end > 1) item.qualifier = withoutSqlQuotes(tokens[end - 3].text);
   } else if ((hasAt(tokens, 0, u"MIN") || hasAt(tokens, 0, u"MAX")) && hasAt(tokens, 1, u"(") && hasNameAt(tokens, 2)) {
     const size_t close = skipName(tokens, 2);
@@ -122,6 +123,39 @@ QueryText queryTextOf(IQueryDefinition& definition) {
     text.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
     text.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
   }
+  return text;
+}
+
+QueryText queryTextOf(std::u16string_view select) {
+  constexpr std::u16string_view kPostfixWords[] = {u"GROUP", u"ORDER", u"LIMIT"};
+  constexpr std::u16string_view kCompoundWords[] = {u"UNION", u"INTERSECT", u"EXCEPT"};
+  const std::vector<SqlToken> owned = tokensOf(select);
+  const Tokens tokens = owned;
+  const QueryText asSubquery{.tables = u'(' + std::u16string(select) + u')'};
+  if (!hasAt(tokens, 0, u"SELECT")) return asSubquery;
+
+  QueryText text;
+  std::u16string* clause = &text.subFields;
+  const char16_t* start = tokens[0].text.data() + tokens[0].text.size();  // of that clause
+  for (size_t at = 1; at < tokens.size(); at = skipGroup(tokens, at)) {
+    const std::u16string_view word = tokens[at].text;
+    std::u16string* next = nullptr;
+    const bool definesWindow =
+        hasAt(tokens, at, u"WINDOW") && hasAt(tokens, at + 2, u"AS") && hasAt(tokens, at + 3, u"(");
+    if (definesWindow || hasAnyAt(tokens, at, kCompoundWords)) return asSubquery;
+    if (clause == &text.subFields && hasAt(tokens, at, u"FROM") && !hasAt(tokens, at - 1, u"DISTINCT"))
+      next = &text.tables;
+    else if (clause == &text.tables && hasAt(tokens, at, u"WHERE"))
+      next = &text.whereClause;
+    else if ((clause == &text.tables || clause == &text.whereClause) && hasAnyAt(tokens, at, kPostfixWords))
+      next = &text.postfix;
+    if (!next) continue;
+    clause->assign(start, word.data());
+    clause = next;
+    start = next == &text.postfix ? word.data() : word.data() + word.size();
+  }
+  if (clause == &text.subFields || isBlankClause(text.subFields)) return asSubquery;
+  clause->assign(start, select.data() + select.size());
   return text;
 }
 

@@ -20,6 +20,9 @@ struct QueryText {
 
 // Reads the texts of any query definition. Throws if a getter fails.
 QueryText queryTextOf(IQueryDefinition& definition);
+// Splits a SELECT statement into its clauses, without validating them. A statement of another form, such as a compound
+// one, becomes a subquery, whose result has no ObjectIDs.
+QueryText queryTextOf(std::u16string_view select);
 
 // A table, view or subquery in a FROM clause.
 struct QuerySource {
@@ -32,6 +35,7 @@ struct QueryItem {
   enum Kind : uint8_t { AllColumns, Column, RenamedColumn, Expression };
   Kind kind = Expression;
   std::u16string qualifier;  // empty for an expression and for an unqualified column
+  std::u16string column;     // empty for an expression
   std::string sql;
   std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
 };

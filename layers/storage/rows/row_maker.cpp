@@ -8,28 +8,12 @@
 
 #include <vorn/geometry.h>
 
+#include "core/schema/fetched_fields.h"
 #include "core/tables/cursor_base.h"
 #include "platform/failure.h"
 
 namespace vorn::storage {
 namespace {
-
-// Returns all of the table's field objects, with a field map that gives a slot only to `fields`.
-Ref<IFields> someFields(const TableSchema& table, const std::vector<int>& fields) {
-  Ref<IFieldsEdit> some;
-  check(create(CLSID_Fields, some));
-  const auto count = static_cast<int32_t>(table.fields.size());
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    check(table.fieldObjects->get_Field(i, field.out()));
-    check(some->AddField(field.get()));
-  }
-  int32_t* map = nullptr;
-  check(query<IFieldsInfo>(some)->get_FieldMap(&map));
-  std::fill_n(map, count, -1);
-  for (size_t slot = 0; slot < fields.size(); ++slot) map[fields[slot]] = static_cast<int32_t>(slot);
-  return some;
-}
 
 std::vector<int> allFields(const TableSchema& table) {
   std::vector<int> fields(table.fields.size());
@@ -39,7 +23,7 @@ std::vector<int> allFields(const TableSchema& table) {
 
 RowLayout layoutOfRows(const TableSchema& table, const std::vector<int>& fields) {
   return {.rowClass = table.rowClass,
-          .fields = fields == allFields(table) ? table.fieldObjects : someFields(table, fields),
+          .fields = fields == allFields(table) ? table.fieldObjects : withFetchedFields(*table.fieldObjects, fields),
           .oidField = table.key,
           .shapeField = table.shape};
 }
@@ -57,7 +41,8 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
     const FieldSchema& schema = table->fields[field];
-    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
+    const vornFieldType type = schema.holdsObjectIds ? vornFieldTypeOID : schema.type;
+    readers_.emplace_back(type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 
 #include "storage/schema/object_bytes.h"
+#include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
@@ -15,9 +16,7 @@ void requireMetadataTable(Connection& connection) {
 
 }  // namespace
 
-bool hasMetadataTable(Connection& connection) {
-  return connection.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'GDB_UserMetadata'").number();
-}
+bool hasMetadataTable(Connection& connection) { return hasTable(connection, "GDB_UserMetadata"); }
 
 Ref<IPropertySet> readMetadata(Connection& connection, const MetadataOwner& owner) {
   requireMetadataTable(connection);

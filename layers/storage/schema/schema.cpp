@@ -384,6 +384,12 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   return table;
 }
 
+void requireShapeType(vornGeometryType type) {
+  constexpr vornGeometryType kTypes[] = {vornGeometryPoint,   vornGeometryMultipoint, vornGeometryPolyline,
+                                         vornGeometryPolygon, vornGeometryMultiPatch, vornGeometryAny};
+  if (!std::ranges::count(kTypes, type)) throw Failure(E_INVALIDARG, u"A feature class cannot have this shape type.");
+}
+
 void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference) {
   Ref<IGeometryDefEdit> definition;
   check(create(CLSID_GeometryDef, definition));

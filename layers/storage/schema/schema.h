@@ -26,6 +26,7 @@ struct FieldSchema {
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
+  bool holdsObjectIds = false;  // a query's integer field, whose values may be larger because they are ObjectIDs
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
@@ -98,6 +99,8 @@ inline constexpr char kRowId[] = "_rowid_";
 
 // Throws TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name);
+// Throws E_INVALIDARG for a type that no feature class can have.
+void requireShapeType(vornGeometryType type);
 // Gives a table that the system tables do not describe a geometry definition. The reference may be null.
 void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference);
 // Whether the stored schema is still the same as `table`.

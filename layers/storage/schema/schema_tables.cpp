@@ -35,6 +35,8 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)"},
     {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses},
     {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)"},
+    {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB"},
+    {c_tnReplicaDatasets, SystemTable::Engine, system_columns::kReplicaDatasets},
     {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
      "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = 1"},
     {c_tnCodedValueDomains, SystemTable::DomainView, system_columns::kCodedValueDomains,
@@ -46,9 +48,7 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnNetWeightAsocs, SystemTable::Plain, system_columns::kNetWeightAsocs},
     {c_tnExtensionDatasets, SystemTable::Plain, system_columns::kExtensionDatasets},
     {c_tnRasterCatalogs, SystemTable::Plain, system_columns::kRasterCatalogs},
-    {c_tnReplicas, SystemTable::Plain, system_columns::kReplicas},
     {c_tnReplicasEx, SystemTable::Plain, system_columns::kReplicasEx},
-    {c_tnReplicaDatasets, SystemTable::Plain, system_columns::kReplicaDatasets},
     {c_tnReplicaLog, SystemTable::Untracked, system_columns::kReplicaLog},
     {c_tnReplicaChanges, SystemTable::Untracked, system_columns::kReplicaChanges},
     {c_tnUserMetadata, SystemTable::Untracked, system_columns::kUserMetadata, "UNIQUE (Name, DatasetType)"},
@@ -91,7 +91,7 @@ std::string creationSql(const SystemTable& table) {
   }
   if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
   if (table.more) columns += fmt::format(", {}", table.more);
-  return fmt::format("CREATE TABLE {} ({});", table.sqlName(), columns);
+  return fmt::format("CREATE TABLE IF NOT EXISTS {} ({});", table.sqlName(), columns);
 }
 
 // The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
@@ -134,6 +134,14 @@ std::string schemaTablesSql() {
          "CREATE INDEX vorn_RulesOfRule ON vorn_AttributeRules (RuleID);"
          "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER);"
          "INSERT INTO GDB_Release VALUES (2, 3, 0)";
+}
+
+bool hasTable(Connection& connection, std::string_view sqlName) {
+  return connection.prepare("SELECT 1 FROM pragma_table_info(?)", sqlName).number();
+}
+
+void createIfMissing(Connection& connection, std::u16string_view constant) {
+  connection.run(creationSql(*findSystemTable(constant)));
 }
 
 bool usesCatalog(Connection& connection) {

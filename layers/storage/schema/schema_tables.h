@@ -41,6 +41,11 @@ const SystemTable* findSystemTable(std::u16string_view constant) noexcept;
 // Returns the statements that create the system tables of a new file.
 std::string schemaTablesSql();
 
+// Files of earlier releases lack the engine tables that were added later. Code that reads such a table asks hasTable
+// first, and code that writes to it calls createIfMissing. Such a table has no row in kChangesTable.
+bool hasTable(Connection& connection, std::string_view sqlName);
+void createIfMissing(Connection& connection, std::u16string_view constant);
+
 // Whether the file's catalog holds the release record 3.0.0. The mere presence of catalog tables does not count.
 bool usesCatalog(Connection& connection);
 

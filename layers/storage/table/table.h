@@ -49,10 +49,10 @@ class Table final
           Table, Also<IClass, ITable>, TableEditSession, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
           TableDataset, When<TableGeoDataset>, Also<IDatasetEdit, IDatasetEditImpl>, When<TableDatasetEdit>,
           When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
-          TableGlobalId, TableIdSetFilter, When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>,
-          TableSetWrite, TableStoredClass, TableEvents, TableUndoReport, TableWriteCounter, TableModelInfo,
-          When<TableShapeSettings>, When<TableReferenceEdit>, TableRegistration, TableRelationshipClasses,
-          When<TableAsRelationshipClass>, When<Also<IRelationshipClass, RelationshipMethods>>,
+          TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
+          Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
+          TableWriteCounter, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>, TableRegistration,
+          TableRelationshipClasses, When<TableAsRelationshipClass>, When<Also<IRelationshipClass, RelationshipMethods>>,
           When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
           When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
@@ -76,6 +76,9 @@ class Table final
   bool offers(const IFeatureClass*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IGeoDataset*) const noexcept { return schema_->shape >= 0; }
   bool offers(const IFeatureClassImpl*) const noexcept { return schema_->shape >= 0; }
+  bool offers(const IRowLookupFactory*) const noexcept {
+    return schema_->key >= 0 && workspace_->kind().type != vornFileSystemWorkspace;
+  }
   bool offers(const IClassStoreNoticeFilter*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
   bool offers(const INetworkClass*) const noexcept { return isNetworkMember(*this); }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }

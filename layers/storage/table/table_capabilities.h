@@ -1,7 +1,8 @@
-// Small interfaces that describe a table: its special fields, and which filters it evaluates itself.
+// Small interfaces that describe a table: its special fields, and how its rows can be fetched.
 #pragma once
 
 #include <vorn/tables.h>
+#include <vorn/virtual_tables.h>
 
 #include "storage/table/table_entry.h"
 
@@ -24,9 +25,14 @@ class TableGlobalId : public TableEntry<TableGlobalId, IGlobalIDClass> {
   HRESULT get_GlobalIDFieldName(BSTR* name) noexcept override;
 };
 
-class TableIdSetFilter : public TableEntry<TableIdSetFilter, IFIDSetFilterCapability> {
+class TableIdSetFilter : public TableEntry<TableIdSetFilter, IVirtualTableImpl> {
  public:
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
+};
+
+class TableRowLookups : public TableEntry<TableRowLookups, IRowLookupFactory> {
+ public:
+  HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept override;
 };
 
 }  // namespace vorn::storage

@@ -2,6 +2,7 @@
 
 #include <vorn/collections.h>
 
+#include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"

@@ -3,7 +3,7 @@
 #include <vorn/cursors.h>
 #include <vorn/selections.h>
 
-#include "platform/values/variant.h"
+#include "core/tables/cursor_util.h"
 #include "storage/cursors/insert_cursor.h"
 #include "storage/cursors/search_cursor.h"
 #include "storage/table/table.h"
@@ -19,13 +19,6 @@ const Guid& selectionClass(Workspace& workspace, vornSelectionType type) {
 }
 
 }  // namespace
-
-std::vector<int64_t> objectIdsIn(const VARIANT& array) {
-  const auto copy = [](const auto& ids) { return std::vector<int64_t>(ids.begin(), ids.end()); };
-  if (array.vt == (VT_ARRAY | VT_I4)) return copy(elementsOf<int32_t>(array));
-  if (array.vt == (VT_ARRAY | VT_I8)) return copy(elementsOf<int64_t>(array));
-  throw Failure(E_INVALIDARG, u"An array of ObjectIDs is expected.");
-}
 
 HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits,
                                   ICursor** cursor) noexcept {

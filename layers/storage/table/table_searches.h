@@ -1,14 +1,9 @@
 // The methods of ITable that count rows, open cursors and create selections.
 #pragma once
 
-#include <vector>
-
 #include "storage/table/table_fields.h"
 
 namespace vorn::storage {
-
-// Reads the argument of ITable::GetRows. Throws E_INVALIDARG unless it is an array of 32-bit or 64-bit integers.
-std::vector<int64_t> objectIdsIn(const VARIANT& array);
 
 enum class Edits : uint8_t;
 

@@ -1,7 +1,5 @@
 #include "storage/table/table_shape_settings.h"
 
-#include <algorithm>
-
 #include "framework/cloning/cloning.h"
 #include "storage/schema/fields.h"
 #include "storage/table/table.h"
@@ -23,10 +21,8 @@ void TableShapeSettings::setSpatialReference(Ref<ISpatialReference> reference) {
 }
 
 HRESULT TableShapeSettings::AlterShapeType(vornGeometryType type) noexcept {
-  constexpr vornGeometryType kTypes[] = {vornGeometryPoint,   vornGeometryMultipoint, vornGeometryPolyline,
-                                         vornGeometryPolygon, vornGeometryMultiPatch, vornGeometryAny};
   return attempt<IShapeTypeEdit>([&] {
-    if (!std::ranges::count(kTypes, type)) throw Failure(E_INVALIDARG, u"A feature class cannot have this shape type.");
+    requireShapeType(type);
     type_ = type;
     hasSettings_ = true;
     table().applyShapeSettings();

@@ -7,6 +7,8 @@
 
 #include "framework/events/connection_points.h"
 #include "storage/datasets/workspace_datasets.h"
+#include "storage/queries/workspace_queries.h"
+#include "storage/replicas/workspace_replicas.h"
 #include "storage/services/dataset_services.h"
 #include "storage/services/workspace_applocks.h"
 #include "storage/services/workspace_extension_list.h"
@@ -30,14 +32,15 @@
 namespace vorn::storage {
 
 class Workspace final
-    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceSqlSyntax,
-                        WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
-                        WorkspaceTransactions, When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>,
-                        When<WorkspaceFolderEdit>, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties,
-                        WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
-                        WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
-                        WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceMetadata, WorkspaceMetadataEdit,
-                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
+                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
+                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
+                        Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, WorkspaceSetEdit,
+                        WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
+                        WorkspaceHelperLink, WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets,
+                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
+                        WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata,
+                        WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
                         ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

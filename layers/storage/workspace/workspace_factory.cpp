@@ -183,6 +183,12 @@ class ServerWorkspaceFactory final : public Factory<ServerWorkspaceFactory> {
   static constexpr ClassInfo about{.clsid = CLSID_ServerWorkspaceFactory, .name = u"ServerWorkspaceFactory"};
   static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"Remote Database"};
 };
+// Opens a database with the connection properties of MerivalUtil::ToSqlConnectionProperty.
+class SqlWorkspaceFactory final : public Factory<SqlWorkspaceFactory> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_SqlWorkspaceFactory, .name = u"SqlWorkspaceFactory"};
+  static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"SQL Database"};
+};
 
 class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, IScratchWorkspaceSource> {
  public:
@@ -193,8 +199,10 @@ class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, I
       // The file exists for as long as its workspace does. A forked process must not share its parent's.
       static thread_local std::string path;
       static thread_local pid_t process = 0;
-      if (process == getpid() && !access(path.c_str(), F_OK))
-        return Workspace::open(ScratchWorkspaceFactory::kind, path);
+      if (process == getpid() && !access(path.c_str(), F_OK)) {
+        // A file that could not be deleted belongs to no open workspace. Its tables must not come back.
+        if (auto open = Workspace::open(ScratchWorkspaceFactory::kind, path); open->isTemporary()) return open;
+      }
 
       auto directory = std::make_unique<TemporaryDirectory>();
       path = directory->path() / "scratch.db";

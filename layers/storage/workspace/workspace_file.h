@@ -23,6 +23,7 @@ class WorkspaceFile : public WorkspaceEntry<WorkspaceFile, IWorkspaceConnection>
   void compact();
   // Stops syncing the file to disk. The directory that contains the file is deleted with the workspace.
   void makeTemporary(std::unique_ptr<TemporaryDirectory> directory);
+  bool isTemporary() const noexcept { return temporaryDirectory_ != nullptr; }
 
  private:
   std::unique_ptr<TemporaryDirectory> temporaryDirectory_;

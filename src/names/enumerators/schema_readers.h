@@ -16,10 +16,11 @@
 
 namespace vorn::schema_readers {
 
-// A qualified table name, split by the workspace's rules. Absent parts are null.
+// A qualified table name, split by the rules of an ISQLSyntax or INamingRules. Absent parts are null.
 struct TableNameParts {
-  TableNameParts(ISQLSyntax& syntax, BSTR name) {
-    check(syntax.ParseTableName(name, database.out(), owner.out(), table.out()));
+  template <class Rules>
+  TableNameParts(Rules& rules, BSTR name) {
+    check(rules.ParseTableName(name, database.out(), owner.out(), table.out()));
   }
   BString database, owner, table;
 };

@@ -4,7 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "query/selections/searches.h"
+#include "core/tables/searches.h"
 
 namespace vorn::selections {
 

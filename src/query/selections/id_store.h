@@ -5,7 +5,7 @@
 
 #include <vorn/selections.h>
 
-#include "query/selections/searches.h"
+#include "core/tables/searches.h"
 
 namespace vorn::selections {
 

@@ -64,7 +64,7 @@ bool canOrderTable(ITable& table) {
   const auto holder = query<IRelQueryTableHolder>(&table);
   const auto join = holder ? query<IRelQueryTableImpl>(ask(*holder, &IRelQueryTableHolder::get_RelQueryTable))
                            : query<IRelQueryTableImpl>(&table);
-  return !join || ask(*join, &IRelQueryTableImpl::get_UsesDatabaseJoin);
+  return !join || ask(*join, &IRelQueryTableImpl::get_IsDatabaseJoin);
 }
 
 // A timestamp with an offset may be stored as its local time, which the database would not order by the instant.

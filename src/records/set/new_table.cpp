@@ -4,6 +4,7 @@
 
 #include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "records/memory_table/mem_table.h"
 #include "records/set/record_fields.h"
 
@@ -51,6 +52,23 @@ HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields&
     table = queryOrThrow<ITable>(featureClass);
     return S_OK;
   });
+}
+
+Ref<ITable> createWithFreeName(IWorkspace& workspace, std::u16string_view wanted, IFields& fields) {
+  const bool startsWithDigit = !wanted.empty() && wanted[0] >= u'0' && wanted[0] <= u'9';
+  std::u16string stem(startsWithDigit ? u"a" : u"");
+  stem += wanted;
+  std::u16string name = stem;
+  for (int64_t number = 1;; ++number) {
+    Ref<ITable> table;
+    const HRESULT result = createTableFor(workspace, name, fields, table);
+    if (result != error::TableExists) {
+      check(result);
+      return table;
+    }
+    static_cast<void>(SetErrorInfo(0, nullptr));
+    name = stem + toUtf16(std::to_string(number));
+  }
 }
 
 void dropTable(ITable& table) noexcept {

@@ -1,4 +1,4 @@
-// Creates the stored tables that receive the rows of a record set.
+// Creates stored tables for the rows of record sets and queries.
 #pragma once
 
 #include <string_view>
@@ -11,6 +11,9 @@ namespace vorn {
 
 // Creates a feature class if there is a geometry field, and otherwise a table. The fields are not changed.
 HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields& fields, Ref<ITable>& table) noexcept;
+
+// The same, but appends 1, 2, 3 and so on to a name that is taken. Throws on a failure.
+Ref<ITable> createWithFreeName(IWorkspace& workspace, std::u16string_view wanted, IFields& fields);
 
 // For cleaning up, where a failure cannot be reported.
 void dropTable(ITable& table) noexcept;

@@ -4,6 +4,7 @@
 
 #include <vorn/spatial_reference.h>
 
+#include "core/relationships/key_search.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/delimited_list.h"
@@ -21,11 +22,6 @@ std::vector<std::u16string> subfieldsOf(IQueryFilter* filter) {
   const auto isAll = [](std::u16string_view item) { return item == u"*" || item.ends_with(u".*"); };
   if (std::ranges::any_of(items, isAll) || std::ranges::all_of(items, &std::u16string_view::empty)) return {};
   return {items.begin(), items.end()};
-}
-
-bool isDistinct(IQueryFilter& filter) {
-  const auto clauses = query<IQueryFilterDefinition2>(&filter);
-  return clauses && FoldCaseEqual()(ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause).view(), u"DISTINCT");
 }
 
 std::vector<int32_t> fetchedIndexes(IFields& fields) {

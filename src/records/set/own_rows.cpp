@@ -56,22 +56,6 @@ std::vector<int32_t> adaptToScratch(IFields& fields, IWorkspace& workspace) {
   return changed;
 }
 
-// Appends 1, 2, 3 and so on to a name that is taken.
-Ref<ITable> createWithFreeName(IWorkspace& workspace, const std::u16string& wanted, IFields& fields) {
-  const std::u16string stem = (wanted[0] >= u'0' && wanted[0] <= u'9' ? u"a" : u"") + wanted;
-  std::u16string name = stem;
-  for (int64_t number = 1;; ++number) {
-    Ref<ITable> table;
-    const HRESULT result = createTableFor(workspace, name, fields, table);
-    if (result != error::TableExists) {
-      check(result);
-      return table;
-    }
-    static_cast<void>(SetErrorInfo(0, nullptr));
-    name = stem + toUtf16(std::to_string(number));
-  }
-}
-
 bool hasObjectId(IRow& row) {
   int64_t oid = -1;
   return succeeded(row.get_OID(&oid)) && oid != 0 && oid != -1;

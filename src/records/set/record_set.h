@@ -31,7 +31,7 @@ class RecordSet final
   HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, documentVersion >= 1);
   }
-  HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return clearOut(object); }
+  HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override { return clearOut(object); }
 
  private:
   RecordSetState state_;

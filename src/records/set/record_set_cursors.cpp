@@ -101,7 +101,7 @@ class RecordSetInsertCursor final
     return guard([&] {
       requireSameFieldCount(*buffer, *fields_);
       const int64_t added = inserter_.insert(*buffer, id);
-      if (oid) *oid = (std::in_range<int32_t>(added) ? Variant(static_cast<int32_t>(added)) : Variant(added)).detach();
+      if (oid) *oid = variantOfId(added).detach();
     });
   }
 

@@ -57,7 +57,7 @@ class GeometryResultOptions final
   HRESULT IsSupportedAtVersion(int32_t version, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, version >= kResultOptionsDocumentVersion);
   }
-  HRESULT ConvertToSupportedObject(int32_t, IUnknown**) noexcept override { return S_OK; }
+  HRESULT ConvertToSupportedObject(int32_t, VARIANT*) noexcept override { return S_OK; }
 
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (data) reset();

@@ -10,8 +10,6 @@
 // Define its methods in a source file that includes feature.h, because they need the complete Feature.
 #pragma once
 
-#include <concepts>
-
 #include <vorn/rows.h>
 
 #include "platform/answer.h"
@@ -35,10 +33,5 @@ class FeatureEntry : public EntryOf<Feature, Entry, First>, public Face<Feature,
   // Returns the pointer that clients hold as IRow, IObject or IFeature.
   IFeature* row() noexcept { return &entry<IFeature>(); }
 };
-
-// Gives a further interface of an entry its position in the list.
-template <class Entry, class I>
-requires std::derived_from<Entry, I>
-using From = Also<I, I>;
 
 }  // namespace vorn

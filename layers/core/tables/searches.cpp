@@ -1,4 +1,4 @@
-#include "query/selections/searches.h"
+#include "core/tables/searches.h"
 
 #include <algorithm>
 
@@ -34,8 +34,8 @@ Ref<ISpatialReference> outputReferenceOf(IQueryFilter& filter) {
 }
 
 bool evaluatesIdSets(ITable& table) {
-  const auto capability = query<IFIDSetFilterCapability>(&table);
-  return capability && ask(*capability, &IFIDSetFilterCapability::get_EvaluatesFIDSet);
+  const auto capability = query<IVirtualTableImpl>(&table);
+  return capability && ask(*capability, &IVirtualTableImpl::get_EvaluatesFIDSet);
 }
 
 // What the cursors of selections share. They describe all fields of the table, whichever the filter names.

@@ -1,0 +1,73 @@
+#include "joins/join/field_names.h"
+
+#include <vorn/workspace.h>
+
+#include "core/schema/field_lookup.h"
+#include "core/schema/values.h"
+#include "core/sql/sql.h"
+#include "core/workspace/workspaces.h"
+
+namespace vorn::joins {
+namespace {
+
+int32_t findField(ITable& table, std::u16string_view name) {
+  int32_t index = -1;
+  if (!name.empty()) check(table.FindField(BString(name), &index));
+  return index;
+}
+
+// Replaces each column that is a field of the table by the result of `rename` for that field's name.
+std::u16string renameColumns(ITable& table, std::u16string_view whereClause, auto rename) {
+  const SqlClause clause(whereClause);
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  return clause.print([&](size_t column) -> std::u16string {
+    const int32_t field = FindFieldUnquoted(table, clause.columns()[column]);
+    return field < 0 ? u"" : sqlName(rename(ask(*fieldAt(*fields, field), &IField::get_Name).str()));
+  });
+}
+
+}  // namespace
+
+std::u16string QualifyFieldName(IUnknown* table, std::u16string_view name) {
+  const auto syntax = query<ISQLSyntax>(workspaceOfTable(table));
+  if (!syntax) return std::u16string(name);
+  BString database, owner, qualifier, column, qualified;
+  check(syntax->ParseColumnName(BString(name), database.out(), owner.out(), qualifier.out(), column.out()));
+  if (!qualifier.empty()) return std::u16string(name);
+  const BString tableName = ask(*query<IDataset>(table), &IDataset::get_Name);
+  check(syntax->QualifyColumnName(tableName, column, qualified.out()));
+  return qualified.str();
+}
+
+int32_t FindFieldUnquoted(ITable& table, std::u16string_view name) {
+  const std::u16string bare = withoutSqlQuotes(name);
+  if (const int32_t whole = findField(table, bare); whole >= 0) return whole;
+  const auto dataset = query<IDataset>(&table);
+  if (!dataset) return -1;
+  const BString tableName = ask(*dataset, &IDataset::get_Name);
+  const std::u16string_view own = MerivalUtil::GetUnQualifiedNameForServer(tableName.view());
+  // Both parts may contain points: the database and the owner precede the table, and a field may be named Shape.area.
+  const std::u16string_view whole = bare;
+  for (size_t at = 0; (at = whole.find_first_of(u".:", at)) != whole.npos; ++at)
+    if (FoldCaseEqual()(MerivalUtil::GetUnQualifiedNameForServer(whole.substr(0, at)), own))
+      if (const int32_t field = findField(table, whole.substr(at + 1)); field >= 0) return field;
+  return -1;
+}
+
+std::u16string listFields(ITable& table, std::span<const int32_t> fields) {
+  const Ref<IFields> all = ask(table, &ITable::get_Fields);
+  std::u16string list;
+  for (const int32_t field : fields)
+    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(*all, field), &IField::get_Name).view()));
+  return list;
+}
+
+std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
+  return renameColumns(table, whereClause,
+                       [&](const std::u16string& field) { return QualifyFieldName(&table, field); });
+}
+std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause) {
+  return renameColumns(table, whereClause, [](const std::u16string& field) { return field; });
+}
+
+}  // namespace vorn::joins

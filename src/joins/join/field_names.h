@@ -1,0 +1,28 @@
+// Names of fields in joined tables, such as Trees.Height. Functions throw Failure.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include <vorn/tables.h>
+
+namespace vorn::joins {
+
+// Returns the name as the table's workspace writes it in a query over several tables. A name that is qualified already
+// is returned unchanged, and so is every name if the workspace has no SQL syntax.
+std::u16string QualifyFieldName(IUnknown* table, std::u16string_view name);
+
+// Finds a field of the table by a name as clauses and lists write it: it may be quoted, and qualified with the name of
+// the table. Returns -1 if there is no such field.
+int32_t FindFieldUnquoted(ITable& table, std::u16string_view name);
+
+// Returns the sub-fields of a filter that fetches these fields.
+std::u16string listFields(ITable& table, std::span<const int32_t> fields);
+
+// Rewrites a where clause for the table to one for a join. Names that are not fields of the table stay.
+std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause);
+// Does the reverse.
+std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause);
+
+}  // namespace vorn::joins

@@ -1,0 +1,63 @@
+#include "joins/join/filters.h"
+
+#include <vorn/collection_classes.h>
+#include <vorn/errors.h>
+#include <vorn/id_sets.h>
+
+#include "core/sql/sql.h"
+#include "core/tables/searches.h"
+#include "joins/join/field_names.h"
+#include "platform/or_throw.h"
+
+namespace vorn::joins {
+namespace {
+
+Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {
+  const auto holder = query<IQueryFilterFIDSet>(&filter);
+  return holder ? ask(*holder, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+}
+
+// Whether the filter restricts rows by more than a where clause and an id set.
+bool hasOtherConditions(IQueryFilter& filter) {
+  const selections::FilterUse use(filter);
+  const auto more = query<IQueryFilterDefinition>(&filter);
+  const auto definitions = more ? ask(*more, &IQueryFilterDefinition::get_FilterDefs) : nullptr;
+  return use.testsShape || use.spansResult || (definitions && ask(*definitions, &IFilterDefs::get_Count) > 0);
+}
+
+Ref<IFIDSet> searchIds(ITable& table, IQueryFilter& filter) {
+  if (!ask(table, &ITable::get_HasOID)) throw Failure(error::NoOidField);
+  const selections::RowRequest request{.table = &table, .filter = selections::copyOfFilter(&filter)};
+  selections::fetchOnlyIds(request);
+  return selections::idSetOf(selections::readIds(*selections::searchTable(request), vornSelectionOptionAll));
+}
+
+}  // namespace
+
+Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* filter, IQueryFilter* sourceFilter, ITable& source,
+                                      ColumnNames names) {
+  if (!filter && !sourceFilter) return nullptr;
+  Ref<IQueryFilter> both = selections::copyOfFilter(filter);
+  if (!sourceFilter) return both;
+  Ref<IFIDSet> ids;
+  if (hasOtherConditions(*sourceFilter)) {
+    ids = searchIds(source, *sourceFilter);
+  } else {
+    const BString clause = ask(*both, &IQueryFilter::get_WhereClause);
+    const BString written = ask(*sourceFilter, &IQueryFilter::get_WhereClause);
+    const std::u16string sourceClause =
+        names == ColumnNames::OfJoin ? qualifyColumns(source, written.view()) : written.str();
+    check(both->put_WhereClause(BString(bothClauses(sourceClause, clause.view()))));
+    ids = idSetOfFilter(*sourceFilter);
+  }
+  if (!ids) return both;
+  if (const Ref<IFIDSet> own = idSetOfFilter(*both)) {
+    Ref<IFIDSet> common;
+    check(queryOrThrow<IFIDSetOperator>(own)->Intersect(ids.get(), common.out()));
+    ids = common;
+  }
+  check(queryOrThrow<IQueryFilterFIDSet>(both)->putref_FIDSet(ids.get()));
+  return both;
+}
+
+}  // namespace vorn::joins

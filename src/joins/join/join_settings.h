@@ -1,0 +1,36 @@
+// What defines a join, as the joined table and its in-memory cursors share it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include <vorn/ref.h>
+#include <vorn/relationships.h>
+#include <vorn/tables.h>
+
+#include "joins/join/joined_fields.h"
+#include "relationships/maps/relationship_maps.h"
+
+namespace vorn::joins {
+
+struct JoinSettings {
+  Ref<IRelationshipClass> relationshipClass;
+  bool isForward = false;  // the source is the origin class
+  Ref<ITable> source, destination;
+  Ref<IQueryFilter> sourceFilter;  // may be null
+  std::u16string targetColumns;
+  bool isLeftOuter = false;
+
+  // These follow from the members above.
+  bool isFeatureClass = false;  // the source is one
+  bool hasMany = false;         // a source row may have several destination rows
+  bool hasObjectIds = false;
+  int32_t batchSize = 50;  // the number of source rows for which related rows are searched at once
+  std::shared_ptr<const JoinedFields> fields;
+  Ref<IRelationshipMap> map;  // may be null
+};
+
+// Returns the name of the joined table's ObjectID field, or an empty string if it has none. Throws on a failure.
+std::u16string oidFieldNameOf(const JoinSettings& join);
+
+}  // namespace vorn::joins

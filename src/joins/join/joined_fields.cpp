@@ -1,0 +1,110 @@
+#include "joins/join/joined_fields.h"
+
+#include <algorithm>
+#include <numeric>
+#include <ranges>
+
+#include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
+#include "framework/cloning/cloning.h"
+#include "joins/join/field_names.h"
+#include "platform/or_throw.h"
+
+namespace vorn::joins {
+namespace {
+
+// Returns the indexes of the listed fields, each once. Names without a field are skipped.
+std::vector<int32_t> chosenFields(ITable& table, std::u16string_view list) {
+  const std::vector<std::u16string> names = splitSqlList(list);
+  std::vector<int32_t> chosen;
+  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); })) {
+    chosen.resize(ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount));
+    std::iota(chosen.begin(), chosen.end(), 0);
+    return chosen;
+  }
+  for (const std::u16string& name : names)
+    if (const int32_t field = FindFieldUnquoted(table, name); field >= 0 && !std::ranges::count(chosen, field))
+      chosen.push_back(field);
+  return chosen;
+}
+
+// A collection has only one ObjectID field.
+void makeOrdinaryNumber(IFieldEdit& field) {
+  const bool isWide = ask(field, &IField::get_Length) == sizeof(int64_t);
+  check(field.put_Type(isWide ? vornFieldTypeBigInteger : vornFieldTypeInteger));
+  check(field.put_Precision(isWide ? 19 : 9));
+  check(field.put_Required(VARIANT_FALSE));
+}
+
+void makeOptional(IFieldEdit& field) {
+  const vornFieldType type = ask(field, &IField::get_Type);
+  if (type == vornFieldTypeGlobalID) check(field.put_Type(vornFieldTypeGUID));
+  if (type != vornFieldTypeOID) check(field.put_IsNullable(VARIANT_TRUE));
+}
+
+}  // namespace
+
+std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
+                                                      std::u16string_view targetColumns, bool isLeftOuter) {
+  const auto joined = std::make_shared<JoinedFields>();
+  const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+  joined->fields = fields;
+  bool hasObjectId = false;
+  const auto add = [&](ITable& table, std::u16string_view list) {
+    const Ref<IFields> own = ask(table, &ITable::get_Fields);
+    const bool isDestination = &table == &destination;
+    for (const int32_t index : chosenFields(table, list)) {
+      const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(*own, index)));
+      const vornFieldType type = ask(*field, &IField::get_Type);
+      if (isDestination && type == vornFieldTypeGeometry) continue;
+      check(field->put_Name(BString(QualifyFieldName(&table, ask(*field, &IField::get_Name).view()))));
+      if (type == vornFieldTypeOID && std::exchange(hasObjectId, true)) makeOrdinaryNumber(*field);
+      if (isDestination && isLeftOuter) makeOptional(*field);
+      if (type == vornFieldTypeGeometry && joined->shapeField < 0)
+        joined->shapeField = static_cast<int32_t>(joined->map.size());
+      check(fields->AddField(field.get()));
+      joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
+    }
+    if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);
+    (isDestination ? joined->ofDestination : joined->ofSource) = own;
+  };
+  add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
+  add(destination, targetColumns);
+  return joined;
+}
+
+bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto isUsable = [](IFields& known, ITable& table) {
+    const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+    const int32_t count = ask(known, &IFields::get_FieldCount);
+    if (fields == &known) return true;
+    if (ask(*fields, &IFields::get_FieldCount) < count) return false;
+    const auto nameAt = [](IFields& all, int32_t index) { return ask(*fieldAt(all, index), &IField::get_Name); };
+    return std::ranges::all_of(std::views::iota(0, count), [&](int32_t index) {
+      return FoldCaseEqual()(nameAt(known, index).view(), nameAt(*fields, index).view());
+    });
+  };
+  return isUsable(*joined.ofSource, source) && isUsable(*joined.ofDestination, destination);
+}
+
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
+  const auto hasSameCount = [](IFields& known, ITable& table) {
+    return ask(known, &IFields::get_FieldCount) == ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount);
+  };
+  return areUsable(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
+         hasSameCount(*joined.ofDestination, destination);
+}
+
+int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name) {
+  const std::u16string bare = withoutSqlQuotes(name);
+  const int32_t exact = fieldIndexOf(*joined.fields, bare);
+  if (exact >= 0 || bare.empty() || bare.find_first_of(u".:") != bare.npos) return exact;
+  int32_t inSource = -1, inDestination = -1;
+  check(source.FindField(BString(bare), &inSource));
+  check(destination.FindField(BString(bare), &inDestination));
+  if ((inSource < 0) == (inDestination < 0)) return -1;
+  const auto found = std::ranges::find(joined.map, inSource >= 0 ? inSource : joined.sourceFieldCount + inDestination);
+  return found == joined.map.end() ? -1 : static_cast<int32_t>(found - joined.map.begin());
+}
+
+}  // namespace vorn::joins

@@ -1,0 +1,40 @@
+// The fields of a joined table, and where their values come from.
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include <vorn/ref.h>
+#include <vorn/tables.h>
+
+namespace vorn::joins {
+
+// The source fields, then the destination fields. They never change: when a table's schema does, the joined table
+// replaces the whole object.
+struct JoinedFields {
+  Ref<IFields> fields;
+  // One entry for each field: its index in the source table or, for a destination field, `sourceFieldCount` plus its
+  // index in the destination table.
+  std::vector<int32_t> map;
+  int32_t sourceFieldCount = 0;
+  int32_t shapeField = -1;               // the position of the first geometry field, or -1
+  Ref<IFields> ofSource, ofDestination;  // the fields of the two tables, to which the map refers
+};
+
+// Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
+// fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are
+// skipped.
+std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
+                                                      std::u16string_view targetColumns, bool isLeftOuter);
+
+// Another process may change a table's fields, so that no event reports it. The first function returns false if one of
+// the tables has lost or replaced a field since, and the second also if it has gained one.
+bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination);
+bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
+
+// Returns the position of the field, or -1. The name may be quoted. A name without a table is also found if only one of
+// the tables has it.
+int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name);
+
+}  // namespace vorn::joins

@@ -1,0 +1,104 @@
+#include "joins/memory/copied_rows.h"
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
+
+#include "core/schema/field_lookup.h"
+#include "framework/cloning/cloning.h"
+#include "joins/join/field_names.h"
+#include "platform/values/variant.h"
+
+namespace vorn::joins {
+namespace {
+
+// Returns the number of bytes outside the VARIANT itself, or nullopt for an object that may have any size.
+std::optional<size_t> sizeOfContent(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return view(value.bstrVal).size() * sizeof(char16_t);
+  if (value.vt == (VT_ARRAY | VT_UI1)) return value.parray ? value.parray->count : 0;
+  if (value.vt != VT_UNKNOWN || !value.punkVal || query<ITimestampOffset>(value.punkVal)) return 0;
+  const auto bytes = query<IByteBufferStream>(value.punkVal);
+  if (!bytes) return std::nullopt;
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(bytes->GetBuffer(&data, &size));
+  return size;
+}
+
+}  // namespace
+
+CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
+    : key_(std::move(key)),
+      fields_(std::move(fields)),
+      slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
+  for (int32_t slot = 0; const int32_t field : fields_) slots_[field] = slot++;
+  check(filter.put_SubFields(BString(listFields(table(), fields_))));
+  Ref<ICursor> rows;
+  check(table().Search(&filter, VARIANT_TRUE, rows.out()));
+  Variant value;
+  for (Ref<IRow> row; areComplete() && fetched(rows->NextRow(row.out()));) {
+    check(row->get_Value(key_.index(), value.out()));
+    auto own = key_.usableKeyOf(value);
+    if (!own) continue;
+    const auto [list, isNew] = byKey_.try_emplace(*std::move(own));
+    if (!isNew && !keepsAll) continue;
+    const auto position = static_cast<Position>(next_.size());
+    add(*row);
+    (isNew ? list->second.first : next_[list->second.last]) = position;
+    list->second.last = position;
+  }
+}
+
+void CopiedRows::add(IRow& row) {
+  if (next_.size() == kNone) throw std::bad_alloc();
+  constexpr size_t kBytesPerRow = 100, kBytesPerValue = 32;  // of the containers and the allocations
+  size_ += kBytesPerRow + fields_.size() * kBytesPerValue;
+  for (const int32_t field : fields_) {
+    Variant& value = values_.emplace_back();
+    check(row.get_Value(field, &value));
+    size_ += sizeOfContent(value).value_or(kMostBytes);
+    // The next row may reuse the object.
+    if (value.vt == VT_UNKNOWN)
+      if (Ref<IUnknown> copy = cloneOf(Ref(value.punkVal))) value = Variant(copy);
+  }
+  next_.push_back(kNone);
+}
+
+CopiedRows::Position CopiedRows::find(const VARIANT& value) const {
+  const auto key = key_.usableKeyOf(value);
+  const auto found = key ? byKey_.find(*key) : byKey_.end();
+  return found == byKey_.end() ? kNone : found->second.first;
+}
+
+Ref<IRow> CopiedRow::readOriginal() {
+  ITable& table = rows_->table();
+  if (!ask(table, &ITable::get_HasOID)) return this;
+  Ref<IRow> row;
+  const HRESULT result = table.GetRow(ask(*this, &CopiedRow::get_OID), row.out());
+  if (result == error::RowNotFound) return this;
+  check(result);
+  return row;
+}
+
+HRESULT CopiedRow::get_Value(int32_t index, VARIANT* value) noexcept {
+  if (!value) return E_POINTER;
+  const VARIANT* const copy = rows_->valueAt(position_, index);
+  if (copy) return copyToNew(value, *copy);
+  VariantInit(value);
+  return S_OK;
+}
+
+HRESULT CopiedRow::get_OID(int64_t* oid) noexcept {
+  return produce<IRow>(oid, [&] {
+    ITable& table = rows_->table();
+    const int32_t field = fieldIndexOf(*ask(table, &ITable::get_Fields), ask(table, &ITable::get_OIDFieldName).view());
+    const VARIANT* const id = rows_->valueAt(position_, field);
+    const auto number = id ? wholeNumberOf(*id) : std::nullopt;
+    if (!number) throw Failure(error::NoOidField);
+    return *number;
+  });
+}
+
+}  // namespace vorn::joins

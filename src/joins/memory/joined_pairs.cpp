@@ -1,0 +1,286 @@
+#include "joins/memory/joined_pairs.h"
+
+#include <vorn/collections.h>
+#include <vorn/errors.h>
+#include <vorn/joined_tables.h>
+
+#include "core/relationships/key_search.h"
+#include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
+#include "joins/join/join_keys.h"
+#include "joins/memory/copied_rows.h"
+#include "platform/or_throw.h"
+
+namespace vorn::joins {
+namespace {
+
+class SourceOnlyPairs final : public JoinedPairs {
+ public:
+  explicit SourceOnlyPairs(Ref<ICursor> sources) : sources_(std::move(sources)) {}
+  JoinedPair next() override { return {fetched(sources_->NextRow(source_.out())) ? source_.get() : nullptr}; }
+
+ private:
+  const Ref<ICursor> sources_;
+  Ref<IRow> source_;
+};
+
+class MappedPairs final : public JoinedPairs {
+ public:
+  MappedPairs(const JoinSettings& join, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling)
+      : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
+
+  JoinedPair next() override {
+    while (fetched(sources_->NextRow(source_.out()))) {
+      destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
+      requireCurrentFields(join_);
+      if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
+    }
+    return {};
+  }
+
+ private:
+  const JoinSettings& join_;
+  const bool isLeftOuter_;
+  const Ref<ICursor> sources_;
+  const MappedDestination destinations_;
+  Ref<IRow> source_, destination_;
+};
+
+// Whether the table finds the rows with a key without reading all rows.
+bool isIndexed(const KeyField& key) {
+  ITable& table = key.table();
+  if (ask(table, &ITable::get_HasOID) && FoldCaseEqual()(ask(table, &ITable::get_OIDFieldName).view(), key.name()))
+    return true;
+  const Ref<IIndexes> indexes = ask(table, &ITable::get_Indexes);
+  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
+    Ref<IIndex> index;
+    check(indexes->get_Index(i, index.out()));
+    const Ref<IFields> fields = ask(*index, &IIndex::get_Fields);
+    if (fields && fieldIndexOf(*fields, key.name()) == 0) return true;
+  }
+  return false;
+}
+
+// Finds each related row by its key in a copy of the destination.
+class KeyedPairs final : public JoinedPairs {
+ public:
+  KeyedPairs(KeyField sourceKey, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling,
+             std::shared_ptr<const CopiedRows> rows)
+      : isLeftOuter_(isLeftOuter),
+        isRecycling_(recycling != VARIANT_FALSE),
+        sourceKey_(std::move(sourceKey)),
+        sources_(std::move(sources)),
+        rows_(std::move(rows)) {}
+
+  JoinedPair next() override {
+    while (next_ == CopiedRows::kNone) {
+      if (!fetched(sources_->NextRow(source_.out()))) return {};
+      if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
+      check(source_->get_Value(keyIndex_, key_.out()));
+      next_ = rows_->find(key_);
+      if (next_ == CopiedRows::kNone && isLeftOuter_) return {source_.get()};
+    }
+    const CopiedRows::Position position = std::exchange(next_, rows_->next(next_));
+    if (destination_ && isRecycling_)
+      destination_->moveTo(position);
+    else
+      destination_ = Ref<CopiedRow>::adopt(new CopiedRow(rows_, position));
+    return {source_.get(), destination_.get()};
+  }
+
+ private:
+  const bool isLeftOuter_, isRecycling_;
+  const KeyField sourceKey_;
+  int32_t keyIndex_ = -1;  // of that field in the rows
+  const Ref<ICursor> sources_;
+  const std::shared_ptr<const CopiedRows> rows_;
+  Ref<IRow> source_;
+  Variant key_;
+  CopiedRows::Position next_ = CopiedRows::kNone;  // the next row that is related to the source
+  Ref<CopiedRow> destination_;
+};
+
+// Asks the relationship class for the pairs of one batch of source rows after the other. Such a batch holds all related
+// rows in memory, so the rows of a source that may have many of them are searched for that source alone. Once it is
+// clear that there are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs or
+// the destination is too large for a copy.
+class BatchedPairs final : public JoinedPairs {
+ public:
+  BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
+      : join_(join),
+        plan_(plan),
+        keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
+        sourceKey_(*join.source, keys_.source),
+        destinationKey_(*join.destination, keys_.destination),
+        openSource_(std::move(openSource)),
+        recycling_(recycling),
+        sources_(openSource_(VARIANT_FALSE)) {}
+
+  JoinedPair next() override {
+    while (!rest_) {
+      if (source_) {
+        IRow* const related = nextRelated();
+        const bool isFirst = std::exchange(isNewSource_, false);
+        if (related || (isFirst && plan_.isLeftOuter)) return {source_.get(), related};
+      }
+      if (nextOfBatch_ == batch_.size() && !startBatch()) return {};
+      if (!rest_) source_ = std::move(batch_[nextOfBatch_++]);
+      isNewSource_ = true;
+    }
+    return rest_->next();
+  }
+
+ private:
+  // Returns null if the source has no further row.
+  IRow* nextRelated() {
+    if (related_) return fetched(related_->NextRow(pairDestination_.out())) ? pairDestination_.get() : nullptr;
+    if (!pairSource_ && !fetched(pairs_->Next(pairSource_.out(), pairDestination_.out()))) return nullptr;
+    if (!sameObject(pairSource_.get(), source_.get())) return nullptr;  // a pair of a later source
+    pairSource_ = nullptr;
+    return pairDestination_.get();
+  }
+
+  // Returns false at the end.
+  bool startBatch() {
+    if (pairSource_)
+      throw Failure(E_UNEXPECTED, u"The relationship class returned pairs in another order than their sources.");
+    source_ = nullptr;
+    if (wasLastBatch_) return false;
+    if (sourceCount_ && keys_.areEqual && sourceCount_ >= sourcesWorthCopying()) {
+      const auto rows =
+          std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                             plan_.destinationFields, joinsAllRelated(join_));
+      requireCurrentFields(join_);
+      if (rows->areComplete()) {
+        rest_ = std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, remainingSources(), recycling_, rows);
+        return true;
+      }
+      // Each batch may read the whole destination, so make the batches as large as the memory allows.
+      constexpr int64_t kCopiesPerRow = 16;  // more than enough to take the memory of a pair of row objects
+      batchSize_ = std::max(batchSize_, rows->keyCount() / kCopiesPerRow);
+      sourcesWorthCopying_ = INT64_MAX;
+    }
+    readBatch();
+    if (batch_.empty()) return false;
+    related_ = batchSize_ == kOneByOne ? searchRelated(*batch_.front()) : nullptr;
+    if (!related_) enumeratePairs();
+    requireCurrentFields(join_);
+    return true;
+  }
+
+  Ref<ICursor> searchRelated(IRow& source) const {
+    KeySearch search(destinationKey_);
+    if (const Variant value = sourceKey_.valueIn(source); canBeKey(value)) search.add(value);
+    return search.open(plan_.destinationFilter.get(), recycling_);
+  }
+  void enumeratePairs() {
+    const auto sources = createOrThrow<IArray>(CLSID_Array);
+    for (const Ref<IRow>& row : batch_) check(sources->Add(row.get()));
+    check(queryOrThrow<IRelationshipClass2>(join_.relationshipClass)
+              ->EnumRelatedPairsEx2(sources.get(), plan_.destinationFilter.get(), flag(joinsAllRelated(join_)),
+                                    pairs_.out()));
+    if (!pairs_) throw Failure(E_UNEXPECTED);
+  }
+
+  void readBatch() {
+    // The first batches of a database are small, so that the first rows come soon.
+    constexpr int32_t kDatabaseBatch = 500, kSmallBatch = 150;
+    const bool isSmall = batchSize_ == kDatabaseBatch && sourceCount_ < 2 * kSmallBatch;
+    const int64_t size = isSmall ? kSmallBatch : batchSize_;
+    batch_.clear();
+    nextOfBatch_ = 0;
+    for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out()));)
+      batch_.push_back(std::move(row));
+    wasLastBatch_ = std::ssize(batch_) <= size;
+    sourceCount_ += std::ssize(batch_);
+    if (!wasLastBatch_ && canRepeatSources()) lastSourceId_ = ask(*batch_.back(), &IRow::get_OID);
+  }
+
+  // Returns the number of source rows from which on copying the destination is faster than searching it.
+  int64_t sourcesWorthCopying() {
+    const bool isOneByOne = batchSize_ == kOneByOne;
+    if (!sourcesWorthCopying_ && !isIndexed(destinationKey_)) {
+      sourcesWorthCopying_ = isOneByOne ? 10 : 0;  // every search reads the whole table
+    } else if (!sourcesWorthCopying_) {
+      int64_t count = 0;
+      check(join_.destination->RowCount(nullptr, &count));
+      sourcesWorthCopying_ = count / (isOneByOne ? 64 : 16);  // the rows that are copied in the time of one search
+    }
+    return *sourcesWorthCopying_;
+  }
+
+  // A batch needs row objects of its own, but recycled rows are much faster. So the search is opened again, and skips
+  // the rows that were read already, provided that they are still the same number.
+  Ref<ICursor> remainingSources() {
+    if (!canRepeatSources()) return sources_;
+    Ref<ICursor> again = openSource_(recycling_);
+    Ref<IRow> row;
+    for (int64_t i = 0; i < sourceCount_; ++i)
+      if (!fetched(again->NextRow(row.out()))) return sources_;
+    return ask(*row, &IRow::get_OID) == lastSourceId_ ? again : sources_;
+  }
+  // A source that is itself joined would join all its rows again.
+  bool canRepeatSources() const {
+    return recycling_ && !query<IRelQueryTable>(join_.source) && ask(*join_.source, &ITable::get_HasOID);
+  }
+
+  const JoinSettings& join_;
+  const SearchPlan& plan_;
+  const JoinKeys keys_;
+  const KeyField sourceKey_, destinationKey_;
+  const OpenSource openSource_;
+  const VARIANT_BOOL recycling_;
+  const Ref<ICursor> sources_;
+
+  static constexpr int64_t kOneByOne = 0;
+  int64_t batchSize_ = joinsAllRelated(join_) && keys_.areEqual ? kOneByOne : join_.batchSize;
+  std::vector<Ref<IRow>> batch_;
+  size_t nextOfBatch_ = 0;
+  bool wasLastBatch_ = false;
+  int64_t sourceCount_ = 0, lastSourceId_ = -1;  // of all batches so far
+  std::optional<int64_t> sourcesWorthCopying_;   // null until it is needed
+  Ref<IRow> source_;
+  bool isNewSource_ = false;                // no pair of it has been returned
+  Ref<ICursor> related_;                    // the rows that are related to the only source of this batch, or null
+  Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
+  Ref<IRow> pairSource_, pairDestination_;  // the next pair, if it has been read already
+  std::unique_ptr<JoinedPairs> rest_;       // the pairs after the last batch
+};
+
+}  // namespace
+
+std::unique_ptr<JoinedPairs> openPairs(const JoinSettings& join, const SearchPlan& plan, const OpenSource& openSource,
+                                       VARIANT_BOOL recycling) {
+  if (!plan.needsDestination) return std::make_unique<SourceOnlyPairs>(openSource(recycling));
+  if (plan.usesMap) return std::make_unique<MappedPairs>(join, plan.isLeftOuter, openSource(recycling), recycling);
+  return std::make_unique<BatchedPairs>(join, plan, openSource, recycling);
+}
+
+bool MappedDestination::isUsable(IRelationshipMap* map, ITable& destination) {
+  return query<ICachedRelationshipMap>(map) ||
+         (query<IRandomRelationshipMap>(map) && query<IRowLookupFactory>(&destination));
+}
+
+MappedDestination::MappedDestination(const JoinSettings& join, VARIANT_BOOL recycling)
+    : cached_(query<ICachedRelationshipMap>(join.map)), random_(query<IRandomRelationshipMap>(join.map)) {
+  if (cached_) return;
+  const auto factory = query<IRowLookupFactory>(join.destination);
+  if (!random_ || !factory) throw Failure(E_UNEXPECTED);
+  check(factory->CreateRowLookup(nullptr, recycling, lookup_.out()));
+}
+
+Ref<IRow> MappedDestination::find(int64_t sourceId) const {
+  Ref<IRow> row;
+  if (cached_) {
+    check(cached_->GetRelatedRow(sourceId, row.out()));
+    return row;
+  }
+  int64_t id = -1;
+  check(random_->GetRelatedObjectID(sourceId, &id));
+  if (id == -1) return nullptr;
+  const HRESULT result = lookup_->GetRow(id, row.out());
+  if (result != error::RowNotFound) check(result);  // another connection may have deleted the row meanwhile
+  return row;
+}
+
+}  // namespace vorn::joins

@@ -1,0 +1,37 @@
+#include "joins/memory/joined_row_test.h"
+
+#include <vorn/errors.h>
+
+#include "core/schema/field_lookup.h"
+#include "core/schema/values.h"
+
+namespace vorn::joins {
+
+JoinedRowTest::JoinedRowTest(const JoinSettings& join, std::u16string_view whereClause)
+    : query_(whereClause), sourceFieldCount_(join.fields->sourceFieldCount) {
+  if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
+  std::vector<vornFieldType> types;
+  for (const std::u16string& column : query_.QueryExpressionColumns()) {
+    const int32_t field = findJoinedField(*join.fields, *join.source, *join.destination, column);
+    if (field < 0)
+      throw Failure(error::FieldNotFound, std::u16string(MerivalUtil::GetUnQualifiedNameForServer(column)));
+    origins_.push_back(join.fields->map[field]);
+    types.push_back(ask(*fieldAt(*join.fields->fields, field), &IField::get_Type));
+  }
+  query_.SetColumnTypes(types);
+  if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
+  values_.resize(origins_.size());
+}
+
+bool JoinedRowTest::passes(IRow* source, IRow* destination) {
+  for (size_t i = 0; i < origins_.size(); ++i) {
+    const int32_t field = origins_[i];
+    const bool isOfSource = field < sourceFieldCount_;
+    IRow* const row = isOfSource ? source : destination;
+    values_[i] = Variant::null();
+    if (row) check(row->get_Value(isOfSource ? field : field - sourceFieldCount_, &values_[i]));
+  }
+  return query_.EvaluateExpression(values_);
+}
+
+}  // namespace vorn::joins

@@ -1,0 +1,210 @@
+#include "joins/memory/search_plan.h"
+
+#include <algorithm>
+
+#include <vorn/collection_classes.h>
+#include <vorn/errors.h>
+#include <vorn/time_values.h>
+
+#include "core/relationships/key_search.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/fetched_fields.h"
+#include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
+#include "core/tables/searches.h"
+#include "core/workspace/workspaces.h"
+#include "joins/join/dialect.h"
+#include "joins/join/field_names.h"
+#include "joins/join/filters.h"
+#include "joins/join/join_keys.h"
+#include "platform/or_throw.h"
+
+namespace vorn::joins {
+namespace {
+
+bool isWord(const SqlToken& token, std::u16string_view word) {
+  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
+}
+
+class SearchPlanner {
+ public:
+  SearchPlanner(const JoinSettings& join, IQueryFilter* filter)
+      : join_(join),
+        keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
+        own_(selections::copyOfFilter(filter)) {
+    plan_.destinationFilter = newFilter({});
+    plan_.isLeftOuter = join.isLeftOuter;
+    plan_.usesMap = join.map != nullptr;
+    plan_.fields = fetchedFields(join, filter);
+    std::ranges::copy_if(plan_.fields->map, std::back_inserter(fetched_), [](int32_t origin) { return origin >= 0; });
+  }
+
+  SearchPlan plan() {
+    nameGeometryField();
+    readTimeOffset();
+    readDefinitions();
+    readResultClauses();
+    readWhereClause();
+    plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
+    plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
+    if (plan_.fields != join_.fields) {
+      const std::vector<int32_t> sourceFields = neededFields(*join_.source, keys_.source, 0);
+      check(own_->put_SubFields(BString(listFields(*join_.source, sourceFields))));
+      check(plan_.destinationFilter->put_SubFields(BString(listFields(*join_.destination, plan_.destinationFields))));
+    }
+    plan_.sourceFilter =
+        CombineQueryFilters(own_.get(), join_.sourceFilter.get(), *join_.source, ColumnNames::OfSource);
+    return std::move(plan_);
+  }
+
+ private:
+  bool isOfSource(int32_t origin) const noexcept { return origin < join_.fields->sourceFieldCount; }
+  bool isAnyOfDestination(const std::vector<int32_t>& origins) const {
+    return !std::ranges::all_of(origins, [this](int32_t origin) { return isOfSource(origin); });
+  }
+  int32_t requireOrigin(std::u16string_view name) const {
+    const int32_t field = findJoinedField(*join_.fields, *join_.source, *join_.destination, name);
+    if (field < 0) throw Failure(error::FieldNotFound, std::u16string(name));
+    return join_.fields->map[field];
+  }
+
+  void nameGeometryField() {
+    const auto spatial = query<ISpatialFilter>(own_);
+    const int32_t field =
+        spatial ? FindFieldUnquoted(*join_.source, ask(*spatial, &ISpatialFilter::get_GeometryField).view()) : -1;
+    if (field >= 0) check(spatial->put_GeometryField(nameOf(*join_.source, field)));
+  }
+
+  // The rows of a map are as stored.
+  void readTimeOffset() {
+    const auto timed = query<IQueryFilter3>(own_);
+    const auto offset = timed ? ask(*timed, &IQueryFilter3::get_OutputTimeOffset) : nullptr;
+    if (!offset) return;
+    check(queryOrThrow<IQueryFilter3>(plan_.destinationFilter)->putref_OutputTimeOffset(offset.get()));
+    plan_.usesMap = false;
+  }
+
+  // Gives each definition to the table that has its field. A definition without a field is left to the source.
+  void readDefinitions() {
+    const auto holder = query<IQueryFilterDefinition>(own_);
+    const auto all = holder ? ask(*holder, &IQueryFilterDefinition::get_FilterDefs) : nullptr;
+    const int32_t count = all ? ask(*all, &IFilterDefs::get_Count) : 0;
+    if (!count) return;
+    const auto ofSource = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
+    const auto ofDestination = createOrThrow<IFilterDefs>(CLSID_FilterDefs);
+    for (int32_t i = 0; i < count; ++i) {
+      Ref<IFilterDef> definition;
+      check(all->get_Element(i, definition.out()));
+      const auto xml = query<IXMLFilterDef>(definition);
+      const int32_t origin = xml ? requireOrigin(ask(*xml, &IXMLFilterDef::get_FieldName).view()) : 0;
+      const bool isSource = isOfSource(origin);
+      if (xml)
+        check(xml->put_FieldName(isSource ? nameOf(*join_.source, origin)
+                                          : nameOf(*join_.destination, origin - join_.fields->sourceFieldCount)));
+      check((isSource ? ofSource : ofDestination)->Add(definition.get()));
+    }
+    check(holder->putref_FilterDefs(ofSource.get()));
+    if (!ask(*ofDestination, &IFilterDefs::get_Count)) return;
+    check(queryOrThrow<IQueryFilterDefinition>(plan_.destinationFilter)->putref_FilterDefs(ofDestination.get()));
+    plan_.isLeftOuter = plan_.usesMap = false;
+  }
+
+  // These clauses and numbers apply to the joined rows as a whole. The order of the source rows is that of the result.
+  void readResultClauses() {
+    if (const auto paged = query<IQueryFilterDefinition3>(own_)) {
+      check(paged->GetOffsetAndLimit(&plan_.offset, &plan_.limit));
+      check(paged->SetOffsetAndLimit(-1, -1));
+      plan_.offset = std::max(plan_.offset, 0);
+      plan_.limit = std::max(plan_.limit, -1);
+    }
+    if (const auto prefixed = query<IQueryFilterDefinition2>(own_)) {
+      const BString prefix = ask(*prefixed, &IQueryFilterDefinition2::get_PrefixClause);
+      if (!isBlankClause(prefix.view()) && !isWord(SqlTokenizer(prefix.view()).next(), u"ALL")) refuseClause(prefix);
+    }
+    const auto ordered = query<IQueryFilterDefinition>(own_);
+    const BString postfix = ordered ? ask(*ordered, &IQueryFilterDefinition::get_PostfixClause) : BString();
+    if (isBlankClause(postfix.view())) return;
+    const SqlClause order(postfix.view());
+    const bool isOfSourceOnly = std::ranges::all_of(
+        order.columns(), [&](const std::u16string& column) { return isOfSource(requireOrigin(column)); });
+    const bool isByPosition = order.columns().empty();  // ORDER BY 2, which counts the joined fields
+    if (limitsRows(own_.get()) || !isOfSourceOnly || isByPosition) refuseClause(postfix);
+    check(ordered->put_PostfixClause(BString(unqualifyColumns(*join_.source, postfix.view()))));
+  }
+  [[noreturn]] static void refuseClause(const BString& clause) {
+    throw Failure(error::NotSupported, u"A join in memory cannot apply this clause: " + clause.str());
+  }
+
+  void readWhereClause() {
+    const BString written = ask(*own_, &IQueryFilter::get_WhereClause);
+    if (isBlankClause(written.view())) return;
+    const Ref<IWorkspace> ofSource = workspaceOfTable(join_.source.get());
+    const bool isInOneWorkspace = sameObject(ofSource.get(), workspaceOfTable(join_.destination.get()).get());
+    const std::u16string clause =
+        TranslateWhereClause(written.view(), isInOneWorkspace ? ofSource.get() : nullptr, nullptr);
+    check(own_->put_WhereClause(nullptr));
+
+    JoinedRowTest test(join_, clause);
+    if (!isAnyOfDestination(test.origins())) return check(own_->put_WhereClause(clauseFor(*join_.source, clause)));
+    const bool isOfDestinationOnly = std::ranges::none_of(test.origins(), [this](int32_t o) { return isOfSource(o); });
+    if (isOfDestinationOnly && !(plan_.isLeftOuter && test.passes(nullptr, nullptr))) {
+      plan_.isLeftOuter = false;
+      if (!plan_.usesMap) return check(plan_.destinationFilter->put_WhereClause(clauseFor(*join_.destination, clause)));
+    }
+    fetched_.insert(fetched_.end(), test.origins().begin(), test.origins().end());
+    plan_.test = std::move(test);
+  }
+  static BString clauseFor(ITable& table, std::u16string_view clause) {
+    return TranslateWhereClause(unqualifyColumns(table, clause), nullptr, workspaceOfTable(&table).get());
+  }
+
+  // Returns the fields of one table that the result needs, in their order. `first` is the origin of its first field.
+  std::vector<int32_t> neededFields(ITable& table, std::u16string_view key, int32_t first) const {
+    std::vector<int32_t> indexes = {FindFieldUnquoted(table, key)};
+    if (ask(table, &ITable::get_HasOID))
+      indexes.push_back(FindFieldUnquoted(table, ask(table, &ITable::get_OIDFieldName).view()));
+    for (const int32_t origin : fetched_)
+      if (isOfSource(origin) == (first == 0)) indexes.push_back(origin - first);
+    std::erase(indexes, -1);
+    std::ranges::sort(indexes);
+    const auto repeated = std::ranges::unique(indexes);
+    indexes.erase(repeated.begin(), repeated.end());
+    return indexes;
+  }
+  static BString nameOf(ITable& table, int32_t field) {
+    return ask(*fieldAt(*ask(table, &ITable::get_Fields), field), &IField::get_Name);
+  }
+
+  const JoinSettings& join_;
+  const JoinKeys keys_;
+  const Ref<IQueryFilter> own_;   // a copy of the caller's filter, which becomes that of the source
+  std::vector<int32_t> fetched_;  // the origins of the values that are needed
+  SearchPlan plan_;
+};
+
+}  // namespace
+
+std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQueryFilter* filter) {
+  const std::vector<std::u16string> names =
+      filter ? splitSqlList(ask(*filter, &IQueryFilter::get_SubFields).view()) : std::vector<std::u16string>();
+  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); }))
+    return join.fields;
+  std::vector<int32_t> fetched;
+  for (const std::u16string& name : names)
+    if (const int32_t field = findJoinedField(*join.fields, *join.source, *join.destination, name);
+        field >= 0 && !std::ranges::count(fetched, field))
+      fetched.push_back(field);
+  const auto some = std::make_shared<JoinedFields>(*join.fields);
+  some->fields = withFetchedFields(*join.fields->fields, fetched);
+  std::ranges::fill(some->map, -1);
+  for (const int32_t field : fetched) some->map[field] = join.fields->map[field];
+  return some;
+}
+
+SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
+
+void requireCurrentFields(const JoinSettings& join) {
+  if (!areUsable(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);
+}
+
+}  // namespace vorn::joins

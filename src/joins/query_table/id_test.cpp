@@ -1,0 +1,119 @@
+#include "joins/query_table/id_test.h"
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "core/relationships/key_search.h"
+#include "core/schema/field_lookup.h"
+#include "core/tables/cursor_util.h"
+
+namespace vorn {
+namespace {
+
+bool isId(const OpenQuery& open, std::u16string_view column) {
+  return FoldCaseEqual()(withoutSqlQuotes(column), open.oidField);
+}
+
+bool refersToIds(const OpenQuery& open, std::u16string_view sql) {
+  return std::ranges::any_of(SqlClause(sql).columns(), [&](const auto& column) { return isId(open, column); });
+}
+
+// Returns the clause if it refers to the ObjectIDs, which are not in the database. Otherwise returns null.
+std::unique_ptr<SqlQuery> clauseOnIds(const OpenQuery& open, IQueryFilter& filter) {
+  const BString clause = ask(filter, &IQueryFilter::get_WhereClause);
+  return refersToIds(open, clause.view()) ? std::make_unique<SqlQuery>(clause.view()) : nullptr;
+}
+
+// The database may have another column with the name of the ObjectID field, and would sort by that.
+void requireNoOrderByIds(const OpenQuery& open, IQueryFilter& filter) {
+  const auto definition = query<IQueryFilterDefinition>(&filter);
+  if (definition && refersToIds(open, ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))
+    throw Failure(error::NotSupported, u"The database cannot sort rows by ObjectIDs that it does not have.");
+}
+
+// Requests the fields of the key and those of the clause in addition to the caller's. The rows of a DISTINCT search
+// have no ids unless the caller asks for them, since the key would make all of them different.
+void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filter) {
+  const std::vector<std::u16string> given = splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view());
+  if (given.empty() || std::ranges::count(given, u"*")) return;
+  check(filter.put_SubFields(nullptr));
+  std::u16string fields;
+  const auto add = [&](std::u16string_view field) { fields.append(fields.empty() ? u"" : u",").append(field); };
+  bool wantsIds = !isDistinct(filter);
+  for (const std::u16string& field : given) {
+    wantsIds |= isId(open, field);
+    if (!open.hasNumbers() || !isId(open, field)) add(field);
+  }
+  if (wantsIds)
+    for (const KeyField& field : open.ids->key()) add(sqlName(field.name()));
+  if (clause)
+    for (const std::u16string& column : clause->QueryExpressionColumns())
+      if (!isId(open, column)) add(column);
+  check(filter.put_SubFields(BString(fields)));
+}
+
+// Returns a condition that finds the rows with these ids. If there are too many, the test has to find them among all
+// rows that may have one.
+std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
+  if (ask(ids, &IFIDSet::Count) > keys.mostInCondition())
+    return keys.areNumbers() ? u"" : sqlName(keys.key().front().name()) + u" IS NOT NULL";
+  std::vector<int64_t> list;
+  const Ref<IEnumIDs> each = ask(ids, &IFIDSet::get_IDs);
+  for (int64_t id = 0; fetched(each->Next(&id));) list.push_back(id);
+  const std::u16string condition = keys.condition(list);
+  return condition.empty() ? u"1 = 0" : condition;
+}
+
+}  // namespace
+
+IdTest::IdTest(Ref<IFIDSet> ids, std::unique_ptr<SqlQuery> clause, const OpenQuery& open)
+    : ids_(std::move(ids)), clause_(std::move(clause)) {
+  if (!clause_) return;
+  std::vector<vornFieldType> types;
+  for (const std::u16string& column : clause_->QueryExpressionColumns()) {
+    int32_t index = fieldIndexOf(*open.fields, withoutSqlQuotes(column));
+    if (index < 0) {  // the result also knows the field by other names
+      check(open.result->FindField(BString(column), &index));
+      if (index < 0) throw Failure(error::ColumnNotFound, column);
+      ++index;
+    }
+    columns_.push_back(index);
+    types.push_back(ask(*fieldAt(*open.fields, index), &IField::get_Type));
+  }
+  clause_->SetColumnTypes(types);
+  if (!clause_->IsValid()) throw Failure(error::InvalidSql);
+  values_.resize(columns_.size());
+}
+
+bool IdTest::accepts(IRow& row) {
+  if (ids_) {
+    VARIANT_BOOL found = VARIANT_FALSE;
+    check(ids_->Find(ask(row, &IRow::get_OID), &found));
+    if (!found) return false;
+  }
+  if (!clause_) return true;
+  for (size_t i = 0; i < columns_.size(); ++i) check(row.get_Value(columns_[i], values_[i].out()));
+  return clause_->EvaluateExpression(values_);
+}
+
+ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(given) {
+  if (!given || !open.ids) return;
+  const auto idFilter = query<IQueryFilterFIDSet>(given);
+  const Ref<IFIDSet> ids = idFilter ? ask(*idFilter, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+  std::unique_ptr<SqlQuery> clause = open.hasNumbers() ? clauseOnIds(open, *given) : nullptr;
+  check(CursorUtil::CloneFilter(given, filter));
+  addFields(open, clause.get(), *filter);
+  if (open.hasNumbers()) requireNoOrderByIds(open, *filter);
+  if (!ids && !clause) return;
+  if (limitsRows(given) || isDistinct(*given))
+    throw Failure(error::NotSupported, u"A search by ObjectIDs that the database does not have cannot limit its rows.");
+  if (clause) check(filter->put_WhereClause(nullptr));
+  if (ids) {
+    check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(nullptr));
+    check(CursorUtil::AddIDWhereClause(filter.get(), conditionOn(*open.ids, *ids)));
+  }
+  test = std::make_unique<IdTest>(ids, std::move(clause), open);
+}
+
+}  // namespace vorn

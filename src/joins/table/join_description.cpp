@@ -1,0 +1,77 @@
+#include "joins/table/join_description.h"
+
+#include <algorithm>
+
+#include <vorn/dataset_names.h>
+#include <vorn/workspace.h>
+
+#include "core/schema/shape_measures.h"
+#include "core/workspace/workspaces.h"
+#include "joins/join/field_names.h"
+#include "joins/table/rel_query_table.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+namespace {
+
+// Returns the table's name without its database and owner.
+std::u16string bareNameOf(ITable& table) {
+  const BString name = ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name);
+  BString database, owner, bare;
+  if (const auto syntax = query<ISQLSyntax>(workspaceOfTable(&table)))
+    check(syntax->ParseTableName(name, database.out(), owner.out(), bare.out()));
+  return bare.empty() ? name.str() : bare.str();
+}
+
+}  // namespace
+
+HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
+  return produce<IDataset>(name, [&] {
+    const joins::JoinSettings& settings = requireJoin();
+    std::u16string joined = bareNameOf(*settings.source) + u'_' + bareNameOf(*settings.destination);
+    std::ranges::replace_if(
+        joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
+    return joined;
+  });
+}
+
+HRESULT JoinDataset::get_FullName(IName** name) noexcept {
+  return produce<IDataset>(name, [&] {
+    const auto relationshipClass = queryOrThrow<IDataset>(requireJoin().relationshipClass);
+    const auto fullName = createOrThrow<IRelQueryTableName2>(CLSID_RelQueryTableName);
+    check(fullName->putref_RelationshipClassName(ask(*relationshipClass, &IDataset::get_FullName).get()));
+    check(fullName->put_ForwardDirection(flag(join().isForward)));
+    check(fullName->putref_SourceQueryFilter(join().sourceFilter.get()));
+    check(fullName->putref_SourceSelectionSet(table().sourceSelection().get()));
+    check(fullName->put_TargetColumns(BString(join().targetColumns)));
+    check(fullName->put_DoNotPushJoinToDB(flag(table().mustJoinInMemory())));
+    check(fullName->put_LeftOuterJoin(flag(join().isLeftOuter)));
+    check(fullName->put_FireEvents(flag(table().firesEvents())));
+    check(queryOrThrow<IDatasetName>(fullName)->put_Name(ask(*this, &IDataset::get_Name)));
+    return queryOrThrow<IName>(fullName);
+  });
+}
+
+HRESULT JoinDataset::get_Type(vornDatasetType* type) noexcept {
+  return produce<IDataset>(type,
+                           [&] { return ask(*queryOrThrow<IDataset>(join().source, E_FAIL), &IDataset::get_Type); });
+}
+
+HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
+  RETURN_IF_FAILED(clearOut(workspace));
+  if (!join().source || !join().destination) return refuse<IDataset>(E_FAIL);
+  return attempt<IDataset>([&] {
+    const Ref<IWorkspace> common = workspaceOfTable(join().source.get());
+    if (!common || !sameObject(common.get(), workspaceOfTable(join().destination.get()).get())) return S_FALSE;
+    return answer(workspace, common);
+  });
+}
+
+HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
+  return produce<IFeatureClass>(name, [&] {
+    const BString own = ask(*queryOrThrow<IFeatureClass>(join().source), &IFeatureClass::get_ShapeFieldName);
+    return joins::QualifyFieldName(join().source.get(), own.view());
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,105 @@
+#include "joins/table/join_events.h"
+
+#include "joins/join/field_names.h"
+#include "joins/table/rel_query_table.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+
+// Receives the schema events of one joined table.
+class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IObjectClassSchemaEvents> {
+ public:
+  static constexpr ClassInfo about{.name = u"RQTSchemeChangeLister"};
+
+  RQTSchemeChangeLister(RelQueryTable& joined, ITable& watched)
+      : joined_(&joined),
+        watched_(&watched),
+        connection_(createOrThrow<IConnectionHelper>(CLSID_ObjectClassSchemaEventsHelper)) {
+    static_cast<void>(connection_->Connect(static_cast<IObjectClassSchemaEvents*>(this), IObjectClassSchemaEvents::iid,
+                                           watched_.get()));
+  }
+  // The joined table may be destroyed while this object still handles an event.
+  void disconnect() noexcept {
+    static_cast<void>(connection_->Disconnect(watched_.get()));
+    joined_ = nullptr;
+  }
+
+  HRESULT OnAddField(BSTR name) noexcept override { return onFieldChange(&IObjectClassSchemaEvents::OnAddField, name); }
+  HRESULT OnDeleteField(BSTR name) noexcept override {
+    return onFieldChange(&IObjectClassSchemaEvents::OnDeleteField, name);
+  }
+  HRESULT OnSchemaChanged() noexcept override {
+    if (joined_) joined_->fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    return S_OK;
+  }
+
+ private:
+  HRESULT onFieldChange(HRESULT (IObjectClassSchemaEvents::*event)(BSTR) noexcept, BSTR name) noexcept {
+    return guard([&] {
+      if (!joined_) return;
+      const Ref<RelQueryTable> joined(joined_);
+      // Without the new fields the join keeps the old ones. Its searches report what is wrong.
+      static_cast<void>(guard([&] { joined->reload(); }));
+      joined->fire(event, BString(joins::QualifyFieldName(watched_.get(), view(name))));
+    });
+  }
+
+  RelQueryTable* joined_;  // non-owning, because the joined table owns this object
+  const Ref<ITable> watched_;
+  const Ref<IConnectionHelper> connection_;
+};
+
+JoinEvents::JoinEvents() noexcept = default;
+JoinEvents::~JoinEvents() = default;
+
+JoinEvents::Listener JoinEvents::listenTo(ITable& watched) {
+  Listener listener{.table = &watched, .rowEvents = createOrThrow<IConnectionHelper>(CLSID_ObjectClassEventsHelper)};
+  listener.schemaEvents = Ref<RQTSchemeChangeLister>::adopt(new RQTSchemeChangeLister(table(), watched));
+  static_cast<void>(listener.rowEvents->Connect(this, IObjectClassEvents::iid, &watched));
+  return listener;
+}
+
+void JoinEvents::stop(Listener& listener) noexcept {
+  if (!listener.table) return;
+  static_cast<void>(listener.rowEvents->Disconnect(listener.table.get()));
+  listener.schemaEvents->disconnect();
+  listener = {};
+}
+
+void JoinEvents::connect(ITable& source, ITable& destination) {
+  if (source_.table.get() == &source && destination_.table.get() == &destination) return;
+  Listener newSource = listenTo(source);
+  Listener newDestination;
+  try {
+    newDestination = listenTo(destination);
+  } catch (...) {
+    stop(newSource);
+    throw;
+  }
+  disconnect();
+  source_ = std::move(newSource);
+  destination_ = std::move(newDestination);
+}
+
+void JoinEvents::disconnect() noexcept {
+  stop(source_);
+  stop(destination_);
+}
+
+HRESULT JoinEvents::forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, IObject* object) noexcept {
+  if (!firesEvents_ || !table().hasSinks<IObjectClassEvents>()) return S_OK;
+  return attempt<IObjectClassEvents>([&] {
+    const Ref<IRow> joined = table().joinedRow(*queryOrThrow<IRow>(object));
+    if (!joined) return S_FALSE;
+    table().fire(event, queryOrThrow<IObject>(joined).get());
+    return S_OK;
+  });
+}
+
+HRESULT JoinEventSettings::get_FireEvents(VARIANT_BOOL* fire) noexcept { return answer(fire, table().firesEvents()); }
+HRESULT JoinEventSettings::put_FireEvents(VARIANT_BOOL fire) noexcept {
+  table().fireEvents(fire != VARIANT_FALSE);
+  return S_OK;
+}
+
+}  // namespace vorn

@@ -1,0 +1,54 @@
+// Forwards the events of the two joined tables. Row events are forwarded with joined rows. Schema events are forwarded
+// after the joined table has taken over the new fields.
+#pragma once
+
+#include <vorn/events.h>
+#include <vorn/joined_tables.h>
+
+#include "joins/table/join_entry.h"
+#include "platform/answer.h"
+
+namespace vorn {
+
+class RQTSchemeChangeLister;
+
+class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
+ public:
+  JoinEvents() noexcept;
+  ~JoinEvents();
+
+  bool firesEvents() const noexcept { return firesEvents_; }
+  void fireEvents(bool fire) noexcept { firesEvents_ = fire; }
+  // Listens to these tables in place of the previous ones. Throws if a listener cannot be created, and then keeps
+  // listening to the previous tables. Tables that send no events are accepted.
+  void connect(ITable& source, ITable& destination);
+
+  HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }
+  HRESULT OnDelete(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnDelete, object); }
+  HRESULT OnChange(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnChange, object); }
+
+ protected:
+  void disconnect() noexcept;
+
+ private:
+  // The connections to one table.
+  struct Listener {
+    Ref<ITable> table;
+    Ref<IConnectionHelper> rowEvents;
+    Ref<RQTSchemeChangeLister> schemaEvents;
+  };
+  Listener listenTo(ITable& table);
+  static void stop(Listener& listener) noexcept;
+  HRESULT forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, IObject* object) noexcept;
+
+  Listener source_, destination_;
+  bool firesEvents_ = true;
+};
+
+class JoinEventSettings : public JoinEntry<JoinEventSettings, IRelQueryTableSettings> {
+ public:
+  HRESULT get_FireEvents(VARIANT_BOOL* fire) noexcept override;
+  HRESULT put_FireEvents(VARIANT_BOOL fire) noexcept override;
+};
+
+}  // namespace vorn

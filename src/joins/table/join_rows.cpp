@@ -1,0 +1,220 @@
+#include "joins/table/join_rows.h"
+
+#include <vorn/workspace_dialect.h>
+
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
+#include "core/tables/cursor_util.h"
+#include "core/tables/row_factory.h"
+#include "core/tables/searches.h"
+#include "core/workspace/workspaces.h"
+#include "framework/classes/uid_of.h"
+#include "joins/join/field_names.h"
+#include "joins/join/filters.h"
+#include "joins/memory/rel_query_batch_cursor.h"
+#include "joins/memory/rel_query_cursor.h"
+#include "joins/table/base_tables.h"
+#include "joins/table/rel_query_table.h"
+#include "joins/table/selection_setup.h"
+#include "joins/table/shell_cursor.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+namespace {
+
+using joins::JoinSettings;
+
+// A selection of more rows than this keeps only their ids.
+constexpr size_t kMostSelectedRows = 100;
+
+// False while the source's workspace cannot leave joins to its database.
+bool mayUseDatabase(ITable& source) {
+  const auto option = query<IWorkspaceSyntaxOption>(workspaceOfTable(&source));
+  return !option || !ask(*option, &IWorkspaceSyntaxOption::get_Option);
+}
+
+bool restrictsRows(IQueryFilter* filter) { return filter && selections::FilterUse(*filter).restrictsRows(); }
+
+// Returns the filter with the names of the joined fields in its list of fields. Names without a field are dropped.
+Ref<IQueryFilter> withJoinedSubFields(const JoinSettings& join, IQueryFilter* filter) {
+  const std::u16string list = filter ? ask(*filter, &IQueryFilter::get_SubFields).str() : std::u16string();
+  if (isBlankClause(list) || list == u"*") return Ref<IQueryFilter>(filter);
+  std::u16string joined;
+  for (const std::u16string& name : splitSqlList(list)) {
+    const int32_t index = joins::findJoinedField(*join.fields, *join.source, *join.destination, name);
+    if (index < 0) continue;
+    joined +=
+        (joined.empty() ? u"" : u",") + sqlName(ask(*fieldAt(*join.fields->fields, index), &IField::get_Name).view());
+  }
+  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
+  check(copy->put_SubFields(BString(joined)));
+  return copy;
+}
+
+// Returns the first row that is related to this one, or null.
+Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
+  const auto rows = createOrThrow<IArray>(CLSID_Array);
+  check(rows->Add(&row));
+  Ref<IRelClassEnumRowPairs> pairs;
+  check(queryOrThrow<IRelationshipClass2>(&relationshipClass)
+            ->EnumRelatedPairsEx2(rows.get(), nullptr, VARIANT_FALSE, pairs.out()));
+  if (!pairs) throw Failure(E_UNEXPECTED);
+  Ref<IRow> same, related;
+  return fetched(pairs->Next(same.out(), related.out())) ? related : nullptr;
+}
+
+Ref<IQueryFilter> filterOfQuery(const JoinSettings& join, IQueryFilter* filter) {
+  return joins::CombineQueryFilters(withJoinedSubFields(join, filter).get(), join.sourceFilter.get(), *join.source);
+}
+
+Ref<IFIDSet> idsOf(ISelectionSet& selection) {
+  const auto ids = createOrThrow<IFIDSet>(CLSID_FIDSet);
+  const Ref<IEnumIDs> each = ask(selection, &ISelectionSet::get_IDs);
+  for (int64_t id = -1; fetched(each->Next(&id));) check(ids->Add(id));
+  return ids;
+}
+
+}  // namespace
+
+HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
+  return produce<IClass>(index, [&] {
+    const JoinSettings& settings = requireJoin();
+    return joins::findJoinedField(*settings.fields, *settings.source, *settings.destination, view(name));
+  });
+}
+
+HRESULT JoinRows::get_Fields(IFields** fields) noexcept {
+  return produce<IClass>(fields, [&] { return requireJoin().fields->fields; });
+}
+
+HRESULT JoinRows::get_OIDFieldName(BSTR* name) noexcept {
+  if (!join().hasObjectIds) return refuse<IClass>(name, E_FAIL);
+  return produce<IClass>(name, [&] { return joins::oidFieldNameOf(join()); });
+}
+
+HRESULT JoinRows::get_CLSID(IUID** clsid) noexcept {
+  return produce<IClass>(clsid, [&] { return uidOf(join().isFeatureClass ? CLSID_Feature : CLSID_Row); });
+}
+
+HRESULT JoinRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
+  return produce<ITable>(buffer, [&] {
+    const Ref<IFields>& fields = requireJoin().fields->fields;
+    RowSlots slots(ask(*fields, &IFields::get_FieldCount));
+    for (RowValueSlot& slot : slots.get()) slot.value = Variant::null();
+    return RowFactory(*this, {.rowClass = join().isFeatureClass ? CLSID_Feature : CLSID_Object,
+                              .fields = fields,
+                              .shapeField = join().fields->shapeField})
+        .make(std::move(slots));
+  });
+}
+
+Ref<IRow> JoinRows::joinedRow(IRow& row) {
+  const JoinSettings& settings = requireJoin();
+  Ref<IRow> source(&row), destination;
+  if (!sameObject(ask(row, &IRow::get_Table).get(), settings.source.get())) {
+    destination = std::exchange(source, firstRelatedRow(*settings.relationshipClass, row));
+    if (!source) return nullptr;
+  } else {
+    if (settings.map) destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
+    // The map does not know a row that has just been deleted.
+    if (!destination) destination = firstRelatedRow(*settings.relationshipClass, row);
+  }
+  const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow({settings.fields, settings.hasObjectIds}, *this));
+  joined->setRows(source.get(), destination.get());
+  return Ref<IRow>(static_cast<IFeature*>(joined.get()));
+}
+
+Ref<ITable> JoinRows::queryTable() {
+  const Ref<ITable>& joined = table().databaseJoin().table;
+  return joined && mayUseDatabase(*join().source) ? joined : nullptr;
+}
+
+HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL recycling,
+                         ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&]() -> Ref<ICursor> {
+    const JoinSettings& settings = requireJoin();
+    const Ref<ITable> joined = queryTable();
+    if (!joined) return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
+
+    const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
+    Ref<ICursor> rows;
+    if (selection)
+      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *idsOf(*selection));
+    else
+      check(joined->Search(both.get(), recycling, rows.out()));
+    return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);
+  });
+}
+
+HRESULT JoinRows::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+  return produce<ITable>(count, [&] {
+    const JoinSettings& settings = requireJoin();
+    int64_t rows = 0;
+    if (const Ref<ITable> joined = queryTable()) {
+      check(joined->RowCount(filterOfQuery(settings, filter).get(), &rows));
+      return rows;
+    }
+    // In memory, every source row then gives one joined row.
+    if (settings.isLeftOuter && !settings.hasMany && !restrictsRows(filter) &&
+        !restrictsRows(settings.sourceFilter.get())) {
+      check(settings.source->RowCount(nullptr, &rows));
+      return rows;
+    }
+    const Ref<IQueryFilter> oneField = selections::copyOfFilter(filter);
+    check(oneField->put_SubFields(ask(*fieldAt(*settings.fields->fields, 0), &IField::get_Name)));
+    Ref<ICursor> cursor;
+    check(Search(oneField.get(), VARIANT_TRUE, cursor.out()));
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ++rows;
+    return rows;
+  });
+}
+
+HRESULT JoinRows::GetRow(int64_t oid, IRow** row) noexcept {
+  if (!join().hasObjectIds) return refuse<ITable>(row, E_FAIL);
+  return produce<ITable>(row, [&] {
+    Ref<IRow> source;
+    check(join().source->GetRow(oid, source.out()));
+    return joinedRow(*source);
+  });
+}
+
+HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  return produce<ITable>(cursor, [&] {
+    const std::vector<int64_t> ids = objectIdsIn(oids);
+    Ref<ICursor> rows;
+    const HRESULT selected = keepingErrorInfo([&]() -> HRESULT {
+      Ref<ISelectionSet> selection;
+      RETURN_IF_FAILED(Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selection.out()));
+      RETURN_IF_FAILED(selection->AddList(std::ssize(ids), ids.data()));
+      return selection->Search(nullptr, recycling, rows.out());
+    });
+    // A source that cannot hold a selection now, as in a locked file, can still be searched by ids.
+    return succeeded(selected) ? rows : joins::searchJoinByIds(*this, ids, join().batchSize, recycling);
+  });
+}
+
+HRESULT JoinRows::select(ISelectionSet* selection, IQueryFilter* filter, vornSelectionType type,
+                         vornSelectionOption option, IWorkspace* container, ISelectionSet** result) noexcept {
+  return produce<ITable>(result, [&] {
+    if (!join().hasObjectIds) throw Failure(E_FAIL);
+    selections::Ids ids;
+    if (option != vornSelectionOptionNone) {
+      const Ref<IQueryFilter> idsOnly = selections::copyOfFilter(filter);
+      check(idsOnly->put_SubFields(BString(joins::oidFieldNameOf(join()))));
+      Ref<ICursor> rows;
+      check(search(selection, idsOnly.get(), VARIANT_TRUE, rows.out()));
+      ids = selections::readIds(*rows, option);
+    }
+    const Ref<ITable> base = joins::innermostSourceOf(join().source);
+    Ref<ISelectionSet> selected;
+    check(base->Select(nullptr, ids.size() > kMostSelectedRows ? vornSelectionTypeIDs : type, vornSelectionOptionNone,
+                       container, selected.out()));
+    if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
+    const auto joined = createOrThrow<IRelQueryTableSelectionSetImpl>(CLSID_RelQueryTableSelectionSet);
+    check(joined->Init(&table(), selected.get()));
+    return queryOrThrow<ISelectionSet>(joined);
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,68 @@
+#include "joins/table/shell_cursor.h"
+
+#include <vorn/value_transformers.h>
+
+#include "core/tables/cursors.h"
+#include "core/tables/wrapping_row.h"
+
+namespace vorn::joins {
+
+class ShellRow final
+    : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}, IRowValueWriter> {
+ public:
+  static constexpr ClassInfo about{.name = u"ShellRow"};
+  ShellRow(ITable& joinedTable, IFields* fields) noexcept { setUp(&joinedTable, fields); }
+  using WrappingRow::setInnerRow;
+
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
+    if (replaced_.empty()) return innerRow()->get_Value(index, value);
+    const auto found = replaced_.find(index);
+    return found == replaced_.end() ? innerRow()->get_Value(index, value) : answer(value, found->second);
+  }
+  // The value stays in place when a recycling cursor moves on, because it belongs to the field, not to the record.
+  HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept override {
+    if (index < 0 || !value) return E_POINTER;
+    return guard([&] { replaced_.insert_or_assign(index, Variant(*value)); });
+  }
+
+ private:
+  std::map<int32_t, Variant> replaced_;
+};
+
+class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<FeatureCursor>> {
+ public:
+  static constexpr ClassInfo about{.name = u"ShellCursor"};
+  static constexpr CursorResults cursorResults{.unsupported = E_FAIL};
+
+  ShellCursor(Ref<ICursor> rows, const JoinSettings& join, ITable& joinedTable, bool isRecycling)
+      : rows_(std::move(rows)), join_(join), table_(&joinedTable), isRecycling_(isRecycling) {
+    offerFeatures(query<IFeatureCursor>(rows_) != nullptr);
+  }
+
+  IFields* fields() const noexcept { return join_.fields->fields.get(); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return produce<ICursor>(
+        index, [&] { return findJoinedField(*join_.fields, *join_.source, *join_.destination, view(name)); });
+  }
+  Ref<IRow> nextRow() {
+    if (!fetched(rows_->NextRow(inner_.out()))) return nullptr;
+    if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_, fields()));
+    row_->setInnerRow(inner_.get());
+    return Ref<IRow>(static_cast<IFeature*>(row_.get()));
+  }
+
+ private:
+  const Ref<ICursor> rows_;
+  const JoinSettings join_;  // as it was when the cursor was opened
+  const Ref<ITable> table_;
+  const bool isRecycling_;
+  Ref<IRow> inner_;
+  Ref<ShellRow> row_;
+};
+
+Ref<ICursor> presentRows(Ref<ICursor> rows, const JoinSettings& join, ITable& joinedTable, bool isRecycling) {
+  if (!rows) throw Failure(E_FAIL);
+  return make<ShellCursor, ICursor>(std::move(rows), join, joinedTable, isRecycling);
+}
+
+}  // namespace vorn::joins

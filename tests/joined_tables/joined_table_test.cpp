@@ -1,0 +1,446 @@
+// Joined tables, as the factory opens them. What does not depend on who joins the rows is tested for both ways.
+#include <vorn/dataset_names.h>
+#include <vorn/time_values.h>
+
+#include "framework/cloning/cloning.h"
+#include "joined_tables/joins.h"
+#include "platform/values/variant.h"
+
+namespace vorn::stored {
+namespace {
+
+using TwoFiles = Forest;
+
+class JoinedTable : public OneFile, public testing::WithParamInterface<JoinPath> {
+ protected:
+  Ref<ITable> joinTrees(JoinOptions options = {}) {
+    options.staysInMemory = GetParam() != JoinPath::Database;
+    const auto joined = openJoin(relationship, options);
+    EXPECT_EQ(pathOf(joined), GetParam());
+    return joined;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, JoinedTable, testing::Values(JoinPath::Database, JoinPath::Pairs), [](const auto& tested) {
+  return std::string(tested.param == JoinPath::Database ? "InDatabase" : "InMemory");
+});
+
+std::string describe(const Ref<IFields>& fields) {
+  std::string text;
+  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+    Ref<IField> field;
+    check(fields->get_Field(i, field.out()));
+    text += toUtf8(ask(*field, &IField::get_Name).view()) + " " + std::to_string(ask(*field, &IField::get_Type)) +
+            (ask(*field, &IField::get_IsNullable) ? "?" : "") + (ask(*field, &IField::get_Domain) ? " domain" : "") +
+            ", ";
+  }
+  return text;
+}
+
+constexpr std::string_view kTreesWithSpecies =
+    "1,10,q,old,shape,1,q,Beech,x;2,20,b,null,shape,2,b,null,y;3,30,null,Species.Note,shape,null,null,null,null;"
+    "4,40,q,b,shape,1,q,Beech,x;5,50,z,null,null,null,null,null,null";
+
+TEST_F(TwoFiles, AreJoinedInMemory) {
+  auto joined = openJoin(relationship, {.isLeftOuter = true});
+  EXPECT_EQ(pathOf(joined), JoinPath::Pairs);
+  EXPECT_EQ(rowsOf(search(joined)), kTreesWithSpecies);
+  Ref<IWorkspace> workspace;
+  EXPECT_EQ(query<IDataset>(joined)->get_Workspace(workspace.out()), S_FALSE);
+  EXPECT_EQ(openJoin(relationship, {.mustUseDatabase = true}, joined), error::NoDatabaseJoin);
+}
+
+// --- Rows --------------------------------------------------------------------------------------------
+
+TEST_P(JoinedTable, ReturnsTheSameRowsThroughEveryMethod) {
+  const auto joined = joinTrees({.isLeftOuter = true});
+  for (const bool isRecycling : {true, false}) {
+    const auto cursor = search(joined, {}, isRecycling);
+    EXPECT_EQ(query<IFeatureCursor>(cursor) != nullptr, true);
+    EXPECT_EQ(rowsOf(cursor), kTreesWithSpecies);
+  }
+  const auto rows = search(joined, {}, false);
+  while (const auto row = next(rows)) {
+    const auto same = getRow(joined, oidOf(row));
+    EXPECT_EQ(ask(*row, &IRow::get_Table), joined);
+    EXPECT_EQ(ask(*same, &IRow::get_Table), joined);
+    for (int32_t i = 0; i < 9; ++i) {
+      EXPECT_EQ(textOf(valueOf(row, i)), textOf(valueOf(same, i)));
+      EXPECT_EQ(valueOf(row, i).vt, valueOf(same, i).vt) << i;
+    }
+    EXPECT_EQ(row->Store(), E_NOTIMPL);
+    EXPECT_EQ(row->Delete(), E_NOTIMPL);
+  }
+  Ref<IRow> missing;
+  EXPECT_EQ(joined->GetRow(6, missing.out()), error::RowNotFound);
+  EXPECT_EQ(getRow(joinTrees(), 3) != nullptr, true) << "an inner join has this row by its id too";
+}
+
+TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
+  const Ref<IGeometry> area = square(1.5, 4.5);
+  const auto withFields = [](Ref<IQueryFilter> filter, const char16_t* fields) {
+    check(filter->put_SubFields(BString(fields)));
+    return filter;
+  };
+  const struct {
+    Ref<IQueryFilter> filter;
+    Ids found;
+  } cases[] = {
+      {where(u"Species.Family = 'Beech'"), {1, 4}},
+      {where(u"Family IS NULL AND Height > 15"), {2, 3, 5}},
+      {where(u"\"Trees\".\"Height\" > 15 AND Species.Note = 'x'", u"Height, Missing, Species.Code"), {4}},
+      {lying(vornSpatialRelIntersects, area), {2, 3, 4}},
+      {lying(vornSpatialRelIntersects, area, u"Species.Family = 'Beech'"), {4}},
+      {withFields(lying(vornSpatialRelIntersects, area), u"Species.Note"), {2, 3, 4}},
+      {among({2, 4, 9}), {2, 4}},
+      {among({2, 4, 9}, u"Species.Note = 'x'"), {4}},
+      {ordered(u"", u"ORDER BY Trees.Height DESC", 1, 3), {4, 3, 2}},
+  };
+  const auto joined = joinTrees({.isLeftOuter = true});
+  const auto few = joinTrees({.isLeftOuter = true, .sourceFilter = where(u"Note IS NULL OR Height > 35")});
+  const auto near = joinTrees({.isLeftOuter = true, .sourceFilter = lying(vornSpatialRelIntersects, square(0, 3.5))});
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    SCOPED_TRACE(i);
+    const auto& [filter, found] = cases[i];
+    EXPECT_EQ(oidsOf(search(joined, filter)), found);
+    EXPECT_EQ(count(joined, filter), std::ssize(found));
+    if (i + 1 == std::size(cases)) continue;  // the limit applies to the filtered rows
+    const auto foundAmong = [&](const Ids& ids) {
+      Ids both;
+      std::ranges::set_intersection(found, ids, std::back_inserter(both));
+      return both;
+    };
+    EXPECT_EQ(oidsOf(search(few, filter)), foundAmong({2, 4, 5}));
+    EXPECT_EQ(count(few, filter), std::ssize(foundAmong({2, 4, 5})));
+    EXPECT_EQ(oidsOf(search(near, filter)), foundAmong({1, 2, 3}));
+  }
+  EXPECT_EQ(count(joined), 5);
+  EXPECT_EQ(count(few), 3);
+}
+
+TEST_P(JoinedTable, ProjectsShapes) {
+  const auto shape = newShapeField(u"Place", vornGeometryPoint);
+  check(query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef))
+            ->putref_SpatialReference(referenceWithCode(4326).get()));
+  const auto wells = query<ITable>(newFeatureClass(
+      treeFile, u"Wells",
+      newFields({newField(u"ID", vornFieldTypeOID), newField(u"Species", vornFieldTypeString, 10), shape})));
+  insert(wells, {{}, u"q", pointAt(10, 50)});
+  const auto joined =
+      openJoin(relate(species, wells, u"Code", u"Species"), {.staysInMemory = GetParam() != JoinPath::Database});
+  for (const char16_t* field : {u"Wells.Place", u"Place"}) {
+    const Ref<IGeometry> area = square(9, 51);
+    check(area->putref_SpatialReference(referenceWithCode(4326).get()));
+    const auto filter = lying(vornSpatialRelIntersects, area);
+    check(query<ISpatialFilter>(filter)->put_GeometryField(BString(field)));
+    check(filter->putref_OutputSpatialReference(BString(field), referenceWithCode(3857).get()));
+    const auto row = next(search(joined, filter));
+    ASSERT_TRUE(row);
+    double x = 0, y = 0;
+    check(query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape))->QueryCoords(&x, &y));
+    EXPECT_NEAR(x, 1'113'195, 1);
+  }
+}
+
+TEST_P(JoinedTable, FetchesOnlyTheNamedFields) {
+  const auto joined = joinTrees();
+  EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 1", u"Species.Family, Height, Trees.OBJECTID"))),
+            "1,10,-,-,-,-,-,Beech,-");
+}
+
+// The names of a table that another program made, and keywords.
+TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
+  execute(treeFile, u"CREATE TABLE \"Old trees\" (ID INTEGER PRIMARY KEY, \"Höhe (m)\" REAL, \"Group\" TEXT)");
+  execute(treeFile, u"INSERT INTO \"Old trees\" VALUES (3, 4.5, 'b'), (5, 6.5, 'q')");
+  const auto old = openTable(treeFile, u"Old trees");
+  const auto related = relate(species, old, u"Code", u"Group");
+  for (const bool staysInMemory : {false, true}) {
+    const auto joined = openJoin(related, {.staysInMemory = staysInMemory});
+    EXPECT_EQ(pathOf(joined), staysInMemory ? JoinPath::Pairs : JoinPath::Database);
+    EXPECT_EQ(rowsOf(search(joined, where(u"\"Old trees\".\"Höhe (m)\" > 5"))), "5,6.5,q,1,q,Beech,x");
+    EXPECT_EQ(rowsOf(search(joined, where(u"[Höhe (m)] > 5", u"\"Old trees\".ID, Family"))), "5,-,-,-,-,Beech,-");
+    EXPECT_EQ(textOf(valueOf(getRow(joined, 3), 4)), "b");
+    Ref<ISelectionSet> selection;
+    check(joined->Select(where(u"Family IS NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                         selection.out()));
+    Ref<ICursor> selected;
+    check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
+    EXPECT_EQ(oidsOf(selected), (Ids{3}));
+  }
+}
+
+// Both ways return values of the same types, also for a missing destination row.
+TEST_P(JoinedTable, ReturnsEveryTypeOfValue) {
+  const vornFieldType types[] = {vornFieldTypeSmallInteger,
+                                 vornFieldTypeInteger,
+                                 vornFieldTypeBigInteger,
+                                 vornFieldTypeSingle,
+                                 vornFieldTypeDouble,
+                                 vornFieldTypeString,
+                                 vornFieldTypeDate,
+                                 vornFieldTypeBlob,
+                                 vornFieldTypeGUID,
+                                 vornFieldTypeGlobalID,
+                                 vornFieldTypeTimestampOffset,
+                                 vornFieldTypeXML};
+  const auto moment = create<ITimestampOffset>(CLSID_TimestampOffset);
+  check(moment->put_DateValue(45000.5));
+  const std::vector<Variant> values = {{},
+                                       1,
+                                       int16_t{7},
+                                       70000,
+                                       int64_t{5'000'000'000},
+                                       1.5f,
+                                       2.25,
+                                       u"text",
+                                       Variant::ofDate(45000.5),
+                                       {},
+                                       u"{2D0398F9-F7EE-4ABF-A48C-5E4FA05F3E45}",
+                                       {},
+                                       Variant(moment),
+                                       {}};
+  const auto newTableOf = [&](const char16_t* name) {
+    const auto fields = create<IFieldsEdit>(CLSID_Fields);
+    check(fields->AddField(newField(u"ID", vornFieldTypeOID).get()));
+    check(fields->AddField(newField(u"Code", vornFieldTypeInteger).get()));
+    for (const vornFieldType type : types)
+      check(fields->AddField(newField((u"F" + toUtf16(std::to_string(type))).c_str(), type).get()));
+    const auto table = newTable(treeFile, name, fields);
+    insert(table, values);
+    insert(table, {{}, 2});
+    return table;
+  };
+  const auto left = newTableOf(u"Lefts"), right = newTableOf(u"Rights");
+  insert(left, {{}, 3});
+  const auto joined =
+      openJoin(relate(right, left), {.isLeftOuter = true, .staysInMemory = GetParam() != JoinPath::Database});
+  EXPECT_EQ(pathOf(joined), GetParam());
+  const auto expectSame = [](const Variant& value, const Variant& expected) {
+    EXPECT_EQ(value.vt, expected.vt);
+    EXPECT_EQ(textOf(value), textOf(expected));
+  };
+  const auto rows = search(joined, {}, false);
+  for (const auto& source : rowsOf(left)) {
+    const auto row = next(rows);
+    const auto related = oidOf(source) < 3 ? getRow(right, oidOf(source)) : Ref<IRow>();
+    for (int32_t i = 0; i < 14; ++i) {
+      expectSame(valueOf(row, i), valueOf(source, i));
+      expectSame(valueOf(row, 14 + i), related ? valueOf(related, i) : Variant::null());
+    }
+  }
+}
+
+TEST_P(JoinedTable, JoinsViews) {
+  execute(treeFile, u"CREATE VIEW Tall AS SELECT Height, Species, Note AS Remark FROM Trees WHERE Height > 15");
+  execute(treeFile, u"CREATE VIEW Families AS SELECT Code, Family FROM Species");
+  const auto tall = openTable(treeFile, u"Tall"), families = openTable(treeFile, u"Families");
+  const JoinOptions options{.isLeftOuter = true, .staysInMemory = GetParam() != JoinPath::Database};
+  const auto joined = openJoin(relate(families, tall, u"Code", u"Species"), options);
+  EXPECT_EQ(pathOf(joined), GetParam());
+  EXPECT_FALSE(ask(*joined, &ITable::get_HasOID));
+  EXPECT_EQ(rowsOf(search(joined)),
+            "20,b,null,b,null;30,null,Species.Note,null,null;40,q,b,q,Beech;50,z,null,null,null");
+  EXPECT_EQ(count(joined, where(u"Family = 'Beech'")), 1);
+
+  const auto withIds = openJoin(relate(families, trees, u"Code", u"Species"), options);
+  EXPECT_EQ(pathOf(withIds), GetParam());
+  EXPECT_EQ(textOf(valueOf(getRow(withIds, 4), 6)), "Beech");
+}
+
+TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
+  const auto joined = joinTrees({.sourceFilter = where(u"Height > 15", u"Height"), .targetColumns = u"Family"});
+  Ref<ICursor> byCode;
+  EXPECT_EQ(joined->Search(where(u"Species.Code = 'q'").get(), VARIANT_TRUE, byCode.out()),
+            GetParam() == JoinPath::Database ? S_OK : error::FieldNotFound);
+  EXPECT_EQ(describe(fieldsOf(joined)), "Trees.Height 3?, Species.Family 4?, ");
+  EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
+  EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
+  EXPECT_EQ(rowsOf(search(joined)), "20,null;40,Beech");
+  Ref<ISelectionSet> selection;
+  check(joined->Select(where(u"Family IS NOT NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                       selection.out()));
+  Ref<ICursor> selected;
+  check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
+  EXPECT_EQ(oidsOf(selected), (Ids{4}));
+}
+
+TEST_F(TwoFiles, MayHaveTheSameName) {
+  const auto other =
+      newTable(speciesFile, u"Trees",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeDouble),
+                          newField(u"Value", vornFieldTypeInteger)}));
+  insert(other, {{}, 20.0, 7});
+  const auto joined = openJoin(relate(other, trees, u"Height", u"Height"));
+  EXPECT_EQ(rowsOf(search(joined)), "2,20,b,null,shape,1,20,7");
+}
+
+// --- The schema --------------------------------------------------------------------------------------
+
+TEST_P(JoinedTable, DescribesItsFields) {
+  const auto joined = joinTrees({.isLeftOuter = true});
+  const std::string fields =
+      "Trees.OBJECTID 6, Trees.Height 3?, Trees.Species 4?, Trees.Note 4?, Trees.Shape 7?, Species.OBJECTID 1?, "
+      "Species.Code 4?, Species.Family 4?, Species.Note 4?, ";
+  EXPECT_EQ(describe(fieldsOf(joined)), fields);
+  EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), fields);
+  const auto some = joinTrees({.sourceFilter = where(u"", u"Height, OBJECTID"), .targetColumns = u"Family"});
+  EXPECT_EQ(describe(fieldsOf(some)), "Trees.Height 3?, Trees.OBJECTID 6, Species.Family 4?, ");
+  EXPECT_EQ(rowsOf(search(some)), "10,1,Beech;20,2,null;40,4,Beech");
+
+  const struct {
+    const char16_t* name;
+    int32_t index;
+  } cases[] = {{u"Trees.Height", 1}, {u"trees.height", 1},  {u"Height", 1},         {u"Family", 7},
+               {u"Note", -1},        {u"Trees.Family", -1}, {u"\"Trees.Note\"", 3}, {u"", -1}};
+  for (const auto& [name, index] : cases) EXPECT_EQ(indexOf(joined, name), index) << toUtf8(name);
+}
+
+TEST_P(JoinedTable, DescribesItself) {
+  const auto joined = joinTrees();
+  const auto dataset = query<IDataset>(joined);
+  EXPECT_EQ(ask(*dataset, &IDataset::get_Name).view(), u"Trees_Species");
+  EXPECT_EQ(ask(*dataset, &IDataset::get_BrowseName).view(), u"Trees_Species");
+  EXPECT_EQ(ask(*dataset, &IDataset::get_Type), vornDTFeatureClass);
+  EXPECT_EQ(ask(*dataset, &IDataset::get_Workspace), treeFile);
+  EXPECT_EQ(ask(*joined, &ITable::get_OIDFieldName).view(), u"Trees.OBJECTID");
+  const auto features = query<IFeatureClass>(joined);
+  EXPECT_EQ(ask(*features, &IFeatureClass::get_ShapeFieldName).view(), u"Trees.Shape");
+  EXPECT_EQ(ask(*features, &IFeatureClass::get_ShapeType), vornGeometryPoint);
+  EXPECT_EQ(ask(*features, &IFeatureClass::get_ObjectClassID), -1);
+  WKSEnvelope box;
+  check(ask(*query<IGeoDataset>(joined), &IGeoDataset::get_Extent)->QueryWKSCoords(&box));
+  EXPECT_EQ(box.XMax, 4);
+
+  Ref<IRow> row;
+  Ref<ICursor> cursor;
+  EXPECT_EQ(joined->CreateRow(row.out()), E_NOTIMPL);
+  EXPECT_EQ(joined->Insert(VARIANT_TRUE, cursor.out()), E_NOTIMPL);
+  EXPECT_EQ(joined->Update(nullptr, VARIANT_TRUE, cursor.out()), E_NOTIMPL);
+  EXPECT_EQ(joined->DeleteSearchedRows(nullptr), E_NOTIMPL);
+  EXPECT_EQ(joined->AddField(newField(u"New", vornFieldTypeInteger).get()), E_NOTIMPL);
+
+  const auto buffer = newBuffer(joined, {{}, 7.5, u"q"});
+  EXPECT_EQ(textOf(valueOf(buffer, 1)), "7.5");
+  EXPECT_EQ(valueOf(buffer, 8).vt, VT_NULL);
+  EXPECT_TRUE(query<IFeatureBuffer>(buffer));
+
+  // A source without shapes makes a table. With several trees for each species, its rows have no ObjectIDs.
+  const auto bySpecies = openJoin(relationship, {.isForward = true});
+  EXPECT_FALSE(query<IFeatureClass>(bySpecies));
+  EXPECT_FALSE(query<IGeoDataset>(bySpecies));
+  EXPECT_FALSE(ask(*bySpecies, &ITable::get_HasOID));
+  BString name;
+  EXPECT_EQ(bySpecies->get_OIDFieldName(name.out()), E_FAIL);
+}
+
+// --- Which table a field belongs to ------------------------------------------------------------------
+
+TEST_P(JoinedTable, FindsTheTableOfAField) {
+  const auto joined = joinTrees();
+  const auto info = query<IRelQueryTableInfo2>(joined);
+  const auto tableOf = [&](const char16_t* name) {
+    Ref<ITable> table;
+    const HRESULT result = info->GetFieldTable(BString(name), table.out());
+    EXPECT_EQ(result, table ? S_OK : S_FALSE);
+    return table == trees ? "Trees" : table == species ? "Species" : "";
+  };
+  const struct {
+    const char16_t* name;
+    const char* table;
+    int32_t index;
+  } cases[] = {{u"Height", "Trees", 1},          {u"Species.Note", "Species", 8},
+               {u"Trees.Note", "Trees", 3},      {u"Note", "", -1},
+               {u"Family", "Species", 7},        {u"Species.Height", "", -1},
+               {u"main.Trees.Note", "Trees", 3}, {u"Missing", "", -1}};
+  for (const auto& [name, table, index] : cases) {
+    EXPECT_STREQ(tableOf(name), table) << toUtf8(name);
+    EXPECT_EQ(ask(*info, &IRelQueryTableInfo2::get_JoinType), vornInnerJoin);
+    int32_t found = -2;
+    EXPECT_EQ(info->FindFieldIndex(BString(name), &found), S_OK);
+    EXPECT_EQ(found, index) << toUtf8(name);
+  }
+  const auto areSame = [&](const char16_t* first, const char16_t* second) {
+    VARIANT_BOOL same = VARIANT_FALSE;
+    const HRESULT result = info->IsSameField(BString(first), BString(second), &same);
+    EXPECT_EQ(result, same ? S_OK : S_FALSE);
+    return same != VARIANT_FALSE;
+  };
+  EXPECT_TRUE(areSame(u"Trees.Note", u"Species.NOTE"));
+  EXPECT_FALSE(areSame(u"Trees.Note", u"Trees.Height"));
+}
+
+// --- The factory -------------------------------------------------------------------------------------
+
+TEST_F(OneFile, AreOpenedOnceForEachSetting) {
+  const auto filter = [] { return where(u"Height > 1"); };
+  const auto open = openJoin(relationship, {.sourceFilter = filter(), .targetColumns = u"Code"});
+  EXPECT_EQ(openJoin(relationship, {.sourceFilter = filter(), .targetColumns = u"Code"}), open);
+  // Another class that relates the tables in the same way, which memory classes of different names do.
+  Ref<IRelationshipClass> equal;
+  check(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+            ->Open(BString(u"Other"), query<IObjectClass>(species).get(), BString(u"Code"),
+                   query<IObjectClass>(trees).get(), BString(u"Species"), nullptr, nullptr, vornRelCardinalityOneToMany,
+                   equal.out()));
+  ASSERT_NE(equal, relationship);
+  EXPECT_EQ(openJoin(equal, {.sourceFilter = filter(), .targetColumns = u"Code"}), open);
+
+  const JoinOptions others[] = {
+      {.isForward = true, .sourceFilter = filter(), .targetColumns = u"Code"},
+      {.isLeftOuter = true, .sourceFilter = filter(), .targetColumns = u"Code"},
+      {.staysInMemory = true, .sourceFilter = filter(), .targetColumns = u"Code"},
+      {.sourceFilter = where(u"Height > 2"), .targetColumns = u"Code"},
+      {.targetColumns = u"Code"},
+      {.sourceFilter = filter(), .targetColumns = u"code"},
+  };
+  for (const JoinOptions& options : others) EXPECT_NE(openJoin(relationship, options), open);
+}
+
+TEST_F(OneFile, RefuseWhatCannotBeJoined) {
+  Ref<ITable> joined;
+  EXPECT_EQ(openJoin(nullptr, {}, joined), E_POINTER);
+  EXPECT_EQ(openJoin(relationship, {.staysInMemory = true, .mustUseDatabase = true}, joined), E_INVALIDARG);
+  EXPECT_EQ(openJoin(relationship, {.isForward = true, .mustUseDatabase = true}, joined), error::NoDatabaseJoin);
+  EXPECT_EQ(openJoin(relate(trees, trees, u"Height", u"Height"), {}, joined), E_FAIL);
+  const auto open = openJoin(relationship);
+  EXPECT_EQ(openJoin(relate(species, open, u"Code", u"Trees.Species"), {}, joined), E_FAIL);
+  EXPECT_FALSE(joined);
+}
+
+// A table that was not opened by the factory fails, but harms nothing.
+TEST_F(OneFile, FailUntilTheyAreSetUp) {
+  const auto table = create<ITable>(CLSID_RelQueryTable);
+  const auto dataset = query<IDataset>(table);
+  const auto info = query<IRelQueryTableInfo2>(table);
+  int32_t index = 0;
+  int64_t number = 0;
+  VARIANT_BOOL flag = VARIANT_FALSE;
+  BString text;
+  Ref<ICursor> cursor;
+  Ref<IRow> row;
+  Ref<IRowBuffer> buffer;
+  Ref<IFields> fields;
+  Ref<IName> name;
+  Ref<IWorkspace> workspace;
+  Ref<ISelectionSet> selection;
+  const HRESULT results[] = {
+      table->FindField(BString(u"Height"), &index),
+      table->get_Fields(fields.out()),
+      table->get_OIDFieldName(text.out()),
+      table->GetRow(1, row.out()),
+      table->GetRows(makeArray(VT_I4, 1), VARIANT_TRUE, cursor.out()),
+      table->CreateRowBuffer(buffer.out()),
+      table->RowCount(nullptr, &number),
+      table->Search(nullptr, VARIANT_TRUE, cursor.out()),
+      table->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
+      dataset->get_Name(text.out()),
+      dataset->get_FullName(name.out()),
+      dataset->get_Workspace(workspace.out()),
+      info->FindFieldIndex(BString(u"Height"), &index),
+      query<IRelQueryTableImpl>(table)->get_SourceWorkspace(workspace.out()),
+  };
+  for (const HRESULT& result : results) EXPECT_EQ(result, E_FAIL) << &result - results;
+  EXPECT_EQ(info->IsSameField(BString(u"a"), BString(u"A"), &flag), S_OK);
+  EXPECT_EQ(query<IRelQueryTableManage>(table)->ReplaceTables(treeFile.get(), speciesFile.get(), nullptr), S_FALSE);
+}
+
+}  // namespace
+}  // namespace vorn::stored

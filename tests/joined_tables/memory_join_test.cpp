@@ -1,0 +1,372 @@
+// Joins in memory, through the cursor that joined tables use.
+#include <algorithm>
+#include <ranges>
+
+#include <vorn/collection_classes.h>
+#include <vorn/rasters.h>
+
+#include "joined_tables/joins.h"
+#include "platform/values/variant.h"
+#include "support/failing_memory.h"
+
+namespace vorn::stored {
+namespace {
+
+using JoinInMemory = Forest;
+
+std::string namesOf(const Ref<IFields>& fields) {
+  std::string names;
+  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+    Ref<IField> field;
+    check(fields->get_Field(i, field.out()));
+    names += (i ? "," : "") + toUtf8(ask(*field, &IField::get_Name).view());
+  }
+  return names;
+}
+
+TEST_F(JoinInMemory, HasTheFieldsAndValuesOfBothTables) {
+  const auto cursor = search(speciesOfTrees(true));
+  EXPECT_EQ(namesOf(ask(*cursor, &ICursor::get_Fields)),
+            "Trees.OBJECTID,Trees.Height,Trees.Species,Trees.Note,Trees.Shape,"
+            "Species.OBJECTID,Species.Code,Species.Family,Species.Note");
+  EXPECT_EQ(
+      rowsOf(cursor),
+      "1,10,q,old,shape,1,q,Beech,x;2,20,b,null,shape,2,b,null,y;3,30,null,Species.Note,shape,null,null,null,null;"
+      "4,40,q,b,shape,1,q,Beech,x;5,50,z,null,null,null,null,null,null");
+  EXPECT_EQ(cursor->Flush(), error::CursorOperationNotSupported);
+  EXPECT_TRUE(query<IFeatureCursor>(cursor));
+  EXPECT_FALSE(query<IFeatureCursor>(search(treesOfSpecies())));
+}
+
+TEST_F(JoinInMemory, ChoosesFieldsByTheSourceFilterAndTheTargetColumns) {
+  Join join = speciesOfTrees(true);
+  join.sourceFilter = where(u"Height < 25", u"Height, OBJECTID, Missing");
+  join.targetColumns = u"Note, OBJECTID, Shape";
+  EXPECT_EQ(namesOf(ask(*search(join), &ICursor::get_Fields)),
+            "Trees.Height,Trees.OBJECTID,Species.Note,Species.OBJECTID");
+  EXPECT_EQ(rowsOf(search(join)), "10,1,x,1;20,2,y,2");
+
+  const auto destinationId = [&] {
+    Ref<IField> field;
+    check(ask(*search(join), &ICursor::get_Fields)->get_Field(join.sourceFilter ? 3 : 5, field.out()));
+    return field;
+  };
+  EXPECT_EQ(ask(*destinationId(), &IField::get_Type), vornFieldTypeInteger);
+  EXPECT_EQ(ask(*destinationId(), &IField::get_Precision), 9);
+  EXPECT_FALSE(ask(*destinationId(), &IField::get_Required));
+  EXPECT_TRUE(ask(*destinationId(), &IField::get_IsNullable));
+}
+
+// Without a geometry of their own, the species come from a join that has trees as its destination.
+TEST_F(JoinInMemory, NeverHasTheDestinationShape) {
+  EXPECT_EQ(namesOf(ask(*search(treesOfSpecies()), &ICursor::get_Fields)),
+            "Species.OBJECTID,Species.Code,Species.Family,Species.Note,"
+            "Trees.OBJECTID,Trees.Height,Trees.Species,Trees.Note");
+}
+
+TEST_F(JoinInMemory, JoinsEveryRelatedRow) {
+  EXPECT_EQ(rowsOf(search(treesOfSpecies(), where(u"", u"Species.Code, Height"))),
+            "-,q,-,-,-,10,-,-;-,q,-,-,-,40,-,-;-,b,-,-,-,20,-,-");
+  EXPECT_EQ(rowsOf(search(treesOfSpecies(true), where(u"", u"Species.Code"))),
+            "-,q,-,-,-,-,-,-;-,q,-,-,-,-,-,-;-,b,-,-,-,-,-,-;-,t,-,-,-,-,-,-");
+}
+
+// --- Where each condition is applied -----------------------------------------------------------------
+
+struct ClauseCase {
+  const char16_t* clause;
+  std::vector<int64_t> inner, outer;                     // the ObjectIDs of the joined trees
+  const char16_t *ofSource = u"", *ofDestination = u"";  // what the inner join passes on to the two tables
+};
+const ClauseCase kClauseCases[] = {
+    {u"", {1, 2, 4}, {1, 2, 3, 4, 5}},
+    {u"Trees.Height > 15", {2, 4}, {2, 3, 4, 5}, u"Height > 15"},
+    {u"Height > 15 AND \"Trees\".[Species] = 'q'", {4}, {4}, u"Height > 15 AND Species = 'q'"},
+    {u"1 = 0", {}, {}, u"1 = 0"},
+    {u"Trees.Note = 'Species.Note'", {}, {3}, u"Note = 'Species.Note'"},
+    {u"Species.Family = 'Beech'", {1, 4}, {1, 4}, u"", u"Family = 'Beech'"},
+    {u"Species.Family IS NULL", {2}, {2, 3, 5}, u"", u"Family IS NULL"},
+    {u"COALESCE(Species.Family, 'None') = 'None'", {2}, {2, 3, 5}, u"", u"COALESCE(Family, 'None') = 'None'"},
+    {u"Species.Note = 'x' OR Trees.Height > 25", {1, 4}, {1, 3, 4, 5}},
+    {u"Trees.Note = Species.Code", {}, {}},
+};
+
+TEST_F(JoinInMemory, AppliesEachClauseWhereItsColumnsAre) {
+  const WatchedJoin inner(*this);
+  for (const ClauseCase& each : kClauseCases) {
+    SCOPED_TRACE(toUtf8(each.clause));
+    inner.source().searches.clear();
+    inner.destination().searches.clear();
+    EXPECT_EQ(oidsOf(search(inner.join, where(each.clause))), each.inner);
+    EXPECT_EQ(inner.source().searches, std::vector<std::u16string>{each.ofSource});
+    for (const std::u16string& clause : inner.destination().searches)
+      EXPECT_NE(clause.find(each.ofDestination), clause.npos) << toUtf8(clause);
+
+    EXPECT_EQ(oidsOf(search(speciesOfTrees(true), where(each.clause))), each.outer);
+    EXPECT_EQ(oidsOf(search(speciesOfTrees(true), where(each.clause, u"Trees.OBJECTID"))), each.outer);
+  }
+}
+
+TEST_F(JoinInMemory, RefusesWhatItCannotApply) {
+  struct {
+    const char16_t* clause;
+    HRESULT result;
+  } const cases[] = {{u"Species.Missing = 1", error::FieldNotFound},
+                     {u"Note = 'x'", error::FieldNotFound},  // both tables have it
+                     {u"Height >", error::InvalidSql},
+                     {u"Height > 1) OR (1 = 1", error::InvalidSql},
+                     {u"Height > 1; DROP TABLE Trees", error::InvalidSql},
+                     {u"Height > (SELECT 1)", error::InvalidSql}};
+  for (const auto& [clause, result] : cases)
+    EXPECT_EQ(resultOf(speciesOfTrees(), where(clause)), result) << toUtf8(clause);
+
+  EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"ORDER BY Species.Code")), error::NotSupported);
+  EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"ORDER BY 2")), error::NotSupported);
+  EXPECT_EQ(resultOf(speciesOfTrees(), ordered(u"", u"GROUP BY Trees.Height")), error::NotSupported);
+  const auto distinct = where(u"");
+  check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
+  EXPECT_EQ(resultOf(speciesOfTrees(), distinct), error::NotSupported);
+}
+
+TEST_F(JoinInMemory, OrdersBySourceFieldsAndLimitsTheJoinedRows) {
+  EXPECT_EQ(oidsOf(search(speciesOfTrees(true), ordered(u"", u"ORDER BY Trees.Height DESC", 1, 3))), (Ids{4, 3, 2}));
+  EXPECT_EQ(oidsOf(search(speciesOfTrees(), ordered(u"", u"ORDER BY Trees.Height DESC", -1, 2))), (Ids{4, 2}));
+}
+
+// The geometry is passed on to the source in every case, also if the fetched fields exclude the shape.
+TEST_F(JoinInMemory, AppliesTheSpatialConditionWithEachKindOfClause) {
+  const Ref<IGeometry> area = square(1.5, 4.5);
+  struct {
+    const char16_t* clause;
+    Ids outer;
+  } const cases[] = {{u"", {2, 3, 4}},
+                     {u"Trees.Height > 25", {3, 4}},
+                     {u"Species.Family = 'Beech'", {4}},
+                     {u"Species.Family IS NULL", {2, 3}},
+                     {u"Species.Code = 'q' OR Trees.Height = 20", {2, 4}}};
+  for (const auto& [clause, outer] : cases) {
+    const auto filter = lying(vornSpatialRelIntersects, area, clause);
+    EXPECT_EQ(oidsOf(search(speciesOfTrees(true), filter)), outer) << toUtf8(clause);
+    check(filter->put_SubFields(BString(u"Trees.OBJECTID, Species.Note")));
+    EXPECT_EQ(oidsOf(search(speciesOfTrees(true), filter)), outer) << toUtf8(clause);
+  }
+}
+
+TEST_F(JoinInMemory, PassesADefinitionOnToTheTableOfItsField) {
+  const auto leaflets =
+      newTable(speciesFile, u"Leaflets",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10),
+                          newField(u"Text", vornFieldTypeXML)}));
+  execute(speciesFile, u"INSERT INTO Leaflets (Code, Text) VALUES ('q', '<a><b/></a>'), ('b', '<a/>')");
+  const auto filter = where(u"", u"Trees.OBJECTID");
+  const auto definition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
+  check(definition->put_FieldName(BString(u"Leaflets.Text")));
+  check(definition->put_Expression(BString(u"/a/b")));
+  check(ask(*query<IQueryFilterDefinition>(filter), &IQueryFilterDefinition::get_FilterDefs)
+            ->Add(query<IFilterDef>(definition).get()));
+  const Join join{relate(leaflets, trees, u"Code", u"Species"), trees, leaflets, true};
+  EXPECT_EQ(oidsOf(search(join, filter)), (Ids{1, 4}));
+  EXPECT_EQ(ask(*definition, &IXMLFilterDef::get_FieldName).view(), u"Leaflets.Text");
+}
+
+TEST_F(JoinInMemory, AppliesTheSourceFilterWhole) {
+  const auto inArea = lying(vornSpatialRelIntersects, square(0, 3.5));
+  const auto inFartherArea = lying(vornSpatialRelIntersects, square(1.5, 9));
+  struct {
+    const char* name;
+    Ref<IQueryFilter> sourceFilter, filter;
+    Ids found;
+  } const cases[] = {
+      {"clauses", where(u"Note = 'old' OR Note = 'b'"), where(u"Species.Note = 'x' AND Trees.Height > 15"), {4}},
+      {"id sets", among({1, 2, 3}), among({2, 3, 4}), {2, 3}},
+      {"areas", inArea, inFartherArea, {2, 3}},
+      {"an area and a clause", inArea, where(u"Trees.Height > 15"), {2, 3}},
+      {"an area alone", inArea, {}, {1, 2, 3}},
+      {"a limit", ordered(u"", u"ORDER BY Height DESC", -1, 3), where(u"Trees.Height < 45"), {3, 4}},
+  };
+  for (const auto& each : cases) {
+    Join join = speciesOfTrees(true);
+    join.sourceFilter = each.sourceFilter;
+    EXPECT_EQ(oidsOf(search(join, each.filter)), each.found) << each.name;
+  }
+}
+
+// Pictures may be of any size, so they are not copied into memory all at once.
+TEST_F(JoinInMemory, CopiesTheDestinationOnlyIfItIsSmall) {
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 1000; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, {}, Variant(u"q")}).get(), nullptr));
+  check(cursor->Flush());
+  const auto field = newField(u"Picture", vornFieldTypeRaster);
+  check(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()));
+  const auto picture = create<IRasterValue>(CLSID_RasterValue);
+  check(picture->SetBytes("pixels", 6));
+  const auto pictures =
+      newTable(speciesFile, u"Pictures",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10), field}));
+  insert(pictures, {{}, Variant(u"q"), picture});
+
+  const auto observed = observe(pictures);
+  const Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees,
+                  query<ITable>(observed->objectClass())};
+  const auto searchesFor = [&](const char16_t* fields) {
+    observed->table().searches.clear();
+    EXPECT_EQ(oidsOf(search(join, where(u"", fields))).size(), 1002u);
+    return observed->table().searches.size();
+  };
+  EXPECT_EQ(searchesFor(u"Trees.OBJECTID, Pictures.Code"), 2u);  // one for the first batch, one for all rows
+  EXPECT_EQ(searchesFor(u"*"), 5u);                              // one for each batch, and an attempt to copy
+}
+
+// --- The two rows ------------------------------------------------------------------------------------
+
+TEST_F(JoinInMemory, ReturnsReadOnlyRowsThatKnowTheirParts) {
+  const auto cursor = search(speciesOfTrees(true), {}, false);
+  const auto first = next(cursor);
+  const auto parts = query<IRelQueryRow>(first);
+  EXPECT_EQ(oidOf(ask(*parts, &IRelQueryRow::get_SourceRow)), 1);
+  EXPECT_EQ(oidOf(ask(*parts, &IRelQueryRow::get_DestinationRow)), 1);
+  EXPECT_TRUE(ask(*query<IFeature>(first), &IFeature::get_Shape));
+  EXPECT_EQ(first->Store(), E_NOTIMPL);
+  const Variant height(1.0);
+  EXPECT_EQ(first->put_Value(1, &height), E_NOTIMPL);
+  Variant value;
+  EXPECT_EQ(first->get_Value(9, value.out()), E_FAIL);
+  EXPECT_EQ(first->get_Value(-1, value.out()), E_FAIL);
+
+  next(cursor);
+  EXPECT_EQ(oidOf(first), 1);  // a row of its own
+  EXPECT_EQ(ask(*query<IRelQueryRow>(next(cursor)), &IRelQueryRow::get_DestinationRow), nullptr);
+
+  const auto recycling = search(speciesOfTrees(), {}, true);
+  const auto reused = next(recycling);
+  EXPECT_EQ(next(recycling), reused);
+  EXPECT_EQ(oidOf(reused), 2);
+}
+
+// A tree without a species has null there, unless no field of the species is asked for.
+TEST_F(JoinInMemory, TellsMissingRowsFromRowsThatWereNotSought) {
+  const auto valueAt = [&](const char16_t* fields, int32_t index) {
+    const auto cursor = search(speciesOfTrees(true), where(u"Trees.OBJECTID = 3", fields));
+    return valueOf(next(cursor), index).vt;
+  };
+  EXPECT_EQ(valueAt(u"*", 5), VT_NULL);
+  EXPECT_EQ(valueAt(u"Trees.Height, Species.OBJECTID", 5), VT_NULL);
+  EXPECT_EQ(valueAt(u"Trees.Height", 5), VT_EMPTY);
+}
+
+TEST_F(JoinInMemory, RestrictsTheSourceToIdsOrToASelection) {
+  const auto byIds = newJoinCursor(speciesOfTrees(true));
+  Variant ids = makeArray(VT_I4, 2);
+  elementsOf<int32_t>(ids)[0] = 2;
+  elementsOf<int32_t>(ids)[1] = 5;
+  EXPECT_EQ(byIds->put_SourceIDs(&ids), S_OK);
+  EXPECT_EQ(oidsOf(query<ICursor>(byIds)), (Ids{2, 5}));
+  const Variant text(u"2");
+  EXPECT_EQ(byIds->put_SourceIDs(&text), E_INVALIDARG);
+
+  Ref<ISelectionSet> selection;
+  check(trees->Select(where(u"Height > 15").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                      selection.out()));
+  const auto selected = newJoinCursor(speciesOfTrees());
+  EXPECT_EQ(selected->PrepareFilter(where(u"Species.Family = 'Beech'").get()), S_OK);
+  EXPECT_EQ(selected->putref_SourceSelectionSet(selection.get()), S_OK);
+  EXPECT_EQ(oidsOf(query<ICursor>(selected)), (Ids{4}));
+}
+
+TEST_F(JoinInMemory, ReturnsTheOriginOfEachFetchedField) {
+  const auto cursor = newJoinCursor(speciesOfTrees());
+  const auto mapFor = [&](const Ref<IQueryFilter>& filter) {
+    int32_t* map = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(cursor->GetFieldMap(filter.get(), &map, &count), S_OK);
+    const std::vector<int32_t> entries(map, map + count);
+    CoTaskMemFree(map);
+    return entries;
+  };
+  EXPECT_EQ(mapFor({}), (std::vector<int32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8}));
+  EXPECT_EQ(mapFor(where(u"", u"Height, Species.Note")), (std::vector<int32_t>{-1, 1, -1, -1, -1, -1, -1, -1, 8}));
+}
+
+// --- Failures ----------------------------------------------------------------------------------------
+
+TEST_F(JoinInMemory, ReturnsEveryFailureOfTheTables) {
+  for (const bool failsInSource : {true, false})
+    for (int call = 1;; ++call) {
+      const WatchedJoin watched(*this, true);
+      const auto cursor = search(watched.join);
+      WrappedTable& failing = failsInSource ? watched.source() : watched.destination();
+      failing.failCall(call);
+      HRESULT result = S_OK;
+      int count = 0;
+      for (Ref<IRow> row; (result = cursor->NextRow(row.out())) == S_OK;) ++count;
+      if (!failing.hasFailed()) {
+        EXPECT_EQ(count, 5);
+        EXPECT_GT(call, 3);
+        break;
+      }
+      EXPECT_EQ(result, WrappedTable::kFailure) << call;
+      Ref<IRow> row;
+      EXPECT_EQ(cursor->NextRow(row.out()), WrappedTable::kFailure) << "a later call skipped rows";
+    }
+}
+
+TEST_F(JoinInMemory, NeverLosesRowsWhenMemoryRunsOut) {
+  const auto filter = where(u"Trees.Height > 5 OR Species.Note = 'x'", u"Trees.OBJECTID, Species.Note");
+  const auto countRows = [&](int& count) {
+    const auto setUp = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
+    if (!setUp) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(setUp->Init(relationship.get(), nullptr, trees.get(), species.get(), VARIANT_TRUE, nullptr,
+                                 nullptr, nullptr, VARIANT_TRUE, trees.get(), VARIANT_TRUE, 500));
+    RETURN_IF_FAILED(setUp->PrepareFilter(filter.get()));
+    const auto cursor = query<ICursor>(setUp);
+    HRESULT result = S_OK;
+    for (Ref<IRow> row; (result = cursor->NextRow(row.out())) == S_OK;) ++count;
+    return result;
+  };
+  // Some callees report a lack of memory as E_FAIL.
+  EXPECT_EQ(withFailingMemory([&] {
+              int count = 0;
+              if (failed(countRows(count))) return E_OUTOFMEMORY;
+              return count == 5 ? S_OK : E_UNEXPECTED;
+            }),
+            S_OK)
+      << lastError();
+}
+
+// The indexes of the fields would be wrong.
+TEST_F(JoinInMemory, FailsAfterASchemaChange) {
+  const Join join = speciesOfTrees();
+  const auto cursor = newJoinCursor(join);
+  EXPECT_EQ(cursor->PrepareFilter(nullptr), S_OK);
+  EXPECT_EQ(species->DeleteField(fieldOf(species, u"Family").get()), S_OK) << lastError();
+  Ref<IRow> row;
+  EXPECT_EQ(query<ICursor>(cursor)->NextRow(row.out()), error::CursorInvalidated);
+  EXPECT_EQ(rowsOf(search(join, where(u"", u"Species.Note"))), "-,-,-,-,-,-,-,x;-,-,-,-,-,-,-,y;-,-,-,-,-,-,-,x");
+}
+
+// The source refuses to hold a selection, so its rows are searched in slices of 500 ids.
+TEST_F(JoinInMemory, SearchesForManyIdsInSlices) {
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 1200; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, {}, Variant(u"q")}).get(), nullptr));
+  check(cursor->Flush());
+  const WatchedJoin watched(*this);
+  Ref<IRelQueryTable> opened;
+  ASSERT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+                ->Open(watched.join.relationshipClass.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE,
+                       VARIANT_FALSE, opened.out()),
+            S_OK)
+      << lastError();
+  Variant ids = makeArray(VT_I8, 1100);
+  std::ranges::iota_view<int64_t, int64_t> wanted(5, 1105);
+  std::ranges::copy(wanted, elementsOf<int64_t>(ids).begin());
+  watched.source().searches.clear();
+  Ref<ICursor> rows;
+  ASSERT_EQ(query<ITable>(opened)->GetRows(ids, VARIANT_FALSE, rows.out()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(rows).size(), 1099u);  // tree 5 has no species
+  const auto& searches = watched.source().searches;
+  EXPECT_EQ(
+      std::ranges::count_if(searches, [](const auto& clause) { return clause.starts_with(u"OBJECTID IN (505,"); }), 1);
+}
+
+}  // namespace
+}  // namespace vorn::stored

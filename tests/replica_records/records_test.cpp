@@ -1,0 +1,124 @@
+#include <sqlite3.h>
+#include <sys/stat.h>
+
+#include <vorn/table_naming.h>
+#include <vorn/versions.h>
+
+#include "core/workspace/system_tables.h"
+#include "framework/cloning/cloning.h"
+#include "replica_records/replicas.h"
+#include "storage/rows.h"
+#include "support/other_process.h"
+#include "support/slots.h"
+
+namespace vorn::stored {
+namespace {
+
+class ReplicaRecordTest : public testing::Test {
+ protected:
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  const Ref<IWorkspaceReplicas> replicas = query<IWorkspaceReplicas>(workspace);
+};
+
+TEST_F(ReplicaRecordTest, AWorkspaceStoresRecords) {
+  const auto record = newRecord();
+  ASSERT_EQ(replicas->AddReplicaRecord(record.get()), S_OK) << lastError();
+  ASSERT_EQ(replicas->AddReplicaRecord(create<IReplicaRecord>(CLSID_ReplicaRecord).get()), S_OK) << lastError();
+  const auto all = ask(*replicas, &IWorkspaceReplicas::get_ReplicaRecords);
+  Ref<IReplicaRecord> stored;
+  ASSERT_EQ(all->Next(stored.out()), S_OK);
+  EXPECT_TRUE(equalObjects(saved(stored.get()).get(), saved(record.get()).get()));
+  ASSERT_EQ(all->Next(stored.out()), S_OK);
+  EXPECT_EQ(ask(*stored, &IReplicaRecord::get_ReplicaID), 2);
+  EXPECT_EQ(all->Next(stored.out()), S_FALSE);
+
+  const auto datasets = openTable(workspace, u"vorn_ReplicaDatasets");
+  EXPECT_EQ(count(datasets, where(u"ReplicaID = 1 AND DatasetType = 5 AND DatasetID = -1")), 1);
+  EXPECT_EQ(replicas->AddReplicaRecord(nullptr), E_POINTER);
+}
+
+TEST_F(ReplicaRecordTest, APasswordIsStoredEncrypted) {
+  const auto record = newRecord();
+  ASSERT_EQ(record->put_ConnectionString(BString(u"DATABASE=a.db;PASSWORD=sesame")), S_OK);
+  EXPECT_EQ(ask(*record, &IReplicaRecord::get_ConnectionString).view().find(u"sesame"), std::u16string::npos);
+}
+
+TEST_F(ReplicaRecordTest, ADamagedRecordIsAnError) {
+  ASSERT_EQ(replicas->AddReplicaRecord(newRecord().get()), S_OK);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE vorn_Replicas SET Definition = substr(Definition, 1, 100)")), S_OK);
+  Ref<IEnumReplica> listed;
+  Ref<IEnumReplicaRecord> records;
+  EXPECT_EQ(replicas->get_ReplicaRecords(records.out()), error::DatabaseError);
+  EXPECT_EQ(replicas->get_Replicas(listed.out()), error::DatabaseError);
+  EXPECT_FALSE(listed);
+}
+
+TEST(EarlierReleaseTest, AFileGetsTheReplicaTablesWithItsFirstReplica) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  sqlite3* database = nullptr;
+  sqlite3_open(folder.file().c_str(), &database);
+  EXPECT_EQ(sqlite3_exec(database,
+                         "DROP TABLE vorn_Replicas; DROP TABLE vorn_ReplicaDatasets;"
+                         "CREATE TABLE GDB_Replicas (ID INTEGER PRIMARY KEY AUTOINCREMENT, Name TEXT COLLATE NOCASE)",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  sqlite3_close(database);
+
+  const auto listed = [](const Ref<IWorkspace>& workspace) {
+    int count = 0;
+    const auto all = ask(*query<IWorkspaceReplicas>(workspace), &IWorkspaceReplicas::get_Replicas);
+    for (Ref<IReplica> replica; fetched(all->Next(replica.out()));) ++count;
+    return count;
+  };
+  const auto tableOf = [](const Ref<IWorkspace>& workspace) {
+    BString name;
+    check(query<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnReplicas), name.out()));
+    return toUtf8(name.view());
+  };
+  const auto add = [](const Ref<IWorkspace>& workspace) {
+    return query<IWorkspaceReplicas>(workspace)->AddReplicaRecord(newRecord().get());
+  };
+  chmod(folder.file().c_str(), 0444);
+  chmod(folder.file("").c_str(), 0755);
+  const OtherProcess reader([&](int) -> HRESULT {
+    if (!geteuid() && setuid(65534)) return E_FAIL;
+    const auto workspace = openWorkspace(folder.file());
+    EXPECT_EQ(listed(workspace), 0);
+    return add(workspace);
+  });
+  EXPECT_EQ(reader.ask(0), error::ReadOnly);
+
+  chmod(folder.file().c_str(), 0644);
+  const auto workspace = openWorkspace(folder.file());
+  EXPECT_EQ(listed(workspace), 0);
+  EXPECT_EQ(tableOf(workspace), "GDB_Replicas");
+  EXPECT_EQ(add(workspace), S_OK) << lastError();
+  EXPECT_EQ(add(workspace), S_OK) << lastError();
+  EXPECT_EQ(listed(workspace), 2);
+  EXPECT_EQ(tableOf(workspace), "vorn_Replicas");
+}
+
+// Compiled clients call these methods by position, and some of the slots before them are unused.
+TEST(ReplicaSlotsTest, MethodsKeepTheirVtableSlots) {
+  EXPECT_EQ(slotOf(&IReplica3::put_HasVariantValues), 27);
+  EXPECT_EQ(slotOf(&IReplicaEdit2::put_ConnectionString), 19);
+  EXPECT_EQ(slotOf(&IReplicaImpl::get_Value8), 47);
+  EXPECT_EQ(slotOf(&IReplicaDatasetRecord::get_RelationshipClassValue), 18);
+  EXPECT_EQ(slotOf(&IReplicaDatasetRecord2::get_FilterInteger), 32);
+  EXPECT_EQ(slotOf(&IReplicaDescriptionRecord::get_Datasets), 13);
+  EXPECT_EQ(slotOf(&IReplicaDescriptionRecord2::get_BooleanOption13), 18);
+  EXPECT_EQ(slotOf(&IReplicaDescriptionRecordOptions::get_IntegerOption2), 17);
+  EXPECT_EQ(slotOf(&IReplicaDescriptionRecordOptions::get_ObjectOption3), 25);
+  EXPECT_EQ(slotOf(&IReplicaRecord::get_Value5), 31);
+  EXPECT_EQ(slotOf(&IReplicaRecord2::get_ShortValue2), 45);
+  EXPECT_EQ(slotOf(&IReplicaRecord3::get_Value7), 59);
+  EXPECT_EQ(slotOf(&IReplicaRecord3::get_ObjectOption3), 65);
+  EXPECT_EQ(slotOf(&IVersionedWorkspace::FindVersion), 5);
+  EXPECT_EQ(slotOf(&IWorkspaceVersion::Discard), 12);
+  EXPECT_EQ(slotOf(&IVersionState::get_IsObsolete), 26);
+}
+
+}  // namespace
+}  // namespace vorn::stored
