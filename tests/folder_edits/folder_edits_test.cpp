@@ -171,6 +171,7 @@ TEST_F(FolderEditTest, ADeltaTableBelongsToItsTable) {
   setHeights(trees, among({a}), 10);
   EXPECT_EQ(query<IDataset>(trees)->Delete(), S_OK) << lastError();
   EXPECT_FALSE(isTable(u"Oaks_DELTA"));
+  addTree(newTrees(workspace, u"Oaks"), 1);
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
 }
 

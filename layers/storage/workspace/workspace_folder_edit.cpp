@@ -51,7 +51,11 @@ WorkspaceFolderEdit::EditedTable& WorkspaceFolderEdit::editedTable(Table& table)
   auto edited = std::ranges::find(tables_, id, &EditedTable::id);
   if (edited != tables_.end() && (edited->table == &table || edited->refusal != S_OK)) return *edited;
   const bool isNew = edited == tables_.end();
-  if (isNew) edited = tables_.insert(edited, {.id = id});
+  if (isNew) {
+    // The session of a dropped table could keep a new table of the same name from being edited.
+    std::erase_if(tables_, [&](const EditedTable& each) { return !findClass(connection(), each.id); });
+    edited = tables_.insert(tables_.end(), {.id = id});
+  }
 
   edited->table = &table;  // set first, because the session asks whether the table is being edited
   const HRESULT bound = attempt<IWorkspaceEdit>([&] {
