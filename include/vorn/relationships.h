@@ -82,6 +82,7 @@ struct IRelClassEnumRowPairs : IUnknown {
 //   already. So a client can delete an origin and its parts in any order.
 // - Every method that deletes rows does this, including the cursors of IStoredClassImpl, which are silent only about
 //   their own row. IWorkspace::ExecuteSQL does not. Nor does changing a key affect the rows that held the old value.
+// - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then.
 //
 // UPDATING A ROW notifies the related objects through IRelatedObjectEvents, in the direction that get_Notification
 // gives. ITableWrite::MoveSet and RotateSet call OnRelatedSetMoved and OnRelatedSetRotated, on one related object for

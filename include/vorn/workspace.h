@@ -190,6 +190,27 @@ struct IWorkspaceEdit : IUnknown {
   virtual HRESULT UndoEditOperation() noexcept = 0;
 };
 
+// Implemented by workspaces of type vornFileSystemWorkspace. They keep the edits of each table in a delta table (see
+// edit_sessions.h) until the session is saved, so their sessions differ from those of the other workspaces:
+//
+// - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, views, query
+//   definitions and ExecuteSQL read and write the stored rows, which include the inserted ones, but no other edits.
+//   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
+// - An edit outside an operation cannot be undone.
+// - No transaction is open. Clients can group edits in transactions, which must be ended before the session is stopped.
+//   After an abort, a cursor that was opened in the transaction may leave out rows.
+// - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session.
+// - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.
+// - Some tables can only be read meanwhile: those without an ObjectID (error::NoOidField), those that were created with
+//   plain SQL (error::ClassNotRegistered), and one whose delta table would replace another table (error::TableExists).
+// - Schema changes take effect at once, and are neither undone nor discarded. The fields of a table cannot be changed
+//   while it has pending edits (error::LockRefused).
+struct IWorkspaceEdit2 : IWorkspaceEdit {
+  static constexpr Guid iid{"8F8ABB0B-8C4B-4499-938D-4D8E470888E2"};
+  // Restores the operation that was undone last; S_FALSE if there is none. No operation may be open.
+  virtual HRESULT RedoEditOperation() noexcept = 0;
+};
+
 // A property of a workspace, such as a capability. Its value is meaningless if it is not supported.
 struct IWorkspaceProperty : IUnknown {
   static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};

@@ -49,7 +49,7 @@ class RelationshipMaps : public Parks {
     setValue(row, field, value);
     check(row->Store());
   }
-  const Ref<IWorkspaceEdit> edit = query<IWorkspaceEdit>(workspace);
+  const Ref<IWorkspaceEdit2> edit = query<IWorkspaceEdit2>(workspace);
 };
 
 TEST_F(RelationshipMaps, MapEachSourceToItsFirstRelatedRow) {
@@ -101,6 +101,9 @@ TEST_F(RelationshipMaps, ReportedWritesAndUndoReadOnlyTheirRows) {
   EXPECT_EQ(lookUpAll(map, 6), (Ids{3, 2, -1, 4, 3, 5}));
   check(edit->UndoEditOperation());
   EXPECT_EQ(lookUpAll(map, 6), (Ids{1, 2, -1, -1, 1, -1}));
+  EXPECT_EQ(heldRow(map, 2), untouched);
+  check(edit->RedoEditOperation());
+  EXPECT_EQ(lookUpAll(map, 6), (Ids{3, 2, -1, 4, 3, 5}));
   EXPECT_EQ(heldRow(map, 2), untouched);
   check(edit->StopEditing(VARIANT_FALSE));
 }
@@ -294,6 +297,7 @@ class RelationshipMapModel : public RelationshipMaps, public testing::WithParamI
       case State::Editing:
         if (random() % 6 == 0) return check(edit->StopEditing(flag(keeps))), State::Idle;
         if (random() % 3 == 0) return check(edit->UndoEditOperation()), State::Editing;
+        if (random() % 4 == 0) return check(edit->RedoEditOperation()), State::Editing;
         return check(edit->StartEditOperation()), State::Operation;
       default:
         return check(random() % 3 ? edit->StopEditOperation() : edit->AbortEditOperation()), State::Editing;
@@ -302,11 +306,14 @@ class RelationshipMapModel : public RelationshipMaps, public testing::WithParamI
 
   void expectCurrent(const Watched& watched) {
     std::map<std::u16string, int64_t> firstOfKey;
-    for (const auto& row : rowsOf(watched.related, where(watched.filter ? watched.filter : u"")))
+    Rows related = rowsOf(watched.related, where(watched.filter ? watched.filter : u""));
+    // Without a filter, the map takes the row with the lowest id, which an edit session may return late.
+    if (!watched.filter) std::ranges::sort(related, {}, oidOf);
+    for (const auto& row : related)
       if (const Variant key = valueOf(row, watched.relatedKey); !key.isNull())
         firstOfKey.emplace(view(key.bstrVal), oidOf(row));
     const Rows sources = rowsOf(watched.source);
-    if (!sources.empty()) highestId = std::max(highestId, oidOf(sources.back()));
+    for (const auto& row : sources) highestId = std::max(highestId, oidOf(row));
     Ids expected(highestId, -1);
     for (const auto& row : sources)
       if (const Variant key = valueOf(row, watched.sourceKey); !key.isNull())

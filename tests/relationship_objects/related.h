@@ -25,6 +25,8 @@ struct Relating {
 
 class RelatedTest : public testing::Test {
  protected:
+  explicit RelatedTest(const Guid& kind = CLSID_LocalWorkspaceFactory) : workspace(newWorkspace(folder.file(), kind)) {}
+
   Ref<ITable> table(const char16_t* name, const Ref<IFieldEdit>& extra = {}, const Guid* rowClass = nullptr) {
     const auto fields = newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 9),
                                    newField(u"Ref", vornFieldTypeString, 9), newField(u"Parent", vornFieldTypeInteger),
@@ -60,7 +62,7 @@ class RelatedTest : public testing::Test {
   void execute(const std::u16string& sql) { ASSERT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError(); }
 
   const Folder folder;
-  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  const Ref<IWorkspace> workspace;
 };
 
 }  // namespace vorn::stored

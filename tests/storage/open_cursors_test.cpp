@@ -25,7 +25,10 @@ using Things = std::map<int32_t, Thing>;  // keyed by a tag that is never reused
 
 class Simulation {
  public:
-  explicit Simulation(unsigned seed) : random_(seed) {
+  // A folder workspace is edited all the time.
+  Simulation(unsigned seed, const Guid& kind)
+      : random_(seed), workspace_(newWorkspace(folder_.file(), kind)), isEdited_(kind == CLSID_FolderWorkspaceFactory) {
+    if (isEdited_) vorn::check(query<IWorkspaceEdit>(workspace_)->StartEditing());
     for (int i = 0; i < 20; ++i) insertThing();
   }
 
@@ -46,6 +49,7 @@ class Simulation {
     bool writes;
     bool hasExtra = false;            // reads the field "Extra", which is added and deleted
     bool mayBeInvalid = false;        // "Extra" was deleted, which may invalidate the cursor
+    bool inTransaction = false;       // opened in the transaction that is still open
     std::set<int32_t> sure = {};      // tags that have matched the whole time
     std::set<int32_t> possible = {};  // tags that have matched at some time
     std::set<int32_t> seen = {};
@@ -84,6 +88,7 @@ class Simulation {
                           : table_->Search(filter.get(), recycling, walk.cursor.out()),
               S_OK)
         << lastError();
+    walk.inTransaction = before_.has_value();
     note(walk);
     walk.sure = walk.possible;
     walks_.push_back(std::move(walk));
@@ -205,7 +210,7 @@ class Simulation {
   void deleteSome() {
     const int32_t size = pick(kSizes);
     const std::u16string clause = u"Size = " + number(size);
-    if (pick(2))
+    if (isEdited_ || pick(2))  // SQL does not reach the edits
       EXPECT_EQ(table_->DeleteSearchedRows(where(clause).get()), S_OK) << lastError();
     else
       EXPECT_EQ(workspace_->ExecuteSQL(BString(u"DELETE FROM Things WHERE " + clause)), S_OK) << lastError();
@@ -225,11 +230,15 @@ class Simulation {
       EXPECT_EQ(transactions->AbortTransaction(), S_OK) << lastError();
       std::tie(things_, hasExtra_) = *before_;
       before_.reset();
+      // In an edit session, these may leave out the rows whose edits were rolled back.
+      if (isEdited_) std::erase_if(walks_, [](const Walk& walk) { return walk.inTransaction; });
     }
+    for (Walk& walk : walks_) walk.inTransaction &= before_.has_value();
     noteAll();
   }
 
   void changeFields() {
+    if (isEdited_) return;
     if (hasExtra_)
       EXPECT_EQ(table_->DeleteField(fieldOf(table_, u"Extra").get()), S_OK) << lastError();
     else
@@ -245,7 +254,8 @@ class Simulation {
 
   std::mt19937 random_;
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_;
+  const bool isEdited_;
   const Ref<ITable> table_ = query<ITable>(
       newFeatureClass(workspace_, u"Things",
                       newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
@@ -261,11 +271,12 @@ class Simulation {
 
 // Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
 TEST(OpenCursorsTest, MatchTheModelUnderRandomChanges) {
-  constexpr int kRuns = 3, kEvents = 300;
-  for (int i = 0; i < kRuns; ++i) {
-    const int seed = testing::UnitTest::GetInstance()->random_seed() * kRuns + i;
+  constexpr Guid kRuns[] = {CLSID_LocalWorkspaceFactory, CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory};
+  constexpr int kEvents = 300;
+  for (size_t i = 0; i < std::size(kRuns); ++i) {
+    const int seed = testing::UnitTest::GetInstance()->random_seed() * int{std::size(kRuns)} + static_cast<int>(i);
     SCOPED_TRACE(seed);
-    Simulation simulation(seed);
+    Simulation simulation(seed, kRuns[i]);
     for (int event = 0; event < kEvents && !HasFailure(); ++event) simulation.step();
   }
 }

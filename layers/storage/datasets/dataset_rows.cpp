@@ -11,6 +11,7 @@
 #include "framework/text/utf8.h"
 #include "storage/relationships/cascade_rules.h"
 #include "storage/relationships/relationship_properties.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
 
@@ -190,9 +191,9 @@ std::vector<ListedClass> listClasses(Connection& connection, int32_t container) 
       "SELECT real.name, {} FROM sqlite_schema AS real LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
       "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID "
       "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? "
-      "AND real.name NOT IN (SELECT Name FROM vorn_RelationshipClasses WHERE Name NOT NULL AND {}) ORDER BY real.name "
-      "COLLATE NOCASE",
-      classColumns(), kHasTable);
+      "AND real.name NOT IN (SELECT Name FROM vorn_RelationshipClasses WHERE Name NOT NULL AND {}) "
+      "AND real.name NOT IN (SELECT delta.Name FROM {}) ORDER BY real.name COLLATE NOCASE",
+      classColumns(), kHasTable, deltaTableJoin());
   const Statement snapshot = connection.readSnapshot();
   std::vector<ListedClass> classes;
   for (Statement rows = connection.prepare(sql, container); rows.step();) {
@@ -243,6 +244,7 @@ std::vector<ListedClass> dependentTables(Connection& connection, int32_t id) {
       dependent = properties.destination;
     if (auto table = findClass(connection, static_cast<int32_t>(dependent))) tables.push_back(*std::move(table));
   }
+  if (const auto delta = findDeltaTable(connection, id)) tables.push_back(findClass(connection, *delta).value());
   return tables;
 }
 

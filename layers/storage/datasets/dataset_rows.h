@@ -76,7 +76,7 @@ struct ListedClass {
 
 std::optional<ListedClass> findClass(Connection& connection, int32_t id);
 // Lists the tables and views of a feature dataset or of the top level, sorted by name. It includes private classes,
-// but no system tables and no relationship tables.
+// but no system tables, relationship tables or delta tables.
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container);
 
 // Each throws NotSupported if a topology or network depends on what would change.
@@ -86,7 +86,8 @@ void requireRenamableClass(Connection& connection, int32_t id);
 void requireNoRelationshipKey(Connection& connection, int32_t classId, std::u16string_view field);
 // Returns the id of the relationship class whose relationship table has this name, or -1.
 int32_t relationshipClassOfTable(Connection& connection, std::u16string_view name);
-// Lists the tables that are dropped together with a class: its relationship tables and its attachment table.
+// Lists the tables that are dropped together with a class: its relationship tables, its attachment table and its delta
+// table.
 std::vector<ListedClass> dependentTables(Connection& connection, int32_t id);
 // Drops those tables. It must run inside a Change, before purgeDroppedTables.
 void dropDependentTables(Connection& connection, int32_t id);

@@ -39,7 +39,7 @@ class StoredDataset : public Implements<StoredDataset, IDatasetEdit, DatasetMeta
   void rename(std::u16string_view name);
   void remove();
 
-  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return workspace_->IsBeingEdited(edited); }
+  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, workspace_->isBeingEdited()); }
 
  protected:
   // Deletes the dataset's rows, and whatever it owns. It runs inside a Change.

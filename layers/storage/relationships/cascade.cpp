@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "storage/relationships/edited_rows.h"
+
 namespace vorn::storage {
 namespace {
 
@@ -10,6 +12,7 @@ constexpr char kGivenIds[] = "(SELECT vorn$id FROM vorn_ids(?1))";
 }  // namespace
 
 bool Cascade::isNeeded(Table& table) {
+  if (table.workspace().isApplyingEdits()) return false;
   const auto rules = table.workspace().cascadeRules(table.schemaMark(), table.schema()->id);
   return rules && !rules->onDelete.empty();
 }
@@ -20,7 +23,7 @@ bool Cascade::canReach(Table& table) {
 }
 
 Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaMark()) {
-  findDependents(table.schema()->id, ids);
+  if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
 }
 
 // Keys are cleared last, because the rows that hold them may yet be deleted through another relationship class.
@@ -52,6 +55,7 @@ void Cascade::findDependents(int32_t classId, IdList ids) {
 // Returns the rows that hold a key of these rows, unless another row has that key too. The unary plus makes the
 // holder's column decide how values compare, as in a search for the key; so that column's index is used.
 std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
+  if (workspace_.isEditingTables()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
   return selectIds(
       fmt::format("SELECT holder.{rowid} FROM {holders} AS holder "
                   "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}) "
@@ -71,7 +75,10 @@ void Cascade::remove(const Batch& batch) {
   findDependents(classId, ids);
   if (batch.parts) toDelete_.push_back({batch.parts->holder.table, holdersLeftBehind(*batch.parts, ids)});
   if (Table* open = workspace_.findOpen(classId)) deleted_.try_emplace(classId, *open).first->second.add(ids);
-  RowWriter(workspace_.connection(), batch.table).removeAll(ids);
+  if (workspace_.isEditingTables())
+    EditedRows(workspace_).remove(*batch.table, ids);
+  else
+    RowWriter(workspace_.connection(), batch.table).removeAll(ids);
 }
 
 void Cascade::clear(const KeyColumn& holder, IdList ids) {
@@ -81,16 +88,25 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
   if (!holder.field().nullable)
     throw Failure(error::FieldNotNullable,
                   table.name + u"." + holder.field().name + u" refers to a row to be deleted.");
-  Statement update = workspace_.connection().prepare(
-      fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
-  bindIds(update, 1, ids);
-  update.run();
-  workspace_.connection().rowWrites(table.name) += left.size();
+  if (workspace_.isEditingTables())
+    EditedRows(workspace_).clear(holder, left);
+  else
+    clearStored(holder, left);
   if (Table* open = workspace_.findOpen(table.id); open && open->hasSinks<IObjectClassEvents>())
     changed_[table.id].insert(left.begin(), left.end());
 }
 
+void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
+  const TableSchema& table = *holder.table;
+  Statement update = workspace_.connection().prepare(
+      fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
+  bindIds(update, 1, ids);
+  update.run();
+  workspace_.connection().rowWrites(table.name) += ids.size();
+}
+
 std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {
+  if (workspace_.isEditingTables()) return EditedRows(workspace_).existing(table, ids);
   return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2}", kRowId, table.sqlName, kGivenIds), ids);
 }
 

@@ -47,6 +47,7 @@ class Cascade {
   std::vector<int64_t> holdersLeftBehind(const KeyReference& reference, IdList ids);
   void remove(const Batch& batch);
   void clear(const KeyColumn& holder, IdList ids);
+  void clearStored(const KeyColumn& holder, IdList ids);
   std::vector<int64_t> existing(const TableSchema& table, IdList ids);
   std::vector<int64_t> selectIds(const std::string& sql, IdList ids);
 

@@ -115,7 +115,8 @@ Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_v
     const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
     return searchOfKeys(foreignKey, keysOf(objects)).open(newFilter(subFields).get());
   }
-  // A destination holds a relationship only if its foreign key refers to an origin.
+  // A destination holds a relationship only if its foreign key refers to an origin. While a folder workspace is being
+  // edited, the stored keys of the origins count.
   Table& destination = end(vornRelRoleDestination);
   const std::u16string hasOrigin = sqlName(properties_.originForeignKey) + u" IN (SELECT " +
                                    sqlName(properties_.originPrimaryKey) + u" FROM " +

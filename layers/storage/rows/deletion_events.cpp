@@ -12,6 +12,14 @@ void DeletionEvents::add(const std::vector<int64_t>& ids) {
   if (ids.empty() || !areWanted(*table_)) return;
   ids_.insert(ids_.end(), ids.begin(), ids.end());
   if (!table_->hasSinks<IObjectClassEvents>()) return;
+  if (table_->showsEdits()) {
+    for (const int64_t id : ids) {
+      Ref<IRow> row;
+      check(table_->getWholeRow(id, row.out()));
+      if (auto object = query<IObject>(row)) edited_.push_back(std::move(object));
+    }
+    return;
+  }
   if (!spool_) {
     const Table::Schema& schema = table_->currentSchema();
     maker_.emplace(*table_, schema);
@@ -25,12 +33,14 @@ void DeletionEvents::add(const std::vector<int64_t>& ids) {
 
 void DeletionEvents::fire() {
   table_->notifyDeleted(ids_);
-  while (sqlite3_stmt* values = spool_ ? spool_->next() : nullptr) {
-    const auto object = query<IObject>(maker_->make(values));
-    if (!object) continue;
-    table_->fire(&IObjectClassEvents::OnDelete, object.get());
-    check(query<IRowImpl>(object)->MarkDeleted());
-  }
+  for (const Ref<IObject>& object : edited_) fireFor(*object);
+  while (sqlite3_stmt* values = spool_ ? spool_->next() : nullptr)
+    if (const auto object = query<IObject>(maker_->make(values))) fireFor(*object);
+}
+
+void DeletionEvents::fireFor(IObject& object) {
+  table_->fire(&IObjectClassEvents::OnDelete, &object);
+  check(query<IRowImpl>(&object)->MarkDeleted());
 }
 
 }  // namespace vorn::storage

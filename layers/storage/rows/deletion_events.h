@@ -26,10 +26,13 @@ class DeletionEvents {
   void fire();
 
  private:
+  void fireFor(IObject& object);
+
   const Ref<Table> table_;
   std::vector<int64_t> ids_;
   std::optional<RowMaker> maker_;
   std::optional<RowSpool> spool_;
+  std::vector<Ref<IObject>> edited_;  // in place of the spool if an edit session shows the rows
 };
 
 }  // namespace vorn::storage

@@ -18,6 +18,7 @@ class RowIds {
   // Returns an id for a new row object. isCreated is true for the id until onStored is called.
   int64_t create(const TableSchema& table);
   bool isCreated(int64_t id) const noexcept { return created_.contains(id); }
+  void onCreated(int64_t id) { created_.insert(id); }  // for a row object whose id does not come from create
   void onStored(int64_t id) noexcept { created_.erase(id); }
 
   // Returns the next reserved id for a row that is inserted at once, which keeps ids consecutive.

@@ -14,6 +14,7 @@
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/schema/attribute_rules.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
@@ -435,6 +436,7 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
 
   Connection::Change change(connection);
   if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
+  dropLeftDeltaTable(connection, table.name);
   purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.addSequence(table.name);
@@ -473,6 +475,8 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   requireTableName(name);
   Connection::Change change(connection);
   requireRenamableClass(connection, table.id);
+  if (findDeltaTable(connection, table.id))
+    renameTable(connection, loadTable(connection, table.name + kDeltaSuffix), std::u16string(name) + kDeltaSuffix);
   std::string from = table.sqlName;
   const auto rename = [&](const std::string& to) {
     connection.run(fmt::format("ALTER TABLE {} RENAME TO {}", from, to));

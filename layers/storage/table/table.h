@@ -18,12 +18,12 @@
 #include "storage/table/table_bulk_load.h"
 #include "storage/table/table_capabilities.h"
 #include "storage/table/table_dataset.h"
+#include "storage/table/table_edit_session.h"
 #include "storage/table/table_events.h"
 #include "storage/table/table_features.h"
 #include "storage/table/table_membership.h"
 #include "storage/table/table_model_info.h"
 #include "storage/table/table_row_write.h"
-#include "storage/table/table_rows.h"
 #include "storage/table/table_schema_lock.h"
 #include "storage/table/table_set_write.h"
 #include "storage/table/table_shape_settings.h"
@@ -46,8 +46,9 @@ class WorkspaceMember : public Unknown {
 
 class Table final
     : public Implements<
-          Table, Also<IClass, ITable>, TableRows, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
-          TableDataset, When<TableGeoDataset>, TableDatasetEdit, TableSubtypes, TableSchemaLock, TableFieldIndexes,
+          Table, Also<IClass, ITable>, TableEditSession, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
+          TableDataset, When<TableGeoDataset>, Also<IDatasetEdit, IDatasetEditImpl>, When<TableDatasetEdit>,
+          When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
           TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
           Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
           TableWriteCounter, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>, TableRegistration,
@@ -68,6 +69,7 @@ class Table final
   ~Table() override;
   void FinalRelease() noexcept override {
     static_cast<void>(guard([&] { endLoad(); }));
+    workspace_->releaseSession(*this);
     workspace_->forget(*this);
   }
 
@@ -81,6 +83,9 @@ class Table final
   bool offers(const INetworkClass*) const noexcept { return isNetworkMember(*this); }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
+  bool offers(const IDatasetEditImpl*) const noexcept { return isInFolder(); }
+  bool offers(const IEditSessionChanges*) const noexcept { return isInFolder(); }
+  bool offers(const ICreateRowWithIDs*) const noexcept { return isInFolder(); }
   bool offers(const IObjectIdGeneration*) const noexcept { return isOnServer(); }
   bool offers(const IGlobalIdGeneration*) const noexcept { return isOnServer(); }
   bool offers(const IRelationshipClass*) const noexcept { return isRelationshipClass(); }
@@ -129,6 +134,7 @@ class Table final
 
  private:
   bool isOnServer() const noexcept { return workspace_->kind().type == vornRemoteDatabaseWorkspace; }
+  bool isInFolder() const noexcept { return workspace_->kind().type == vornFileSystemWorkspace; }
   Relation& relation() noexcept override { return loadedRelation(); }
 
   // Never null. A schema is immutable: a reload replaces the pointer, so whatever is derived from a schema

@@ -57,8 +57,4 @@ HRESULT TableDataset::Rename(BSTR name) noexcept {
   });
 }
 
-HRESULT TableDatasetEdit::IsBeingEdited(VARIANT_BOOL* edited) noexcept {
-  return table().workspace().IsBeingEdited(edited);
-}
-
 }  // namespace vorn::storage

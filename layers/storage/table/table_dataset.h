@@ -21,9 +21,4 @@ class TableDataset : public TableEntry<TableDataset, IDataset, DatasetDefaults<>
   HRESULT Rename(BSTR name) noexcept override;
 };
 
-class TableDatasetEdit : public TableEntry<TableDatasetEdit, IDatasetEdit> {
- public:
-  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override;
-};
-
 }  // namespace vorn::storage

@@ -42,6 +42,10 @@ HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
     check(create(CLSID_Envelope, envelope));
     check(envelope->putref_SpatialReference(schema()->reference.get()));
     if (!bounds.IsEmpty()) check(envelope->PutWKSCoords(&bounds));
+    // The bounds of deleted rows and former shapes count until the edits are saved.
+    if (const Ref<Table> edits = table().openDeltaTable())
+      check(
+          envelope->Union(ask(*query<IGeoDataset>(static_cast<ITable*>(edits.get())), &IGeoDataset::get_Extent).get()));
     return envelope;
   });
 }

@@ -43,7 +43,7 @@ void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
 }
 
 bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {
-  if (tools.writer.remove(id)) return true;
+  if (table().recordsWrites() ? table().recordDeletion(id) : tools.writer.remove(id)) return true;
   table().requireRow(Cascade::canReach(table()), id);
   return false;
 }
@@ -52,7 +52,7 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
   Connection::Change change(connection());
   WriteTools& tools = writeTools();
   Cascade cascade(table(), {&id, 1});
-  removeRow(id, tools);
+  table().requireRow(tools.writer.remove(id) || Cascade::canReach(table()), id);
   cascade.run();
   change.commit();
   if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
@@ -60,6 +60,10 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
 }
 
 Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
+  return table().recordsWrites() ? table().record(row) : writeStoredRow(row, tools);
+}
+
+Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools) {
   if (schema()->key < 0) {
     const auto own = query<IRowImpl>(&row);
     if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))

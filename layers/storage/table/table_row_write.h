@@ -31,15 +31,17 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   // The methods below throw on failure and fire no events for the row.
 
   // Inserts a row that this table created and that has not been stored yet. For any other row, which may
-  // carry only some of the fields, updates the values that were set.
+  // carry only some of the fields, updates the values that were set. An edit session may record the write.
   Stored writeRow(IRow& row, WriteTools& tools);
+  Stored writeStoredRow(IRow& row, WriteTools& tools);  // always writes to the table itself
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
   void markStored(IRow& row);
   // Deletes only this row. If it is gone already, returns false in a table that a cascade can reach, and throws
   // RowNotFound in any other.
   bool removeRow(int64_t id, WriteTools& tools);
-  // These take the rowid, since a cursor knows it even in a table without ObjectIDs.
+  // These always write to the table itself. They take the rowid, since a cursor knows it even in a table without
+  // ObjectIDs.
   void updateRow(IRow& row, int64_t id) { updateRow(row, id, writeTools()); }
   void deleteRow(IRow& row, int64_t id);  // runs the cascade, and fires the events of the dependent rows
 

@@ -120,19 +120,21 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
       return change.commit();
     }
     const std::vector<int64_t> ids = idsOf(rows);
-    DeletionEvents events(table());
-    events.add(ids);
-    Cascade cascade(table(), ids);
     // A condition may match other rows when it is evaluated again, for example if it depends on the time.
-    if (rows.isWholeTable())
-      writer.removeAll(rows);
-    else
-      writer.removeAll(ids);
-    cascade.run();
-    change.commit();
-    events.fire();
-    cascade.fireEvents();
+    deleteRows(ids, change, [&] { rows.isWholeTable() ? writer.removeAll(rows) : writer.removeAll(ids); });
   });
+}
+
+void TableRows::deleteRows(const std::vector<int64_t>& ids, Connection::Change& change,
+                           const std::function<void()>& remove) {
+  DeletionEvents events(table());
+  events.add(ids);
+  Cascade cascade(table(), ids);
+  remove();
+  cascade.run();
+  change.commit();
+  events.fire();
+  cascade.fireEvents();
 }
 
 }  // namespace vorn::storage

@@ -1,6 +1,7 @@
 // The methods of ITable that create and fetch row objects, and that edit all rows matching a filter.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -24,6 +25,9 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
  protected:
   TableRows();
   ~TableRows();
+
+  // Deletes the rows with `remove`, deletes their dependent rows, commits, and fires the events.
+  void deleteRows(const std::vector<int64_t>& ids, Connection::Change& change, const std::function<void()>& remove);
 
  private:
   struct ReadTools;

@@ -45,8 +45,7 @@ HRESULT TableSearches::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICur
 }
 
 HRESULT TableSearches::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
-  VARIANT_BOOL isEdited = VARIANT_FALSE;  // recycled rows cannot be stored during an edit session
-  RETURN_IF_FAILED(table().IsBeingEdited(&isEdited));
+  const bool isEdited = table().workspace().hasEditSession();  // recycled rows cannot be stored then
   return openSearch(filter, flag(recycling && !isEdited), Edits::Notifying, cursor);
 }
 
@@ -54,11 +53,14 @@ HRESULT TableSearches::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept 
   const Guid& rowClass = schema()->rowClass;
   if (schema()->key < 0 || rowClass == CLSID_Row || rowClass == CLSID_Object || rowClass == CLSID_Feature)
     return openInsert(buffered, InsertMode::Normal, cursor);
-  // A host's own row class may have hooks, so this cursor creates and stores an object for each row.
+  return openObjectCursor(VARIANT_FALSE, nullptr, cursor);  // a host's own row class may have hooks
+}
+
+HRESULT TableSearches::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* filter, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     Ref<IObjectCursorImpl> objects;
     check(create(CLSID_ObjectCursor, objects));
-    check(objects->Setup(this, VARIANT_FALSE, nullptr));
+    check(objects->Setup(this, forUpdate, filter));
     return query<ICursor>(objects);
   });
 }

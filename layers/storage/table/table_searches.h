@@ -24,6 +24,8 @@ class TableSearches : public TableFields {
   };
   HRESULT openInsert(VARIANT_BOOL buffered, InsertMode mode, ICursor** cursor) noexcept;
   HRESULT openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits, ICursor** cursor) noexcept;
+  // Opens a cursor that writes through row objects; see CLSID_ObjectCursor. The filter is only for updates.
+  HRESULT openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* filter, ICursor** cursor) noexcept;
 };
 
 }  // namespace vorn::storage

@@ -37,19 +37,22 @@ HRESULT TableStoredClass::CreateStoredRow(IRow** row) noexcept {
   return produce<IStoredClassImpl>(row, [&] {
     Ref<IRow> made;
     check(table().CreateRow(made.out()));
-    check(table().WriteRowUnnoticed(made.get()));
+    table().writeStoredRow(*made, table().writeTools());
+    table().markStored(*made);
     check(query<IRowSetup>(made)->put_IsNew(VARIANT_FALSE));
     return made;
   });
 }
 
 HRESULT TableStoredClass::CountRows(IQueryFilter* filter, int64_t* count) noexcept {
-  return table().RowCount(filter, count);
+  return table().TableSearches::RowCount(filter, count);
 }
 HRESULT TableStoredClass::SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  const WholeRowReading allFields(this);
   return table().openSearch(filter, recycling, Edits::None, cursor);
 }
 HRESULT TableStoredClass::UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+  const WholeRowReading allFields(this);
   return table().openSearch(filter, recycling, Edits::Silent, cursor);
 }
 HRESULT TableStoredClass::CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept {

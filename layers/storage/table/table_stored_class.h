@@ -13,8 +13,9 @@ class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
  public:
   // Returns a copy. It is null unless this is an attachment table or a definition narrows the fields.
   HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept override;
-  // From now on, GetRow, GetRows and the searches fetch only the definition's sub-fields. Null restores all
-  // fields. A definition with any clause, or over another table, fails with error::NotSupported.
+  // From now on, GetRow, GetRows and the searches of ITable fetch only the definition's sub-fields, except while an
+  // edit session shows the rows. Null restores all fields. A definition with any clause, or over another table, fails
+  // with error::NotSupported.
   HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept override;
   HRESULT CreateStoredRow(IRow** row) noexcept override;
   HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override;

@@ -19,6 +19,16 @@ std::shared_ptr<const WrittenRows> TableUndoReport::undoneRows() noexcept {
 
 // A row that the undone operation wrote was restored if it exists now, and removed if it does not.
 const TableUndoReport::Report& TableUndoReport::currentReport() {
+  if (const auto session = query<ILastUndoRedoInfo>(table().workspace().findSession(table()))) {
+    const auto listOf = [&](auto getCount, auto getIds) {
+      std::vector<int64_t> ids(ask(*session, getCount));
+      if (!ids.empty()) check((*session.*getIds)(std::ssize(ids), ids.data()));
+      return ids;
+    };
+    return report_ = {.source = {},
+                      .removed = listOf(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs),
+                      .restored = listOf(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs)};
+  }
   const auto source = undoneRows();
   if (!source) return report_ = {};
   if (source == report_.source.lock()) return report_;
@@ -36,7 +46,9 @@ const TableUndoReport::Report& TableUndoReport::currentReport() {
   return report_ = std::move(report);
 }
 
-HRESULT TableUndoReport::get_HasInfo(VARIANT_BOOL* has) noexcept { return answer(has, undoneRows() != nullptr); }
+HRESULT TableUndoReport::get_HasInfo(VARIANT_BOOL* has) noexcept {
+  return answer(has, undoneRows() != nullptr || table().workspace().hasUndoReport());
+}
 
 HRESULT TableUndoReport::countOf(List list, int64_t* count) noexcept {
   return produce<ILastUndoRedoInfo>(count, [&] { return std::ssize(currentReport().*list); });

@@ -1,5 +1,6 @@
 #include "storage/table/table_write_counter.h"
 
+#include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -24,7 +25,9 @@ HRESULT TableWriteCounter::get_WriteCounts(TableWriteCounts* counts) noexcept {
   RETURN_IF_FAILED(clearOut(counts));
   return attempt<ITableWriteCounts>([&] {
     checkForOtherChanges();
-    *counts = {.rows = *rowWrites_, .rollbacks = connection().rollbacks(), .others = others_};
+    // An edit session compares the count of its delta table to find out whether its records were rolled back.
+    const uint64_t reversals = isDeltaTable(*schema()) ? 0 : table().workspace().reversals();
+    *counts = {.rows = *rowWrites_, .rollbacks = connection().rollbacks() + reversals, .others = others_};
   });
 }
 

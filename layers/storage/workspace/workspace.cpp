@@ -54,7 +54,8 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
 
 void Workspace::FinalRelease() noexcept {
   endAtomicChanges();
-  if (hasEditSession()) static_cast<void>(StopEditing(VARIANT_FALSE));
+  if (hasEditSession()) static_cast<void>(WorkspaceEditSession::StopEditing(VARIANT_FALSE));
+  abandonEdits();
   static_cast<void>(guard([&] { connection().flush(); }));
   shutDownExtensions();
   clearHelper();

@@ -21,6 +21,7 @@
 #include "storage/workspace/workspace_domains.h"
 #include "storage/workspace/workspace_edit_session.h"
 #include "storage/workspace/workspace_file.h"
+#include "storage/workspace/workspace_folder_edit.h"
 #include "storage/workspace/workspace_name_rules.h"
 #include "storage/workspace/workspace_properties.h"
 #include "storage/workspace/workspace_set_edit.h"
@@ -31,15 +32,16 @@
 namespace vorn::storage {
 
 class Workspace final
-    : public Implements<
-          Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
-          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
-          WorkspaceTransactions, WorkspaceEditSession, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties,
-          WorkspaceDomains, WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceExtensionList,
-          WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
-          WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
-          WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
-          ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
+                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
+                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
+                        Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, WorkspaceSetEdit,
+                        WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
+                        WorkspaceHelperLink, WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets,
+                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
+                        WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata,
+                        WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};
@@ -50,7 +52,11 @@ class Workspace final
 
   void FinalRelease() noexcept override;
 
+  bool offers(const IWorkspaceEdit*) const noexcept { return kind().type != vornFileSystemWorkspace; }
+  bool offers(const IWorkspaceEdit2*) const noexcept { return kind().type == vornFileSystemWorkspace; }
   bool offers(const IWorkspaceSQLPrivilege*) const noexcept { return kind().type == vornRemoteDatabaseWorkspace; }
+
+  bool isBeingEdited() const noexcept { return hasEditSession() || isEditingTables(); }
 
   using Implements::fire;
   using WorkspaceBase::connection;

@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/workspace/atomic_change.h"
@@ -15,7 +16,6 @@
 namespace vorn {
 namespace {
 
-constexpr char16_t kSuffix[] = u"_DELTA", kIsNewField[] = u"DELTA_ISNEW", kIsDeletedField[] = u"DELTA_ISDELETED";
 constexpr int32_t kFlagFields = 2;
 
 IWorkspace* companionOf(IWorkspace* workspace) {
@@ -42,14 +42,14 @@ bool isField(IFields& fields, int32_t index, std::u16string_view name, vornField
 bool isDeltaTable(ITable& table) {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
   const int32_t count = ask(*fields, &IFields::get_FieldCount);
-  return isField(*fields, count - 2, kIsNewField, vornFieldTypeSmallInteger) &&
-         isField(*fields, count - 1, kIsDeletedField, vornFieldTypeSmallInteger);
+  return isField(*fields, count - 2, kDeltaIsNew, vornFieldTypeSmallInteger) &&
+         isField(*fields, count - 1, kDeltaIsDeleted, vornFieldTypeSmallInteger);
 }
 
 }  // namespace
 
 DeltaTable::DeltaTable(const EditedTable& edited)
-    : edited_(edited), workspace_(companionOf(edited.workspace)), name_(edited.name.str() + kSuffix) {}
+    : edited_(edited), workspace_(companionOf(edited.workspace)), name_(edited.name.str() + kDeltaSuffix) {}
 
 // --- The table -----------------------------------------------------------------------------------
 
@@ -147,7 +147,7 @@ void DeltaTable::create() {
     check(field->putref_Domain(nullptr));
     check(fields->AddField(field.get()));
   }
-  for (const char16_t* flag : {kIsNewField, kIsDeletedField}) check(fields->AddField(newFlagField(flag).get()));
+  for (const char16_t* flag : {kDeltaIsNew, kDeltaIsDeleted}) check(fields->AddField(newFlagField(flag).get()));
   Ref<ITable> created;
   check(queryOrThrow<IWorkspaceOpen>(workspace_)
             ->CreateTable(name_, fields.get(), nullptr, nullptr, nullptr, created.out()));

@@ -128,7 +128,8 @@ Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
     pending.copyStoredRows(newFilter(u"*", {}, fidSetOf({&*id, 1}).get()).get(), {}, delta);
     record = pending.findRecord(*id);
   }
-  if (!record || pending.delta().recordOf(*record).isDeleted.value.iVal) throw Failure(error::RowNotFound);
+  if (!record || pending.delta().recordOf(*record).isDeleted.value.iVal)
+    throw Failure(error::RowNotFound, rowText(pending.table().name.view(), *id));
   return record;
 }
 

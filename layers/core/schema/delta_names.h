@@ -1,0 +1,10 @@
+// The names by which the delta table of an edit session is recognized; see vorn/edit_sessions.h. It has the name of the
+// edited table and this suffix, and these two small integers as its last fields.
+#pragma once
+
+namespace vorn {
+
+inline constexpr char16_t kDeltaSuffix[] = u"_DELTA", kDeltaIsNew[] = u"DELTA_ISNEW",
+                          kDeltaIsDeleted[] = u"DELTA_ISDELETED";
+
+}  // namespace vorn

@@ -1,0 +1,80 @@
+#include "storage/relationships/edited_rows.h"
+
+#include <unordered_map>
+
+#include "core/relationships/key_search.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/sql/sql.h"
+#include "core/tables/id_set.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+namespace {
+
+Ref<IFIDSet> idSetOf(IdList ids) {
+  Ref<IFIDSet> set;
+  check(create(CLSID_FIDSet, set));
+  for (const int64_t id : ids) check(set->Add(id));
+  return set;
+}
+
+std::u16string keyAndId(const KeyField& key) {
+  return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u',' + sqlName(key.name());
+}
+
+}  // namespace
+
+std::vector<int64_t> EditedRows::existing(const TableSchema& table, IdList ids) {
+  return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, idSetOf(ids).get()).get());
+}
+
+std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference, IdList ids) {
+  const Ref<Table> keyTable = workspace_.openTable(reference.key.table->name),
+                   holderTable = workspace_.openTable(reference.holder.table->name);
+  const KeyField key(*keyTable, reference.key.field().name), held(*holderTable, reference.holder.field().name);
+  IdSet gone;
+  for (const int64_t id : ids) gone.add(id);
+
+  KeySearch withSameKeys(key);
+  for (const Variant& value : keysOfObjects(key, *idSetOf(ids))) withSameKeys.add(value);
+  std::unordered_map<RelationKey, Variant, RelationKey::Hash> left;
+  std::vector<RelationKey> kept;
+  const Ref<ICursor> rows = withSameKeys.open(newFilter(keyAndId(key)).get(), VARIANT_TRUE);
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+    const Variant value = key.valueIn(*row);
+    const auto heldKey = held.keyOf(value);
+    if (!heldKey) continue;
+    if (gone.contains(requireObjectId(*row)))
+      left.emplace(*heldKey, value);
+    else
+      kept.push_back(*heldKey);
+  }
+  for (const RelationKey& each : kept) left.erase(each);
+
+  KeySearch holders(held);
+  for (const auto& [each, value] : left) holders.add(value);
+  std::vector<int64_t> found;
+  const Ref<ICursor> holding = holders.open(newFilter(keyAndId(held)).get(), VARIANT_TRUE);
+  for (Ref<IRow> row; fetched(holding->NextRow(row.out()));) found.push_back(requireObjectId(*row));
+  return found;
+}
+
+void EditedRows::remove(const TableSchema& table, IdList ids) {
+  const Ref<Table> edited = workspace_.openTable(table.name);
+  auto& tools = edited->writeTools();
+  for (const int64_t id : ids) edited->removeRow(id, tools);
+}
+
+void EditedRows::clear(const KeyColumn& holder, IdList ids) {
+  const Ref<Table> edited = workspace_.openTable(holder.table->name);
+  auto& tools = edited->writeTools();
+  const Variant null = Variant::null();
+  for (const int64_t id : ids) {
+    Ref<IRow> row;
+    check(edited->getWholeRow(id, row.out()));
+    check(row->put_Value(edited->requireField(holder.field().name), &null));
+    edited->writeRow(*row, tools);
+  }
+}
+
+}  // namespace vorn::storage

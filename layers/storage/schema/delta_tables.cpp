@@ -1,0 +1,59 @@
+#include "storage/schema/delta_tables.h"
+
+#include <fmt/format.h>
+
+#include <vorn/errors.h>
+
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "storage/datasets/dataset_rows.h"
+
+namespace vorn::storage {
+
+bool isDeltaTable(const TableSchema& table) noexcept {
+  const std::u16string_view name = table.name, suffix = kDeltaSuffix;
+  const size_t count = table.fields.size();
+  const auto isFlag = [&](size_t field, std::u16string_view flag) {
+    return table.fields[field].type == vornFieldTypeSmallInteger && FoldCaseEqual()(table.fields[field].name, flag);
+  };
+  return name.size() > suffix.size() && FoldCaseEqual()(name.substr(name.size() - suffix.size()), suffix) &&
+         count > 2 && isFlag(count - 2, kDeltaIsNew) && isFlag(count - 1, kDeltaIsDeleted);
+}
+
+const std::string& deltaTableJoin() {
+  static const std::string join = fmt::format(
+      "vorn_ObjectClasses AS edited JOIN vorn_ObjectClasses AS delta ON delta.Name = edited.Name || '{}' AND "
+      "(SELECT group_concat(FieldName || Type) FROM (SELECT FieldName, Type FROM vorn_FieldInfo "
+      "WHERE ClassID = delta.ID ORDER BY Position DESC LIMIT 2)) = '{}{},{}{}' ",
+      toUtf8(kDeltaSuffix), toUtf8(kDeltaIsDeleted), int{vornFieldTypeSmallInteger}, toUtf8(kDeltaIsNew),
+      int{vornFieldTypeSmallInteger});
+  return join;
+}
+
+std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId) {
+  Statement row = connection.prepare("SELECT delta.ID FROM " + deltaTableJoin() + "WHERE edited.ID = ?", classId);
+  if (!row.step()) return {};
+  return static_cast<int32_t>(row.integer(0));
+}
+
+std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
+  std::vector<int32_t> ids;
+  Statement rows = connection.prepare("SELECT edited.ID FROM " + deltaTableJoin());
+  while (rows.step()) ids.push_back(static_cast<int32_t>(rows.integer(0)));
+  return ids;
+}
+
+void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
+  const std::u16string name = std::u16string(tableName) + kDeltaSuffix;
+  if (!isNameTaken(connection, name)) return;
+  if (const TableSchema left = loadTable(connection, name); isDeltaTable(left)) dropTable(connection, left);
+}
+
+void requireNoPendingEdits(Connection& connection, const TableSchema& table) {
+  if (!findDeltaTable(connection, table.id)) return;
+  if (connection.prepare("SELECT 1 FROM " + quotedName(table.name + kDeltaSuffix)).number())
+    throw Failure(error::LockRefused,
+                  table.name + u" has pending edits, which must be saved or discarded before its fields can change.");
+}
+
+}  // namespace vorn::storage

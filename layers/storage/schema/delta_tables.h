@@ -1,0 +1,31 @@
+// Delta tables, which hold the pending edits of other tables; see vorn/edit_sessions.h. They are not listed, and are
+// dropped and renamed together with the tables that they belong to.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/schema/delta_names.h"
+#include "storage/schema/schema.h"
+
+namespace vorn::storage {
+
+// Whether the table has the name and the fields of a delta table.
+bool isDeltaTable(const TableSchema& table) noexcept;
+
+// SQL that selects from the rows `edited` and `delta` of vorn_ObjectClasses, for each table that has a delta table.
+const std::string& deltaTableJoin();
+
+// Returns the id of the class's delta table, if it has one.
+std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId);
+std::vector<int32_t> classesWithDeltaTable(Connection& connection);
+
+// Drops the delta table that another tool has left behind when it dropped or renamed a table of this name. It must run
+// inside a Change.
+void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName);
+
+// Throws LockRefused if the table has pending edits, which would not fit its fields if those changed.
+void requireNoPendingEdits(Connection& connection, const TableSchema& table);
+
+}  // namespace vorn::storage

@@ -1,0 +1,233 @@
+#include "storage/workspace/workspace_folder_edit.h"
+
+#include "platform/or_throw.h"
+#include "storage/schema/delta_tables.h"
+#include "storage/table/table.h"
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+namespace {
+
+// The lock of the workspace's editor. No table has this id.
+constexpr int32_t kEditLock = 0;
+
+// Returns null if the table was dropped.
+Ref<Table> openIfPresent(Workspace& workspace, int32_t id) {
+  const auto listed = findClass(workspace.connection(), id);
+  try {
+    return listed ? workspace.openTable(listed->name) : nullptr;
+  } catch (const Failure& failure) {
+    if (failure.result != error::TableNotFound) throw;
+    return nullptr;
+  }
+}
+
+// The engine's tables, views and the delta tables themselves are read and written directly.
+bool canHaveSession(const TableSchema& table) {
+  return !table.isView && !isSystemTable(table.name) && !isDeltaTable(table);
+}
+
+}  // namespace
+
+// --- The sessions --------------------------------------------------------------------------------
+
+void WorkspaceFolderEdit::start(EditedTable& edited) {
+  edited.session = createOrThrow<IEditSession>(CLSID_EditSession);
+  check(edited.session->SetTable(edited.table));
+  // Fails if the delta table cannot be used.
+  Ref<IPropertySet> none;
+  check(queryOrThrow<IEditSessionChanges>(edited.session)
+            ->GetChanges(vornEditDataChangesSession, VARIANT_FALSE, VARIANT_FALSE, VARIANT_FALSE, none.out()));
+  for (int i = 0; i < operations_; ++i) {
+    check(edited.session->StartEditOperation());
+    check(edited.session->StopEditOperation());
+  }
+  for (int i = operations_; i > done_; --i) check(edited.session->UndoEditOperation());
+  if (state_ == State::InOperation) check(edited.session->StartEditOperation());
+}
+
+WorkspaceFolderEdit::EditedTable& WorkspaceFolderEdit::editedTable(Table& table) {
+  const int32_t id = table.schema()->id;
+  auto edited = std::ranges::find(tables_, id, &EditedTable::id);
+  if (edited != tables_.end() && (edited->table == &table || edited->refusal != S_OK)) return *edited;
+  const bool isNew = edited == tables_.end();
+  if (isNew) {
+    // The session of a dropped table could keep a new table of the same name from being edited.
+    std::erase_if(tables_, [&](const EditedTable& each) { return !findClass(connection(), each.id); });
+    edited = tables_.insert(tables_.end(), {.id = id});
+  }
+
+  edited->table = &table;  // set first, because the session asks whether the table is being edited
+  const HRESULT bound = attempt<IWorkspaceEdit>([&] {
+    if (isNew) return start(*edited);
+    check(edited->session->SetTable(&table));
+  });
+  if (succeeded(bound)) return *edited;
+  edited->table = nullptr;
+  // Another table has the name of the delta table, or the pending edits no longer fit the table's fields.
+  if (bound == error::TableExists || bound == error::FieldError) {
+    static_cast<void>(SetErrorInfo(0, nullptr));  // the table can still be read
+    edited->session = nullptr;
+    edited->refusal = bound;
+    return *edited;
+  }
+  if (isNew) tables_.erase(edited);
+  throwCalleeFailure(bound);
+}
+
+IEditSession* WorkspaceFolderEdit::findSession(Table& table) {
+  const TableSchema& schema = *table.schema();
+  if (!isEditingTables() || schema.id < 0 || schema.key < 0 || !canHaveSession(schema)) return nullptr;
+  return editedTable(table).session.get();
+}
+
+IEditSession* WorkspaceFolderEdit::requireSession(Table& table) {
+  IEditSession* const session = findSession(table);
+  const TableSchema& schema = *table.schema();
+  if (session || !isEditingTables() || !canHaveSession(schema)) return session;
+  if (schema.id < 0) throw Failure(error::ClassNotRegistered, schema.name);
+  if (schema.key < 0) throw Failure(error::NoOidField, schema.name);
+  throw Failure(editedTable(table).refusal,
+                schema.name + u" cannot be edited because of " + schema.name + kDeltaSuffix);
+}
+
+void WorkspaceFolderEdit::releaseSession(Table& table) noexcept {
+  const auto edited = std::ranges::find(tables_, &table, &EditedTable::table);
+  if (edited == tables_.end()) return;
+  static_cast<void>(query<IOwnedEditSession>(edited->session)->ReleaseTable());
+  edited->table = nullptr;
+}
+
+// Opens the tables whose sessions wait for one.
+std::vector<Ref<Table>> WorkspaceFolderEdit::openEditedTables() {
+  std::vector<Ref<Table>> open;
+  for (auto edited = tables_.begin(); edited != tables_.end();) {
+    const Ref<Table> table = edited->session ? openIfPresent(workspace(), edited->id) : nullptr;
+    if (table && findSession(*table)) open.push_back(table);
+    edited = table || !edited->session ? std::next(edited) : tables_.erase(edited);
+  }
+  return open;
+}
+
+// A process that ended without stopping its edit session has left edits in the delta tables.
+void WorkspaceFolderEdit::adoptPendingEdits(std::vector<Ref<Table>>& tables) {
+  for (const int32_t id : classesWithDeltaTable(connection())) {
+    const Ref<Table> table = openIfPresent(workspace(), id);
+    if (table && findSession(*table)) tables.push_back(table);
+  }
+}
+
+// --- Steps ---------------------------------------------------------------------------------------
+
+// Takes the step in the sessions of these tables, or in none if it fails.
+void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
+  std::vector<Ref<IOwnedEditSession>> sessions;
+  for (const auto& table : tables) sessions.push_back(queryOrThrow<IOwnedEditSession>(findSession(*table)));
+  const auto end = [&](bool isCommitted) {
+    isApplying_ = false;
+    for (const auto& session : sessions) static_cast<void>(session->EndStep(flag(isCommitted)));
+  };
+  try {
+    Connection::Change change(connection());
+    isApplying_ = step == vornEditStepSave || step == vornEditStepDiscard;
+    for (const auto& session : sessions) check(session->BeginStep(step));
+    change.commit();
+  } catch (...) {
+    end(false);
+    throw;
+  }
+  end(true);
+  if (step != vornEditStepSave) ++reversals_;
+  hasUndoReport_ = step == vornEditStepUndo || step == vornEditStepRedo;
+}
+
+void WorkspaceFolderEdit::require(State expected) {
+  workspace().requireNoAtomicChange();
+  if (state_ == expected) return;
+  if (state_ == State::Closed) throw Failure(E_UNEXPECTED, u"No edit session is open.");
+  if (expected == State::Closed) throw Failure(E_UNEXPECTED, u"An edit session is open.");
+  throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
+}
+
+HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::Closed);
+    if (connection().inTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    connection().beforeWrite();  // throws if the workspace can only be read
+    if (!lock_.acquire(connection().path(), kEditLock))
+      throw Failure(error::LockRefused, u"Another user is editing the workspace.");
+    state_ = State::Editing;
+    workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
+  });
+}
+
+HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(saveEdits || state_ != State::InOperation ? State::Editing : State::InOperation);
+    if (connection().inTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    std::vector<Ref<Table>> tables;
+    adoptPendingEdits(tables);
+    take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
+    state_ = State::Closed;
+    tables_.clear();
+    operations_ = done_ = 0;
+    lock_.release();
+    workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
+  });
+}
+
+void WorkspaceFolderEdit::abandonEdits() noexcept {
+  if (!isEditingTables()) return;
+  if (connection().inTransaction()) static_cast<void>(guard([&] { connection().abortTransaction(); }));
+  static_cast<void>(StopEditing(VARIANT_FALSE));  // after a failure, the edits are pending in the next session
+}
+
+HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::Editing);
+    for (const auto& table : openEditedTables()) check(findSession(*table)->StartEditOperation());
+    operations_ = done_;
+    hasUndoReport_ = false;
+    state_ = State::InOperation;
+    workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
+  });
+}
+
+HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::InOperation);
+    for (const auto& table : openEditedTables()) check(findSession(*table)->StopEditOperation());
+    operations_ = ++done_;
+    state_ = State::Editing;
+    workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
+  });
+}
+
+HRESULT WorkspaceFolderEdit::AbortEditOperation() noexcept {
+  return attempt<IWorkspaceEdit>([&] {
+    require(State::InOperation);
+    take(vornEditStepAbort, openEditedTables());
+    state_ = State::Editing;
+    workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
+  });
+}
+
+HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept {
+  return attempt<IWorkspaceEdit>([&]() -> HRESULT {
+    require(State::Editing);
+    const bool isUndo = step == vornEditStepUndo;
+    if (done_ == (isUndo ? 0 : operations_)) return S_FALSE;
+    take(step, openEditedTables());
+    done_ += isUndo ? -1 : 1;
+    workspace().fire(event);
+    return S_OK;
+  });
+}
+HRESULT WorkspaceFolderEdit::UndoEditOperation() noexcept {
+  return undoOrRedo(vornEditStepUndo, &IWorkspaceEditEvents::OnUndoEditOperation);
+}
+HRESULT WorkspaceFolderEdit::RedoEditOperation() noexcept {
+  return undoOrRedo(vornEditStepRedo, &IWorkspaceEditEvents::OnRedoEditOperation);
+}
+
+}  // namespace vorn::storage

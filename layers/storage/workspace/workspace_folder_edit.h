@@ -1,0 +1,80 @@
+// Edit sessions of folder workspaces, whose edits are recorded table by table. Every table that is read or written
+// while the workspace is being edited gets an edit session (CLSID_EditSession), and TableEditSession passes its
+// clients' calls on to that. The other kinds of workspace use WorkspaceEditSession instead.
+#pragma once
+
+#include <list>
+#include <vector>
+
+#include <vorn/edit_sessions.h>
+
+#include "storage/schema/schema_lock.h"
+#include "storage/workspace/workspace_entry.h"
+
+namespace vorn::storage {
+
+class Table;
+
+class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspaceEdit2> {
+ public:
+  bool isEditingTables() const noexcept { return state_ != State::Closed; }
+  // Whether a session is writing its edits to the stored rows. Their effects on other rows are edits of their own.
+  bool isApplyingEdits() const noexcept { return isApplying_; }
+  // Returns the session that shows and records the table's rows, or null if clients use the stored rows.
+  IEditSession* findSession(Table& table);
+  // The same for a write. Throws if the table cannot be edited.
+  IEditSession* requireSession(Table& table);
+  // A Table calls this on its final release.
+  void releaseSession(Table& table) noexcept;
+  // How often edits were taken back. Unlike in the other workspaces, this is no rollback of the connection.
+  uint64_t reversals() const noexcept { return reversals_; }
+  // Whether the last step was an undo or a redo.
+  bool hasUndoReport() const noexcept { return hasUndoReport_; }
+
+  HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, isEditingTables()); }
+  HRESULT StartEditing() noexcept override;
+  HRESULT StopEditing(VARIANT_BOOL saveEdits) noexcept override;
+  HRESULT StartEditOperation() noexcept override;
+  HRESULT StopEditOperation() noexcept override;
+  HRESULT AbortEditOperation() noexcept override;
+  HRESULT UndoEditOperation() noexcept override;
+  HRESULT RedoEditOperation() noexcept override;
+
+  // Discards the edits. Workspace::FinalRelease calls it.
+  void abandonEdits() noexcept;
+
+ private:
+  //   Closed       StartEditing -> Editing
+  //   Editing      StartEditOperation -> InOperation; StopEditing -> Closed
+  //   InOperation  StopEditOperation, AbortEditOperation -> Editing; StopEditing without saving -> Closed
+  enum class State : uint8_t { Closed, Editing, InOperation };
+
+  struct EditedTable {
+    int32_t id;
+    // Non-owning, because a table owns the workspace. Null while no client uses the table; its session then waits for
+    // the next Table object.
+    Table* table = nullptr;
+    Ref<IEditSession> session;
+    HRESULT refusal = S_OK;  // why the table has no session and cannot be edited
+  };
+
+  void require(State expected);
+  EditedTable& editedTable(Table& table);
+  void start(EditedTable& edited);
+  std::vector<Ref<Table>> openEditedTables();
+  void adoptPendingEdits(std::vector<Ref<Table>>& tables);
+  void take(vornEditStep step, const std::vector<Ref<Table>>& tables);
+  HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
+
+  State state_ = State::Closed;
+  std::list<EditedTable> tables_;
+  // Every session has all finished operations, so that they can be undone and redone by position alone.
+  int operations_ = 0;
+  int done_ = 0;  // how many of them are in effect; the others were undone
+  SchemaLock lock_;
+  bool isApplying_ = false;
+  bool hasUndoReport_ = false;
+  uint64_t reversals_ = 0;
+};
+
+}  // namespace vorn::storage

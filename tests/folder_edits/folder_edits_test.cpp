@@ -1,0 +1,238 @@
+// What distinguishes the edit sessions of a folder workspace from those of the others.
+#include "folder_edits/folder_edits.h"
+
+#include <gmock/gmock.h>
+#include <sqlite3.h>
+
+#include <vorn/selections.h>
+#include <vorn/table_naming.h>
+
+#include "attachments/trees.h"
+#include "datasets/listed.h"
+#include "support/other_process.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+using testing::ElementsAre;
+
+class FolderEditTest : public testing::Test {
+ protected:
+  Ref<IFieldEdit> fieldWithDomain() {
+    const auto field = newField(u"Code", vornFieldTypeInteger);
+    check(field->putref_Domain(newRange(u"Codes", 0, 9).get()));
+    return field;
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newFolderWorkspace(folder);
+  const Ref<IWorkspaceEdit2> edit = editOf(workspace);
+  const Ref<ITable> trees = newTrees(workspace);
+  const int64_t a = addTree(trees, 1), b = addTree(trees, 2);
+};
+
+TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
+  for (const bool saves : {false, true}) {
+    const Folder files;
+    {
+      const auto shared = newFolderWorkspace(files);
+      addTree(newTrees(shared), 1);
+      addTree(newTrees(shared, u"Shrubs"), 1);
+    }
+    const OtherProcess other([&](int) {
+      static const auto own = openWorkspace(files.file(), CLSID_FolderWorkspaceFactory);
+      check(editOf(own)->StartEditing());
+      addTree(openTable(own, u"Trees"), 2);
+      check(getRow(openTable(own, u"Shrubs"), 1)->Delete());
+      return S_OK;
+    });
+    EXPECT_EQ(other.ask(0), S_OK);
+    const auto next = openWorkspace(files.file(), CLSID_FolderWorkspaceFactory);
+    EXPECT_EQ(editOf(next)->StartEditing(), error::LockRefused);
+    other.kill();
+    while (editOf(next)->StartEditing() != S_OK) usleep(1000);
+
+    const auto shrubs = openTable(next, u"Shrubs");
+    EXPECT_EQ(count(shrubs), 0);
+    EXPECT_EQ(editOf(next)->StopEditing(flag(saves)), S_OK) << lastError();
+    EXPECT_EQ(count(shrubs), saves ? 0 : 1);
+    EXPECT_EQ(heightsOf(openTable(next, u"Trees")), (saves ? Heights{{1, 1}, {2, 2}} : Heights{{1, 1}}))
+        << "the session finishes the edits of tables that it did not open";
+    lastError();
+  }
+}
+
+TEST_F(FolderEditTest, ClosingTheWorkspaceDiscardsTheEdits) {
+  const std::string path = folder.file("closed.db");
+  {
+    const auto closed = newWorkspace(path, CLSID_FolderWorkspaceFactory);
+    const auto shrubs = newTrees(closed, u"Shrubs");
+    check(editOf(closed)->StartEditing());
+    check(editOf(closed)->StartEditOperation());
+    addTree(shrubs, 1);
+    check(query<ITransactions>(closed)->StartTransaction());
+    addTree(shrubs, 2);
+  }
+  EXPECT_EQ(count(openTable(openWorkspace(path), u"Shrubs")), 0);
+}
+
+TEST_F(FolderEditTest, AFailedSaveKeepsEveryEditAndTheOperations) {
+  const auto shrubs = newTrees(workspace, u"Shrubs");
+  addTree(shrubs, 1);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"CREATE UNIQUE INDEX Heights ON Shrubs (Height)")), S_OK);
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, among({a}), 10); });
+  operate(edit, [&] {
+    addTree(shrubs, 2);
+    setHeights(shrubs, among({2}), 1);  // only the stored rows have the index
+  });
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), error::DatabaseError);
+  EXPECT_THAT(lastError(), testing::HasSubstr("UNIQUE"));
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 2}}));
+
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 10}, {b, 2}}));
+  EXPECT_EQ(count(shrubs), 1);
+}
+
+TEST_F(FolderEditTest, RefusesWhatItCannotRecord) {
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  check(workspace->ExecuteSQL(BString(u"CREATE TABLE Plain (ID INTEGER PRIMARY KEY, Text TEXT)")));
+  check(workspace->ExecuteSQL(BString(u"INSERT INTO Plain VALUES (1, 'a')")));
+  const auto plain = openTable(workspace, u"Plain");
+  const auto shrubs = newTrees(workspace, u"Shrubs"), stranger = newTrees(workspace, u"Shrubs_DELTA");
+  addTree(shrubs, 1);
+  addTree(stranger, 7);
+
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  EXPECT_EQ(edit->StartEditing(), E_UNEXPECTED);
+  check(transactions->CommitTransaction());
+  check(edit->StartEditing());
+  EXPECT_EQ(edit->StartEditing(), E_UNEXPECTED);
+  check(transactions->StartTransaction());
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED);
+  check(transactions->CommitTransaction());
+
+  const struct {
+    Ref<ITable> table;
+    HRESULT refusal;
+    int64_t rows;
+  } cases[] = {{notes, error::NoOidField, 0}, {plain, error::ClassNotRegistered, 1}, {shrubs, error::TableExists, 1}};
+  for (const auto& [table, refusal, rows] : cases) {
+    Ref<ICursor> cursor;
+    VARIANT_BOOL isEdited = VARIANT_TRUE;
+    EXPECT_EQ(table->Insert(VARIANT_FALSE, cursor.out()), refusal);
+    EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, cursor.out()), refusal);
+    EXPECT_EQ(table->DeleteSearchedRows(nullptr), refusal);
+    EXPECT_EQ(count(table), rows) << "it can still be read";
+    EXPECT_EQ(query<IDatasetEdit>(table)->IsBeingEdited(&isEdited), S_OK);
+    EXPECT_FALSE(isEdited);
+  }
+  const auto row = getRow(shrubs, 1);
+  EXPECT_EQ(row->Store(), error::TableExists);
+  EXPECT_EQ(query<IDatasetEditImpl>(trees)->StopEditing(VARIANT_TRUE), error::NotSupported);
+
+  setHeights(trees, among({a}), 10);
+  EXPECT_EQ(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), error::LockRefused);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(stranger), (Heights{{1, 7}}));
+  EXPECT_EQ(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK) << lastError();
+  lastError();
+}
+
+TEST_F(FolderEditTest, ADeltaTableBelongsToItsTable) {
+  check(trees->AddField(fieldWithDomain().get()));
+  newTrees(workspace, u"Other_DELTA");  // merely has such a name
+  const auto listed = [&] { return outline(datasetsOf(workspace)) + ", " + outline(namesOf(workspace)); };
+  const auto isTable = [&](const char16_t* name) {
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    check(query<IWorkspaceTableNaming>(workspace)->TableExists(BString(name), &exists));
+    return exists != VARIANT_FALSE;
+  };
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, among({a}), 10); });
+  EXPECT_EQ(listed(), "Other_DELTA Trees, Other_DELTA Trees");
+  EXPECT_TRUE(isTable(u"Trees_DELTA"));
+
+  ASSERT_EQ(query<IDataset>(trees)->Rename(BString(u"Oaks")), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 2}}));
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}}));
+  EXPECT_TRUE(isTable(u"Oaks_DELTA") && !isTable(u"Trees_DELTA"));
+  check(edit->StopEditing(VARIANT_TRUE));
+
+  check(trees->DeleteField(fieldOf(trees, u"Code").get()));
+  EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(BString(u"Codes")), S_OK) << lastError();
+  check(edit->StartEditing());
+  setHeights(trees, among({a}), 10);
+  EXPECT_EQ(query<IDataset>(trees)->Delete(), S_OK) << lastError();
+  EXPECT_FALSE(isTable(u"Oaks_DELTA"));
+  addTree(newTrees(workspace, u"Oaks"), 1);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+}
+
+// Such edits would change the rows of the new table that have the same ids.
+TEST_F(FolderEditTest, ANewTableInheritsNoEditsOfOneThatAnotherToolDropped) {
+  setHeights(tableOf(newSession(trees)), {}, 10);
+  sqlite3* tool = nullptr;
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &tool), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(tool, "DROP TABLE Trees", nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(tool);
+  sqlite3_close(tool);
+  const auto created = newTrees(workspace);
+  addTree(created, 1);
+  check(edit->StartEditing());
+  EXPECT_EQ(heightsOf(created), (Heights{{1, 1}}));
+}
+
+TEST_F(FolderEditTest, InsertedRowsKeepTheIdsThatTheyAreGiven) {
+  check(edit->StartEditing());
+  const auto buffer = newBuffer(trees, {{}, point(1, 1), {}, 7});
+  check(query<IRowBufferImpl>(buffer)->PutOID64(77));
+  EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}, {77, 7}}));
+  check(edit->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
+}
+
+TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
+  using namespace attached;
+  const auto crops = attached::newTrees(workspace, Keys::ObjectIds, u"Crops");
+  Manager files;
+  ASSERT_EQ(files.admin->CreateAttachmentStorage(crops.get()), S_OK) << lastError();
+  const int64_t old = files.add(1, newFile(u"old"));
+  check(edit->StartEditing());
+  operate(edit, [&] {
+    files.add(2, newFile(u"new"));
+    check(getRow(crops, 1)->Delete());
+  });
+  EXPECT_THAT(namesOf(files.of({1, 2, 3})), ElementsAre("new"));
+  check(edit->UndoEditOperation());
+  EXPECT_THAT(namesOf(files.of({1, 2, 3})), ElementsAre("old"));
+  check(edit->RedoEditOperation());
+  check(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_THAT(namesOf(files.of({1, 2, 3})), ElementsAre("new"));
+  EXPECT_NE(old, 0);
+}
+
+TEST_F(FolderEditTest, ASelectionFollowsUndo) {
+  Ref<ISelectionSet> selection;
+  check(edit->StartEditing());
+  operate(edit, [&] { addTree(trees, 3); });
+  ASSERT_EQ(
+      trees->Select(where(u"Height > 1").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
+      S_OK);
+  int64_t selected = 0;
+  EXPECT_EQ(selection->get_Count(&selected), S_OK);
+  EXPECT_EQ(selected, 2);
+  check(edit->UndoEditOperation());
+  EXPECT_EQ(selection->get_Count(&selected), S_OK);
+  EXPECT_EQ(selected, 1);
+  check(edit->StopEditing(VARIANT_FALSE));
+}
+
+}  // namespace
+}  // namespace vorn
