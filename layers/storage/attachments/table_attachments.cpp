@@ -89,8 +89,8 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
     check(create(CLSID_Field, field));
     check(field->put_Type(vornFieldTypeGlobalID));
     check(field->put_Name(fieldName));
-    table().requireNoPendingEdits();
     table().changeSchema([&] {
+      table().requireNoPendingEdits();
       if (schema()->globalId >= 0) throw Failure(error::FieldExists, schema()->fields[schema()->globalId].name);
       addField(connection(), *schema(), describeField(*field));
       indexKeyField(connection(), loadTable(connection(), schema()->name), view(fieldName));

@@ -79,15 +79,6 @@ void TableEditSession::requireNoPendingEdits() {
     storage::requireNoPendingEdits(connection(), *schema());
 }
 
-HRESULT TableEditSession::AddField(IField* field) noexcept {
-  RETURN_IF_FAILED(attempt<IClass>([&] { requireNoPendingEdits(); }));
-  return TableRows::AddField(field);
-}
-HRESULT TableEditSession::DeleteField(IField* field) noexcept {
-  RETURN_IF_FAILED(attempt<IClass>([&] { requireNoPendingEdits(); }));
-  return TableRows::DeleteField(field);
-}
-
 // --- Reading ---
 
 HRESULT TableEditSession::getWholeRow(int64_t oid, IRow** row) noexcept {

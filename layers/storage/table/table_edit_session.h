@@ -17,9 +17,6 @@ enum class Stored : uint8_t;
 
 class TableEditSession : public TableEntry<TableEditSession, ITable, TableRows> {
  public:
-  // Both fail with error::LockRefused while the table has pending edits, because those would no longer fit its fields.
-  HRESULT AddField(IField* field) noexcept override;
-  HRESULT DeleteField(IField* field) noexcept override;
   HRESULT GetRow(int64_t oid, IRow** row) noexcept override;
   HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT RowCount(IQueryFilter* filter, int64_t* count) noexcept override;
@@ -37,7 +34,8 @@ class TableEditSession : public TableEntry<TableEditSession, ITable, TableRows> 
   Ref<IEditSession> editSession();
   // Returns null unless clients see pending edits.
   Ref<Table> openDeltaTable();
-  // Throws LockRefused in a folder workspace if the table has pending edits. Call it before changing its fields.
+  // Throws LockRefused in a folder workspace if the table has pending edits, because those would no longer fit its
+  // fields. Call it in the change of the fields.
   void requireNoPendingEdits();
 
   HRESULT getWholeRow(int64_t oid, IRow** row) noexcept;

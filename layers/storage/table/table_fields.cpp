@@ -21,6 +21,7 @@ HRESULT TableFields::AddField(IField* field) noexcept {
   return attempt<IClass>([&] {
     const FieldSchema added = describeField(*field);
     table().changeSchema([&] {
+      table().requireNoPendingEdits();
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());
@@ -36,6 +37,7 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
   return attempt<IClass>([&] {
     const BString name = ask(*field, &IField::get_Name);
     table().changeSchema([&] {
+      table().requireNoPendingEdits();
       deleteField(connection(), *schema(), table().requireField(name.view()));
       indexForAttachments(connection(), *schema());
     });
