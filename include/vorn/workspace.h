@@ -193,12 +193,13 @@ struct IWorkspaceEdit : IUnknown {
 // Implemented by workspaces of type vornFileSystemWorkspace. They keep the edits of each table in a delta table (see
 // edit_sessions.h) until the session is saved, so their sessions differ from those of the other workspaces:
 //
-// - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, views, query
-//   definitions and ExecuteSQL read and write the stored rows, which include the inserted ones, but no other edits.
+// - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, the insert
+//   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
+//   the inserted ones, but no other edits.
 //   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
 // - An edit outside an operation cannot be undone.
-// - No transaction is open. Clients can group edits in transactions, which must be ended before the session is stopped.
-//   After an abort, a cursor that was opened in the transaction may leave out rows.
+// - No transaction is open. Clients can group edits in transactions, which must be ended before an undo, a redo and the
+//   end of the session. After an abort, a cursor that was opened in the transaction may leave out rows.
 // - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session.
 // - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.
 // - Some tables can only be read meanwhile: those without an ObjectID (error::NoOidField), those that were created with

@@ -149,10 +149,14 @@ void WorkspaceFolderEdit::require(State expected) {
   throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
 }
 
+void WorkspaceFolderEdit::requireNoTransaction() {
+  if (connection().inTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+}
+
 HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::Closed);
-    if (connection().inTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    requireNoTransaction();
     connection().beforeWrite();  // throws if the workspace can only be read
     if (!lock_.acquire(connection().path(), kEditLock))
       throw Failure(error::LockRefused, u"Another user is editing the workspace.");
@@ -164,7 +168,7 @@ HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
 HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(saveEdits || state_ != State::InOperation ? State::Editing : State::InOperation);
-    if (connection().inTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    requireNoTransaction();
     std::vector<Ref<Table>> tables;
     adoptPendingEdits(tables);
     take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
@@ -215,6 +219,7 @@ HRESULT WorkspaceFolderEdit::AbortEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept {
   return attempt<IWorkspaceEdit>([&]() -> HRESULT {
     require(State::Editing);
+    requireNoTransaction();  // its rollback would restore the edits, but not the position among the operations
     const bool isUndo = step == vornEditStepUndo;
     if (done_ == (isUndo ? 0 : operations_)) return S_FALSE;
     take(step, openEditedTables());

@@ -59,6 +59,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   };
 
   void require(State expected);
+  void requireNoTransaction();
   EditedTable& editedTable(Table& table);
   void start(EditedTable& edited);
   std::vector<Ref<Table>> openEditedTables();
