@@ -115,6 +115,7 @@ TEST_F(FolderEditTest, RefusesWhatItCannotRecord) {
   EXPECT_EQ(edit->StartEditing(), E_UNEXPECTED);
   check(transactions->StartTransaction());
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED);
+  EXPECT_EQ(edit->UndoEditOperation(), E_UNEXPECTED);
   check(transactions->CommitTransaction());
 
   const struct {
@@ -193,7 +194,34 @@ TEST_F(FolderEditTest, InsertedRowsKeepTheIdsThatTheyAreGiven) {
   const auto buffer = newBuffer(trees, {{}, point(1, 1), {}, 7});
   check(query<IRowBufferImpl>(buffer)->PutOID64(77));
   EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
-  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}, {77, 7}}));
+  check(query<IRowBufferImpl>(buffer)->PutOID64(78));
+  EXPECT_EQ(query<IXunRestoreRowImpl>(openInsert(trees))->RestoreRow(buffer.get()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}, {77, 7}, {78, 7}}));
+
+  check(query<IRowBufferImpl>(buffer)->PutOID64(a));
+  EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), error::DatabaseError);
+  EXPECT_THAT(lastError(), testing::HasSubstr("exists"));
+  EXPECT_EQ(getRow(trees, a)->Store(), S_OK) << lastError();
+  check(edit->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
+}
+
+TEST_F(FolderEditTest, CursorsFromBeforeTheSessionDoNotBypassIt) {
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  insert(notes, {u"a"});
+  const auto updatingNotes = update(notes), inserting = openInsert(trees);
+  Ref<ICursor> updating;
+  check(trees->Update(nullptr, VARIANT_FALSE, updating.out()));
+  const auto row = next(updating);
+  next(updatingNotes);
+  check(edit->StartEditing());
+  Variant id;
+  EXPECT_EQ(inserting->InsertRow(newBuffer(trees, {{}, {}, {}, 7}).get(), id.out()), S_OK) << lastError();
+  EXPECT_EQ(updatingNotes->DeleteRow(), error::NoOidField);
+  lastError();
+  setValue(row, kHeight, 10);
+  EXPECT_EQ(updating->UpdateRow(row.get()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 2}, {id.lVal, 7}}));
   check(edit->StopEditing(VARIANT_FALSE));
   EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
 }

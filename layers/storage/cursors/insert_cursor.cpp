@@ -30,6 +30,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   if (!buffer) return E_POINTER;
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
+    if (!options_.silent && table_->recordsWrites()) return record(*buffer, keep, oid);
     const uint64_t waiting = table_->beforeInsert(options_.buffering);
     if (waiting != waiting_) requireNothingLost();
     if (!waiting || waiting != waiting_) watch_.require();
@@ -46,6 +47,15 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     if (!options_.silent) table_->notifyInserted(id);
     return S_OK;
   });
+}
+
+// Inserts the row through the edit session, which began after the cursor was opened.
+HRESULT InsertCursor::record(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
+  Ref<ICursor> recording;
+  check(table_->openObjectCursor(VARIANT_FALSE, nullptr, recording.out()));
+  if (!keep.globalId) return recording->InsertRow(&buffer, oid);
+  const auto keeping = query<ICursorImpl>(recording);
+  return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
 }
 
 // Returns 0 to let SQLite assign the rowid. In a buffer, both 0 and -1 mean that there is no ObjectID.

@@ -46,6 +46,7 @@ class InsertCursor final
     bool globalId = false;
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
+  HRESULT record(IRowBuffer& buffer, Keep keep, VARIANT* oid);
   void requireNothingLost();
   int64_t chooseId(bool keep);
   BString chooseGlobalId(bool keep);

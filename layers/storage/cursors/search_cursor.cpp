@@ -57,6 +57,7 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   if (!current_) return refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {
+    if (edits_ == Edits::Notifying) table_->recordsWrites();  // throws if the table cannot be edited now
     std::optional<Connection::Change> change;  // keeps other connections from reusing the rowid during the edit
     if (!hasKey_) change.emplace(table_->connection());
     if (walk_.isReplaced()) throw Failure(error::RowNotFound);

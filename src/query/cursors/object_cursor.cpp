@@ -198,7 +198,7 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   const auto creator = query<ICreateRowWithIDs>(table_);
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
-  } else if (creator && !keep.restore && MerivalUtil::isBeingEdited(table_.get())) {
+  } else if (creator && MerivalUtil::isBeingEdited(table_.get())) {
     const int64_t oid = keep.oid ? toId(valueOf(buffer, oidField_)) : 0;
     const Variant globalId = keep.globalId && globalIdField_ >= 0 ? valueOf(buffer, globalIdField_) : Variant::null();
     check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
