@@ -48,9 +48,10 @@ struct IDatasetEditImpl : IDatasetEdit {
   virtual HRESULT StartEditing() noexcept = 0;  // E_UNEXPECTED before SetTable
   // Writes the edits to the table or discards them, and forgets all operations. Only the fields that the session has
   // changed are written, so other users' changes to a row's other fields are kept. An update of a row that has been
-  // deleted from the table meanwhile is dropped. S_FALSE if a transaction was already open: the edits are then saved
-  // or discarded when its owner ends it. Also S_FALSE if inserted rows are kept, because the user may not delete them.
-  // After a failure the edits are still pending.
+  // deleted from the table meanwhile is dropped, and so are all updates if the user may insert rows but not update
+  // them. S_FALSE if a transaction was already open: the edits are then saved or discarded when its owner ends it. Also
+  // S_FALSE if inserted rows are kept, because the user may not delete them. After a failure the edits are still
+  // pending.
   virtual HRESULT StopEditing(VARIANT_BOOL save) noexcept = 0;
   virtual HRESULT Reserved6() noexcept = 0;           // called before the dataset's edits are read; S_OK
   virtual HRESULT StartEditOperation() noexcept = 0;  // S_FALSE if one is open
@@ -65,6 +66,13 @@ struct IDatasetEditImpl : IDatasetEdit {
   virtual HRESULT RedoEditOperation() noexcept = 0;
   virtual HRESULT CheckNoEditOperation() noexcept = 0;  // E_FAIL while an operation is open
   virtual HRESULT CheckNoEditOperation2() noexcept = 0;
+};
+
+enum vornEditSearch : int32_t {
+  vornEditSearchAll = 1,
+  vornEditSearchUntouched = 2,  // rows without pending edits
+  vornEditSearchTouched = 3,    // rows that were inserted or updated
+  vornEditSearchInserted = 4,
 };
 
 // A workspace can use one session for each table that it edits; see also IOwnedEditSession. It then has to
@@ -96,7 +104,7 @@ struct IEditSession : IDatasetEditImpl {
   virtual HRESULT InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback, ICursor* delta) noexcept = 0;
   // Records that the row with this buffer's ObjectID is deleted.
   virtual HRESULT InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcept = 0;
-  // Opens a search that returns only some of the session's rows; see vornEditSearch.
+  // Opens a search that returns only some of the session's rows. `which` is a vornEditSearch.
   virtual HRESULT CreateSearchCursor(int32_t which, IQueryFilter* filter, VARIANT_BOOL recycling,
                                      ICursor** cursor) noexcept = 0;
   // Like StoreRow, but keeps the buffer's GlobalID. `base` must implement ICursorImpl (E_NOINTERFACE).
@@ -130,13 +138,6 @@ struct IOwnedEditSession : IUnknown {
   // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards,
   // and fails until SetTable gets another object for the same table. It then goes on, with the same operations.
   virtual HRESULT ReleaseTable() noexcept = 0;
-};
-
-enum vornEditSearch : int32_t {
-  vornEditSearchAll = 1,
-  vornEditSearchUntouched = 2,  // rows without pending edits
-  vornEditSearchTouched = 3,    // rows that were inserted or updated
-  vornEditSearchInserted = 4,
 };
 
 // --- Changes -----------------------------------------------------------------------------------------

@@ -1,6 +1,5 @@
 #include "editing/session/delta_table.h"
 
-#include <vorn/errors.h>
 #include <vorn/field_checker.h>
 #include <vorn/table_naming.h>
 
@@ -9,6 +8,7 @@
 #include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
@@ -191,8 +191,7 @@ std::u16string DeltaTable::translate(std::u16string_view clause) const {
 }
 
 Ref<IQueryFilter> DeltaTable::filterFor(IQueryFilter* filter, std::u16string_view condition) const {
-  if (!filter) return newFilter(u"*", condition);
-  const Ref<IQueryFilter> copy = queryOrThrow<IQueryFilter>(cloneOf(Ref(filter)));
+  const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   check(copy->put_SubFields(BString(u"*")));
   const std::u16string where = translate(ask(*copy, &IQueryFilter::get_WhereClause).view());
   check(copy->put_WhereClause(BString(bothClauses(where, condition))));

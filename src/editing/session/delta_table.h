@@ -57,6 +57,7 @@ class DeltaTable {
   Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);
+  bool isDeleted(IRow& row) { return recordOf(row).isDeleted.value.iVal != 0; }
   // Writes the values that are marked as changed. Does not throw.
   HRESULT write(IRow& row) const noexcept {
     return writing_ ? writing_->WriteRowUnnoticed(&row) : error::CursorInvalidated;

@@ -1,7 +1,5 @@
 #include "editing/session/difference_cursor.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <map>
 #include <tuple>
@@ -9,9 +7,8 @@
 #include <vorn/collections.h>
 
 #include "core/relationships/relationship_ends.h"
-#include "core/sql/sql.h"
+#include "core/tables/cursor_util.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 
@@ -40,8 +37,9 @@ void EditSessionDifferenceCursor::fetchBatch() {
   std::vector<int64_t> some(kIdsInQuery);
   some.resize(ids_.copyFrom(INT64_MIN, some));
   if (some.empty()) return;
-  const std::string idList = fmt::format(" IN ({})", fmt::join(some, ","));
-  const auto filter = newFilter(u"*", sqlName(ask(*table_, &ITable::get_OIDFieldName).view()) + toUtf16(idList));
+  std::u16string hasId;
+  check(CursorUtil::CreateIDWhereClause(table_.get(), some, hasId));
+  const auto filter = newFilter(u"*", hasId);
   std::map<int64_t, Difference> found;
   const auto collect = [&](ICursor& rows, Ref<IRow> Difference::*side) {
     for (Ref<IRow> row; fetched(rows.NextRow(row.out()));) found[ask(*row, &IRow::get_OID)].*side = row;

@@ -72,7 +72,7 @@ Ref<IRow> EditSearchCursor::nextStored() {
     if (search_.skipped.contains(id)) continue;
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
-    if (!edits_->delta().recordOf(*record).isDeleted.value.iVal) return rowOf(*record);
+    if (!edits_->delta().isDeleted(*record)) return rowOf(*record);
   }
   return nullptr;
 }
@@ -99,7 +99,7 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
     if (!search_.recorded.remove(ask(*row, &IRow::get_OID))) continue;
     if (isStored) return row;
-    if (!edits_->delta().recordOf(*row).isDeleted.value.iVal) return rowOf(*row);
+    if (!edits_->delta().isDeleted(*row)) return rowOf(*row);
   }
   search_.recorded.clear();  // the cursor stays at its end
   recorded_ = nullptr;
@@ -187,8 +187,7 @@ HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditUpdateCursor::requireValid() const {
-  if (isInvalidated() || edits_->isReplaced() || openedAt_ != edits_->endings())
-    throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || edits_->isReplaced() || endings_ != edits_->endings()) throw Failure(error::CursorInvalidated);
 }
 
 Ref<IRow> EditUpdateCursor::nextRow() {
@@ -210,7 +209,7 @@ void EditUpdateCursor::requireCurrent() {
   if (readAt_ == edits_->version()) return;
   DeltaTable& delta = edits_->delta();
   record_ = delta.find(ask(*record_, &IRow::get_OID));
-  if (!record_ || delta.recordOf(*record_).isDeleted.value.iVal) throw Failure(error::RowNotFound);
+  if (!record_ || delta.isDeleted(*record_)) throw Failure(error::RowNotFound);
   readAt_ = edits_->version();
 }
 

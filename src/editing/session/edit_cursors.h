@@ -67,12 +67,12 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
   void close() noexcept;
   void requireValid() const;
   void requireCurrent();
-  void requireAccess(HRESULT (IRowAccessControl::*ask)(IRowBuffer*, VARIANT_BOOL*) noexcept, const char16_t* refusal);
+  void requireAccess(HRESULT (IRowAccessControl::*may)(IRowBuffer*, VARIANT_BOOL*) noexcept, const char16_t* refusal);
   template <class Write>
   void writeAndNotify(Write&& write);
 
   const SharedEdits edits_;
-  const uint64_t openedAt_ = edits_->endings();
+  const uint64_t endings_ = edits_->endings();
   const Ref<ITable> table_;
   EditNotices notices_;
   SessionRows rows_;

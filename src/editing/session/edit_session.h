@@ -1,4 +1,4 @@
-// An edit session. Each interface is implemented by an entry with its own source file; see session_entry.h.
+// An edit session. Each interface is implemented by an entry of its own; see session_entry.h.
 #pragma once
 
 #include "editing/session/session_entry.h"

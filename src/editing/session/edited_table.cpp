@@ -4,7 +4,9 @@
 #include <vorn/errors.h>
 #include <vorn/split_policies.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
@@ -20,6 +22,8 @@ TableWriteCounts writeCountsOf(ITable& table) {
 void requirePrivilege(bool has) {
   if (!has) throw Failure(error::NoPermission);
 }
+
+Ref<IQueryFilter> filterForRow(int64_t id) { return newFilter(u"*", {}, selections::idSetOf({&id, 1}).get()); }
 
 EditedTable::EditedTable(ITable& edited)
     : table(edited),

@@ -14,6 +14,9 @@ TableWriteCounts writeCountsOf(ITable& table);
 // Throws NoPermission if the user does not have it.
 void requirePrivilege(bool has);
 
+// Returns a filter for the row with this ObjectID, with all of its fields.
+Ref<IQueryFilter> filterForRow(int64_t id);
+
 // Reads and writes only the stored rows: the table's ITable may lead back to the session.
 class EditedTable {
  public:

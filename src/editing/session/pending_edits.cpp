@@ -8,6 +8,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
@@ -83,11 +84,6 @@ Variant ownCopy(const VARIANT& value) {
   return shape ? Variant(shape) : Variant(copy);
 }
 
-Ref<IFIDSet> fidSetOf(std::span<const int64_t> ids) {
-  const auto set = createOrThrow<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t id : ids) check(set->Add(id));
-  return set;
-}
 Ref<IFIDSet> fidSetOf(const IdSet& ids) {
   const auto set = createOrThrow<IFIDSet>(CLSID_FIDSet);
   int64_t id = 0;
@@ -132,7 +128,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
   std::vector<RowSlots> records;
   std::unordered_map<int64_t, size_t> indexes;  // in `records`
   for (int64_t first = INT64_MIN; const size_t count = ids.copyFrom(first, some); first = some[count - 1] + 1) {
-    const Ref<IFIDSet> set = fidSetOf(std::span(some).first(count));
+    const Ref<IFIDSet> set = selections::idSetOf(std::span(some).first(count));
     indexes.clear();
     const auto recordCursor = delta_.search(newFilter(u"*", {}, set.get()).get());
     for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out()));) {
@@ -200,7 +196,7 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
   if (own && ask(*own, &IRowSetup::get_Fields) == table_.fields) {
     delta_.insert(SlotAccess().of(*own), true, delta);
   } else {
-    const auto stored = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
+    const auto stored = table_.search(filterForRow(id).get());
     Ref<IRow> copy;
     if (!fetched(stored->NextRow(copy.out()))) throw Failure(error::RowNotFound, table_.name.str());
     delta_.insert(RecycledSlotAccess().of(*copy), true, delta);
@@ -433,7 +429,7 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
 
 void PendingEdits::save() {
   deleteStoredRows(delta_.findIds(kIsDeletedRecord));
-  if (table_.canInsert && !table_.canUpdate) return;
+  if (table_.canInsert && !table_.canUpdate) return;  // drops the updates; see IDatasetEditImpl::StopEditing
   IdSet changed;
   for (const auto& [id, fields] : changedFields())
     if (fields.now.Count()) changed.add(id);
@@ -482,7 +478,7 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
   const Ref<IRow> row = isEditing_ && delta_.open() ? delta_.find(id) : nullptr;
   if (!row) return;
   const BitSet& changed = changedFieldsOf(id).now;
-  const auto cursor = table_.search(newFilter(u"*", {}, fidSetOf({&id, 1}).get()).get());
+  const auto cursor = table_.search(filterForRow(id).get());
   Ref<IRow> stored;
   if (!fetched(cursor->NextRow(stored.out()))) return;
   const DeltaRecord record = delta_.recordOf(*row);
@@ -495,7 +491,7 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
   if (!isEditing_ || !delta_.open()) return;
-  delta_.remove(fidSetOf({&id, 1}).get());
+  delta_.remove(selections::idSetOf({&id, 1}).get());
   ++version_;
 }
 

@@ -146,8 +146,7 @@ class PendingEdits {
 // with the rows that clients hold.
 Variant ownCopy(const VARIANT& value);
 
-// Return a set for IQueryFilterFIDSet.
-Ref<IFIDSet> fidSetOf(std::span<const int64_t> ids);
+// Returns a set for IQueryFilterFIDSet.
 Ref<IFIDSet> fidSetOf(const IdSet& ids);
 
 }  // namespace vorn

@@ -95,7 +95,7 @@ HRESULT SessionChanges::HasChanges(int32_t source, VARIANT_BOOL* has) noexcept {
 HRESULT SessionChanges::GetBaseRow(int64_t oid, ICursor** cursor, IRow** row) noexcept {
   RETURN_IF_FAILED(clearOut(cursor, row));
   return attempt<IEditSessionChanges>([&] {
-    const auto found = edits()->table().search(newFilter(u"*", {}, fidSetOf({&oid, 1}).get()).get());
+    const auto found = edits()->table().search(filterForRow(oid).get());
     const HRESULT fetched = found->NextRow(row);
     if (succeeded(fetched)) *cursor = Ref(found).detach();
     return fetched;

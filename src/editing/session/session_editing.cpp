@@ -125,10 +125,10 @@ Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
   pending.startEditing();
   Ref<IRow> record = pending.findRecord(*id);
   if (!record) {
-    pending.copyStoredRows(newFilter(u"*", {}, fidSetOf({&*id, 1}).get()).get(), {}, delta);
+    pending.copyStoredRows(filterForRow(*id).get(), {}, delta);
     record = pending.findRecord(*id);
   }
-  if (!record || pending.delta().recordOf(*record).isDeleted.value.iVal)
+  if (!record || pending.delta().isDeleted(*record))
     throw Failure(error::RowNotFound, rowText(pending.table().name.view(), *id));
   return record;
 }
@@ -204,38 +204,36 @@ namespace {
 
 using ReportList = std::vector<int64_t> PendingEdits::Report::*;
 
-const PendingEdits::Report* reportOf(const PendingEdits* pending) noexcept {
-  return pending && pending->lastReport() ? &*pending->lastReport() : nullptr;
+// Returns an empty list if there is no report.
+std::span<const int64_t> listOf(const PendingEdits* pending, ReportList list) noexcept {
+  if (!pending || !pending->lastReport()) return {};
+  return *pending->lastReport().*list;
 }
-HRESULT countOf(const PendingEdits* pending, ReportList list, int64_t* count) noexcept {
-  const PendingEdits::Report* const report = reportOf(pending);
-  return answer(count, report ? std::ssize(report->*list) : 0);
-}
-HRESULT copyOf(const PendingEdits* pending, ReportList list, int64_t count, int64_t* ids) noexcept {
+HRESULT copyList(std::span<const int64_t> list, int64_t count, int64_t* ids) noexcept {
   if (!ids) return E_POINTER;
-  int64_t size = 0;
-  RETURN_IF_FAILED(countOf(pending, list, &size));
-  if (count != size) return refuse<ILastUndoRedoInfo>(E_INVALIDARG, u"The count differs from the length of the list.");
-  if (size) std::ranges::copy(reportOf(pending)->*list, ids);
+  if (count != std::ssize(list))
+    return refuse<ILastUndoRedoInfo>(E_INVALIDARG, u"The count differs from the length of the list.");
+  std::ranges::copy(list, ids);
   return S_OK;
 }
 
 }  // namespace
 
 HRESULT SessionUndoReport::get_HasInfo(VARIANT_BOOL* has) noexcept {
-  return answer(has, reportOf(session().peekEdits()) != nullptr);
+  const PendingEdits* const pending = session().peekEdits();
+  return answer(has, pending && pending->lastReport());
 }
 HRESULT SessionUndoReport::get_FirstIDCount(int64_t* count) noexcept {
-  return countOf(session().peekEdits(), &PendingEdits::Report::removed, count);
+  return answer(count, std::ssize(listOf(session().peekEdits(), &PendingEdits::Report::removed)));
 }
 HRESULT SessionUndoReport::GetFirstIDs(int64_t count, int64_t* ids) noexcept {
-  return copyOf(session().peekEdits(), &PendingEdits::Report::removed, count, ids);
+  return copyList(listOf(session().peekEdits(), &PendingEdits::Report::removed), count, ids);
 }
 HRESULT SessionUndoReport::get_SecondIDCount(int64_t* count) noexcept {
-  return countOf(session().peekEdits(), &PendingEdits::Report::restored, count);
+  return answer(count, std::ssize(listOf(session().peekEdits(), &PendingEdits::Report::restored)));
 }
 HRESULT SessionUndoReport::GetSecondIDs(int64_t count, int64_t* ids) noexcept {
-  return copyOf(session().peekEdits(), &PendingEdits::Report::restored, count, ids);
+  return copyList(listOf(session().peekEdits(), &PendingEdits::Report::restored), count, ids);
 }
 
 }  // namespace vorn

@@ -6,10 +6,9 @@
 
 #include <vorn/errors.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
-#include "framework/cloning/cloning.h"
+#include "core/tables/searches.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -99,7 +98,7 @@ std::u16string excludeIds(std::u16string_view idField, IdSet& ids) {
 }  // namespace
 
 SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which)
-    : filter(given ? queryOrThrow<IQueryFilter>(cloneOf(Ref(given))) : newFilter(u"*")) {
+    : filter(selections::copyOfFilter(given)) {
   distinctFields = distinctFieldsOf(*filter, edits.table());
   if (distinctFields.empty()) check(filter->AddField(edits.table().oidName));  // the rows may get records later
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
@@ -118,7 +117,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
 }
 
 void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
-  stored = queryOrThrow<IQueryFilter>(cloneOf(filter));
+  stored = selections::copyOfFilter(filter.get());
   if (wanted) {
     Ref<IFIDSet> rest;
     check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(recorded).get(), rest.out()));

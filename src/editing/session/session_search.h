@@ -9,7 +9,7 @@ struct SessionSearch {
   // A null filter matches every row. Throws NotSupported for GROUP BY if there are records.
   SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which = vornEditSearchAll);
 
-  // A copy of the filter, without what is in the last three members.
+  // A copy of the filter, without what `offset` and `limit` hold.
   Ref<IQueryFilter> filter;
   // The stored rows that have no record, except for those in `skipped`. Null if there are none to search for.
   Ref<IQueryFilter> stored;

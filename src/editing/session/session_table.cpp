@@ -2,7 +2,6 @@
 
 #include <vorn/errors.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "editing/session/edit_session.h"
 #include "platform/or_throw.h"
 
@@ -90,7 +89,7 @@ HRESULT SessionTable::GetRow(int64_t oid, IRow** row) noexcept {
       const DeltaRecord record = pending.delta().recordOf(*found);
       found = record.isDeleted.value.iVal ? nullptr : SessionRows(pending.table(), false).take(record.values);
     } else {
-      const Ref<ICursor> stored = pending.table().search(newFilter(u"*", {}, fidSetOf({&oid, 1}).get()).get(), false);
+      const Ref<ICursor> stored = pending.table().search(filterForRow(oid).get(), false);
       check(stored->NextRow(found.out()));
     }
     if (!found) throw Failure(error::RowNotFound, pending.table().name.str());
