@@ -88,11 +88,11 @@ TEST_F(DataChangesTest, ListsTheEditsOfAllTables) {
   EXPECT_THAT(differencesOf(all, treesName_, vornDifferenceUpdate),
               UnorderedElementsAre(Difference{a, 10, 1, {kHeight}}, Difference{c, 3, 3}));
 
-  const auto open = changesOf(workspace_.get(), vornEditDataChangesOperation);
-  EXPECT_THAT(modified(open), ElementsAre(u"Trees"));
-  EXPECT_THAT(differencesOf(open, treesName_, vornDifferenceInsert), ElementsAre(Difference{d, 4, 0}));
-  EXPECT_THAT(differencesOf(open, treesName_, vornDifferenceUpdate), ElementsAre());
-  EXPECT_THAT(differencesOf(open, BString(u"Rest"), vornDifferenceInsert), ElementsAre());
+  const auto latest = changesOf(workspace_.get(), vornEditDataChangesOperation);
+  EXPECT_THAT(modified(latest), ElementsAre(u"Trees"));
+  EXPECT_THAT(differencesOf(latest, treesName_, vornDifferenceInsert), ElementsAre(Difference{d, 4, 0}));
+  EXPECT_THAT(differencesOf(latest, treesName_, vornDifferenceUpdate), ElementsAre());
+  EXPECT_THAT(differencesOf(latest, BString(u"Rest"), vornDifferenceInsert), ElementsAre());
 
   const auto single = query<IEditSessionChanges>(trees);
   Ref<IPropertySet> found;

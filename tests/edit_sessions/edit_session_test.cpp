@@ -157,7 +157,7 @@ TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 10}, {c_, 10}}));
 
-  { setHeights(tableOf(newSession(trees_)), among({a_}), 20); }  // as a process that ends early
+  setHeights(tableOf(newSession(trees_)), among({a_}), 20);  // as a process that ends early
   const auto next = newSession(trees_);
   inOperation(next, [&] { setHeights(tableOf(next), among({a_}), 30); });
   EXPECT_EQ(next->UndoEditOperation(), S_OK) << lastError();
@@ -304,21 +304,18 @@ TEST_F(EditSessionTest, FollowsANewFieldOnlyWithoutPendingEdits) {
 }
 
 TEST_F(EditSessionTest, EndsWithTheCallersTransaction) {
-  const auto transactions = query<ITransactions>(workspace_);
   setHeights(table_, among({a_}), 10);
   for (const bool saves : {true, false}) {
-    EXPECT_EQ(transactions->StartTransaction(), S_OK);
-    addTree(table_, 5);
-    expectStopped(saves, S_FALSE);
-    EXPECT_EQ(heightsOf(trees_).size(), saves ? 4u : 3u);
-    EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+    rollBack([&] {
+      addTree(table_, 5);
+      expectStopped(saves, S_FALSE);
+      EXPECT_EQ(heightsOf(trees_).size(), saves ? 4u : 3u);
+    });
     EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));  // pending again
   }
   // An undo that is rolled back must not make the session forget what it has to save.
   inOperation(session_, [&] { setHeights(table_, among({b_}), 20); });
-  EXPECT_EQ(transactions->StartTransaction(), S_OK);
-  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
-  EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  rollBack([&] { EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError(); });
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
 }
