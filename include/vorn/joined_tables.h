@@ -37,7 +37,7 @@ struct IRelQueryTable : IUnknown {
   virtual HRESULT get_RelationshipClass(IRelationshipClass** relationshipClass) noexcept = 0;
 };
 
-// Each thread has one CLSID_RelQueryTableFactory. It knows the tables that it made, but does not own them.
+// Each thread has one CLSID_RelQueryTableFactory. It lists the tables that it opened, but does not own them.
 struct IRelQueryTableFactory : IUnknown {
   static constexpr Guid iid{"B3949D86-3078-4F3B-9DC8-651053366119"};
   // Returns the open table that has exactly these settings, or a new one.

@@ -13,7 +13,6 @@
 namespace vorn {
 
 struct IRow;
-
 struct ITable;
 
 // A flag that a query definition keeps for its owner. It starts cleared, and does not affect the query's rows.

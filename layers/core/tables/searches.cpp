@@ -22,11 +22,6 @@ namespace {
 constexpr int32_t kLeastLimitForInLists = 400;
 constexpr size_t kLongestInList = 1000;
 
-Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {
-  const auto holder = query<IQueryFilterFIDSet>(&filter);
-  return holder ? ask(*holder, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
-}
-
 Ref<ISpatialReference> outputReferenceOf(IQueryFilter& filter) {
   Ref<ISpatialReference> output;
   check(filter.get_OutputSpatialReference(nullptr, output.out()));
@@ -242,7 +237,7 @@ SearchSeries::Source batchesOf(const RowRequest& request, const Ref<IEnumIDs>& i
 }  // namespace
 
 FilterUse::FilterUse(IQueryFilter& filter) {
-  testsAttributes = !ask(filter, &IQueryFilter::get_WhereClause).empty();
+  hasWhereClause = !ask(filter, &IQueryFilter::get_WhereClause).empty();
   hasIdSet = idSetOfFilter(filter) != nullptr;
   projects = outputReferenceOf(filter) != nullptr;
   if (const auto spatial = query<ISpatialFilter>(&filter))
@@ -254,7 +249,7 @@ FilterUse::FilterUse(IQueryFilter& filter) {
   }
   if (const auto more = query<IQueryFilterDefinition>(&filter)) {
     const Ref<IFilterDefs> definitions = ask(*more, &IQueryFilterDefinition::get_FilterDefs);
-    testsAttributes |= definitions && ask(*definitions, &IFilterDefs::get_Count) > 0;
+    hasDefinitions = definitions && ask(*definitions, &IFilterDefs::get_Count) > 0;
     spansResult = !ask(*more, &IQueryFilterDefinition::get_PostfixClause).empty();
   }
   if (const auto more = query<IQueryFilterDefinition2>(&filter))
@@ -264,6 +259,11 @@ FilterUse::FilterUse(IQueryFilter& filter) {
     check(more->GetOffsetAndLimit(&offset, &limit));
     spansResult |= offset > 0 || limit >= 0;
   }
+}
+
+Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {
+  const auto holder = query<IQueryFilterFIDSet>(&filter);
+  return holder ? ask(*holder, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
 }
 
 Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter) {
@@ -324,6 +324,8 @@ Ids readIds(ICursor& cursor, vornSelectionOption option) {
   }
   return ids;
 }
+
+Ids readIds(IEnumIDs& ids) { return nextBatch(ids, SIZE_MAX); }
 
 void fetchOnlyIds(const RowRequest& request) {
   check(request.filter->put_SubFields(ask(*request.table, &ITable::get_OIDFieldName)));

@@ -35,9 +35,11 @@ decltype(auto) failingAsEFail(bool applies, Action&& action) {
 struct FilterUse {
   explicit FilterUse(IQueryFilter& filter);
   // Whether a search may return fewer rows than it would without the filter.
-  bool restrictsRows() const noexcept { return testsAttributes || hasIdSet || testsShape || spansResult; }
+  bool restrictsRows() const noexcept { return testsAttributes() || hasIdSet || testsShape || spansResult; }
+  bool testsAttributes() const noexcept { return hasWhereClause || hasDefinitions; }
 
-  bool testsAttributes = false;  // a where clause or filter definitions
+  bool hasWhereClause = false;
+  bool hasDefinitions = false;
   bool hasIdSet = false;
   bool testsShape = false;
   bool spansResult = false;  // a prefix or postfix clause, an offset or a limit: these act on the result as a whole
@@ -45,6 +47,8 @@ struct FilterUse {
   bool shiftsTimes = false;
 };
 
+// Returns the filter's FID set, or null if it has none.
+Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter);
 // Returns a copy that may be changed, or a new filter for null.
 Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter);
 
@@ -81,6 +85,7 @@ Ref<ICursor> searchHeldRows(const RowRequest& request, std::vector<Ref<IRow>> ro
 int64_t objectIdOf(IRow& row);
 // Reads the ObjectID of every row, or only of the first for vornSelectionOptionFirst.
 Ids readIds(ICursor& cursor, vornSelectionOption option = vornSelectionOptionAll);
+Ids readIds(IEnumIDs& ids);
 // Makes the filter fetch nothing but the ObjectID.
 void fetchOnlyIds(const RowRequest& request);
 Variant idArrayOf(IdSpan ids);

@@ -1,11 +1,14 @@
 #include "joins/join/field_names.h"
 
+#include <algorithm>
+
 #include <vorn/workspace.h>
 
 #include "core/schema/field_lookup.h"
 #include "core/schema/values.h"
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
+#include "platform/or_throw.h"
 
 namespace vorn::joins {
 namespace {
@@ -27,6 +30,14 @@ std::u16string renameColumns(ITable& table, std::u16string_view whereClause, aut
 }
 
 }  // namespace
+
+std::u16string bareNameOf(ITable& table) {
+  const BString name = ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name);
+  BString database, owner, bare;
+  if (const auto syntax = query<ISQLSyntax>(workspaceOfTable(&table)))
+    check(syntax->ParseTableName(name, database.out(), owner.out(), bare.out()));
+  return bare.empty() ? name.str() : bare.str();
+}
 
 std::u16string QualifyFieldName(IUnknown* table, std::u16string_view name) {
   const auto syntax = query<ISQLSyntax>(workspaceOfTable(table));
@@ -54,11 +65,21 @@ int32_t FindFieldUnquoted(ITable& table, std::u16string_view name) {
   return -1;
 }
 
-std::u16string listFields(ITable& table, std::span<const int32_t> fields) {
-  const Ref<IFields> all = ask(table, &ITable::get_Fields);
+std::optional<std::vector<int32_t>> findListedFields(std::u16string_view list,
+                                                     const std::function<int32_t(std::u16string_view name)>& find) {
+  const std::vector<std::u16string> names = splitSqlList(list);
+  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); }))
+    return std::nullopt;
+  std::vector<int32_t> found;
+  for (const std::u16string& name : names)
+    if (const int32_t field = find(name); field >= 0 && !std::ranges::count(found, field)) found.push_back(field);
+  return found;
+}
+
+std::u16string listFields(IFields& fields, std::span<const int32_t> indexes) {
   std::u16string list;
-  for (const int32_t field : fields)
-    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(*all, field), &IField::get_Name).view()));
+  for (const int32_t index : indexes)
+    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(fields, index), &IField::get_Name).view()));
   return list;
 }
 

@@ -1,6 +1,5 @@
 #include "joins/join/filters.h"
 
-#include <vorn/collection_classes.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
 
@@ -12,24 +11,17 @@
 namespace vorn::joins {
 namespace {
 
-Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {
-  const auto holder = query<IQueryFilterFIDSet>(&filter);
-  return holder ? ask(*holder, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
-}
-
 // Whether the filter restricts rows by more than a where clause and an id set.
 bool hasOtherConditions(IQueryFilter& filter) {
   const selections::FilterUse use(filter);
-  const auto more = query<IQueryFilterDefinition>(&filter);
-  const auto definitions = more ? ask(*more, &IQueryFilterDefinition::get_FilterDefs) : nullptr;
-  return use.testsShape || use.spansResult || (definitions && ask(*definitions, &IFilterDefs::get_Count) > 0);
+  return use.hasDefinitions || use.testsShape || use.spansResult;
 }
 
 Ref<IFIDSet> searchIds(ITable& table, IQueryFilter& filter) {
   if (!ask(table, &ITable::get_HasOID)) throw Failure(error::NoOidField);
   const selections::RowRequest request{.table = &table, .filter = selections::copyOfFilter(&filter)};
   selections::fetchOnlyIds(request);
-  return selections::idSetOf(selections::readIds(*selections::searchTable(request), vornSelectionOptionAll));
+  return selections::idSetOf(selections::readIds(*selections::searchTable(request)));
 }
 
 }  // namespace
@@ -48,10 +40,10 @@ Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* filter, IQueryFilter* source
     const std::u16string sourceClause =
         names == ColumnNames::OfJoin ? qualifyColumns(source, written.view()) : written.str();
     check(both->put_WhereClause(BString(bothClauses(sourceClause, clause.view()))));
-    ids = idSetOfFilter(*sourceFilter);
+    ids = selections::idSetOfFilter(*sourceFilter);
   }
   if (!ids) return both;
-  if (const Ref<IFIDSet> own = idSetOfFilter(*both)) {
+  if (const Ref<IFIDSet> own = selections::idSetOfFilter(*both)) {
     Ref<IFIDSet> common;
     check(queryOrThrow<IFIDSetOperator>(own)->Intersect(ids.get(), common.out()));
     ids = common;

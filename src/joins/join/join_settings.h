@@ -2,7 +2,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include <vorn/ref.h>
 #include <vorn/relationships.h>
@@ -30,7 +33,17 @@ struct JoinSettings {
   Ref<IRelationshipMap> map;  // may be null
 };
 
-// Returns the name of the joined table's ObjectID field, or an empty string if it has none. Throws on a failure.
+// The functions throw on a failure.
+
+// Returns the name of the joined table's ObjectID field, or an empty string if it has none.
 std::u16string oidFieldNameOf(const JoinSettings& join);
+
+// Returns the position of the field in the joined table, or -1. The name may be quoted. A name without a table is also
+// found if only one of the tables has it.
+int32_t findJoinedField(const JoinSettings& join, std::u16string_view name);
+
+// Returns the positions of the fields that the filter's sub-fields name, or nullopt if it fetches all fields. Names
+// without a field are skipped.
+std::optional<std::vector<int32_t>> findFetchedFields(const JoinSettings& join, IQueryFilter& filter);
 
 }  // namespace vorn::joins

@@ -5,8 +5,8 @@
 #include <ranges>
 
 #include "core/schema/field_lookup.h"
-#include "core/sql/sql.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
 #include "joins/join/field_names.h"
 #include "platform/or_throw.h"
 
@@ -15,17 +15,11 @@ namespace {
 
 // Returns the indexes of the listed fields, each once. Names without a field are skipped.
 std::vector<int32_t> chosenFields(ITable& table, std::u16string_view list) {
-  const std::vector<std::u16string> names = splitSqlList(list);
-  std::vector<int32_t> chosen;
-  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); })) {
-    chosen.resize(ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount));
-    std::iota(chosen.begin(), chosen.end(), 0);
-    return chosen;
-  }
-  for (const std::u16string& name : names)
-    if (const int32_t field = FindFieldUnquoted(table, name); field >= 0 && !std::ranges::count(chosen, field))
-      chosen.push_back(field);
-  return chosen;
+  if (auto listed = findListedFields(list, [&](std::u16string_view name) { return FindFieldUnquoted(table, name); }))
+    return *std::move(listed);
+  std::vector<int32_t> all(ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount));
+  std::iota(all.begin(), all.end(), 0);
+  return all;
 }
 
 // A collection has only one ObjectID field.
@@ -93,18 +87,6 @@ bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination)
   };
   return areUsable(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
          hasSameCount(*joined.ofDestination, destination);
-}
-
-int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name) {
-  const std::u16string bare = withoutSqlQuotes(name);
-  const int32_t exact = fieldIndexOf(*joined.fields, bare);
-  if (exact >= 0 || bare.empty() || bare.find_first_of(u".:") != bare.npos) return exact;
-  int32_t inSource = -1, inDestination = -1;
-  check(source.FindField(BString(bare), &inSource));
-  check(destination.FindField(BString(bare), &inDestination));
-  if ((inSource < 0) == (inDestination < 0)) return -1;
-  const auto found = std::ranges::find(joined.map, inSource >= 0 ? inSource : joined.sourceFieldCount + inDestination);
-  return found == joined.map.end() ? -1 : static_cast<int32_t>(found - joined.map.begin());
 }
 
 }  // namespace vorn::joins

@@ -33,8 +33,4 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
 bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination);
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
 
-// Returns the position of the field, or -1. The name may be quoted. A name without a table is also found if only one of
-// the tables has it.
-int32_t findJoinedField(const JoinedFields& joined, ITable& source, ITable& destination, std::u16string_view name);
-
 }  // namespace vorn::joins

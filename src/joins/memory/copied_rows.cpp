@@ -34,7 +34,7 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
       fields_(std::move(fields)),
       slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
   for (int32_t slot = 0; const int32_t field : fields_) slots_[field] = slot++;
-  check(filter.put_SubFields(BString(listFields(table(), fields_))));
+  check(filter.put_SubFields(BString(listFields(*ask(table(), &ITable::get_Fields), fields_))));
   Ref<ICursor> rows;
   check(table().Search(&filter, VARIANT_TRUE, rows.out()));
   Variant value;

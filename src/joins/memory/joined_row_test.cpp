@@ -12,7 +12,7 @@ JoinedRowTest::JoinedRowTest(const JoinSettings& join, std::u16string_view where
   if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
   std::vector<vornFieldType> types;
   for (const std::u16string& column : query_.QueryExpressionColumns()) {
-    const int32_t field = findJoinedField(*join.fields, *join.source, *join.destination, column);
+    const int32_t field = findJoinedField(join, column);
     if (field < 0)
       throw Failure(error::FieldNotFound, std::u16string(MerivalUtil::GetUnQualifiedNameForServer(column)));
     origins_.push_back(join.fields->map[field]);

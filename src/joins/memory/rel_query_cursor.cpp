@@ -9,7 +9,7 @@
 namespace vorn {
 namespace {
 
-// Tells a table, which may be null, that it is being read.
+// Marks a table, which may be null, as being read.
 class ReadingScope {
  public:
   explicit ReadingScope(IJoinReadState* table) noexcept : table_(table) {
@@ -104,8 +104,7 @@ Ref<IRow> RelQueryCursor::rowOf(const joins::JoinedPair& pair) {
 
 HRESULT RelQueryCursor::FindField(BSTR name, int32_t* index) noexcept {
   if (!join_.fields) return refuse<ICursor>(E_UNEXPECTED);
-  return produce<ICursor>(
-      index, [&] { return joins::findJoinedField(*join_.fields, *join_.source, *join_.destination, view(name)); });
+  return produce<ICursor>(index, [&] { return joins::findJoinedField(join_, view(name)); });
 }
 
 // --- Creation by class id ----------------------------------------------------------------------------

@@ -49,8 +49,9 @@ class SearchPlanner {
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
     if (plan_.fields != join_.fields) {
       const std::vector<int32_t> sourceFields = neededFields(*join_.source, keys_.source, 0);
-      check(own_->put_SubFields(BString(listFields(*join_.source, sourceFields))));
-      check(plan_.destinationFilter->put_SubFields(BString(listFields(*join_.destination, plan_.destinationFields))));
+      check(own_->put_SubFields(BString(listFields(*ask(*join_.source, &ITable::get_Fields), sourceFields))));
+      check(plan_.destinationFilter->put_SubFields(
+          BString(listFields(*ask(*join_.destination, &ITable::get_Fields), plan_.destinationFields))));
     }
     plan_.sourceFilter =
         CombineQueryFilters(own_.get(), join_.sourceFilter.get(), *join_.source, ColumnNames::OfSource);
@@ -63,7 +64,7 @@ class SearchPlanner {
     return !std::ranges::all_of(origins, [this](int32_t origin) { return isOfSource(origin); });
   }
   int32_t requireOrigin(std::u16string_view name) const {
-    const int32_t field = findJoinedField(*join_.fields, *join_.source, *join_.destination, name);
+    const int32_t field = findJoinedField(join_, name);
     if (field < 0) throw Failure(error::FieldNotFound, std::u16string(name));
     return join_.fields->map[field];
   }
@@ -185,19 +186,12 @@ class SearchPlanner {
 }  // namespace
 
 std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQueryFilter* filter) {
-  const std::vector<std::u16string> names =
-      filter ? splitSqlList(ask(*filter, &IQueryFilter::get_SubFields).view()) : std::vector<std::u16string>();
-  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); }))
-    return join.fields;
-  std::vector<int32_t> fetched;
-  for (const std::u16string& name : names)
-    if (const int32_t field = findJoinedField(*join.fields, *join.source, *join.destination, name);
-        field >= 0 && !std::ranges::count(fetched, field))
-      fetched.push_back(field);
+  const auto fetched = filter ? findFetchedFields(join, *filter) : std::nullopt;
+  if (!fetched) return join.fields;
   const auto some = std::make_shared<JoinedFields>(*join.fields);
-  some->fields = withFetchedFields(*join.fields->fields, fetched);
+  some->fields = withFetchedFields(*join.fields->fields, *fetched);
   std::ranges::fill(some->map, -1);
-  for (const int32_t field : fetched) some->map[field] = join.fields->map[field];
+  for (const int32_t field : *fetched) some->map[field] = join.fields->map[field];
   return some;
 }
 

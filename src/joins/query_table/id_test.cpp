@@ -7,6 +7,7 @@
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/searches.h"
 
 namespace vorn {
 namespace {
@@ -58,10 +59,7 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
 std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
   if (ask(ids, &IFIDSet::Count) > keys.mostInCondition())
     return keys.areNumbers() ? u"" : sqlName(keys.key().front().name()) + u" IS NOT NULL";
-  std::vector<int64_t> list;
-  const Ref<IEnumIDs> each = ask(ids, &IFIDSet::get_IDs);
-  for (int64_t id = 0; fetched(each->Next(&id));) list.push_back(id);
-  const std::u16string condition = keys.condition(list);
+  const std::u16string condition = keys.condition(selections::readIds(*ask(ids, &IFIDSet::get_IDs)));
   return condition.empty() ? u"1 = 0" : condition;
 }
 
@@ -99,8 +97,7 @@ bool IdTest::accepts(IRow& row) {
 
 ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(given) {
   if (!given || !open.ids) return;
-  const auto idFilter = query<IQueryFilterFIDSet>(given);
-  const Ref<IFIDSet> ids = idFilter ? ask(*idFilter, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
+  const Ref<IFIDSet> ids = selections::idSetOfFilter(*given);
   std::unique_ptr<SqlQuery> clause = open.hasNumbers() ? clauseOnIds(open, *given) : nullptr;
   check(CursorUtil::CloneFilter(given, filter));
   addFields(open, clause.get(), *filter);

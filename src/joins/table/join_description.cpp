@@ -3,32 +3,18 @@
 #include <algorithm>
 
 #include <vorn/dataset_names.h>
-#include <vorn/workspace.h>
 
-#include "core/schema/shape_measures.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
 #include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
-namespace {
-
-// Returns the table's name without its database and owner.
-std::u16string bareNameOf(ITable& table) {
-  const BString name = ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name);
-  BString database, owner, bare;
-  if (const auto syntax = query<ISQLSyntax>(workspaceOfTable(&table)))
-    check(syntax->ParseTableName(name, database.out(), owner.out(), bare.out()));
-  return bare.empty() ? name.str() : bare.str();
-}
-
-}  // namespace
 
 HRESULT JoinDataset::get_Name(BSTR* name) noexcept {
   return produce<IDataset>(name, [&] {
     const joins::JoinSettings& settings = requireJoin();
-    std::u16string joined = bareNameOf(*settings.source) + u'_' + bareNameOf(*settings.destination);
+    std::u16string joined = joins::bareNameOf(*settings.source) + u'_' + joins::bareNameOf(*settings.destination);
     std::ranges::replace_if(
         joined, [](char16_t c) { return c == u'.' || c == u':'; }, u'_');
     return joined;

@@ -3,10 +3,10 @@
 #include <vorn/row_owner.h>
 #include <vorn/workspace.h>
 
-#include "core/errors.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
+#include "joins/join/field_names.h"
 #include "joins/table/base_tables.h"
 #include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
@@ -43,12 +43,7 @@ bool hasMeasure(ITable& table, std::u16string_view column) {
 bool hasField(ITable& table, std::u16string_view name) {
   const Ref<ISQLSyntax> syntax = syntaxOf(table);
   const FieldNameParts parts = partsOf(syntax.get(), name);
-  if (!parts.table.empty()) {
-    BString database, owner, own;
-    check(syntax->ParseTableName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name), database.out(), owner.out(),
-                                 own.out()));
-    if (own.view() != parts.table.view()) return false;
-  }
+  if (!parts.table.empty() && joins::bareNameOf(table) != parts.table.view()) return false;
   int32_t index = -1;
   if (syntax) {
     const Ref<IFields> fields = ask(table, &ITable::get_Fields);
@@ -101,7 +96,7 @@ HRESULT JoinInfo::GetFieldTable(BSTR fieldName, ITable** owner) noexcept {
 HRESULT JoinInfo::FindFieldIndex(BSTR fieldName, int32_t* index) noexcept {
   return produce<IRelQueryTableInfo2>(index, [&] {
     const joins::JoinSettings& joined = requireJoin();
-    int32_t found = joins::findJoinedField(*joined.fields, *joined.source, *joined.destination, view(fieldName));
+    int32_t found = joins::findJoinedField(joined, view(fieldName));
     if (found >= 0) return found;
     // The name may be quoted, or have more parts than the field names of the joined table.
     for (const Ref<ITable>& base : joins::baseTablesOf(Ref<ITable>(&table()))) {
@@ -110,7 +105,7 @@ HRESULT JoinInfo::FindFieldIndex(BSTR fieldName, int32_t* index) noexcept {
       if (!syntax || parts.column.empty()) continue;
       const std::u16string plain =
           parts.table.empty() ? parts.column.str() : parts.table.str() + u'.' + parts.column.str();
-      const int32_t other = joins::findJoinedField(*joined.fields, *joined.source, *joined.destination, plain);
+      const int32_t other = joins::findJoinedField(joined, plain);
       if (other >= 0 && (found < 0 || other < found)) found = other;
     }
     return found;

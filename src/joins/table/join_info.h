@@ -1,4 +1,4 @@
-// Tells how the tables are joined, and to which of them a field belongs.
+// Reports how the tables are joined, and to which of them a field belongs.
 #pragma once
 
 #include <vorn/joined_tables.h>

@@ -1,10 +1,10 @@
 #include "joins/table/join_rows.h"
 
+#include <vorn/collections.h>
 #include <vorn/workspace_dialect.h>
 
-#include "core/relationships/relationship_ends.h"
+#include "core/errors.h"
 #include "core/schema/field_lookup.h"
-#include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/row_factory.h"
 #include "core/tables/searches.h"
@@ -36,26 +36,6 @@ bool mayUseDatabase(ITable& source) {
 
 bool restrictsRows(IQueryFilter* filter) { return filter && selections::FilterUse(*filter).restrictsRows(); }
 
-// Returns the filter with the names of the joined fields in its list of fields. Names without a field are dropped.
-Ref<IQueryFilter> withJoinedSubFields(const JoinSettings& join, IQueryFilter* filter) {
-  const std::u16string list = filter ? ask(*filter, &IQueryFilter::get_SubFields).str() : std::u16string();
-  if (isBlankClause(list) || list == u"*") return Ref<IQueryFilter>(filter);
-  std::u16string joined;
-  for (const std::u16string& name : splitSqlList(list)) {
-    if (name.ends_with(u'*')) {  // all fields of one table; as in memory, this fetches those of the other too
-      joined = u"*";
-      break;
-    }
-    const int32_t index = joins::findJoinedField(*join.fields, *join.source, *join.destination, name);
-    if (index < 0) continue;
-    joined +=
-        (joined.empty() ? u"" : u",") + sqlName(ask(*fieldAt(*join.fields->fields, index), &IField::get_Name).view());
-  }
-  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
-  check(copy->put_SubFields(BString(joined)));
-  return copy;
-}
-
 // Returns the first row that is related to this one, or null.
 Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
   const auto rows = createOrThrow<IArray>(CLSID_Array);
@@ -68,8 +48,13 @@ Ref<IRow> firstRelatedRow(IRelationshipClass& relationshipClass, IRow& row) {
   return fetched(pairs->Next(same.out(), related.out())) ? related : nullptr;
 }
 
+// Returns the filter for a search of the query, or null. Its list of fields has their names in the query.
 Ref<IQueryFilter> filterOfQuery(const JoinSettings& join, IQueryFilter* filter) {
-  return joins::CombineQueryFilters(withJoinedSubFields(join, filter).get(), join.sourceFilter.get(), *join.source);
+  const Ref<IQueryFilter> both = joins::CombineQueryFilters(filter, join.sourceFilter.get(), *join.source);
+  if (!both) return nullptr;
+  const auto fetched = joins::findFetchedFields(join, *both);
+  check(both->put_SubFields(BString(fetched ? joins::listFields(*join.fields->fields, *fetched) : u"*")));
+  return both;
 }
 
 // Whether one search of the query can satisfy the filter and the join's own source filter.
@@ -84,10 +69,7 @@ bool canSearchQuery(const JoinSettings& join, IQueryFilter* filter) {
 }
 
 Ref<IFIDSet> idsOf(ISelectionSet& selection) {
-  const auto ids = createOrThrow<IFIDSet>(CLSID_FIDSet);
-  const Ref<IEnumIDs> each = ask(selection, &ISelectionSet::get_IDs);
-  for (int64_t id = -1; fetched(each->Next(&id));) check(ids->Add(id));
-  return ids;
+  return selections::idSetOf(selections::readIds(*ask(selection, &ISelectionSet::get_IDs)));
 }
 
 }  // namespace
@@ -95,7 +77,7 @@ Ref<IFIDSet> idsOf(ISelectionSet& selection) {
 HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
   return produce<IClass>(index, [&] {
     const JoinSettings& settings = requireJoin();
-    return joins::findJoinedField(*settings.fields, *settings.source, *settings.destination, view(name));
+    return joins::findJoinedField(settings, view(name));
   });
 }
 

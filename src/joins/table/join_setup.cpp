@@ -99,7 +99,7 @@ void JoinSetup::apply(JoinSettings join, Database database) {
     }
   }
   if (!databaseJoin.table) join.map = makeRelationshipMap(join);
-  // The map must hear of an event first. Otherwise it reads all rows again when the event is forwarded.
+  // The map connected first, so it receives each event before it is forwarded. Otherwise it would read all rows again.
   table().connect(*join.source, *join.destination);
   settings_ = std::move(join);
   databaseJoin_ = std::move(databaseJoin);

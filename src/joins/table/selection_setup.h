@@ -1,4 +1,4 @@
-// Sets the selection of a joined table up.
+// The interface that sets up a selection of a joined table.
 #pragma once
 
 #include <vorn/joined_tables.h>

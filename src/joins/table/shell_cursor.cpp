@@ -41,8 +41,7 @@ class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<Fea
 
   IFields* fields() const noexcept { return join_.fields->fields.get(); }
   HRESULT FindField(BSTR name, int32_t* index) noexcept override {
-    return produce<ICursor>(
-        index, [&] { return findJoinedField(*join_.fields, *join_.source, *join_.destination, view(name)); });
+    return produce<ICursor>(index, [&] { return findJoinedField(join_, view(name)); });
   }
   Ref<IRow> nextRow() {
     if (!fetched(rows_->NextRow(inner_.out()))) return nullptr;

@@ -287,7 +287,7 @@ Ref<ICursor> SelectionBase::search(IQueryFilter* filter, VARIANT_BOOL recycling,
   if (holdsRows_) {
     // A projected row is a copy, so updating it would leave the held row out of date.
     const FilterUse use(*request.filter);
-    const bool needsTable = use.testsAttributes || use.hasIdSet || use.spansResult || use.shiftsTimes ||
+    const bool needsTable = use.testsAttributes() || use.hasIdSet || use.spansResult || use.shiftsTimes ||
                             (use.projects && access != Access::Read);
     if (!needsTable)
       return searchHeldRows(request, rows_.rows(), [this, owner = Ref<ISelectionSet>(this)](int64_t id) {
