@@ -88,7 +88,7 @@ TEST_P(JoinEvents, AreForwardedWithJoinedRows) {
   EXPECT_EQ(first, "");
 }
 
-TEST_P(JoinEvents, FieldsAreTakenOverBeforeTheListenersHearOfThem) {
+TEST_P(JoinEvents, FieldsAreTakenOverBeforeListenersAreNotified) {
   addRows(parks, {u"a"});
   addRows(trees, {u"a"});
   const auto joined = openJoin(relationship, options);

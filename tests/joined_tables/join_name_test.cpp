@@ -10,7 +10,6 @@ namespace {
 Ref<IRelQueryTableName2> nameOf(const Ref<ITable>& joined) {
   return query<IRelQueryTableName2>(ask(*query<IDataset>(joined), &IDataset::get_FullName));
 }
-Ref<ITable> opened(const Ref<IUnknown>& name) { return query<ITable>(ask(*query<IName>(name), &IName::Open)); }
 bool firesEvents(const Ref<ITable>& joined) {
   return ask(*query<IRelQueryTableSettings>(joined), &IRelQueryTableSettings::get_FireEvents) != VARIANT_FALSE;
 }
@@ -37,9 +36,7 @@ TEST_F(OneFile, ASavedNameOpensTheSameTableOrAnEqualOne) {
 
 // The selection restricts nothing, and cannot be saved.
 TEST_F(OneFile, ANameKeepsTheSourceSelection) {
-  Ref<ISelectionSet> selection;
-  check(trees->Select(where(u"Height < 25").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
-                      selection.out()));
+  const auto selection = select(trees, where(u"Height < 25"));
   Ref<IRelQueryTable> table;
   check(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
             ->Open(relationship.get(), VARIANT_FALSE, nullptr, selection.get(), nullptr, VARIANT_FALSE, VARIANT_TRUE,
@@ -193,15 +190,11 @@ TEST_P(MovedJoin, HasTheRowsAndTheEventsOfTheOtherWorkspace) {
 
 TEST_P(MovedJoin, KeepsItsSelections) {
   const auto joined = join(workspace);
-  Ref<ISelectionSet> selection;
-  check(joined->Select(where(u"Parks.Code = 'b'").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
-                       selection.out()));
+  const auto selection = select(joined, where(u"Parks.Code = 'b'"));
   const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam().kind);
   check(copy->ExecuteSQL(BString(u"UPDATE Trees SET Note = 'copied'")));
   ASSERT_EQ(move(joined, workspace, copy), S_OK) << lastError();
-  Ref<ICursor> selected;
-  ASSERT_EQ(selection->Search(nullptr, VARIANT_TRUE, selected.out()), S_OK) << lastError();
-  EXPECT_EQ(rowsOf(selected), "1,copied,b,2,null,b;3,copied,b,2,null,b");
+  EXPECT_EQ(rowsOf(searchIn(selection)), "1,copied,b,2,null,b;3,copied,b,2,null,b");
 }
 
 TEST_P(MovedJoin, StaysIfItCannotMove) {

@@ -6,13 +6,6 @@ namespace vorn::stored {
 namespace {
 
 struct JoinSelection : OneFile, testing::WithParamInterface<JoinPath> {
-  Ref<ISelectionSet> select(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {},
-                            vornSelectionOption option = vornSelectionOptionAll,
-                            vornSelectionType type = vornSelectionTypeIDs) {
-    Ref<ISelectionSet> selection;
-    EXPECT_EQ(table->Select(filter.get(), type, option, nullptr, selection.out()), S_OK) << lastError();
-    return selection;
-  }
   static Ids idsOf(const Ref<ISelectionSet>& selection) {
     Ids ids;
     const auto each = ask(*selection, &ISelectionSet::get_IDs);
@@ -20,9 +13,7 @@ struct JoinSelection : OneFile, testing::WithParamInterface<JoinPath> {
     return sorted(ids);
   }
   static Ids found(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
-    Ref<ICursor> cursor;
-    EXPECT_EQ(selection->Search(filter.get(), VARIANT_TRUE, cursor.out()), S_OK) << lastError();
-    return oidsOf(cursor);
+    return oidsOf(searchIn(selection, filter));
   }
   static bool holdsRows(const Ref<ISelectionSet>& selection) {
     const auto source =

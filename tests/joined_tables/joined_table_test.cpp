@@ -55,7 +55,7 @@ TEST_P(JoinedTable, ReturnsTheSameRowsThroughEveryMethod) {
   const auto joined = joinTrees({.isLeftOuter = true});
   for (const bool isRecycling : {true, false}) {
     const auto cursor = search(joined, {}, isRecycling);
-    EXPECT_EQ(query<IFeatureCursor>(cursor) != nullptr, true);
+    EXPECT_TRUE(query<IFeatureCursor>(cursor));
     EXPECT_EQ(rowsOf(cursor), kTreesWithSpecies);
   }
   const auto rows = search(joined, {}, false);
@@ -72,7 +72,7 @@ TEST_P(JoinedTable, ReturnsTheSameRowsThroughEveryMethod) {
   }
   Ref<IRow> missing;
   EXPECT_EQ(joined->GetRow(6, missing.out()), error::RowNotFound);
-  EXPECT_EQ(getRow(joinTrees(), 3) != nullptr, true) << "an inner join has this row by its id too";
+  EXPECT_TRUE(getRow(joinTrees(), 3)) << "an inner join has this row by its id too";
 }
 
 TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
@@ -164,12 +164,7 @@ TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
     EXPECT_EQ(rowsOf(search(joined, where(u"\"Old trees\".\"Höhe (m)\" > 5"))), "5,6.5,q,1,q,Beech,x");
     EXPECT_EQ(rowsOf(search(joined, where(u"[Höhe (m)] > 5", u"\"Old trees\".ID, Family"))), "5,-,-,-,-,Beech,-");
     EXPECT_EQ(textOf(valueOf(getRow(joined, 3), 4)), "b");
-    Ref<ISelectionSet> selection;
-    check(joined->Select(where(u"Family IS NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
-                         selection.out()));
-    Ref<ICursor> selected;
-    check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
-    EXPECT_EQ(oidsOf(selected), (Ids{3}));
+    EXPECT_EQ(oidsOf(searchIn(select(joined, where(u"Family IS NULL")))), (Ids{3}));
   }
 }
 
@@ -260,12 +255,7 @@ TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
   EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
   EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
   EXPECT_EQ(rowsOf(search(joined)), "20,null;40,Beech");
-  Ref<ISelectionSet> selection;
-  check(joined->Select(where(u"Family IS NOT NULL").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
-                       selection.out()));
-  Ref<ICursor> selected;
-  check(selection->Search(nullptr, VARIANT_TRUE, selected.out()));
-  EXPECT_EQ(oidsOf(selected), (Ids{4}));
+  EXPECT_EQ(oidsOf(searchIn(select(joined, where(u"Family IS NOT NULL")))), (Ids{4}));
 }
 
 TEST_F(TwoFiles, MayHaveTheSameName) {
@@ -342,6 +332,7 @@ TEST_P(JoinedTable, DescribesItself) {
 TEST_P(JoinedTable, FindsTheTableOfAField) {
   const auto joined = joinTrees();
   const auto info = query<IRelQueryTableInfo2>(joined);
+  EXPECT_EQ(ask(*info, &IRelQueryTableInfo2::get_JoinType), vornInnerJoin);
   const auto tableOf = [&](const char16_t* name) {
     Ref<ITable> table;
     const HRESULT result = info->GetFieldTable(BString(name), table.out());
@@ -358,7 +349,6 @@ TEST_P(JoinedTable, FindsTheTableOfAField) {
                {u"main.Trees.Note", "Trees", 3}, {u"Missing", "", -1}};
   for (const auto& [name, table, index] : cases) {
     EXPECT_STREQ(tableOf(name), table) << toUtf8(name);
-    EXPECT_EQ(ask(*info, &IRelQueryTableInfo2::get_JoinType), vornInnerJoin);
     int32_t found = -2;
     EXPECT_EQ(info->FindFieldIndex(BString(name), &found), S_OK);
     EXPECT_EQ(found, index) << toUtf8(name);

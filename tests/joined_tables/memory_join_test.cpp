@@ -57,7 +57,7 @@ TEST_F(JoinInMemory, ChoosesFieldsByTheSourceFilterAndTheTargetColumns) {
   EXPECT_TRUE(ask(*destinationId(), &IField::get_IsNullable));
 }
 
-// Without a geometry of their own, the species come from a join that has trees as its destination.
+// Species have no shapes, but the trees that are joined to them do.
 TEST_F(JoinInMemory, NeverHasTheDestinationShape) {
   EXPECT_EQ(namesOf(ask(*search(treesOfSpecies()), &ICursor::get_Fields)),
             "Species.OBJECTID,Species.Code,Species.Family,Species.Note,"
@@ -244,7 +244,7 @@ TEST_F(JoinInMemory, ReturnsReadOnlyRowsThatKnowTheirParts) {
 }
 
 // A tree without a species has null there, unless no field of the species is asked for.
-TEST_F(JoinInMemory, TellsMissingRowsFromRowsThatWereNotSought) {
+TEST_F(JoinInMemory, DistinguishesMissingRowsFromRowsThatWereNotSought) {
   const auto valueAt = [&](const char16_t* fields, int32_t index) {
     const auto cursor = search(speciesOfTrees(true), where(u"Trees.OBJECTID = 3", fields));
     return valueOf(next(cursor), index).vt;
@@ -264,9 +264,7 @@ TEST_F(JoinInMemory, RestrictsTheSourceToIdsOrToASelection) {
   const Variant text(u"2");
   EXPECT_EQ(byIds->put_SourceIDs(&text), E_INVALIDARG);
 
-  Ref<ISelectionSet> selection;
-  check(trees->Select(where(u"Height > 15").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
-                      selection.out()));
+  const auto selection = select(trees, where(u"Height > 15"));
   const auto selected = newJoinCursor(speciesOfTrees());
   EXPECT_EQ(selected->PrepareFilter(where(u"Species.Family = 'Beech'").get()), S_OK);
   EXPECT_EQ(selected->putref_SourceSelectionSet(selection.get()), S_OK);

@@ -25,7 +25,6 @@ std::string valuesOf(const Ref<ICursor>& cursor, const std::vector<const char16_
 Ref<IWorkspaceName> nameOf(const Ref<IWorkspace>& workspace) {
   return query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName));
 }
-Ref<ITable> opened(const Ref<IUnknown>& name) { return query<ITable>(ask(*query<IName>(name), &IName::Open)); }
 
 void plantForest(const Folder& folder) {
   const auto workspace = newWorkspace(folder.file("trees.db"));
@@ -93,16 +92,10 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
     EXPECT_EQ(pathOf(owned), JoinPath::Pairs);
     EXPECT_EQ(oidsOf(search(owned, beechesWithoutCity())), (Ids{3, 4}));
 
-    const auto select = [&](const Ref<IQueryFilter>& filter) {
-      Ref<ISelectionSet> selection;
-      check(owned->Select(filter.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
-      return selection;
-    };
     Ref<ISelectionSet> both;
-    check(select(beechesWithoutCity())->Combine(select(where(u"Species.Code = 'b'")).get(), vornSetUnion, both.out()));
-    Ref<ICursor> selected;
-    check(both->Search(nullptr, VARIANT_TRUE, selected.out()));
-    EXPECT_EQ(valuesOf(selected, {u"Trees.OBJECTID", u"Species.Family"}), "2,Birch;3,Beech;4,Beech");
+    check(select(owned, beechesWithoutCity())
+              ->Combine(select(owned, where(u"Species.Code = 'b'")).get(), vornSetUnion, both.out()));
+    EXPECT_EQ(valuesOf(searchIn(both), {u"Trees.OBJECTID", u"Species.Family"}), "2,Birch;3,Beech;4,Beech");
 
     // The listener receives the tree whose species becomes known, with its owner.
     std::string received;

@@ -203,15 +203,9 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
   }
 
   void expectTheSameByIds(const Side& joined, const Ref<IQueryFilter>& filter, const IdPairs& found) {
-    Ref<ISelectionSet> selection;
-    ASSERT_EQ(
-        joined.table->Select(filter.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
-        S_OK)
-        << lastError();
+    const auto selection = select(joined.table, filter);
     EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), std::ssize(found));
-    Ref<ICursor> selected;
-    ASSERT_EQ(selection->Search(nullptr, VARIANT_TRUE, selected.out()), S_OK) << lastError();
-    EXPECT_EQ(idsOf(joined, selected), found);
+    EXPECT_EQ(idsOf(joined, searchIn(selection)), found);
 
     IdPairs some;
     for (const auto& ids : found)
