@@ -6,6 +6,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "joins/join/field_names.h"
+#include "platform/answer.h"
 #include "platform/or_throw.h"
 
 namespace vorn::joins {

@@ -102,8 +102,8 @@ class KeyedPairs final : public JoinedPairs {
 
 // Asks the relationship class for the pairs of one batch of source rows after the other. Such a batch holds all related
 // rows in memory, so the rows of a source that may have many of them are searched for that source alone. Once it is
-// clear that there are many source rows, KeyedPairs takes over, unless only the relationship class knows the pairs or
-// the destination is too large for a copy.
+// clear that there are many source rows, KeyedPairs takes over, unless a relationship table relates the rows or the
+// destination is too large for a copy.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)

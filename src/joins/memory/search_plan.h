@@ -7,7 +7,7 @@
 
 namespace vorn::joins {
 
-// Whether every related row is joined. Otherwise it is only the first, as a relationship map knows no other.
+// Whether every related row is joined. Otherwise it is only the first, because a relationship map holds no other.
 inline bool joinsAllRelated(const JoinSettings& join) noexcept { return join.hasMany && !join.map; }
 
 struct SearchPlan {

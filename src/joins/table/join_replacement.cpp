@@ -1,6 +1,7 @@
 #include "joins/table/join_replacement.h"
 
 #include <vorn/memory_relationships.h>
+#include <vorn/names.h>
 #include <vorn/version_changes.h>
 #include <vorn/workspace.h>
 #include <vorn/workspace_connections.h>

@@ -114,7 +114,7 @@ Ref<IRow> JoinRows::joinedRow(IRow& row) {
     if (!source) return nullptr;
   } else {
     if (settings.map) destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
-    // The map does not know a row that has just been deleted.
+    // The map no longer contains a row that has just been deleted.
     if (!destination) destination = firstRelatedRow(*settings.relationshipClass, row);
   }
   const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow({settings.fields, settings.hasObjectIds}, *this));

@@ -99,7 +99,7 @@ void JoinSetup::apply(JoinSettings join, Database database) {
     }
   }
   if (!databaseJoin.table) join.map = makeRelationshipMap(join);
-  // The map connected first, so it receives each event before it is forwarded. Otherwise it would read all rows again.
+  // Connect after the map, so that it is current when this table forwards an event. Otherwise it reads all rows again.
   table().connect(*join.source, *join.destination);
   settings_ = std::move(join);
   databaseJoin_ = std::move(databaseJoin);

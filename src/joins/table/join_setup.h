@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/joined_tables.h>
+#include <vorn/selections.h>
 
 #include "joins/table/database_join.h"
 #include "joins/table/join_entry.h"

@@ -1,8 +1,10 @@
 // Opens joined tables, and returns an open one again if the settings are the same.
 #include <vorn/errors.h>
 #include <vorn/joined_tables.h>
+#include <vorn/names.h>
 #include <vorn/relationships.h>
 
+#include "core/errors.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/open_objects.h"
 #include "platform/or_throw.h"

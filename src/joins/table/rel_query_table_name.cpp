@@ -59,8 +59,7 @@ class RelQueryTableName final
  private:
   Ref<IUnknown> open() override {
     const auto relationshipClass = queryOrThrow<IRelationshipClass>(openNamed(relationshipClassName_, E_FAIL), E_FAIL);
-    const auto factory = create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory);
-    if (!factory) throw Failure(E_FAIL);
+    const auto factory = createOrThrow<IRelQueryTableFactory>(CLSID_RelQueryTableFactory);
     Ref<IRelQueryTable> table;
     check(factory->Open(relationshipClass.get(), isForward_, sourceFilter_.get(), sourceSelection_.get(),
                         BString(targetColumns_), doesNotPush_, isLeftOuter_, table.out()));
