@@ -7,7 +7,7 @@
 #include "core/names/dataset_name.h"
 #include "core/replicas/replicated_data.h"
 #include "core/workspace/data_registration.h"
-#include "editing/replicas/initialisation/eligibility.h"
+#include "editing/replicas/initialization/eligibility.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
 

@@ -7,7 +7,7 @@
 #include "core/replicas/replicated_data.h"
 #include "core/transfer/source_names.h"
 #include "core/workspace/schema_caching.h"
-#include "editing/replicas/initialisation/extraction_kind.h"
+#include "editing/replicas/initialization/extraction_kind.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
 

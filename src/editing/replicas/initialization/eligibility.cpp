@@ -1,4 +1,4 @@
-#include "editing/replicas/initialisation/eligibility.h"
+#include "editing/replicas/initialization/eligibility.h"
 
 #include <optional>
 
