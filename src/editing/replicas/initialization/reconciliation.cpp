@@ -88,12 +88,8 @@ class Reconciliation {
     lostClasses_.insert(query<IUnknown>(dataset));
     if (query<IFeatureDataset>(dataset))
       for (auto& member : classesOf(dataset.get())) lostClasses_.insert(std::move(member));
-    if (const auto group = query<IDataset>(groupOf(dataset.get()))) {
-      Ref<INameMapping> mapped;
-      check(mappings_.FindByNameAndType(ask(*group, &IDataset::get_Name), ask(*group, &IDataset::get_Type),
-                                        mapped.out()));
-      if (mapped) excluded_.push_back(std::move(mapped));
-    }
+    if (const auto group = query<IDataset>(groupOf(dataset.get())))
+      if (auto mapped = mappingOf(mappings_, *group)) excluded_.push_back(std::move(mapped));
   }
 
   // Also removes the dataset from the description, which may have it from before.
