@@ -116,8 +116,8 @@ class ReplicaDescription final
   HRESULT applyNameMappings() noexcept;
 
   BString xmlSource_;
-  int32_t dataRegistrationType_ = -1;     // -1: unknown
-  bool areNetworkClassesWanted_ = false;  // the sources include a network dataset, whose own classes are left out
+  int32_t dataRegistrationType_ = -1;    // -1: unknown
+  bool excludesNetworkClasses_ = false;  // because a network dataset among the sources is excluded
 };
 
 template <class Entry, class First, class... Others>

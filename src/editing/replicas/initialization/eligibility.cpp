@@ -8,8 +8,6 @@
 #include <vorn/table_capabilities.h>
 #include <vorn/versions.h>
 
-#include "core/replicas/replicated_data.h"
-
 namespace vorn {
 namespace {
 

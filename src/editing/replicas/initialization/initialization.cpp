@@ -54,7 +54,7 @@ void addMappingsOfExtensions(IUnknown* workspace, IEnumNameMapping& mappings, VA
 void ReplicaDescription::startInitialization(IEnumName* names, int32_t extractionKind) noexcept {
   clearDatasets();
   nameMappings_ = nullptr;
-  areNetworkClassesWanted_ = false;
+  excludesNetworkClasses_ = false;
   sourceNames_ = names;
   extractionKind_ = extractionKind;
 }

@@ -42,10 +42,10 @@ class Reconciliation {
   Reconciliation(ReplicaDescription& description, IEnumNameMapping& mappings, const EligibilityRules& rules)
       : description_(description), mappings_(mappings), rules_(rules), workspace_(openMappedWorkspace(mappings)) {}
 
-  void run(bool& areNetworkClassesWanted) {
+  void run(bool& excludesNetworkClasses) {
     walkMappings(mappings_, [&](INameMapping& mapping) { return accept(mapping); });
-    areNetworkClassesWanted |= hasNetworkDataset_;
-    if (areNetworkClassesWanted || (!rules_.kind.isAnyOf({1, 6}) && rules_.modelType == vornReplicaModelRestricted))
+    excludesNetworkClasses |= hasNetworkDataset_;
+    if (excludesNetworkClasses || (!rules_.kind.isAnyOf({1, 6}) && rules_.modelType == vornReplicaModelRestricted))
       for (const auto& mapping : GDBReplicationUtil::GetSignPostStreetAndTurnClasses(
                mappings_, GDBReplicationUtil::GetWorkspaceExtensions(workspace_.get())))
         exclude(*mapping, MappedDataset(*mapping).tryToOpen());
@@ -124,7 +124,7 @@ HRESULT ReplicaDescription::applyNameMappings() noexcept {
                                  .syncDataOptions{syncDataOptions_},
                                  .needsArchiving = booleanOption6_ == VARIANT_TRUE,
                                  .isEditedInPlace = isSomeDataEditedInPlace(*nameMappings_)};
-    Reconciliation(*this, *nameMappings_, rules).run(areNetworkClassesWanted_);
+    Reconciliation(*this, *nameMappings_, rules).run(excludesNetworkClasses_);
 
     check(nameMappings_->Reset());
     Ref<INameMapping> first;
