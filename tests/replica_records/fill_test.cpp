@@ -31,14 +31,6 @@ class ReplicaFillTest : public testing::Test {
     for (Ref<IReplica> replica; all && fetched(all->Next(replica.out()));) last = replica;
     return query<IReplica3>(last);
   }
-  static Ref<IReplicaDatasetRecord2> add(const Ref<IReplicaRecord3>& record, const char16_t* name,
-                                         vornDatasetType type) {
-    const auto dataset = create<IReplicaDatasetRecord2>(CLSID_ReplicaDatasetRecord);
-    EXPECT_EQ(dataset->put_Name(BString(name)), S_OK);
-    EXPECT_EQ(dataset->put_DatasetType(type), S_OK);
-    EXPECT_EQ(datasetsOf(record)->Add(dataset.get()), S_OK);
-    return dataset;
-  }
   // For example "Streets=1 Junctions=2", with the ids.
   static std::string namesIn(const Ref<IEnumReplicaDataset>& datasets) {
     std::string names;
@@ -101,15 +93,15 @@ TEST_F(ReplicaFillTest, AStoredReplicaHasTheValuesOfItsRecord) {
 TEST_F(ReplicaFillTest, ListsDatasetsOfEveryKindWithTheirIds) {
   const Roads roads(workspace);
   const auto record = create<IReplicaRecord3>(CLSID_ReplicaRecord);
-  add(record, u"Roads", vornDTFeatureDataset);
-  add(record, u"Streets", vornDTFeatureClass);
-  add(record, u"StreetJunctions", vornDTRelationshipClass);
-  add(record, u"Junctions", vornDTFeatureClass)->put_IsMember(VARIANT_TRUE);
-  add(record, u"RoadNetwork", vornDTGeometricNetwork);
-  add(record, u"RoadTopology", vornDTTopology);
-  add(record, u"Dropped", vornDTTable);
-  add(record, u"Elsewhere", vornDTTable)->put_DatasetID(77);
-  add(record, u"Unknown", vornDatasetType{9});
+  addDataset(*record, u"Roads", vornDTFeatureDataset);
+  addDataset(*record, u"Streets", vornDTFeatureClass);
+  addDataset(*record, u"StreetJunctions", vornDTRelationshipClass);
+  addDataset(*record, u"Junctions", vornDTFeatureClass)->put_IsMember(VARIANT_TRUE);
+  addDataset(*record, u"RoadNetwork", vornDTGeometricNetwork);
+  addDataset(*record, u"RoadTopology", vornDTTopology);
+  addDataset(*record, u"Dropped", vornDTTable);
+  addDataset(*record, u"Elsewhere", vornDTTable)->put_DatasetID(77);
+  addDataset(*record, u"Unknown", vornDatasetType{9});
   const auto replica = listed(record);
   ASSERT_TRUE(replica);
   const auto idOf = [](const auto& featureClass) { return ask(*featureClass, &IFeatureClass::get_FeatureClassID); };
@@ -128,10 +120,10 @@ TEST_F(ReplicaFillTest, ListsDatasetsOfEveryKindWithTheirIds) {
 TEST_F(ReplicaFillTest, TheDefaultParserLooksUpEveryDatasetByItsSecondName) {
   const Roads roads(workspace);
   const auto record = create<IReplicaRecord3>(CLSID_ReplicaRecord);
-  const auto dataset = add(record, u"city.gis.Trees", vornDTFeatureClass);
+  const auto dataset = addDataset(*record, u"city.gis.Trees", vornDTFeatureClass);
   ASSERT_EQ(dataset->put_SecondName(BString(u"main.Streets")), S_OK);
   ASSERT_EQ(dataset->put_DatasetID(77), S_OK);
-  add(record, u"Dropped", vornDTTable)->put_DatasetID(78);
+  addDataset(*record, u"Dropped", vornDTTable)->put_DatasetID(78);
   const auto replica = create<IReplicaImpl>(CLSID_Replica);
   ASSERT_EQ(replica->InitFromRecord(record.get(), workspace.get(), 1, VARIANT_TRUE), S_OK) << lastError();
   const auto all = ask(*replica, &IReplicaImpl::get_AllDatasets);
@@ -172,7 +164,7 @@ TEST_F(ReplicaFillTest, AFailureLeavesTheReplicaAsItWas) {
   EXPECT_EQ(replica->InitFromRecord(workspace.get(), workspace.get()), E_NOINTERFACE);
   {
     const auto other = create<IReplicaRecord3>(CLSID_ReplicaRecord);
-    add(other, u"Streets", vornDTTable);
+    addDataset(*other, u"Streets", vornDTTable);
     const Unreadable failing(workspace);
     EXPECT_EQ(query<IReplicaImpl>(replica)->InitFromRecord(other.get(), workspace.get(), 0, VARIANT_FALSE),
               error::DatabaseError)

@@ -13,8 +13,14 @@ namespace vorn::stored {
 // A record with a value in every property.
 inline Ref<IReplicaRecord3> newRecord() { return query<IReplicaRecord3>(sampleOf(CLSID_ReplicaRecord)); }
 
-inline Ref<IReplicaDatasetRecords> datasetsOf(const Ref<IReplicaRecord3>& record) {
-  return ask(*ask(*record, &IReplicaRecord::get_Description), &IReplicaDescriptionRecord::get_Datasets);
+// Adds a dataset to the record, and returns it.
+inline Ref<IReplicaDatasetRecord2> addDataset(IReplicaRecord& record, const char16_t* name, vornDatasetType type) {
+  const auto dataset = create<IReplicaDatasetRecord2>(CLSID_ReplicaDatasetRecord);
+  check(dataset->put_Name(BString(name)));
+  check(dataset->put_DatasetType(type));
+  check(ask(*ask(record, &IReplicaRecord::get_Description), &IReplicaDescriptionRecord::get_Datasets)
+            ->Add(dataset.get()));
+  return dataset;
 }
 
 }  // namespace vorn::stored

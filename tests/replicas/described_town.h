@@ -47,7 +47,8 @@ struct DescribedTown {
     }
     return names;
   }
-  Strings relationshipClasses() const {
+  Strings relationshipClasses() const { return relationshipClassesIn(description); }
+  static Strings relationshipClassesIn(const Ref<IReplicaDescription4>& description) {
     Strings names;
     const auto infos = ask(*description, &IReplicaDescription3::get_RelationshipClassInfos);
     for (const auto& info : named::itemsOf(*infos, &IEnumRelationshipClassInfo::Next))

@@ -1,6 +1,5 @@
 // Filling a replica description from the record of a stored replica.
-#include <vorn/replicas.h>
-
+#include "replica_records/replicas.h"
 #include "replicas/replicated_town.h"
 
 namespace vorn::replicas {
@@ -11,13 +10,9 @@ struct RecordedTown : ReplicatedTown {
   Ref<IReplicaDescriptionImpl> details = query<IReplicaDescriptionImpl>(description);
 
   Ref<IReplicaDatasetRecord2> add(const char16_t* name, vornDatasetType type, const char16_t* secondName = u"") const {
-    const auto item = made<IReplicaDatasetRecord2>(CLSID_ReplicaDatasetRecord);
-    check(item->put_Name(BString(name)));
-    check(item->put_DatasetType(type));
-    check(item->put_SecondName(BString(secondName)));
-    check(ask(*ask(*record, &IReplicaRecord::get_Description), &IReplicaDescriptionRecord::get_Datasets)
-              ->Add(item.get()));
-    return item;
+    const auto dataset = stored::addDataset(*record, name, type);
+    check(dataset->put_SecondName(BString(secondName)));
+    return dataset;
   }
   HRESULT fill(bool useDefaultRules = false, bool withDatasets = true) const {
     return details->InitFromRecordEx(record.get(), workspace.get(), flag(useDefaultRules), flag(withDatasets));

@@ -1,22 +1,18 @@
 // The row filters of a replica description, on a real table.
 #include <vorn/selections.h>
 
+#include "core/tables/searches.h"
 #include "replicas/described_town.h"
 
 namespace vorn::replicas {
 namespace {
 
-using Ids = std::vector<int64_t>;
+using selections::Ids, selections::idSetOf;
 
 Ids idsIn(IEnumIDs& ids) {
   Ids all;
   for (int64_t id; fetched(ids.Next(&id));) all.push_back(id);
   return all;
-}
-Ref<IFIDSet> idSet(const Ids& ids) {
-  const auto set = made<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t id : ids) check(set->Add(id));
-  return set;
 }
 
 struct FilteredOwners : DescribedTown {
@@ -37,16 +33,16 @@ struct FilteredOwners : DescribedTown {
 TEST(ReplicaFiltersTest, SelectsTheRowsOfTheIds) {
   const FilteredOwners it;
   EXPECT_FALSE(it.selection());
-  check(it.details->putref_DatasetSelectionIDs(it.index, idSet({}).get()));
+  check(it.details->putref_DatasetSelectionIDs(it.index, idSetOf(Ids{}).get()));
   EXPECT_FALSE(it.selection(S_FALSE));
-  check(it.details->putref_DatasetSelectionIDs(it.index, idSet({2, 4}).get()));
+  check(it.details->putref_DatasetSelectionIDs(it.index, idSetOf(Ids{2, 4}).get()));
   EXPECT_EQ(it.selectedIds(), (Ids{2, 4}));
   EXPECT_EQ(it.selection(), it.selection()) << "it is built once";
-  check(it.details->putref_DatasetSelectionIDs(it.index, idSet({1}).get()));
+  check(it.details->putref_DatasetSelectionIDs(it.index, idSetOf(Ids{1}).get()));
   EXPECT_EQ(it.selectedIds(), Ids{1});
 
   check(query<IDataset>(it.table)->Delete());
-  check(it.details->putref_DatasetSelectionIDs(it.index, idSet({2}).get()));
+  check(it.details->putref_DatasetSelectionIDs(it.index, idSetOf(Ids{2}).get()));
   EXPECT_FALSE(it.selection(error::TableNotFound));
 }
 

@@ -49,7 +49,7 @@ TEST(ReplicaInitializationTest, FailsIfNoDatasetIsEligible) {
   EXPECT_EQ(it.datasets(), "|");
   EXPECT_EQ(it.description->Init(lanes.get(), nullptr, VARIANT_FALSE, 1), E_FAIL);
 
-  check(it.streetLanes ? query<IDataset>(it.streetLanes)->Delete() : S_OK);
+  check(query<IDataset>(it.streetLanes)->Delete());
   check(it.rules->Delete());
   check(query<IDataset>(it.lanes)->Delete());
   check(query<IDataset>(it.streets)->Delete());

@@ -55,9 +55,7 @@ struct ReplicatedTown {
     std::string text;
     for (const auto& name : DescribedTown::namesIn(description)) text += name + " ";
     text += "|";
-    const auto infos = ask(*description, &IReplicaDescription3::get_RelationshipClassInfos);
-    for (const auto& info : named::itemsOf(*infos, &IEnumRelationshipClassInfo::Next))
-      text += " " + named::nameOf(ask(*info, &IRelationshipClassInfo::get_RelationshipClassName));
+    for (const auto& name : DescribedTown::relationshipClassesIn(description)) text += " " + name;
     return text;
   }
   std::string mappings() const {

@@ -20,6 +20,13 @@ Ref<IUnknown> MappedDataset::tryToOpen() const noexcept {
   return dataset;
 }
 
+Ref<INameMapping> mappingOf(IEnumNameMapping& mappings, IDataset& dataset) {
+  Ref<INameMapping> mapping;
+  check(
+      mappings.FindByNameAndType(ask(dataset, &IDataset::get_Name), ask(dataset, &IDataset::get_Type), mapping.out()));
+  return mapping;
+}
+
 std::vector<Ref<IUnknown>> classesOf(IUnknown* dataset) {
   if (const auto relationships = query<IRelationshipClass>(dataset))
     return {query<IUnknown>(ask(*relationships, &IRelationshipClass::get_OriginClass)),

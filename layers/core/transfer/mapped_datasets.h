@@ -36,6 +36,9 @@ struct MappedDataset {
   vornDatasetType type = vornDTAny;
 };
 
+// Returns the mapping of a dataset; null if there is none. Throws on a failure.
+Ref<INameMapping> mappingOf(IEnumNameMapping& mappings, IDataset& dataset);
+
 // Returns the two ends of a relationship class, or the classes in a feature dataset, topology or network; nothing for
 // other datasets. The pointers are the IUnknown of each class, so they can be compared. Throws on a failure.
 std::vector<Ref<IUnknown>> classesOf(IUnknown* dataset);

@@ -2,6 +2,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/replicas/stored_datasets.h"
 #include "framework/collections/enumerators.h"
 #include "platform/or_throw.h"
 #include "storage/schema/object_bytes.h"
@@ -24,19 +25,13 @@ std::vector<Ref<IReplicaRecord>> readRecords(Connection& connection) {
 
 // The rows of GDB_ReplicaDatasets only list the datasets for other readers. The record itself is in Definition.
 void writeDatasets(Connection& connection, IReplicaRecord& record, int64_t id) {
-  const auto datasets = ask(*ask(record, &IReplicaRecord::get_Description), &IReplicaDescriptionRecord::get_Datasets);
-  const int32_t count = ask(*datasets, &IReplicaDatasetRecords::get_Count);
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IReplicaDatasetRecord> item;
-    check(datasets->get_Item(i, item.out()));
-    const auto dataset = queryOrThrow<IReplicaDatasetRecord2>(item);
+  for (const auto& dataset : storedDatasetsOf(record))
     connection.run(
         "INSERT INTO vorn_ReplicaDatasets (ReplicaID, DatasetType, DatasetID, ParentOwner, ParentDB) "
         "VALUES (?, ?, ?, ?, ?)",
-        id, int32_t{ask(*item, &IReplicaDatasetRecord::get_DatasetType)},
+        id, int32_t{ask(*dataset, &IReplicaDatasetRecord::get_DatasetType)},
         ask(*dataset, &IReplicaDatasetRecord2::get_DatasetID), ask(*dataset, &IReplicaDatasetRecord2::get_Owner).view(),
         ask(*dataset, &IReplicaDatasetRecord2::get_Database).view());
-  }
 }
 
 }  // namespace

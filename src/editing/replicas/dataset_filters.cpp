@@ -33,15 +33,6 @@ HRESULT DatasetFilters::get_DatasetSelectionSet(int32_t index, ISelectionSet** s
   });
 }
 
-HRESULT DescribedDatasets::putref_DatasetSelectionIDs(int32_t index, IFIDSet* ids) noexcept {
-  DatasetRecord* const record = dataset(index);
-  if (!record) return E_INVALIDARG;
-  record->selectionIds = ids;
-  record->selection = nullptr;
-  record->isSelectionCurrent = false;
-  return S_OK;
-}
-
 HRESULT DatasetFilters::putref_DatasetSelectionSet(int32_t index, ISelectionSet* selection) noexcept {
   DatasetRecord* const record = dataset(index);
   if (!record) return E_INVALIDARG;

@@ -38,7 +38,7 @@ struct DatasetRecord {
   VARIANT_BOOL useGeometry = VARIANT_TRUE;
   VARIANT_BOOL useSelection = VARIANT_FALSE;
   VARIANT_BOOL useWhereClause = VARIANT_FALSE;
-  bool isSelectionCurrent = false;  // `selection` holds the rows of `selectionIds`
+  bool isSelectionCurrent = false;  // if not, get_DatasetSelectionSet selects the rows of `selectionIds`
   Ref<ISelectionSet> selection;
   Ref<IFIDSet> selectionIds;
   BString whereClause = u"";

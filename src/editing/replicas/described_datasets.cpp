@@ -5,42 +5,39 @@
 
 #include "editing/replicas/replica_description.h"
 #include "framework/collections/enumerators.h"
+#include "names/enumerators/schema_readers.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
-
-// The parts of a qualified name, as a caller gives them.
-struct NameParts {
-  BSTR tableName, database, owner;
-
-  // An absent part equals an empty one.
-  static bool areSame(const BString& a, BSTR b) noexcept { return FoldCaseEqual()(a.view(), view(b)); }
-  bool matchTable(const DatasetRecord& record) const noexcept {
-    return record.tableName && tableName && areSame(record.tableName, tableName) && areSame(record.database, database);
-  }
-};
-
-// Each is true for the records that have these parts. A relationship class without an owner never matches.
-struct DatasetParts {
-  NameParts parts;
-  vornDatasetType type;
-  bool operator()(const DatasetRecord& record) const noexcept {
-    return record.type == type && parts.matchTable(record) && NameParts::areSame(record.owner, parts.owner);
-  }
-};
-struct RelationshipClassParts {
-  NameParts parts;
-  bool operator()(const DatasetRecord& record) const noexcept {
-    return !record.owner.empty() && parts.matchTable(record) && NameParts::areSame(record.owner, parts.owner);
-  }
-};
 
 // Returns the position of the first record that matches, or -1.
 template <class List, class Matches>
 int32_t firstOf(const List& list, const Matches& matches) noexcept {
   const auto found = std::ranges::find_if(list, [&](const auto& item) { return matches(recordOf(item)); });
   return found == list.end() ? -1 : static_cast<int32_t>(found - list.begin());
+}
+
+// The parts of a qualified name, as a caller gives them.
+struct NameParts {
+  BSTR tableName, database, owner;
+
+  // An absent part equals an empty one, but the table name must be present.
+  bool match(const DatasetRecord& record) const noexcept {
+    const auto isSame = [](const BString& a, BSTR b) { return FoldCaseEqual()(a.view(), view(b)); };
+    return record.tableName && tableName && isSame(record.tableName, tableName) && isSame(record.database, database) &&
+           isSame(record.owner, owner);
+  }
+};
+
+// These return the position of the dataset or relationship class with these parts, or -1. A relationship class without
+// an owner is never found.
+int32_t positionByParts(const DescribedDatasets::Datasets& datasets, const NameParts& parts,
+                        vornDatasetType type) noexcept {
+  return firstOf(datasets, [&](const DatasetRecord& each) { return each.type == type && parts.match(each); });
+}
+int32_t positionByParts(const DescribedDatasets::RelationshipClasses& classes, const NameParts& parts) noexcept {
+  return firstOf(classes, [&](const DatasetRecord& each) { return !each.owner.empty() && parts.match(each); });
 }
 
 HRESULT answerPosition(int32_t* index, int32_t position) noexcept {
@@ -52,12 +49,6 @@ void setParts(DatasetRecord& record, BSTR tableName, BSTR database, BSTR owner) 
   check(keep(record.tableName, tableName));
   check(keep(record.database, database));
   check(keep(record.owner, owner));
-}
-
-template <class Parser>
-void parseName(DatasetRecord& record, Parser& parser) {
-  check(parser.ParseTableName(BString(record.fullName), record.database.out(), record.owner.out(),
-                              record.tableName.out()));
 }
 
 // Whether a replica can contain a dataset with this name.
@@ -124,13 +115,13 @@ HRESULT DescribedDatasets::FindDatasetByIDAndType(int32_t id, vornDatasetType ty
 
 HRESULT DescribedDatasets::FindDatasetByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type,
                                               int32_t* index) noexcept {
-  return answerPosition(index, firstOf(datasets_, DatasetParts{{tableName, database, owner}, type}));
+  return answerPosition(index, positionByParts(datasets_, {tableName, database, owner}, type));
 }
 
 HRESULT DescribedDatasets::FindRelationshipClassInfoByParts(BSTR tableName, BSTR database, BSTR owner,
                                                             IRelationshipClassInfo** info) noexcept {
   RETURN_IF_FAILED(clearOut(info));
-  const int32_t position = firstOf(relationshipClasses_, RelationshipClassParts{{tableName, database, owner}});
+  const int32_t position = positionByParts(relationshipClasses_, {tableName, database, owner});
   return position < 0 ? S_FALSE : answer(info, relationshipClasses_[position]);
 }
 
@@ -163,9 +154,8 @@ HRESULT DescribedDatasets::get_HasIncludedRelationshipClass(VARIANT_BOOL* has) n
 DatasetRecord* DescribedDatasets::findByParts(BSTR tableName, BSTR database, BSTR owner,
                                               vornDatasetType type) noexcept {
   const NameParts parts{tableName, database, owner};
-  return type == vornDTRelationshipClass
-             ? relationshipClasses_.at(firstOf(relationshipClasses_, RelationshipClassParts{parts}))
-             : datasets_.at(firstOf(datasets_, DatasetParts{parts, type}));
+  return type == vornDTRelationshipClass ? relationshipClasses_.at(positionByParts(relationshipClasses_, parts))
+                                         : datasets_.at(positionByParts(datasets_, parts, type));
 }
 
 HRESULT DescribedDatasets::PutDatasetIDByParts(BSTR tableName, BSTR database, BSTR owner, vornDatasetType type,
@@ -210,6 +200,15 @@ HRESULT DescribedDatasets::SetRelationshipClassPartsByID(int32_t id, BSTR tableN
   });
 }
 
+HRESULT DescribedDatasets::putref_DatasetSelectionIDs(int32_t index, IFIDSet* ids) noexcept {
+  DatasetRecord* const record = dataset(index);
+  if (!record) return E_INVALIDARG;
+  record->selectionIds = ids;
+  record->selection = nullptr;
+  record->isSelectionCurrent = false;
+  return S_OK;
+}
+
 HRESULT DescribedDatasets::AddDataset(IName* name, int32_t* index, IUnknown* parser) noexcept {
   const auto syntax = query<ISQLSyntax>(parser);
   const auto rules = query<INamingRules>(parser);
@@ -223,10 +222,10 @@ HRESULT DescribedDatasets::AddDataset(IName* name, int32_t* index, IUnknown* par
     const bool isIndexed = type != vornDTRelationshipClass || query<ITableName>(name);
     if (!isIndexed && findRelationshipClass(record->fullName)) return S_FALSE;
 
-    if (syntax)
-      parseName(*record, *syntax);
-    else
-      parseName(*record, *rules);
+    using schema_readers::TableNameParts;
+    const BString fullName(record->fullName);
+    const TableNameParts parts = syntax ? TableNameParts(*syntax, fullName) : TableNameParts(*rules, fullName);
+    setParts(*record, parts.table, parts.database, parts.owner);
     if (type == vornDTTable || type == vornDTRelationshipClass) {
       record->rowFilterType = 0;
       record->useGeometry = VARIANT_FALSE;

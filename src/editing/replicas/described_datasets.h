@@ -14,8 +14,6 @@ class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDes
 
   // In the order of the dataset index.
   const Datasets& datasets() const noexcept { return datasets_; }
-  // A relationship class with a table of its own is also among the datasets, and both share the record.
-  const RelationshipClasses& relationshipClasses() const noexcept { return relationshipClasses_; }
 
   // Adds a record to the datasets, the relationship classes or both, depending on its name. Throws on a failure.
   void append(const SharedDatasetRecord& record);
@@ -69,6 +67,7 @@ class DescribedDatasets : public DescriptionEntry<DescribedDatasets, IReplicaDes
   DatasetRecord* findRelationshipClass(std::u16string_view fullName) const noexcept;
 
   Datasets datasets_;
+  // A relationship class with a table of its own is also among the datasets, and both share the record.
   RelationshipClasses relationshipClasses_;
 };
 

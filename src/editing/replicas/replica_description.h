@@ -1,7 +1,7 @@
 // A replica description: the datasets of a replica, their filters and the options for creating it.
 //
 // The datasets, their filters and the extensions are entries with their own files; see description_entry.h.
-// ReplicaDescription itself holds the options. The methods that fill a description are in initialisation/.
+// ReplicaDescription itself holds the options. The methods that fill a description are in initialization/.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -29,7 +29,7 @@ class ReplicaDescription final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ReplicaDescription, .name = u"ReplicaDescription"};
 
-  // --- Initialization, in initialisation/ ---
+  // --- Initialization, in initialization/ ---
 
   HRESULT Init(IEnumName* names, IName* targetWorkspaceName, VARIANT_BOOL reuseSchema,
                int32_t extractionKind) noexcept override {
@@ -116,8 +116,8 @@ class ReplicaDescription final
   HRESULT applyNameMappings() noexcept;
 
   BString xmlSource_;
-  int32_t dataRegistrationType_ = -1;     // -1: unknown
-  bool areNetworkClassesWanted_ = false;  // the sources include a network dataset, whose own classes are left out
+  int32_t dataRegistrationType_ = -1;    // -1: unknown
+  bool excludesNetworkClasses_ = false;  // because a network dataset among the sources is excluded
 };
 
 template <class Entry, class First, class... Others>

@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/errors.h"
+#include "core/replicas/stored_datasets.h"
 #include "editing/replicas/recorded_names.h"
 #include "editing/replicas/replica/dataset_ids.h"
 
@@ -81,7 +82,7 @@ class DatasetReader {
     Ref<IRelationshipClassInfo> info;
     check(description_.FindRelationshipClassInfoByParts(table, database, owner, info.out()));
     if (!info) {
-      // That search finds no name without an owner.
+      // A relationship class without an owner is not found by its parts.
       const auto fullName = createOrThrow<IDatasetName>(CLSID_RelationshipClassName);
       check(fullName->put_Name(name));
       check(description_.FindRelationshipClassInfo(queryOrThrow<IName>(fullName).get(), info.out()));
@@ -98,7 +99,7 @@ class DatasetReader {
   const Ref<IReplicaDescriptionImpl> descriptionIds_;
   IUnknown& workspace_;
   const RecordedNames names_;
-  const bool looksUpIds_;  // also those that the record has
+  const bool looksUpIds_;  // even if the record has them
 };
 
 }  // namespace
@@ -106,14 +107,8 @@ class DatasetReader {
 DatasetLists readDatasetLists(IReplicaRecord& record, IReplicaDescription3& description, IUnknown& workspace,
                               bool useDefaultParser) {
   const DatasetReader reader(record, description, workspace, useDefaultParser);
-  const auto stored = ask(*ask(record, &IReplicaRecord::get_Description), &IReplicaDescriptionRecord::get_Datasets);
-  const int32_t count = ask(*stored, &IReplicaDatasetRecords::get_Count);
   DatasetLists datasets;
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IReplicaDatasetRecord> item;
-    check(stored->get_Item(i, item.out()));
-    reader.read(*queryOrThrow<IReplicaDatasetRecord2>(item), datasets);
-  }
+  for (const auto& item : storedDatasetsOf(record)) reader.read(*item, datasets);
   return datasets;
 }
 

@@ -216,9 +216,9 @@ bool Replica::hasChangesVersion() const {
   const auto versions = workspace_ ? query<IVersionedWorkspace>(workspace_) : nullptr;
   if (!versions) return false;
   Ref<IUnknown> version;
-  const HRESULT found = versions->FindVersion(BString(changesVersionName()), version.out());
-  static_cast<void>(SetErrorInfo(0, nullptr));  // a version that is not found is no error
-  const auto state = succeeded(found) ? query<IVersionState>(version) : nullptr;
+  const BString name(changesVersionName());
+  keepingErrorInfo([&] { return versions->FindVersion(name, version.out()); });
+  const auto state = query<IVersionState>(version);
   if (!state || ask(*state, &IVersionState::get_IsHidden)) return false;
   if (!ask(*state, &IVersionState::get_IsObsolete)) return true;
   if (const auto obsolete = query<IWorkspaceVersion>(version)) static_cast<void>(obsolete->Discard());

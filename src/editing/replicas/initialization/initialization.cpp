@@ -7,7 +7,7 @@
 #include "core/replicas/replicated_data.h"
 #include "core/transfer/source_names.h"
 #include "core/workspace/schema_caching.h"
-#include "editing/replicas/initialisation/extraction_kind.h"
+#include "editing/replicas/initialization/extraction_kind.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
 
@@ -54,7 +54,7 @@ void addMappingsOfExtensions(IUnknown* workspace, IEnumNameMapping& mappings, VA
 void ReplicaDescription::startInitialization(IEnumName* names, int32_t extractionKind) noexcept {
   clearDatasets();
   nameMappings_ = nullptr;
-  areNetworkClassesWanted_ = false;
+  excludesNetworkClasses_ = false;
   sourceNames_ = names;
   extractionKind_ = extractionKind;
 }

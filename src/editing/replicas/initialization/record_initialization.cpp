@@ -5,6 +5,7 @@
 
 #include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "core/replicas/stored_datasets.h"
 #include "core/tables/searches.h"
 #include "editing/replicas/recorded_names.h"
 #include "editing/replicas/replica_description.h"
@@ -145,13 +146,7 @@ HRESULT ReplicaDescription::InitFromRecordEx(IUnknown* source, IUnknown* workspa
         useDefaultRules || (values && ask(*values, &IReplicaRecord2::get_ShortValue1) == VARIANT_TRUE);
     const RecordedNames names(*record, workspace, useDefaultRules, usesSecondNames);
     const RecordedDatasets datasets(*this, *mappings, workspace, names);
-    const auto items = ask(*options, &IReplicaDescriptionRecord::get_Datasets);
-    const int32_t count = items ? ask(*items, &IReplicaDatasetRecords::get_Count) : 0;
-    for (int32_t i = 0; i < count; ++i) {
-      Ref<IReplicaDatasetRecord> item;
-      check(items->get_Item(i, item.out()));
-      datasets.add(*queryOrThrow<IReplicaDatasetRecord2>(item));
-    }
+    for (const auto& item : storedDatasetsOf(*record)) datasets.add(*item);
   });
   if (failed(result)) clearDatasets();
   return result;

@@ -38,6 +38,7 @@ Ref<IUnknown> controllerOf(const Ref<IUnknown>& dataset, IDatasetName* name) {
 
 class Pruning {
  public:
+  // `keepsGroups`: an excluded class stays as long as its topology or network has another mapped class.
   Pruning(ReplicaDescription& description, IEnumNameMapping& mappings, bool keepsGroups)
       : description_(description), mappings_(mappings), keepsGroups_(keepsGroups) {}
 
@@ -84,20 +85,12 @@ class Pruning {
 
   using Classes = std::unordered_map<Ref<IUnknown>, Ref<INameMapping>, ObjectHash>;
 
-  Ref<INameMapping> mappingOf(const Ref<IUnknown>& object) const {
-    const auto dataset = queryOrThrow<IDataset>(object);
-    Ref<INameMapping> mapping;
-    check(mappings_.FindByNameAndType(ask(*dataset, &IDataset::get_Name), ask(*dataset, &IDataset::get_Type),
-                                      mapping.out()));
-    return mapping;
-  }
-
   // Removes the excluded classes of a topology or network, and the group itself, unless another mapped class stays.
   void releaseGroup(const Ref<IUnknown>& controller, const Classes& excluded) {
     for (const auto& member : classesOf(controller.get()))
-      if (!excluded.contains(member) && mappingOf(member)) return;
+      if (!excluded.contains(member) && mappingOf(mappings_, *queryOrThrow<IDataset>(member))) return;
     for (const auto& [dataset, mapping] : excluded) remove(dataset, mapping);
-    if (const auto group = mappingOf(controller)) removed_.push_back(group);
+    if (const auto group = mappingOf(mappings_, *queryOrThrow<IDataset>(controller))) removed_.push_back(group);
   }
 
   bool losesAnEnd(INameMapping& mapping) const {

@@ -3,7 +3,7 @@
 
 #include "core/replicas/replicated_data.h"
 #include "core/transfer/mapped_datasets.h"
-#include "editing/replicas/initialisation/extraction_kind.h"
+#include "editing/replicas/initialization/extraction_kind.h"
 
 namespace vorn {
 

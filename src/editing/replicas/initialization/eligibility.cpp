@@ -1,4 +1,4 @@
-#include "editing/replicas/initialisation/eligibility.h"
+#include "editing/replicas/initialization/eligibility.h"
 
 #include <optional>
 
@@ -7,8 +7,6 @@
 #include <vorn/replica_descriptions.h>
 #include <vorn/table_capabilities.h>
 #include <vorn/versions.h>
-
-#include "core/replicas/replicated_data.h"
 
 namespace vorn {
 namespace {

@@ -7,7 +7,7 @@
 #include "core/names/dataset_name.h"
 #include "core/replicas/replicated_data.h"
 #include "core/workspace/data_registration.h"
-#include "editing/replicas/initialisation/eligibility.h"
+#include "editing/replicas/initialization/eligibility.h"
 #include "editing/replicas/replica_description.h"
 #include "platform/or_throw.h"
 
@@ -42,10 +42,10 @@ class Reconciliation {
   Reconciliation(ReplicaDescription& description, IEnumNameMapping& mappings, const EligibilityRules& rules)
       : description_(description), mappings_(mappings), rules_(rules), workspace_(openMappedWorkspace(mappings)) {}
 
-  void run(bool& areNetworkClassesWanted) {
+  void run(bool& excludesNetworkClasses) {
     walkMappings(mappings_, [&](INameMapping& mapping) { return accept(mapping); });
-    areNetworkClassesWanted |= hasNetworkDataset_;
-    if (areNetworkClassesWanted || (!rules_.kind.isAnyOf({1, 6}) && rules_.modelType == vornReplicaModelRestricted))
+    excludesNetworkClasses |= hasNetworkDataset_;
+    if (excludesNetworkClasses || (!rules_.kind.isAnyOf({1, 6}) && rules_.modelType == vornReplicaModelRestricted))
       for (const auto& mapping : GDBReplicationUtil::GetSignPostStreetAndTurnClasses(
                mappings_, GDBReplicationUtil::GetWorkspaceExtensions(workspace_.get())))
         exclude(*mapping, MappedDataset(*mapping).tryToOpen());
@@ -88,12 +88,8 @@ class Reconciliation {
     lostClasses_.insert(query<IUnknown>(dataset));
     if (query<IFeatureDataset>(dataset))
       for (auto& member : classesOf(dataset.get())) lostClasses_.insert(std::move(member));
-    if (const auto group = query<IDataset>(groupOf(dataset.get()))) {
-      Ref<INameMapping> mapped;
-      check(mappings_.FindByNameAndType(ask(*group, &IDataset::get_Name), ask(*group, &IDataset::get_Type),
-                                        mapped.out()));
-      if (mapped) excluded_.push_back(std::move(mapped));
-    }
+    if (const auto group = query<IDataset>(groupOf(dataset.get())))
+      if (auto mapped = mappingOf(mappings_, *group)) excluded_.push_back(std::move(mapped));
   }
 
   // Also removes the dataset from the description, which may have it from before.
@@ -128,7 +124,7 @@ HRESULT ReplicaDescription::applyNameMappings() noexcept {
                                  .syncDataOptions{syncDataOptions_},
                                  .needsArchiving = booleanOption6_ == VARIANT_TRUE,
                                  .isEditedInPlace = isSomeDataEditedInPlace(*nameMappings_)};
-    Reconciliation(*this, *nameMappings_, rules).run(areNetworkClassesWanted_);
+    Reconciliation(*this, *nameMappings_, rules).run(excludesNetworkClasses_);
 
     check(nameMappings_->Reset());
     Ref<INameMapping> first;
