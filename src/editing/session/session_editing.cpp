@@ -11,6 +11,19 @@
 #include "platform/values/variant.h"
 
 namespace vorn {
+namespace {
+
+// Throws E_FAIL if the transaction cannot be started.
+OwnTransaction startTransaction(IUnknown* workspace) {
+  try {
+    return OwnTransaction(workspace);
+  } catch (const Failure&) {
+    check(chainError<IEditSession>(E_FAIL, u"The edits are still pending."));
+    throw;
+  }
+}
+
+}  // namespace
 
 HRESULT SessionEditing::SetTable(ITable* table) noexcept {
   if (!table) return refuse<IEditSession>(E_INVALIDARG);
@@ -30,14 +43,11 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
       // If the records are in another workspace, they are deleted only once the table is written.
       AtomicChange records(pending->delta().workspace() == pending->table().workspace ? nullptr
                                                                                       : pending->delta().workspace());
-      std::optional<OwnTransaction> transaction;
-      if (const HRESULT started = attempt<IEditSession>([&] { transaction.emplace(pending->table().workspace); });
-          failed(started))
-        return chainError<IEditSession>(E_FAIL, u"The edits are still pending.");
-      isOwn = transaction->isOwn();
+      OwnTransaction transaction = startTransaction(pending->table().workspace);
+      isOwn = transaction.isOwn();
       isComplete = isOwn && (save || pending->table().canDelete);
       pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
-      transaction->commit();
+      transaction.commit();
       records.commit();
     }
     pending->forget(!isOwn);

@@ -168,8 +168,7 @@ class SearchPlanner {
       if (isOfSource(origin) == (first == 0)) indexes.push_back(origin - first);
     std::erase(indexes, -1);
     std::ranges::sort(indexes);
-    const auto repeated = std::ranges::unique(indexes);
-    indexes.erase(repeated.begin(), repeated.end());
+    indexes.erase(std::unique(indexes.begin(), indexes.end()), indexes.end());
     return indexes;
   }
   static BString nameOf(ITable& table, int32_t field) {
