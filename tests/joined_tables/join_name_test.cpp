@@ -24,14 +24,14 @@ TEST_F(OneFile, ASavedNameOpensTheSameTableOrAnEqualOne) {
     name = throughStream(nameOf(joined).get());
     EXPECT_EQ(ask(*query<IDatasetName>(name), &IDatasetName::get_Name).view(), u"Trees_Species");
     EXPECT_EQ(ask(*query<IDatasetName>(name), &IDatasetName::get_Type), vornDTFeatureClass);
-    EXPECT_EQ(opened(name), joined);
+    EXPECT_EQ(openedTable(name), joined);
     rows = rowsOf(search(joined));
   }
-  const auto reopened = opened(name);
+  const auto reopened = openedTable(name);
   EXPECT_EQ(rowsOf(search(reopened)), rows);
   EXPECT_EQ(pathOf(reopened), JoinPath::Database);
   EXPECT_FALSE(firesEvents(reopened));
-  EXPECT_FALSE(firesEvents(opened(throughStream(name.get(), 0)))) << "documents of version 0 have no such setting";
+  EXPECT_FALSE(firesEvents(openedTable(throughStream(name.get(), 0)))) << "documents of version 0 have no such setting";
 }
 
 // The selection restricts nothing, and cannot be saved.
@@ -44,7 +44,7 @@ TEST_F(OneFile, ANameKeepsTheSourceSelection) {
   const auto joined = query<ITable>(table);
   EXPECT_EQ(count(joined), 5);
   EXPECT_EQ(ask(*nameOf(joined), &IRelQueryTableName::get_SourceSelectionSet), selection);
-  EXPECT_EQ(count(opened(throughStream(nameOf(joined).get()))), 5);
+  EXPECT_EQ(count(openedTable(throughStream(nameOf(joined).get()))), 5);
 }
 
 TEST_F(OneFile, Version1HasNoJoinPlace) {
@@ -70,7 +70,7 @@ TEST_F(OneFile, Version1HasNoJoinPlace) {
     EXPECT_TRUE(ask(*name, &IRelQueryTableName::get_LeftOuterJoin));
     EXPECT_TRUE(ask(*name, &IRelQueryTableName2::get_FireEvents));
     if (staysInMemory) {
-      EXPECT_EQ(rowsOf(search(opened(name))), "1,10,q,old,shape,q;2,20,b,null,shape,b");
+      EXPECT_EQ(rowsOf(search(openedTable(name))), "1,10,q,old,shape,q;2,20,b,null,shape,b");
     }
   }
 }
@@ -194,7 +194,7 @@ TEST_P(MovedJoin, KeepsItsSelections) {
   const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam().kind);
   check(copy->ExecuteSQL(BString(u"UPDATE Trees SET Note = 'copied'")));
   ASSERT_EQ(move(joined, workspace, copy), S_OK) << lastError();
-  EXPECT_EQ(rowsOf(searchIn(selection)), "1,copied,b,2,null,b;3,copied,b,2,null,b");
+  EXPECT_EQ(rowsOf(searchWithin(selection)), "1,copied,b,2,null,b;3,copied,b,2,null,b");
 }
 
 TEST_P(MovedJoin, StaysIfItCannotMove) {

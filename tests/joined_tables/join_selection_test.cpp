@@ -13,7 +13,7 @@ struct JoinSelection : OneFile, testing::WithParamInterface<JoinPath> {
     return sorted(ids);
   }
   static Ids found(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
-    return oidsOf(searchIn(selection, filter));
+    return oidsOf(searchWithin(selection, filter));
   }
   static bool holdsRows(const Ref<ISelectionSet>& selection) {
     const auto source =

@@ -164,7 +164,7 @@ TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
     EXPECT_EQ(rowsOf(search(joined, where(u"\"Old trees\".\"Höhe (m)\" > 5"))), "5,6.5,q,1,q,Beech,x");
     EXPECT_EQ(rowsOf(search(joined, where(u"[Höhe (m)] > 5", u"\"Old trees\".ID, Family"))), "5,-,-,-,-,Beech,-");
     EXPECT_EQ(textOf(valueOf(getRow(joined, 3), 4)), "b");
-    EXPECT_EQ(oidsOf(searchIn(select(joined, where(u"Family IS NULL")))), (Ids{3}));
+    EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NULL")))), (Ids{3}));
   }
 }
 
@@ -255,7 +255,7 @@ TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
   EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
   EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
   EXPECT_EQ(rowsOf(search(joined)), "20,null;40,Beech");
-  EXPECT_EQ(oidsOf(searchIn(select(joined, where(u"Family IS NOT NULL")))), (Ids{4}));
+  EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NOT NULL")))), (Ids{4}));
 }
 
 TEST_F(TwoFiles, MayHaveTheSameName) {

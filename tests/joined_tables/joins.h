@@ -32,7 +32,9 @@ inline Ref<ITable> openJoin(const Ref<IRelationshipClass>& relationship, const J
 }
 
 // Opens the table of a name.
-inline Ref<ITable> opened(const Ref<IUnknown>& name) { return query<ITable>(ask(*query<IName>(name), &IName::Open)); }
+inline Ref<ITable> openedTable(const Ref<IUnknown>& name) {
+  return query<ITable>(ask(*query<IName>(name), &IName::Open));
+}
 
 inline Ref<ISelectionSet> select(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {},
                                  vornSelectionOption option = vornSelectionOptionAll,
@@ -41,7 +43,7 @@ inline Ref<ISelectionSet> select(const Ref<ITable>& table, const Ref<IQueryFilte
   EXPECT_EQ(table->Select(filter.get(), type, option, nullptr, selection.out()), S_OK) << lastError();
   return selection;
 }
-inline Ref<ICursor> searchIn(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
+inline Ref<ICursor> searchWithin(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
   Ref<ICursor> cursor;
   EXPECT_EQ(selection->Search(filter.get(), VARIANT_TRUE, cursor.out()), S_OK) << lastError();
   return cursor;

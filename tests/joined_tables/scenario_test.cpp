@@ -76,7 +76,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
     check(inspections->put_PrimaryKey(BString(u"Tree, Year")));
     check(query<IDatasetName>(inspections)->putref_WorkspaceName(nameOf(forest).get()));
     check(query<IDatasetName>(inspections)->put_Name(BString(u"Inspected")));
-    const auto second = getRow(opened(inspections), 1);
+    const auto second = getRow(openedTable(inspections), 1);
     EXPECT_EQ(oidOf(second), 1);
     EXPECT_EQ(textOf(valueOf(second, 3)), "hollow");
 
@@ -95,7 +95,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
     Ref<ISelectionSet> both;
     check(select(owned, beechesWithoutCity())
               ->Combine(select(owned, where(u"Species.Code = 'b'")).get(), vornSetUnion, both.out()));
-    EXPECT_EQ(valuesOf(searchIn(both), {u"Trees.OBJECTID", u"Species.Family"}), "2,Birch;3,Beech;4,Beech");
+    EXPECT_EQ(valuesOf(searchWithin(both), {u"Trees.OBJECTID", u"Species.Family"}), "2,Birch;3,Beech;4,Beech");
 
     // The listener receives the tree whose species becomes known, with its owner.
     std::string received;
@@ -116,7 +116,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
     savedName = throughStream(ask(*query<IDataset>(owned), &IDataset::get_FullName).get());
   }
 
-  const auto owned = opened(savedName);
+  const auto owned = openedTable(savedName);
   const Ref<ITable> known = ask(*query<IRelQueryTable>(owned), &IRelQueryTable::get_SourceTable);
   EXPECT_EQ(pathOf(known), JoinPath::Database);
   EXPECT_EQ(valuesOf(search(owned, beechesWithoutCity()), {u"Trees.OBJECTID", u"Species.Family", u"Owners.City"}),
@@ -134,7 +134,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
   check(query<IDatasetName>(counted)->putref_WorkspaceName(nameOf(forest).get()));
   check(counted->put_Query(BString(u"SELECT Species, COUNT(*) FROM Trees GROUP BY Species ORDER BY Species")));
   EXPECT_TRUE(ask(*counted, &IQueryTableName::get_QueryDescription));
-  EXPECT_EQ(rowsOf(search(opened(counted))), "b,1;q,4;w,1");
+  EXPECT_EQ(rowsOf(search(openedTable(counted))), "b,1;q,4;w,1");
 }
 
 }  // namespace

@@ -205,7 +205,7 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
   void expectTheSameByIds(const Side& joined, const Ref<IQueryFilter>& filter, const IdPairs& found) {
     const auto selection = select(joined.table, filter);
     EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), std::ssize(found));
-    EXPECT_EQ(idsOf(joined, searchIn(selection)), found);
+    EXPECT_EQ(idsOf(joined, searchWithin(selection)), found);
 
     IdPairs some;
     for (const auto& ids : found)
