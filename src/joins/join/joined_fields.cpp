@@ -1,8 +1,6 @@
 #include "joins/join/joined_fields.h"
 
-#include <algorithm>
 #include <numeric>
-#include <ranges>
 
 #include "core/schema/field_lookup.h"
 #include "framework/cloning/cloning.h"
@@ -74,9 +72,9 @@ bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination) 
     if (fields == &known) return true;
     if (ask(*fields, &IFields::get_FieldCount) < count) return false;
     const auto nameAt = [](IFields& all, int32_t index) { return ask(*fieldAt(all, index), &IField::get_Name); };
-    return std::ranges::all_of(std::views::iota(0, count), [&](int32_t index) {
-      return FoldCaseEqual()(nameAt(known, index).view(), nameAt(*fields, index).view());
-    });
+    for (int32_t i = 0; i < count; ++i)
+      if (!FoldCaseEqual()(nameAt(known, i).view(), nameAt(*fields, i).view())) return false;
+    return true;
   };
   return isUsable(*joined.ofSource, source) && isUsable(*joined.ofDestination, destination);
 }
