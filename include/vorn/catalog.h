@@ -1,103 +1,286 @@
-// The catalog: a workspace of the newer kind describes each of its datasets there as an item, and relates the
-// items to each other. See IWorkspaceCatalogSchema.
+// The catalog: a workspace of the newer kind describes each of its datasets and domains there as an item, and relates
+// the items to each other. A host can add items of its own, such as folders and documents.
+//
+// Get the catalog from the workspace (IWorkspaceCatalog), and query it for the interfaces below. It does not keep the
+// workspace open: once that has closed, every method fails.
+//
+// The workspace updates its items with every change of its schema, in the same transaction. It never reads them: a
+// host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
+// change replaces the definition.
+//
+// Unless noted, getters of objects return S_OK and null if there is none, and ids are those of catalog_types.h.
 #pragma once
 
+#include <vorn/catalog_types.h>
 #include <vorn/collection_classes.h>
 #include <vorn/unused_slots.h>
 
 namespace vorn {
 
-// The types of items.
-inline constexpr Guid kFeatureDatasetItemType{"74737149-DCB5-4257-8904-B9724E32A530"};
-inline constexpr Guid kRelationshipClassItemType{"B606A7E1-FA5B-439C-849C-6E9C2481537B"};
-inline constexpr Guid kTopologyItemType{"767152D3-ED66-4325-8774-420D46674E07"};
-inline constexpr Guid kGeometricNetworkItemType{"73718A66-AFB9-4B88-A551-CFFA0AE12620"};
+struct IPropertySet;
+struct ITable;
+struct IXMLSerialize;
 
-// The types of relationships. The container is the origin.
-inline constexpr Guid kDatasetInFolder{"DC78F1AB-34E4-43AC-BA47-1C4EABD0E7C7"};
-inline constexpr Guid kDatasetInFeatureDataset{"A1633A59-46BA-4448-8706-D8ABE2B2B02E"};
-// From a class to a domain that it uses.
-inline constexpr Guid kDomainInDataset{"17E08ADB-2B31-4DCD-8FDD-DF529E88F843"};
+// --- Items -----------------------------------------------------------------------------------------
 
-// Which end of a relationship the given item is.
-enum vornRelationshipDirection : int32_t { vornFromOrigin = 0, vornFromDestination = 1, vornFromEitherEnd = 2 };
-
-namespace catalog_slots {
-struct ItemIdentity : IUnknown {
-  virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;
-  virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;
-};
-struct ItemDefinition : Unused<ItemIdentity, 5, 10> {
-  // The definition of the dataset; query it for IDataElement.
-  virtual HRESULT get_DataElement(IUnknown** element) noexcept = 0;
-};
-struct ItemSubtype : Unused<ItemDefinition, 12, 13> {
-  // A number taken from the definition. For a topology it is the topology's id.
-  virtual HRESULT get_DatasetSubtype1(int32_t* subtype) noexcept = 0;
-};
-}  // namespace catalog_slots
-
-// One row of the catalog's table of items.
-struct ICatalogItem : Unused<catalog_slots::ItemSubtype, 15, 29> {
+// One row of the catalog's table of items (CLSID_CatalogItem). It is a plain value: ICatalogEdit stores its changes.
+//
+// The table's row also holds what is read on demand, such as the documentation. ICatalogEdit::UpdateItem writes only
+// the properties that the item has read or that were set.
+struct ICatalogItem : IUnknown {
   static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
-  // The qualified name of the dataset, in its original letter case.
+  virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;       // zero until the item is stored
+  virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;  // -1 until the item is stored
+  virtual HRESULT get_Name(BSTR* name) noexcept = 0;
+  virtual HRESULT put_Name(BSTR name) noexcept = 0;
+  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead.
+  virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
+  virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
+  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
+  // The definition of the dataset or domain; query it for IDataElement. Fails with error::ItemHasNoDefinition, or with
+  // error::XmlNotParsed if it is damaged. The item keeps the element that it returns.
+  virtual HRESULT get_DataElement(IUnknown** element) noexcept = 0;
+  // Also sets the shape, the subtypes and the infos from the element. Null has no effect.
+  virtual HRESULT putref_DataElement(IUnknown* element) noexcept = 0;
+  // The definition of a table, completed with what only the open table knows.
+  virtual HRESULT GetFullDataElement(ITable* table, IUnknown** element) noexcept = 0;
+  // Numbers and strings from the definition; -1 or empty if there are none. For a feature class they are its feature
+  // type, its shape type, its shape field and the first topology that it belongs to. For a relationship class, they are
+  // its cardinality and whether it has attributes. For a topology, the first is its id.
+  virtual HRESULT get_DatasetSubtype1(int32_t* subtype) noexcept = 0;
+  virtual HRESULT get_DatasetSubtype2(int32_t* subtype) noexcept = 0;
+  virtual HRESULT get_DatasetInfo1(BSTR* info) noexcept = 0;
+  virtual HRESULT get_DatasetInfo2(BSTR* info) noexcept = 0;
+  // The names of the containers and of the item, each after a backslash. The path of the root folder is "\".
+  virtual HRESULT get_Path(BSTR* path) noexcept = 0;
+  virtual HRESULT put_Path(BSTR path) noexcept = 0;
+  virtual HRESULT get_URL(BSTR* url) noexcept = 0;
+  virtual HRESULT put_URL(BSTR url) noexcept = 0;
+  virtual HRESULT get_Type(Guid* type) noexcept = 0;
+  virtual HRESULT put_Type(const Guid& type) noexcept = 0;
+  // The metadata document, read from the catalog on first use.
+  virtual HRESULT get_Documentation(IPropertySet** document) noexcept = 0;
+  virtual HRESULT putref_Documentation(IPropertySet* document) noexcept = 0;  // null removes it
+  // Whether the definition describes a dataset elsewhere.
+  virtual HRESULT get_IsLink(VARIANT_BOOL* isLink) noexcept = 0;
+  virtual HRESULT put_IsLink(VARIANT_BOOL isLink) noexcept = 0;
+  // Searches leave hidden items out.
+  virtual HRESULT get_Visible(VARIANT_BOOL* visible) noexcept = 0;
+  virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
+  // The physical name in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
+  virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;  // S_FALSE and null if there is none
+  virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
+};
+
+// A kind of items. The types form a tree.
+struct ICatalogItemType : IUnknown {
+  static constexpr Guid iid{"E4F4A0CE-3ECA-4A44-B979-07E0C28011CA"};
+  virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;
+  virtual HRESULT get_ParentTypeID(Guid* parent) noexcept = 0;  // zero for the root type, "Item"
+  virtual HRESULT put_ParentTypeID(const Guid& parent) noexcept = 0;
+  virtual HRESULT get_Name(BSTR* name) noexcept = 0;
+  virtual HRESULT put_Name(BSTR name) noexcept = 0;
+  virtual HRESULT get_TypeFlag(int16_t* flag) noexcept = 0;  // for the host's own use; it is not stored
+  virtual HRESULT put_TypeFlag(int16_t flag) noexcept = 0;
 };
 
 // One row of the catalog's table of relationships between items (CLSID_CatalogRelationship).
-struct ICatalogRelationship : catalog_slots::ItemIdentity {
+struct ICatalogRelationship : IUnknown {
   static constexpr Guid iid{"55FE2D4B-8D18-43C9-B8C1-A6AB41313722"};
+  virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;
+  virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;
   virtual HRESULT get_OriginID(Guid* item) noexcept = 0;
   virtual HRESULT put_OriginID(const Guid& item) noexcept = 0;
   virtual HRESULT get_DestID(Guid* item) noexcept = 0;
   virtual HRESULT put_DestID(const Guid& item) noexcept = 0;
   virtual HRESULT get_Type(Guid* type) noexcept = 0;
   virtual HRESULT put_Type(const Guid& type) noexcept = 0;
+  // Any object that describes the relationship, such as the membership of a class in a topology.
+  virtual HRESULT get_Attributes(IXMLSerialize** attributes) noexcept = 0;
+  virtual HRESULT putref_Attributes(IXMLSerialize* attributes) noexcept = 0;
+  virtual HRESULT get_Visible(VARIANT_BOOL* visible) noexcept = 0;
+  virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
 };
 
-// One page of the result of a search.
+// A kind of relationships, and the types of items that it connects.
+struct ICatalogRelationshipType : IUnknown {
+  static constexpr Guid iid{"97F363CA-84EB-458F-B589-DD63F372445D"};
+  virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;
+  virtual HRESULT get_OriginItemTypeID(Guid* type) noexcept = 0;
+  virtual HRESULT put_OriginItemTypeID(const Guid& type) noexcept = 0;
+  virtual HRESULT get_DestItemTypeID(Guid* type) noexcept = 0;
+  virtual HRESULT put_DestItemTypeID(const Guid& type) noexcept = 0;
+  virtual HRESULT get_Name(BSTR* name) noexcept = 0;
+  virtual HRESULT put_Name(BSTR name) noexcept = 0;
+  virtual HRESULT get_ForwardLabel(BSTR* label) noexcept = 0;
+  virtual HRESULT put_ForwardLabel(BSTR label) noexcept = 0;
+  virtual HRESULT get_BackwardLabel(BSTR* label) noexcept = 0;
+  virtual HRESULT put_BackwardLabel(BSTR label) noexcept = 0;
+  virtual HRESULT get_IsContainment(VARIANT_BOOL* isContainment) noexcept = 0;
+  virtual HRESULT put_IsContainment(VARIANT_BOOL isContainment) noexcept = 0;
+};
+
+// A node of a tree of items or item types (CLSID_GdbNode).
+struct INode : IUnknown {
+  static constexpr Guid iid{"4B4E2932-CAAF-4A00-BC0D-19E9E3CFB3A6"};
+  virtual HRESULT get_Object(IXMLSerialize** object) noexcept = 0;  // query it for ICatalogItem or ICatalogItemType
+  virtual HRESULT putref_Object(IXMLSerialize* object) noexcept = 0;
+  virtual HRESULT get_Children(INodes** children) noexcept = 0;  // null or empty for a leaf
+  virtual HRESULT putref_Children(INodes* children) noexcept = 0;
+};
+
+// --- Pages of results ------------------------------------------------------------------------------
+
+// Selects a page of a search's results (CLSID_ResultPortionInfo). The search sets the query id, with which
+// ICatalogSearch::GetNextItemsPortion continues the same search. A catalog whose cache answers a search returns the
+// whole result at once.
+struct IResultPortionInfo : IUnknown {
+  static constexpr Guid iid{"DB5E4E17-E15F-4EB1-A600-75E66376159C"};
+  virtual HRESULT get_QueryID(BSTR* id) noexcept = 0;
+  virtual HRESULT put_QueryID(BSTR id) noexcept = 0;
+  virtual HRESULT get_Start(int32_t* start) noexcept = 0;  // the position of the first result, from 0
+  virtual HRESULT put_Start(int32_t start) noexcept = 0;
+  virtual HRESULT get_Count(int32_t* count) noexcept = 0;  // the largest number of results
+  virtual HRESULT put_Count(int32_t count) noexcept = 0;
+};
+inline constexpr Guid CLSID_ResultPortionInfo{"470E235D-5007-4F58-8F44-11784800353B"};
+
+// Implemented by all three portions.
+struct IResultPortion : IUnknown {
+  static constexpr Guid iid{"49F53871-3067-4027-8598-7371A241767C"};
+  virtual HRESULT get_ResultPortionInfo(IResultPortionInfo** info) noexcept = 0;
+  virtual HRESULT putref_ResultPortionInfo(IResultPortionInfo* info) noexcept = 0;
+};
 struct ICatalogItemsResultPortion : IUnknown {
   static constexpr Guid iid{"58B113D7-A424-4AC4-B70E-C608F30C4453"};
-  virtual HRESULT get_CatalogItems(ICatalogItems** items) noexcept = 0;  // null if there are none
+  virtual HRESULT get_CatalogItems(ICatalogItems** items) noexcept = 0;
+  virtual HRESULT putref_CatalogItems(ICatalogItems* items) noexcept = 0;
+};
+struct ICatalogItemTypesResultPortion : IUnknown {
+  static constexpr Guid iid{"84A2BC08-D11D-4CD3-ADA6-034B5283624F"};
+  virtual HRESULT get_CatalogItemTypes(ICatalogItemTypes** types) noexcept = 0;
+  virtual HRESULT putref_CatalogItemTypes(ICatalogItemTypes* types) noexcept = 0;
+};
+struct ICatalogRelationshipsResultPortion : IUnknown {
+  static constexpr Guid iid{"16070300-D3FD-4762-AA82-2CC1646CB590"};
+  virtual HRESULT get_CatalogRelationships(ICatalogRelationships** relationships) noexcept = 0;
+  virtual HRESULT putref_CatalogRelationships(ICatalogRelationships* relationships) noexcept = 0;
 };
 
-// `portion` selects a page of the result; null means the whole result.
-namespace catalog_slots {
-struct SearchByName : Unused<IUnknown, 3, 5> {
-  // Names are case-insensitive. Fails with error::ItemNotFound.
-  virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
-};
-struct SearchByType : Unused<SearchByName, 7, 8> {
-  virtual HRESULT GetItemsOfType(const Guid& type, IUnknown* portion, ICatalogItemsResultPortion** items) noexcept = 0;
-};
-struct SearchRelated : Unused<SearchByType, 10, 11> {
-  virtual HRESULT GetRelatedItemsOfType(const Guid& item, vornRelationshipDirection direction,
-                                        const Guid& relationshipType, const Guid& itemType, IUnknown* portion,
-                                        ICatalogItemsResultPortion** items) noexcept = 0;
-};
-}  // namespace catalog_slots
+// --- The catalog -----------------------------------------------------------------------------------
 
-// Reads the catalog.
-struct ICatalogSearch : Unused<catalog_slots::SearchRelated, 13, 24> {
+// Which end of a relationship the given item is.
+enum vornRelationshipDirection : int32_t { vornFromOrigin = 0, vornFromDestination = 1, vornFromEitherEnd = 2 };
+
+// Reads the catalog. Lists leave hidden items and relationships out. A type includes its subtypes, names and paths are
+// case-insensitive, and `portion` may be null, which means the whole result. A search for one object fails with
+// error::ItemNotFound.
+struct ICatalogSearch : IUnknown {
   static constexpr Guid iid{"8F7733A3-89E6-43B9-BD4A-FB65375E4B85"};
-  // The item that contains all datasets outside feature datasets.
+  virtual HRESULT GetItem(const Guid& uuid, ICatalogItem** item) noexcept = 0;
+  virtual HRESULT GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept = 0;
+  virtual HRESULT GetItemByObjectID(int32_t id, ICatalogItem** item) noexcept = 0;
+  virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
+  virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
+  // Fails with error::InvalidCatalogPath if a container in the path does not exist.
+  virtual HRESULT GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept = 0;
+  virtual HRESULT GetItemsOfType(const Guid& type, IResultPortionInfo* portion,
+                                 ICatalogItemsResultPortion** items) noexcept = 0;
+  virtual HRESULT GetRelationshipsOfItem(const Guid& item, vornRelationshipDirection direction,
+                                         IResultPortionInfo* portion,
+                                         ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
+  virtual HRESULT GetRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType,
+                                  IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
+  virtual HRESULT GetRelatedItemsOfType(const Guid& item, vornRelationshipDirection direction,
+                                        const Guid& relationshipType, const Guid& itemType, IResultPortionInfo* portion,
+                                        ICatalogItemsResultPortion** items) noexcept = 0;
+  virtual HRESULT GetRelationshipsOfType(const Guid& type, IResultPortionInfo* portion,
+                                         ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
+  // The filter applies to the table of items: it may be spatial, and its where clause can use columns such as Name,
+  // Path, Type, DatasetSubtype1 and Documentation. Null means all items.
+  virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
+                              ICatalogItemsResultPortion** items) noexcept = 0;
+  // The next page of the search whose query id the portion holds. S_OK and null if no search was started in pages;
+  // error::ItemNotFound for an unknown id.
+  virtual HRESULT GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
+  virtual HRESULT GetChildItems(const Guid& container, IResultPortionInfo* portion,
+                                ICatalogItemsResultPortion** items) noexcept = 0;
+  virtual HRESULT GetItemTree(const Guid& item, INode** root) noexcept = 0;  // the item with everything in it
+  virtual HRESULT GetItemType(const Guid& type, ICatalogItemType** itemType) noexcept = 0;
+  virtual HRESULT GetRelationshipType(const Guid& type, ICatalogRelationshipType** relationshipType) noexcept = 0;
+  virtual HRESULT GetItemTypeByName(BSTR name, ICatalogItemType** type) noexcept = 0;
+  virtual HRESULT GetRelationshipTypeByName(BSTR name, ICatalogRelationshipType** type) noexcept = 0;
+  virtual HRESULT GetItemTypeTree(INode** root) noexcept = 0;
+  virtual HRESULT GetAllRelationshipTypes(ICatalogRelationshipTypes** types) noexcept = 0;
+  virtual HRESULT GetChildItemTypes(const Guid& type, IResultPortionInfo* portion,
+                                    ICatalogItemTypesResultPortion** types) noexcept = 0;
   virtual HRESULT GetRootFolder(ICatalogItem** folder) noexcept = 0;
-  // Fails with error::ItemNotFound.
   virtual HRESULT GetRelationshipByEnds(const Guid& type, const Guid& origin, const Guid& destination,
                                         ICatalogRelationship** relationship) noexcept = 0;
 };
 
-// Changes the catalog.
-struct ICatalogEdit : Unused<IUnknown, 3, 5> {
+// In place of a container: the item gets none, and keeps its path.
+inline constexpr Guid kNoContainer{"FB457B95-ECDD-42C4-8553-92DE2A5253DB"};
+
+// Changes the catalog. Every method is atomic.
+struct ICatalogEdit : IUnknown {
   static constexpr Guid iid{"08638295-2605-4CD4-8DC7-FF95ABEAD6FA"};
-  // Fails with error::ItemRelationshipExists if the items already have a relationship of that type.
+  // Adds a copy of the item to a container, with a new UUID. A zero container means the root folder. Fails with
+  // error::ItemPathExists if the container has an item of that type and name, and with error::ItemNotFound if it
+  // cannot hold items of the type.
+  virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
+  // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
+  // such item.
+  virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
+  // Finds the stored item by its UUID; S_OK if there is none.
+  virtual HRESULT UpdateItem(ICatalogItem* item) noexcept = 0;
+  // Fails with error::ItemRelationshipExists if these ends already have a relationship in this direction, of any type.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;
   virtual HRESULT DeleteRelationship(const Guid& uuid) noexcept = 0;
+  virtual HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept = 0;
 };
 
+struct ICatalogItemTypesAdmin : IUnknown {
+  static constexpr Guid iid{"DEB5A54B-9DB4-4496-8D9D-0CC378362918"};
+  virtual HRESULT AddItemType(BSTR name, const Guid& uuid, const Guid& parent, ICatalogItemType** type) noexcept = 0;
+  // Also deletes the subtypes. Items of the deleted types get the parent's type.
+  virtual HRESULT DeleteItemType(const Guid& uuid) noexcept = 0;
+};
+struct ICatalogRelationshipTypesAdmin : IUnknown {
+  static constexpr Guid iid{"271D1F35-104D-4F59-8871-A0B9789C8DD7"};
+  virtual HRESULT AddRelationshipType(ICatalogRelationshipType* type, const Guid& uuid) noexcept = 0;
+  virtual HRESULT DeleteRelationshipType(const Guid& uuid) noexcept = 0;  // keeps the relationships of the type
+};
+
+// The catalog's copy of its tables in memory. The types of items and relationships are always cached; EnableCache adds
+// the items and relationships themselves. The cache notices changes by other connections when it is refreshed.
+struct ICatalogDatasetSchemaCache : IUnknown {
+  static constexpr Guid iid{"C4F1AC55-ABB5-4FA2-9E2C-DDF096984D62"};
+  virtual HRESULT EnableCache() noexcept = 0;
+  virtual HRESULT DisableCache() noexcept = 0;
+  virtual HRESULT RefreshCache() noexcept = 0;
+  virtual HRESULT get_IsStale(VARIANT_BOOL* isStale) noexcept = 0;
+  // Like EnableCache, and reports whether the items had to be loaded.
+  virtual HRESULT ActivateCache(VARIANT_BOOL* activated) noexcept = 0;
+  virtual HRESULT ReleaseCache() noexcept = 0;             // frees the memory; the cache loads again when it is needed
+  virtual HRESULT DisableCachePermanently() noexcept = 0;  // later calls of EnableCache and ActivateCache do nothing
+};
+
+// The metadata of datasets, found by type and name.
+struct ICatalogDatasetMetadata : IUnknown {
+  static constexpr Guid iid{"68717B74-DE75-47B8-8C5C-9C8EF98E8217"};
+  virtual HRESULT GetDocumentation(const Guid& type, BSTR name,
+                                   IPropertySet** document) noexcept = 0;  // S_FALSE if none
+  virtual HRESULT SetDocumentation(const Guid& type, BSTR name,
+                                   IPropertySet* document) noexcept = 0;  // null removes it
+};
+
+// Implemented by workspaces of the newer kind.
 struct IWorkspaceCatalog : IUnknown {
   static constexpr Guid iid{"4EF22531-6417-4E59-9664-BF241B4B3CF2"};
-  // Returns the workspace's catalog; query it for ICatalogSearch or ICatalogEdit.
+  // Fails with error::NeedsNewerRelease if the workspace has no catalog.
   virtual HRESULT GetCatalogDataset(IUnknown** catalog) noexcept = 0;
 };
 

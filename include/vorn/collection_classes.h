@@ -11,8 +11,14 @@ namespace vorn {
 struct IAttachmentData;
 struct IAttachmentInfo;
 struct ICatalogItem;
+struct ICatalogItemType;
 struct ICatalogRelationship;
+struct ICatalogRelationshipType;
+struct IDocMap;
+struct IDocProp;
+struct IDocType;
 struct IItemInfo;
+struct INode;
 struct IWorkspaceFieldInfo;
 
 template <class T>
@@ -24,26 +30,6 @@ struct ICollection : IUnknown {
   virtual HRESULT RemoveAll() noexcept = 0;
   virtual HRESULT Add(T element) noexcept = 0;
   virtual HRESULT Insert(int32_t index, T element) noexcept = 0;  // index -1 appends
-};
-
-// Element interfaces that are known only by their id. One that gains methods moves to the header of its subject.
-struct ICatalogItemType : IUnknown {
-  static constexpr Guid iid{"E4F4A0CE-3ECA-4A44-B979-07E0C28011CA"};
-};
-struct ICatalogRelationshipType : IUnknown {
-  static constexpr Guid iid{"97F363CA-84EB-458F-B589-DD63F372445D"};
-};
-struct IDocMap : IUnknown {
-  static constexpr Guid iid{"A845D2B2-DE0A-46C9-A6F6-23A5798E3B58"};
-};
-struct IDocType : IUnknown {
-  static constexpr Guid iid{"C61534F8-C2ED-4D38-BCE1-82FB0B6C1738"};
-};
-struct IDocProp : IUnknown {
-  static constexpr Guid iid{"840403E5-0F1C-404F-B59D-6479DD693D9B"};
-};
-struct INode : IUnknown {
-  static constexpr Guid iid{"4B4E2932-CAAF-4A00-BC0D-19E9E3CFB3A6"};
 };
 
 struct IFieldArray : ICollection<IField*> {

@@ -6,6 +6,8 @@
 
 namespace vorn {
 
+struct ICatalogItem;
+struct IDatasetName;
 struct IFields;
 
 // The rest of the data element of a relationship class. The values are those of RelationshipClassDefinition.
@@ -32,6 +34,9 @@ struct IWorkspaceDescribedDatasets : Unused<IUnknown, 3, 5> {
   virtual HRESULT CreateDescribedRelationshipClass(IDataElement* description, BSTR name, int32_t featureDatasetId,
                                                    const Guid& folder,
                                                    IRelationshipClass** relationshipClass) noexcept = 0;
+  // Returns the name of the dataset that a catalog item describes. Fails with error::InvalidDatasetType for other
+  // items.
+  virtual HRESULT CreateDatasetName(ICatalogItem* item, IDatasetName** name) noexcept = 0;
 };
 
 }  // namespace vorn

@@ -1,6 +1,7 @@
 // The objects that a workspace builds its stored relationship classes from, and what they require of the workspace.
 #pragma once
 
+#include <vorn/dataset_registration.h>
 #include <vorn/relationships.h>
 #include <vorn/unused_slots.h>
 
@@ -56,26 +57,6 @@ struct IObjectClassRelationshipsImpl : Unused<IUnknown, 3, 3> {
   virtual HRESULT GetRelationshipClassCount(int32_t role, int32_t* count) noexcept = 0;
   virtual HRESULT GetRelationshipClass(int32_t role, int32_t index,
                                        IRelationshipClass** relationshipClass) noexcept = 0;
-};
-
-// Implemented by stored tables and relationship classes.
-struct IDatasetRegistration5 : Unused<IUnknown, 3, 4> {
-  // True if lists of relationship classes must leave this dataset out, as they must a deleted class.
-  virtual HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept = 0;
-};
-struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
-  static constexpr Guid iid{"0001DDE7-2E47-11D2-AA95-00C04FA37585"};
-  // The dataset's id in the system tables, or -1.
-  virtual HRESULT get_RegistrationID(int32_t* id) noexcept = 0;
-  virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
-  // Returns the data element that describes the dataset, or S_OK and null if it keeps none.
-  virtual HRESULT get_Description(IUnknown** description) noexcept {
-    if (!description) return E_POINTER;
-    *description = nullptr;
-    return S_OK;
-  }
 };
 
 // --- Relationship objects --------------------------------------------------------------------------

@@ -49,13 +49,8 @@ struct IFeatureServiceClass : IUnknown {
   virtual HRESULT get_CanEditShapes(VARIANT_BOOL*) noexcept { return E_NOTIMPL; }
 };
 
-// Implemented by the description of a class; see IDatasetRegistration::get_Description.
-struct IClassMemberships : Unused<IUnknown, 3, 28> {
-  static constexpr Guid iid{"F35FE0CF-D9FC-4172-81F8-20CE5A553AB1"};
-  // Lists one object for each dataset that controls the class, such as a topology. The list may be null.
-  virtual HRESULT get_Memberships(IArray** memberships) noexcept = 0;
-};
-// Marks the membership in a dataset whose features must keep their identity, so that IFeatureEdit::Split is refused.
+// Marks the membership (see IClassElement) in a dataset whose features must keep their identity, so that
+// IFeatureEdit::Split is refused.
 struct IIdentityKeepingMembership : IUnknown {
   static constexpr Guid iid{"EC451FE1-192F-4487-92B7-83B7EBCC3DB2"};
 };

@@ -7,6 +7,7 @@
 
 namespace vorn {
 
+struct ICatalogUpgraderImpl;
 struct IEnumDatasetName;
 
 enum vornWorkspaceType : int32_t {
@@ -121,9 +122,17 @@ struct IWorkspaceDomains : IUnknown {
   virtual HRESULT get_DomainByName(BSTR name, IDomain** domain) noexcept = 0;  // S_FALSE and null if none
 };
 
+// Whether the workspace is of the newer kind, which describes its datasets in a catalog; see catalog.h. Workspaces of
+// the older kind present them in system tables. The other methods are for the upgrader (CLSID_CatalogUpgrader).
 struct IWorkspaceCatalogSchema : IUnknown {
   static constexpr Guid iid{"F305BA60-54B0-4EAE-B813-F9F6A3F8B073"};
   virtual HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept = 0;
+  // Fails if the workspace cannot be upgraded. Pass -1 as `option`.
+  virtual HRESULT CheckUpgrade(ICatalogUpgraderImpl* upgrader, int32_t option) noexcept = 0;
+  // Forgets the catalog object that IWorkspaceCatalog has returned.
+  virtual HRESULT ResetCatalog() noexcept = 0;
+  // Opens the catalog anew. Fails with error::TableNotFound if there is none.
+  virtual HRESULT ReinitializeCatalog() noexcept = 0;
 };
 
 struct ISQLSyntax : IUnknown {

@@ -18,6 +18,13 @@ struct IWorkspaceHelper : IUnknown {
   virtual HRESULT get_Object(IUnknown** workspace) noexcept = 0;
 };
 
+// Implemented by workspaces.
+struct IWorkspaceHelperSource : IUnknown {
+  static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F205"};
+  // Returns the helper of the workspace's extensions, which does not keep the workspace open.
+  virtual HRESULT get_Helper(IWorkspaceHelper** helper) noexcept = 0;
+};
+
 // Called when an object is connected to a helper, and when it is disconnected.
 struct IWorkspaceExtensionControl : IUnknown {
   static constexpr Guid iid{"DA10C1C0-09A3-11D4-9FAA-00C04F6BDF0C"};

@@ -1,6 +1,7 @@
 // The collection classes, one for each row of the table below.
 #include <vorn/attachments.h>
 #include <vorn/catalog.h>
+#include <vorn/catalog_documentation.h>
 #include <vorn/class_ids.h>
 #include <vorn/item_info.h>
 #include <vorn/workspace_records.h>

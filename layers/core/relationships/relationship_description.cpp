@@ -1,7 +1,10 @@
 #include "core/relationships/relationship_description.h"
 
+#include <vorn/collections.h>
+
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/members.h"
 
 namespace vorn {
 namespace {
@@ -17,6 +20,14 @@ class RelationshipDescription final : public Implements<RelationshipDescription,
   HRESULT put_Name(BSTR name) noexcept override { return keep(values_.name, name); }
   HRESULT get_CatalogPath(BSTR* path) noexcept override { return answer(path, path_); }
   HRESULT put_CatalogPath(BSTR path) noexcept override { return keep(path_, path); }
+
+  VORN_OBJECT(IArray, Children, children_)
+  VORN_PROPERTY(VARIANT_BOOL, ChildrenExpanded, childrenExpanded_, VARIANT_FALSE)
+  VORN_PROPERTY(VARIANT_BOOL, MetadataRetrieved, metadataRetrieved_, VARIANT_FALSE)
+  VORN_PROPERTY(VARIANT_BOOL, FullPropsRetrieved, fullPropsRetrieved_, VARIANT_FALSE)
+  VORN_OBJECT(IStringArray, OriginClassNames, originClassNames_)
+  VORN_OBJECT(IStringArray, DestinationClassNames, destinationClassNames_)
+  VORN_OBJECT(IArray, RelationshipRules, relationshipRules_)
 
   HRESULT get_Cardinality(int32_t* value) noexcept override { return answer(value, values_.cardinality); }
   HRESULT get_Notification(int32_t* value) noexcept override { return answer(value, values_.notification); }

@@ -1,8 +1,10 @@
 // The description of a dataset.
+#include <vorn/collections.h>
 #include <vorn/data_elements.h>
 
 #include "core/persistence/document_form.h"
 #include "framework/cloning/cloning.h"
+#include "platform/members.h"
 
 namespace vorn {
 
@@ -25,6 +27,11 @@ class DataElement final : public Implements<DataElement, IDataElement, ITopology
   HRESULT put_Name(BSTR name) noexcept override { return keep(name_, name); }
   HRESULT get_CatalogPath(BSTR* path) noexcept override { return answer(path, catalogPath_); }
   HRESULT put_CatalogPath(BSTR path) noexcept override { return keep(catalogPath_, path); }
+
+  VORN_OBJECT(IArray, Children, children_)
+  VORN_PROPERTY(VARIANT_BOOL, ChildrenExpanded, childrenExpanded_, VARIANT_FALSE)
+  VORN_PROPERTY(VARIANT_BOOL, MetadataRetrieved, metadataRetrieved_, VARIANT_FALSE)
+  VORN_PROPERTY(VARIANT_BOOL, FullPropsRetrieved, fullPropsRetrieved_, VARIANT_FALSE)
 
   HRESULT get_TopologyID(int32_t* id) noexcept override { return answer(id, topologyId_); }
   HRESULT put_TopologyID(int32_t id) noexcept override {

@@ -3,6 +3,7 @@
 
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/members.h"
 
 namespace vorn {
 
@@ -14,6 +15,7 @@ class SubtypeFieldInfo final : public Implements<SubtypeFieldInfo, ISubtypeField
   HRESULT put_FieldName(BSTR name) noexcept override { return keep(fieldName_, name); }
   HRESULT get_DomainName(BSTR* name) noexcept override { return answer(name, domainName_); }
   HRESULT put_DomainName(BSTR name) noexcept override { return keep(domainName_, name); }
+  VORN_PROPERTY(Variant, DefaultValue, defaultValue_, {})
 
  private:
   std::u16string fieldName_;

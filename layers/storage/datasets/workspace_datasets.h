@@ -45,6 +45,9 @@ class WorkspaceDescribedDatasets : public WorkspaceEntry<WorkspaceDescribedDatas
   HRESULT CreateDescribedRelationshipClass(IDataElement* description, BSTR name, int32_t featureDatasetId,
                                            const Guid& folder,
                                            IRelationshipClass** relationshipClass) noexcept override;
+  HRESULT CreateDatasetName(ICatalogItem*, IDatasetName** name) noexcept override {
+    return refuse<IWorkspaceDescribedDatasets>(name, E_NOTIMPL);
+  }
 };
 
 class WorkspaceTopologies : public WorkspaceEntry<WorkspaceTopologies, IWorkspaceTopologies> {

@@ -21,6 +21,9 @@ class RelationshipClass final
     return produce<IDatasetRegistration>(hidden, [&] { return relation_.isDeleted(); });
   }
   HRESULT get_RegistrationID(int32_t* registered) noexcept override { return answer(registered, id()); }
+  HRESULT get_ItemUUID(Guid* uuid) noexcept override { return refuse<IDatasetRegistration>(uuid, E_NOTIMPL); }
+  HRESULT put_ItemUUID(const Guid&) noexcept override { return refuse<IDatasetRegistration>(E_NOTIMPL); }
+  HRESULT get_Description(IUnknown** description) noexcept override { return clearOut(description); }
 
  private:
   Relation& relation() noexcept override { return relation_; }

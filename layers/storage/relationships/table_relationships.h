@@ -42,6 +42,9 @@ class TableRegistration : public TableEntry<TableRegistration, IDatasetRegistrat
  public:
   HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override;
   HRESULT get_RegistrationID(int32_t* id) noexcept override;
+  HRESULT get_ItemUUID(Guid* uuid) noexcept override { return refuse<IDatasetRegistration>(uuid, E_NOTIMPL); }
+  HRESULT put_ItemUUID(const Guid&) noexcept override { return refuse<IDatasetRegistration>(E_NOTIMPL); }
+  HRESULT get_Description(IUnknown** description) noexcept override { return clearOut(description); }
 };
 
 }  // namespace vorn::storage

@@ -21,4 +21,8 @@ void WorkspaceHelperLink::clearHelper() noexcept {
   if (helper_) static_cast<void>(helper_->Clear());
 }
 
+HRESULT WorkspaceHelperSource::get_Helper(IWorkspaceHelper** helper) noexcept {
+  return produce<IWorkspaceHelperSource>(helper, [&] { return workspace().helper(); });
+}
+
 }  // namespace vorn::storage

@@ -33,4 +33,9 @@ class WorkspaceHelperLink : public WorkspaceEntry<WorkspaceHelperLink, IWorkspac
   Ref<IWorkspaceHelperImpl> helper_;
 };
 
+class WorkspaceHelperSource : public WorkspaceEntry<WorkspaceHelperSource, IWorkspaceHelperSource> {
+ public:
+  HRESULT get_Helper(IWorkspaceHelper** helper) noexcept override;
+};
+
 }  // namespace vorn::storage

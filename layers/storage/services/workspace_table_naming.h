@@ -19,6 +19,9 @@ class WorkspaceTableNaming : public WorkspaceEntry<WorkspaceTableNaming, IWorksp
 class WorkspaceCatalogSchema : public WorkspaceEntry<WorkspaceCatalogSchema, IWorkspaceCatalogSchema> {
  public:
   HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept override;
+  HRESULT CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT ResetCatalog() noexcept override { return E_NOTIMPL; }
+  HRESULT ReinitializeCatalog() noexcept override { return E_NOTIMPL; }
 };
 
 }  // namespace vorn::storage

@@ -37,10 +37,10 @@ class Workspace final
                         WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
                         Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, WorkspaceSetEdit,
                         WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
-                        WorkspaceHelperLink, WorkspaceExtensionList, WorkspaceDatasets, WorkspaceDescribedDatasets,
-                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
-                        WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata,
-                        WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceDatasets,
+                        WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames,
+                        WorkspaceTopologyNames, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
+                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
                         ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include <vorn/data_elements.h>
 #include <vorn/errors.h>
 #include <vorn/feature_edits.h>
 #include <vorn/relationship_internals.h>
@@ -179,8 +180,8 @@ class FeatureSplit {
 bool mustKeepIdentity(ITable* table) {
   const auto registration = query<IDatasetRegistration>(table);
   if (!registration) return false;
-  const auto description = query<IClassMemberships>(ask(*registration, &IDatasetRegistration::get_Description));
-  const auto memberships = description ? ask(*description, &IClassMemberships::get_Memberships) : nullptr;
+  const auto description = query<IClassElement>(ask(*registration, &IDatasetRegistration::get_Description));
+  const auto memberships = description ? ask(*description, &IClassElement::get_ControllerMemberships) : nullptr;
   return memberships && std::ranges::any_of(elementsOf(*memberships), [](const Ref<IUnknown>& membership) {
            return query<IIdentityKeepingMembership>(membership) != nullptr;
          });

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <vorn/class_data_elements.h>
+#include <vorn/dataset_registration.h>
 
 #include "core/errors.h"
 #include "core/workspace/catalog.h"
@@ -69,7 +70,7 @@ class DomainLink {
  public:
   DomainLink(const ValidatedClass& owner, BSTR domain)
       : catalog_(schema_readers::openCatalog(owner.workspace)),
-        classItem_(ask(*owner.tableAs<IDatasetItemID>(), &IDatasetItemID::get_ItemID)) {
+        classItem_(ask(*owner.tableAs<IDatasetRegistration>(), &IDatasetRegistration::get_ItemUUID)) {
     check(GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_));
   }
 

@@ -1,0 +1,26 @@
+// How a workspace keeps track of a stored dataset.
+#pragma once
+
+#include <vorn/unused_slots.h>
+
+namespace vorn {
+
+// Implemented by every stored dataset: tables, feature datasets, relationship classes, topologies and networks.
+struct IDatasetRegistration5 : Unused<IUnknown, 3, 4> {
+  // True if lists of relationship classes must leave this dataset out, as they must a deleted class.
+  virtual HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept = 0;
+};
+struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
+  static constexpr Guid iid{"0001DDE7-2E47-11D2-AA95-00C04FA37585"};
+  // The dataset's id in the system tables, or -1.
+  virtual HRESULT get_RegistrationID(int32_t* id) noexcept = 0;
+  // The UUID of the dataset's item in the workspace's catalog; zero if there is none.
+  virtual HRESULT get_ItemUUID(Guid* uuid) noexcept = 0;
+  // For the upgrader, which adds the items of existing datasets.
+  virtual HRESULT put_ItemUUID(const Guid& uuid) noexcept = 0;
+  virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
+  // Returns the data element that describes the dataset, or S_OK and null if it keeps none.
+  virtual HRESULT get_Description(IUnknown** description) noexcept = 0;
+};
+
+}  // namespace vorn

@@ -1,0 +1,42 @@
+// What the entries of a CatalogDataset share.
+#pragma once
+
+#include <string>
+
+#include <vorn/catalog_internals.h>
+#include <vorn/workspace_extensions.h>
+
+#include "catalog/cache/catalog_cache.h"
+#include "catalog/dataset/paged_searches.h"
+#include "catalog/dataset/table_names.h"
+#include "catalog/tables/catalog_table.h"
+#include "platform/component.h"
+
+namespace vorn::catalog {
+
+class CatalogState : public Unknown {
+ public:
+  // The open workspace. Throws E_UNEXPECTED before the catalog is initialized, and after the workspace has closed. Keep
+  // the reference only during a call: the workspace may own the catalog.
+  Ref<IWorkspace> workspace() const;
+  const std::u16string& name() const noexcept { return name_; }
+  void attach(IWorkspace& workspace, std::u16string_view name);
+
+  CatalogTable<ICatalogItem> items;
+  CatalogTable<ICatalogItemType> itemTypes;
+  CatalogTable<ICatalogRelationship> relationships;
+  CatalogTable<ICatalogRelationshipType> relationshipTypes;
+  CatalogCache cache;
+  TableNames tableNames;  // the names and UUIDs of tables that were looked up
+  PagedSearches pagedSearches;
+  Ref<ICatalogItem> rootFolder;  // null until it is found or created
+
+ protected:
+  CatalogState();
+
+ private:
+  Ref<IWorkspaceHelper> helper_;  // does not keep the workspace open
+  std::u16string name_;
+};
+
+}  // namespace vorn::catalog

@@ -1,0 +1,31 @@
+// Which columns of its row an item has read, or has new values for. Only these are written back, so that an item that
+// was read with few columns does not blank the others.
+#pragma once
+
+#include <vorn/unknown.h>
+
+namespace vorn::catalog {
+
+enum ItemColumns : uint32_t {
+  TypeColumn = 1 << 0,
+  NameColumn = 1 << 1,
+  PhysicalNameColumn = 1 << 2,
+  PathColumn = 1 << 3,
+  UrlColumn = 1 << 4,
+  Subtype1Column = 1 << 5,
+  Subtype2Column = 1 << 6,
+  Info1Column = 1 << 7,
+  Info2Column = 1 << 8,
+  DefinitionColumn = 1 << 9,
+  DocumentationColumn = 1 << 10,
+  PropertiesColumn = 1 << 11,
+  ShapeColumn = 1 << 12,
+  ItemInfoColumn = 1 << 13,
+};
+
+struct ICatalogItemColumns : IUnknown {
+  static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F204"};
+  virtual HRESULT get_KnownColumns(uint32_t* columns) noexcept = 0;
+};
+
+}  // namespace vorn::catalog
