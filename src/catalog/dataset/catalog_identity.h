@@ -10,9 +10,8 @@ namespace vorn::catalog {
 
 inline constexpr auto vornDTCatalogDataset = vornDatasetType{25};
 
-class CatalogIdentity
-    : public EntryOf<CatalogDataset, CatalogIdentity, IDataset,
-                     DatasetDefaults<DatasetResults{.unsupported = E_FAIL}>::Body<CatalogDataset>> {
+class CatalogIdentity : public EntryOf<CatalogDataset, CatalogIdentity, IDataset,
+                                       DatasetDefaults<DatasetResults{.unsupported = E_FAIL}>::Body<CatalogDataset>> {
  public:
   HRESULT get_Name(BSTR* name) noexcept override;
   HRESULT get_FullName(IName** name) noexcept override;

@@ -25,8 +25,7 @@ const CategoryGroup kCategories[] = {
     {u"Cultural, Society, and Demographic",
      {u"Demographic", u"Built Environment", u"Archeology and Anthropology", u"American Indian/Alaskan Native",
       u"Historical Features", u"Family and Social Services", u"Law Enforcement", u"Education"}},
-    {u"Environment and Conservation",
-     {u"Land Cover", u"Meteorology", u"Natural Resources", u"Environmental Risk"}},
+    {u"Environment and Conservation", {u"Land Cover", u"Meteorology", u"Natural Resources", u"Environmental Risk"}},
     {u"Inland Water Resources", {u"The Drainage Network", u"Major Water Databases"}},
 };
 
@@ -50,7 +49,8 @@ HRESULT CatalogInternals::CreateDefaultCategories() noexcept {
       for (const char16_t* name : group.names) {
         const Guid uuid = uuids[name] = ask(**item++, &ICatalogItem::get_UUID);
         if (group.parent)
-          relationships.push_back(newRelationship({.type = type, .origin = uuids.at(group.parent), .destination = uuid}));
+          relationships.push_back(
+              newRelationship({.type = type, .origin = uuids.at(group.parent), .destination = uuid}));
       }
     catalog().relationships.insertAll(change.workspace(), relationships);
     change.commit();

@@ -36,9 +36,8 @@ void addNewerTypes(CatalogState& catalog) {
     CatalogChange change(catalog);
     const bool addedItemTypes =
         addMissing(change.workspace(), catalog.itemTypes, builtinItemTypes(BuiltinTypes::Newer), newItemType);
-    const bool addedRelationshipTypes =
-        addMissing(change.workspace(), catalog.relationshipTypes, builtinRelationshipTypes(BuiltinTypes::Newer),
-                   newRelationshipType);
+    const bool addedRelationshipTypes = addMissing(change.workspace(), catalog.relationshipTypes,
+                                                   builtinRelationshipTypes(BuiltinTypes::Newer), newRelationshipType);
     change.commit();
     if (addedItemTypes || addedRelationshipTypes) catalog.cache.typesChanged();
   });
@@ -120,8 +119,8 @@ HRESULT CatalogInternals::CreateRootFolder(int32_t objectId) noexcept {
 
 HRESULT CatalogInternals::TruncateTables() noexcept {
   catalog().rootFolder = nullptr;
-  return emptyTables(catalog(), {&catalog().itemTypes, &catalog().relationshipTypes, &catalog().items,
-                                 &catalog().relationships});
+  return emptyTables(catalog(),
+                     {&catalog().itemTypes, &catalog().relationshipTypes, &catalog().items, &catalog().relationships});
 }
 HRESULT CatalogInternals::TruncateTypeTables() noexcept {
   return emptyTables(catalog(), {&catalog().itemTypes, &catalog().relationshipTypes});
@@ -136,8 +135,7 @@ HRESULT CatalogInternals::HoldTables(VARIANT_BOOL hold) noexcept {
   if (!hold) return S_OK;
   return attempt<ICatalogDatasetImpl>([&] {
     const auto workspace = catalog().workspace();
-    for (const CatalogTableBase* table : catalog().tables())
-      catalog().heldTables.push_back(table->open(*workspace));
+    for (const CatalogTableBase* table : catalog().tables()) catalog().heldTables.push_back(table->open(*workspace));
   });
 }
 
