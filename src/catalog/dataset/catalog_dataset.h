@@ -17,7 +17,7 @@ namespace vorn {
 class CatalogDataset final
     : public Implements<CatalogDataset, ICatalogDataset, catalog::CatalogInternals, catalog::CatalogSearches,
                         catalog::CatalogEdits, catalog::CatalogItemTypesAdmin, catalog::CatalogRelationshipTypesAdmin,
-                        catalog::CatalogCaching, catalog::CatalogDocumentation, Extends<catalog::CatalogState>> {
+                        ICatalogTypeCategoriesAdmin, ICatalogDocPropsAdmin, catalog::CatalogCaching, catalog::CatalogDocumentation, Extends<catalog::CatalogState>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_CatalogDataset, .name = u"CatalogDataset"};
 };

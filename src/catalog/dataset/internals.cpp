@@ -13,15 +13,6 @@ HRESULT CatalogInternals::Create(IWorkspace*, BSTR, int32_t, ISpatialReference*)
 }
 HRESULT CatalogInternals::TruncateTables() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
 HRESULT CatalogInternals::Init(IWorkspace*, BSTR) noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::AddDataElement(IUnknown*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingIds(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingUUID(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
 HRESULT CatalogInternals::GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&,
                                                 IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
