@@ -18,8 +18,9 @@ namespace vorn {
 class CatalogDataset final
     : public Implements<CatalogDataset, catalog::CatalogIdentity, ICatalogDataset, catalog::CatalogInternals,
                         catalog::CatalogSearches, catalog::CatalogEdits, catalog::CatalogItemTypesAdmin,
-                        catalog::CatalogRelationshipTypesAdmin, catalog::CatalogVersioning, catalog::CatalogCaching,
-                        catalog::CatalogDocumentation, Extends<catalog::CatalogState>> {
+                        catalog::CatalogRelationshipTypesAdmin, ICatalogTypeCategoriesAdmin, ICatalogDocPropsAdmin,
+                        catalog::CatalogVersioning, catalog::CatalogCaching, catalog::CatalogDocumentation,
+                        Extends<catalog::CatalogState>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_CatalogDataset, .name = u"CatalogDataset"};
 };

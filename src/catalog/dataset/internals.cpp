@@ -5,15 +5,6 @@
 
 namespace vorn::catalog {
 
-HRESULT CatalogInternals::AddDataElement(IUnknown*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingIds(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingUUID(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
 HRESULT CatalogInternals::GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&,
                                                 IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
