@@ -1,7 +1,9 @@
 // What the entries of a CatalogDataset share.
 #pragma once
 
+#include <array>
 #include <string>
+#include <vector>
 
 #include <vorn/catalog_internals.h>
 #include <vorn/workspace_extensions.h>
@@ -26,6 +28,10 @@ class CatalogState : public Unknown {
   CatalogTable<ICatalogItemType> itemTypes;
   CatalogTable<ICatalogRelationship> relationships;
   CatalogTable<ICatalogRelationshipType> relationshipTypes;
+  std::array<const CatalogTableBase*, 4> tables() const noexcept {
+    return {&items, &itemTypes, &relationships, &relationshipTypes};
+  }
+  std::vector<Ref<ITable>> heldTables;  // see ICatalogDatasetImpl::HoldTables
   CatalogCache cache;
   TableNames tableNames;  // the names and UUIDs of tables that were looked up
   PagedSearches pagedSearches;

@@ -1,0 +1,23 @@
+// The catalog items of the workspace's datasets and domains: the engine table vorn_DatasetItems has their UUIDs.
+#pragma once
+
+#include <vorn/guid.h>
+#include <vorn/tables.h>
+
+#include "storage/sqlite/connection.h"
+
+namespace vorn::storage {
+
+// Identifies a dataset or domain by its row in the system tables. Tables and feature classes share one series of ids,
+// so both have the type vornDTTable. Domains have the type vornDTAny.
+struct ItemOwner {
+  vornDatasetType type;
+  int32_t id;
+};
+
+// Returns zero if the owner has no item.
+Guid itemOf(Connection& connection, const ItemOwner& owner);
+// A zero UUID deletes the entry.
+void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid);
+
+}  // namespace vorn::storage
