@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include <vorn/data_elements.h>
+#include <vorn/errors.h>
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
