@@ -58,12 +58,12 @@ Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
   std::vector<Guid> tried;  // a damaged type may be its own ancestor
   while (itemType != Guid{} && std::ranges::find(tried, itemType) == tried.end()) {
     const auto cached = catalog().cache.FindContainmentType(containerType, itemType);
-    const auto found =
-        cached ? *cached
-               : catalog().relationshipTypes.first(
-                     *catalog().workspace(), equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
-                                    equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
-                                    equals(c_fnCatalogRelationshipTypesIsContainment, 1));
+    const auto found = cached ? *cached
+                              : catalog().relationshipTypes.first(
+                                    *catalog().workspace(),
+                                    equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesIsContainment, 1));
     if (found) return ask(*found, &ICatalogRelationshipType::get_UUID);
     tried.push_back(itemType);
     Ref<ICatalogItemType> type;
@@ -85,7 +85,8 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
     if (name.empty()) return;
     if (type == kRangeDomainItemType || type == kCodedValueDomainItemType) type = kDomainItemType;
   }
-  for (const auto& namesake : catalog().items.select(*catalog().workspace(), isNamesake + u" AND " + isOfType(catalog(), type)))
+  for (const auto& namesake :
+       catalog().items.select(*catalog().workspace(), isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
       throw Failure(error::ItemPathExists, name.str());
 }
