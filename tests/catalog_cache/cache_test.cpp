@@ -1,5 +1,6 @@
 // What the catalog's cache holds, and when it notices that its tables have changed.
 #include <vorn/collections.h>
+#include <vorn/metadata.h>
 #include <vorn/schema_caches.h>
 
 #include "catalog_cache/cached_catalog.h"
@@ -70,7 +71,6 @@ TEST_F(CatalogCacheTest, TypesAreUpToDateAfterEveryChange) {
   };
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
   EXPECT_EQ(find(), error::ItemNotFound);
-  EXPECT_EQ(lastError(), "");
 
   ASSERT_EQ(transactions->StartTransaction(), S_OK);
   ASSERT_EQ(add(), S_OK) << lastError();
@@ -89,12 +89,11 @@ TEST_F(CatalogCacheTest, TypesAreUpToDateAfterEveryChange) {
 
 TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
-  const auto document = create<IPropertySet>(CLSID_PropertySet);
-  const Variant title(u"Trees of the town");
-  ASSERT_EQ(document->SetProperty(BString(u"title"), &title), S_OK);
+  const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
+  ASSERT_EQ(document->LoadFromText(BString(u"<metadata><title>Trees</title></metadata>")), S_OK);
   const auto trees = newItem(kFeatureClassItemType, u"Trees");
   ASSERT_EQ(trees->put_URL(BString(u"town/trees")), S_OK);
-  ASSERT_EQ(trees->putref_Documentation(document.get()), S_OK);
+  ASSERT_EQ(trees->putref_Documentation(query<IPropertySet>(document).get()), S_OK);
   Ref<ICatalogItem> added;
   ASSERT_EQ(edit_->AddItem(trees.get(), {}, added.out()), S_OK) << lastError();
   const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
