@@ -3,6 +3,7 @@
 #include "platform/class_table.h"
 
 #include <vorn/bulk_load.h>
+#include <vorn/catalog.h>
 #include <vorn/data_elements.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/name_mappings.h>
@@ -27,6 +28,7 @@ static constexpr ClassRow kRows[] = {
     {u"RasterValue", CLSID_RasterValue, classMaker<class RasterValue>},
     {u"ReplicaDatasetRecord", CLSID_ReplicaDatasetRecord, classMaker<class ReplicaDatasetRecord>},
     {u"ReplicaRecord", CLSID_ReplicaRecord, classMaker<class ReplicaRecord>},
+    {u"ResultPortionInfo", CLSID_ResultPortionInfo, classMaker<class ResultPortionInfo>},
     {u"TimeConverter", CLSID_TimeConverter, classMaker<class TimeConverter>},
     {u"TimeReference", CLSID_TimeReference, classMaker<class TimeReference>},
     {u"TimeValue", CLSID_TimeValue, classMaker<class TimeValue>},
