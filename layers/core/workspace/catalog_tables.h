@@ -30,22 +30,22 @@ inline constexpr char16_t c_fnCatalogItemsItemContingentValues[] = u"ItemConting
 namespace catalog_columns {
 // The large columns are last, because reading a column is slow if a large one precedes it in the row.
 inline constexpr ColumnDef kItems[] = {{c_fnCatalogItemsObjectID, vornFieldTypeOID},
-                                {c_fnCatalogItemsUUID, vornFieldTypeGlobalID},
-                                {c_fnCatalogItemsType, vornFieldTypeGUID},
-                                {c_fnCatalogItemsName, vornFieldTypeString},
-                                {c_fnCatalogItemsPhysicalName, vornFieldTypeString},
-                                {c_fnCatalogItemsPath, vornFieldTypeString},
-                                {c_fnCatalogItemsDatasetSubtype1, vornFieldTypeInteger},
-                                {c_fnCatalogItemsDatasetSubtype2, vornFieldTypeInteger},
-                                {c_fnCatalogItemsDatasetInfo1, vornFieldTypeString},
-                                {c_fnCatalogItemsDatasetInfo2, vornFieldTypeString},
-                                {c_fnCatalogItemsURL, vornFieldTypeString},
-                                {c_fnCatalogItemsProperties, vornFieldTypeInteger},
-                                {c_fnCatalogItemsShape, vornFieldTypeGeometry},
-                                {c_fnCatalogItemsDefinition, vornFieldTypeXML},
-                                {c_fnCatalogItemsDocumentation, vornFieldTypeXML},
-                                {c_fnCatalogItemsItemInfo, vornFieldTypeXML},
-                                {c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob}};
+                                       {c_fnCatalogItemsUUID, vornFieldTypeGlobalID},
+                                       {c_fnCatalogItemsType, vornFieldTypeGUID},
+                                       {c_fnCatalogItemsName, vornFieldTypeString},
+                                       {c_fnCatalogItemsPhysicalName, vornFieldTypeString},
+                                       {c_fnCatalogItemsPath, vornFieldTypeString},
+                                       {c_fnCatalogItemsDatasetSubtype1, vornFieldTypeInteger},
+                                       {c_fnCatalogItemsDatasetSubtype2, vornFieldTypeInteger},
+                                       {c_fnCatalogItemsDatasetInfo1, vornFieldTypeString},
+                                       {c_fnCatalogItemsDatasetInfo2, vornFieldTypeString},
+                                       {c_fnCatalogItemsURL, vornFieldTypeString},
+                                       {c_fnCatalogItemsProperties, vornFieldTypeInteger},
+                                       {c_fnCatalogItemsShape, vornFieldTypeGeometry},
+                                       {c_fnCatalogItemsDefinition, vornFieldTypeXML},
+                                       {c_fnCatalogItemsDocumentation, vornFieldTypeXML},
+                                       {c_fnCatalogItemsItemInfo, vornFieldTypeXML},
+                                       {c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob}};
 inline constexpr IndexDef kItemIndexes[] = {{c_fnCatalogItemsUUID}, {c_fnCatalogItemsPhysicalName}};
 }  // namespace catalog_columns
 inline constexpr TableDef s_tblCatalogItems{catalog_columns::kItems, catalog_columns::kItemIndexes};
@@ -57,9 +57,9 @@ inline constexpr char16_t c_fnCatalogItemTypesName[] = u"Name";
 inline constexpr char16_t c_fnCatalogItemTypesParentTypeID[] = u"ParentTypeID";
 namespace catalog_columns {
 inline constexpr ColumnDef kItemTypes[] = {{c_fnCatalogItemsObjectID, vornFieldTypeOID},
-                                    {c_fnCatalogItemTypesUUID, vornFieldTypeGUID},
-                                    {c_fnCatalogItemTypesName, vornFieldTypeString},
-                                    {c_fnCatalogItemTypesParentTypeID, vornFieldTypeGUID}};
+                                           {c_fnCatalogItemTypesUUID, vornFieldTypeGUID},
+                                           {c_fnCatalogItemTypesName, vornFieldTypeString},
+                                           {c_fnCatalogItemTypesParentTypeID, vornFieldTypeGUID}};
 inline constexpr IndexDef kTypeIndexes[] = {{c_fnCatalogItemTypesUUID}};
 }  // namespace catalog_columns
 inline constexpr TableDef s_tblCatalogItemTypes{catalog_columns::kItemTypes, catalog_columns::kTypeIndexes};
@@ -73,18 +73,17 @@ inline constexpr char16_t c_fnCatalogRelationshipsDestID[] = u"DestID";
 inline constexpr char16_t c_fnCatalogRelationshipsProperties[] = u"Properties";  // as in the items
 inline constexpr char16_t c_fnCatalogRelationshipsAttributes[] = u"Attributes";
 namespace catalog_columns {
-inline constexpr ColumnDef kRelationships[] = {{c_fnCatalogItemsObjectID, vornFieldTypeOID},
-                                        {c_fnCatalogRelationshipsUUID, vornFieldTypeGlobalID},
-                                        {c_fnCatalogRelationshipsType, vornFieldTypeGUID},
-                                        {c_fnCatalogRelationshipsOriginID, vornFieldTypeGUID},
-                                        {c_fnCatalogRelationshipsDestID, vornFieldTypeGUID},
-                                        {c_fnCatalogRelationshipsProperties, vornFieldTypeInteger},
-                                        {c_fnCatalogRelationshipsAttributes, vornFieldTypeXML}};
+inline constexpr ColumnDef kRelationships[] = {
+    {c_fnCatalogItemsObjectID, vornFieldTypeOID},          {c_fnCatalogRelationshipsUUID, vornFieldTypeGlobalID},
+    {c_fnCatalogRelationshipsType, vornFieldTypeGUID},     {c_fnCatalogRelationshipsOriginID, vornFieldTypeGUID},
+    {c_fnCatalogRelationshipsDestID, vornFieldTypeGUID},   {c_fnCatalogRelationshipsProperties, vornFieldTypeInteger},
+    {c_fnCatalogRelationshipsAttributes, vornFieldTypeXML}};
 inline constexpr IndexDef kRelationshipIndexes[] = {{c_fnCatalogRelationshipsUUID},
-                                             {c_fnCatalogRelationshipsOriginID, c_fnCatalogRelationshipsDestID},
-                                             {c_fnCatalogRelationshipsDestID}};
+                                                    {c_fnCatalogRelationshipsOriginID, c_fnCatalogRelationshipsDestID},
+                                                    {c_fnCatalogRelationshipsDestID}};
 }  // namespace catalog_columns
-inline constexpr TableDef s_tblCatalogRelationships{catalog_columns::kRelationships, catalog_columns::kRelationshipIndexes};
+inline constexpr TableDef s_tblCatalogRelationships{catalog_columns::kRelationships,
+                                                    catalog_columns::kRelationshipIndexes};
 
 // One row for each relationship type.
 inline constexpr char16_t c_tnCatalogRelationshipTypes[] = u"GDB_ItemRelationshipTypes";
@@ -97,14 +96,15 @@ inline constexpr char16_t c_fnCatalogRelationshipTypesDestItemTypeID[] = u"DestI
 inline constexpr char16_t c_fnCatalogRelationshipTypesIsContainment[] = u"IsContainment";
 namespace catalog_columns {
 inline constexpr ColumnDef kRelationshipTypes[] = {{c_fnCatalogItemsObjectID, vornFieldTypeOID},
-                                            {c_fnCatalogRelationshipTypesUUID, vornFieldTypeGUID},
-                                            {c_fnCatalogRelationshipTypesName, vornFieldTypeString},
-                                            {c_fnCatalogRelationshipTypesForwardLabel, vornFieldTypeString},
-                                            {c_fnCatalogRelationshipTypesBackwardLabel, vornFieldTypeString},
-                                            {c_fnCatalogRelationshipTypesOriginItemTypeID, vornFieldTypeGUID},
-                                            {c_fnCatalogRelationshipTypesDestItemTypeID, vornFieldTypeGUID},
-                                            {c_fnCatalogRelationshipTypesIsContainment, vornFieldTypeInteger}};
+                                                   {c_fnCatalogRelationshipTypesUUID, vornFieldTypeGUID},
+                                                   {c_fnCatalogRelationshipTypesName, vornFieldTypeString},
+                                                   {c_fnCatalogRelationshipTypesForwardLabel, vornFieldTypeString},
+                                                   {c_fnCatalogRelationshipTypesBackwardLabel, vornFieldTypeString},
+                                                   {c_fnCatalogRelationshipTypesOriginItemTypeID, vornFieldTypeGUID},
+                                                   {c_fnCatalogRelationshipTypesDestItemTypeID, vornFieldTypeGUID},
+                                                   {c_fnCatalogRelationshipTypesIsContainment, vornFieldTypeInteger}};
 }  // namespace catalog_columns
-inline constexpr TableDef s_tblCatalogRelationshipTypes{catalog_columns::kRelationshipTypes, catalog_columns::kTypeIndexes};
+inline constexpr TableDef s_tblCatalogRelationshipTypes{catalog_columns::kRelationshipTypes,
+                                                        catalog_columns::kTypeIndexes};
 
 }  // namespace vorn

@@ -94,10 +94,10 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
     check(container == Guid{} ? catalog().GetRootFolder(holder.out()) : catalog().GetItem(container, holder.out()));
     const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(*item, &ICatalogItem::get_Name);
     check(item->put_Path(BString(pathIn(path.view(), name.view()))));
-    relationship = newRelationship({.type = containmentType(workspace, ask(*holder, &ICatalogItem::get_Type),
-                                                            ask(*item, &ICatalogItem::get_Type)),
-                                    .origin = ask(*holder, &ICatalogItem::get_UUID),
-                                    .isVisible = ask(*item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
+    relationship = newRelationship(
+        {.type = containmentType(workspace, ask(*holder, &ICatalogItem::get_Type), ask(*item, &ICatalogItem::get_Type)),
+         .origin = ask(*holder, &ICatalogItem::get_UUID),
+         .isVisible = ask(*item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
   }
   requireNoNamesake(workspace, *item, relationship.get());
 

@@ -106,7 +106,8 @@ Ref<IUnknown> CatalogTableBase::firstValue(IWorkspace& workspace, std::u16string
 
 RowChange CatalogTableBase::changeOf(ITable& table, IUnknown& value, bool isNew) const {
   RowChange change{.isNew = isNew};
-  if (const auto shapes = query<IGeoDataset>(&table)) change.reference = ask(*shapes, &IGeoDataset::get_SpatialReference);
+  if (const auto shapes = query<IGeoDataset>(&table))
+    change.reference = ask(*shapes, &IGeoDataset::get_SpatialReference);
   form_.write(value, change);
   std::erase_if(change.values, [&](const auto& each) { return positions_[each.first] < 0; });
   return change;

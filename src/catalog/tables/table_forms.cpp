@@ -307,8 +307,9 @@ void RowChange::set(size_t column, const Guid& value) { set(column, Variant(Form
 
 const TableForm itemsForm{.suffix = u"Items",
                           .definition = s_tblCatalogItems,
-                          .fields = u"ObjectID,UUID,Type,Name,PhysicalName,Path,DatasetSubtype1,DatasetSubtype2,"
-                                    u"DatasetInfo1,DatasetInfo2,URL,Definition,Properties",
+                          .fields =
+                              u"ObjectID,UUID,Type,Name,PhysicalName,Path,DatasetSubtype1,DatasetSubtype2,"
+                              u"DatasetInfo1,DatasetInfo2,URL,Definition,Properties",
                           .read = readItem,
                           .write = writeItem,
                           .putIds = putItemIds};
