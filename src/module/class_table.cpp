@@ -218,7 +218,7 @@ static constexpr ClassRow kRows[] = {
     {u"CatalogRelationshipTypes", CLSID_CatalogRelationshipTypes, classMaker<class CatalogRelationshipTypes>},
     {u"CatalogRelationships", CLSID_CatalogRelationships, classMaker<class CatalogRelationships>},
     {u"CatalogRelationship", CLSID_CatalogRelationship, classMaker<class CatalogRelationship>},
-    {u"CatalogDataset", CLSID_CatalogDataset, nullptr},
+    {u"CatalogDataset", CLSID_CatalogDataset, classMaker<class CatalogDataset>},
     {u"CatalogDatasetWorkspaceExtension", CLSID_CatalogDatasetWorkspaceExtension, nullptr},
     {u"DocMap", CLSID_DocMap, classMaker<class DocMap>},
     {u"DocMaps", CLSID_DocMaps, classMaker<class DocMaps>},

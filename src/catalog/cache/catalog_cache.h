@@ -10,7 +10,7 @@
 // Lists are sorted by UUID. The objects are shared with the cache.
 #pragma once
 
-#include <memory>
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,6 +18,10 @@
 
 #include <vorn/catalog.h>
 #include <vorn/ref.h>
+
+#include "catalog/cache/cache_timestamp.h"
+#include "catalog/cache/cached_items.h"
+#include "catalog/cache/cached_types.h"
 
 namespace vorn::catalog {
 
@@ -85,10 +89,65 @@ class CatalogCache {
   void RemoveItemsByUUID(const std::vector<Guid>& uuids) noexcept;  // and their relationships
   void RemoveRelationshipByUUID(const Guid& uuid) noexcept;
   void typesChanged() noexcept;  // an item type or relationship type was added or deleted
-  void reset() noexcept;         // many rows have changed, as when a table was truncated or a type was deleted
+  // Many rows have changed, as when a table was truncated or an item type was deleted. Also clears the catalog's
+  // TableNames.
+  void reset() noexcept;
+
+  // --- For ICatalogDatasetSchemaCache ----------------------------------------------------------------
+
+  void enable();
+  void disable() noexcept;
+  void disablePermanently() noexcept { isSuppressed_ = true; }
+  bool canBeEnabled() const noexcept { return !isSuppressed_; }
+  bool hasItems() const noexcept { return items_ && relationships_; }
+  void refresh();  // loads the tables that have changed since they were read
+  bool isStale();
+  void release() noexcept;  // the next lookup loads the tables again
+
+  // --- For CatalogState and CatalogChange ------------------------------------------------------------
+
+  // Calls reset if the workspace has rolled anything back since the last call.
+  void checkForRollbacks(IWorkspace& workspace);
+  // Grows with every row that is read or removed.
+  uint64_t version() const noexcept { return version_; }
+  // Whether the cache still has this version, and nothing has been rolled back since the last check.
+  bool isAt(uint64_t version, IWorkspace& workspace) const noexcept;
+  // Call this after a rollback that took back nothing that the cache has read.
+  void ignoreRollbacks(IWorkspace& workspace) noexcept;
 
  private:
-  [[maybe_unused]] CatalogState& catalog_;
+  enum Table : size_t { ItemTypes, RelationshipTypes, ItemRows, RelationshipRows };
+  static constexpr size_t kTypeTables = 2, kAllTables = 4;
+
+  // Every lookup starts with one of these, and may then use the copies. They drop what a rollback has made invalid,
+  // load what is missing, and return false if the cache cannot answer.
+  bool prepareTypes();
+  bool prepareItems();
+  bool prepareItemsOfType(const Guid& itemType);  // false if the cache does not hold all of them
+  bool prepareRelationshipsOfType(const Guid& relationshipType);
+
+  bool holdsItemsOfType(const Guid& itemType) const;
+  bool holdsRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType) const;
+  bool isContainment(const CachedRelationship& relationship) const;
+
+  void load(IWorkspace& workspace, size_t tableCount);
+  void reload(Table table);
+  void drop(Table table) noexcept;
+  template <class Edit>
+  void edit(Edit&& edit) noexcept;
+
+  CatalogState& catalog_;
+  bool isEnabled_ = false;
+  bool isSuppressed_ = false;
+  bool haveTypesChanged_ = false;  // since they were last loaded
+  uint64_t version_ = 0;
+  uint64_t rollbacks_ = 0;  // of the workspace, at the last check
+  // The copies of the tables. Each has a timestamp object from the first attempt to load it until it is dropped.
+  std::optional<CachedItemTypes> itemTypes_;
+  std::optional<CachedRelationshipTypes> relationshipTypes_;
+  std::optional<CachedItems> items_;
+  std::optional<CachedRelationships> relationships_;
+  std::array<Ref<CacheTimestamp>, kAllTables> timestamps_;
 };
 
 }  // namespace vorn::catalog

@@ -12,10 +12,11 @@ CatalogState::CatalogState()
       relationshipTypes(relationshipTypesForm),
       cache(*this) {}
 
-Ref<IWorkspace> CatalogState::workspace() const {
+Ref<IWorkspace> CatalogState::workspace() {
   if (!helper_) throw Failure(E_UNEXPECTED, u"The catalog has not been initialized.");
   auto found = query<IWorkspace>(ask(*helper_, &IWorkspaceHelper::get_Object));
   if (!found) throw Failure(E_UNEXPECTED, u"The workspace of the catalog is closed.");
+  cache.checkForRollbacks(*found);
   return found;
 }
 

@@ -6,11 +6,13 @@
 #include <unordered_set>
 
 #include <vorn/data_elements.h>
+#include <vorn/errors.h>
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
+#include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
-#include "core/sql/sql.h"
+#include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {
@@ -36,6 +38,11 @@ bool describeSameDataset(ICatalogItem& item, ICatalogItem& other) {
   return dataset && dataset == replicatedDatasetOf(other);
 }
 
+std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
+  const auto batch = std::span(items).subspan(start, std::min(kItemsPerStatement, items.size() - start));
+  return {batch.begin(), batch.end()};
+}
+
 std::u16string pathIn(std::u16string_view container, std::u16string_view name) {
   std::u16string path(container);
   if (!path.ends_with(u'\\')) path += u'\\';
@@ -47,14 +54,16 @@ std::u16string pathIn(std::u16string_view container, std::u16string_view name) {
 // --- Adding ----------------------------------------------------------------------------------------
 
 // Returns the type of the relationship from a container to an item in it.
-Guid CatalogEdits::containmentType(IWorkspace& workspace, const Guid& containerType, Guid itemType) {
+Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
   std::vector<Guid> tried;  // a damaged type may be its own ancestor
   while (itemType != Guid{} && std::ranges::find(tried, itemType) == tried.end()) {
     const auto cached = catalog().cache.FindContainmentType(containerType, itemType);
-    const auto found = cached ? *cached
-                              : catalog().relationshipTypes.first(
-                                    workspace, equals(u"OriginItemTypeID", containerType) + u" AND " +
-                                                   equals(u"DestItemTypeID", itemType) + u" AND IsContainment = 1");
+    const auto found =
+        cached ? *cached
+               : catalog().relationshipTypes.first(
+                     *catalog().workspace(), equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
+                                    equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
+                                    equals(c_fnCatalogRelationshipTypesIsContainment, 1));
     if (found) return ask(*found, &ICatalogRelationshipType::get_UUID);
     tried.push_back(itemType);
     Ref<ICatalogItemType> type;
@@ -65,7 +74,7 @@ Guid CatalogEdits::containmentType(IWorkspace& workspace, const Guid& containerT
 }
 
 // `place` is the item's relationship to its container; null if it has none.
-void CatalogEdits::requireNoNamesake(IWorkspace& workspace, ICatalogItem& item, ICatalogRelationship* place) {
+void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place) {
   const BString name = ask(item, &ICatalogItem::get_Name);
   Guid type = ask(item, &ICatalogItem::get_Type);
   std::u16string isNamesake = isNamed(name.view());
@@ -76,44 +85,53 @@ void CatalogEdits::requireNoNamesake(IWorkspace& workspace, ICatalogItem& item, 
     if (name.empty()) return;
     if (type == kRangeDomainItemType || type == kCodedValueDomainItemType) type = kDomainItemType;
   }
-  for (const auto& namesake : catalog().items.select(workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
+  for (const auto& namesake : catalog().items.select(*catalog().workspace(), isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
       throw Failure(error::ItemPathExists, name.str());
 }
 
+// Returns the relationship that places the item into a container, and sets the item's path.
+Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogItem& item) {
+  Ref<ICatalogItem> holder;
+  if (container == Guid{}) check(catalog().GetRootFolder(holder.out()));
+  // The row of the root folder may be gone, too.
+  const Guid origin = holder ? ask(*holder, &ICatalogItem::get_UUID) : container;
+  check(catalog().GetItem(origin, holder.out()));
+  const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
+  check(item.put_Path(BString(pathIn(path.view(), name.view()))));
+  return newRelationship(
+      {.type = containmentType(ask(*holder, &ICatalogItem::get_Type), ask(item, &ICatalogItem::get_Type)),
+       .origin = origin,
+       .isVisible = ask(item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
+}
+
 Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
   CatalogChange change(catalog());
-  IWorkspace& workspace = change.workspace();
-  ask(source, &ICatalogItem::get_Documentation);  // read it now, because the copy gets another UUID
-  const auto original = queryOrThrow<ICatalogItemImpl>(&source);
+  const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
+  ask(source, &ICatalogItem::get_Documentation);  // read it now: the copy could not find it by its new UUID
   const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
-
-  Ref<ICatalogRelationship> relationship;
-  if (container != kNoContainer) {
-    Ref<ICatalogItem> holder;
-    check(container == Guid{} ? catalog().GetRootFolder(holder.out()) : catalog().GetItem(container, holder.out()));
-    const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(*item, &ICatalogItem::get_Name);
-    check(item->put_Path(BString(pathIn(path.view(), name.view()))));
-    relationship = newRelationship(
-        {.type = containmentType(workspace, ask(*holder, &ICatalogItem::get_Type), ask(*item, &ICatalogItem::get_Type)),
-         .origin = ask(*holder, &ICatalogItem::get_UUID),
-         .isVisible = ask(*item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
-  }
-  requireNoNamesake(workspace, *item, relationship.get());
+  const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
+  requireNoNamesake(*item, place.get());
 
   StoredIds ids;
   if (kept == Keeping::BothIds) ids.objectId = ask(source, &ICatalogItem::get_ObjectID);
   if (kept != Keeping::Nothing) ids.uuid = ask(source, &ICatalogItem::get_UUID);
-  ids = catalog().items.insert(workspace, *item, ids);
-  if (relationship) {
-    check(relationship->put_DestID(ids.uuid));
-    catalog().relationships.insert(workspace, *relationship);
+  if (ids.uuid != Guid{} && catalog().items.first(change.workspace(), equals(c_fnCatalogItemsUUID, ids.uuid)))
+    throw Failure(E_INVALIDARG, u"There is an item with this UUID.");
+  ids = catalog().items.insert(change.workspace(), *item, ids);
+  if (place) {
+    check(place->put_DestID(ids.uuid));
+    catalog().relationships.insert(change.workspace(), *place);
   }
   change.commit();
 
-  catalog().tableNames.forget(ask(*item, &ICatalogItem::get_Name).view());
+  const BString name = ask(*item, &ICatalogItem::get_Name);
+  catalog().tableNames.forget(name.view());
   catalog().cache.ReplaceItem(ids.uuid);
-  if (relationship) catalog().cache.ReplaceRelationship(ask(*relationship, &ICatalogRelationship::get_UUID));
+  if (place) catalog().cache.ReplaceRelationship(ask(*place, &ICatalogRelationship::get_UUID));
+  check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
+  check(original->put_UUID(ids.uuid));
+  check(original->put_ObjectID(ids.objectId));
   return item;
 }
 
@@ -123,13 +141,13 @@ HRESULT CatalogEdits::AddItem(ICatalogItem* item, const Guid& container, ICatalo
 }
 
 // Requires both ends to exist, and to have no other relationship in this direction.
-void CatalogEdits::requireNewPair(IWorkspace& workspace, ICatalogRelationship& relationship) {
+void CatalogEdits::requireNewPair(ICatalogRelationship& relationship, const Guid& uuid) {
   const Guid origin = ask(relationship, &ICatalogRelationship::get_OriginID);
   const Guid destination = ask(relationship, &ICatalogRelationship::get_DestID);
-  const auto other =
-      catalog().relationships.first(workspace, equals(u"OriginID", origin) + u" AND " + equals(u"DestID", destination));
-  if (other && ask(*other, &ICatalogRelationship::get_UUID) != ask(relationship, &ICatalogRelationship::get_UUID))
-    throw Failure(error::ItemRelationshipExists);
+  const auto other = catalog().relationships.first(*catalog().workspace(),
+                                                   equals(c_fnCatalogRelationshipsOriginID, origin) + u" AND " +
+                                                       equals(c_fnCatalogRelationshipsDestID, destination));
+  if (other && ask(*other, &ICatalogRelationship::get_UUID) != uuid) throw Failure(error::ItemRelationshipExists);
   for (const Guid& end : {origin, destination}) {
     Ref<ICatalogItem> item;
     check(catalog().GetItem(end, item.out()));
@@ -139,14 +157,13 @@ void CatalogEdits::requireNewPair(IWorkspace& workspace, ICatalogRelationship& r
 HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept {
   if (!relationship) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(added, [&] {
-    const Ref<ICatalogRelationship> copy =
-        ask(*queryOrThrow<ICatalogRelationshipImpl>(relationship), &ICatalogRelationshipImpl::Clone);
+    const auto details = queryOrThrow<ICatalogRelationshipImpl>(relationship, E_INVALIDARG);
     CatalogChange change(catalog());
-    requireNewPair(change.workspace(), *copy);
-    const Guid uuid = catalog().relationships.insert(change.workspace(), *copy).uuid;
+    requireNewPair(*relationship, {});
+    const Guid uuid = catalog().relationships.insert(change.workspace(), *relationship).uuid;
     change.commit();
     catalog().cache.ReplaceRelationship(uuid);
-    return copy;
+    return ask(*details, &ICatalogRelationshipImpl::Clone);
   });
 }
 
@@ -158,8 +175,9 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     const Guid uuid = ask(*item, &ICatalogItem::get_UUID);
     if (uuid == Guid{}) throw Failure(E_FAIL, u"The item is not stored.");
     CatalogChange change(catalog());
-    if (!catalog().items.update(change.workspace(), uuid, *item)) return;
+    const bool exists = catalog().items.update(change.workspace(), uuid, *item);
     change.commit();
+    if (!exists) return;
     catalog().tableNames.forget(uuid);
     catalog().tableNames.forget(ask(*item, &ICatalogItem::get_Name).view());
     catalog().cache.ReplaceItem(uuid);
@@ -172,10 +190,10 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
     const Guid uuid = ask(*relationship, &ICatalogRelationship::get_UUID);
     if (uuid == Guid{}) throw Failure(E_FAIL, u"The relationship is not stored.");
     CatalogChange change(catalog());
-    requireNewPair(change.workspace(), *relationship);
-    if (!catalog().relationships.update(change.workspace(), uuid, *relationship)) return;
+    requireNewPair(*relationship, uuid);
+    const bool exists = catalog().relationships.update(change.workspace(), uuid, *relationship);
     change.commit();
-    catalog().cache.ReplaceRelationship(uuid);
+    if (exists) catalog().cache.ReplaceRelationship(uuid);
   });
 }
 
@@ -188,9 +206,9 @@ std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const Guid& 
   for (size_t next = 0; next < found.size();) {
     const std::vector<Guid> containers = batchAt(found, next);
     next += containers.size();
-    catalog().relationships.read(workspace, isIn(u"OriginID", containers) + isContainment, u"DestID", [&](IRow& row) {
-      const Guid contained = guidIn(row, 0);
-      if (known.insert(contained).second) found.push_back(contained);
+    catalog().items.read(workspace, isContainedIn(catalog(), containers), c_fnCatalogItemsUUID, [&](IRow& row) {
+      const auto contained = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
+      if (const Guid uuid = ask(*contained, &ICatalogItem::get_UUID); known.insert(uuid).second) found.push_back(uuid);
     });
   }
   return found;
@@ -202,8 +220,9 @@ HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
     const std::vector<Guid> items = withContents(change.workspace(), uuid);
     for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
       const std::vector<Guid> batch = batchAt(items, next);
-      catalog().items.remove(change.workspace(), isIn(u"UUID", batch));
-      catalog().relationships.remove(change.workspace(), isIn(u"OriginID", batch) + u" OR " + isIn(u"DestID", batch));
+      catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));
+      catalog().relationships.remove(change.workspace(), isIn(c_fnCatalogRelationshipsOriginID, batch) + u" OR " +
+                                                             isIn(c_fnCatalogRelationshipsDestID, batch));
     }
     change.commit();
     for (const Guid& item : items) catalog().tableNames.forget(item);
@@ -214,7 +233,7 @@ HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
 HRESULT CatalogEdits::DeleteRelationship(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
-    catalog().relationships.remove(change.workspace(), equals(u"UUID", uuid));
+    catalog().relationships.remove(change.workspace(), equals(c_fnCatalogRelationshipsUUID, uuid));
     change.commit();
     catalog().cache.RemoveRelationshipByUUID(uuid);
   });

@@ -7,8 +7,6 @@
 
 namespace vorn::catalog {
 
-class CatalogChange;
-
 class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
  public:
   // Which ids an added item takes from its source.
@@ -24,9 +22,10 @@ class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
   HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept override;
 
  private:
-  Guid containmentType(IWorkspace& workspace, const Guid& containerType, Guid itemType);
-  void requireNoNamesake(IWorkspace& workspace, ICatalogItem& item, const Guid& container, const Guid& containment);
-  void requireNewPairOfItems(IWorkspace& workspace, ICatalogRelationship& relationship);
+  Guid containmentType(const Guid& containerType, Guid itemType);
+  Ref<ICatalogRelationship> placeIn(const Guid& container, ICatalogItem& item);
+  void requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place);
+  void requireNewPair(ICatalogRelationship& relationship, const Guid& uuid);
   std::vector<Guid> withContents(IWorkspace& workspace, const Guid& item);
 };
 

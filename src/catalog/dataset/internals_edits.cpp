@@ -1,3 +1,4 @@
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/element_items.h"
 #include "platform/answer.h"
@@ -19,7 +20,7 @@ HRESULT CatalogInternals::AddDataElement(IUnknown* element, const Guid& containe
   if (!element) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(added, [&] {
     CatalogChange change(catalog());
-    const auto item = ElementItems(catalog()).add(*element, container);
+    const auto item = ElementItems(catalog()).add(element, container);
     change.commit();
     return item;
   });

@@ -2,28 +2,27 @@
 
 #include <algorithm>
 
-#include <vorn/class_ids.h>
+#include <vorn/errors.h>
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn::catalog {
 namespace {
 
-void setItemType(ITable& items, const std::u16string& where, const Guid& type) {
+void setTypeOfItems(ITable& items, const std::u16string& where, const Guid& type) {
   Ref<IRowBuffer> values;
   check(items.CreateRowBuffer(values.out()));
-  const Variant text(guidText(type));
-  int32_t column = -1;
-  check(values->put_Value(column, &text));
-  const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
-  check(filter->put_WhereClause(BString(where)));
-  check(filter->put_SubFields(BString(c_fnCatalogItemsType)));
-  check(items.UpdateSearchedRows(filter.get(), values.get()));
+  const Variant text(FormatGuidString(type));
+  check(values->put_Value(fieldIndexOf(*ask(items, &ITable::get_Fields), c_fnCatalogItemsType), &text));
+  check(items.UpdateSearchedRows(newFilter(c_fnCatalogItemsType, where).get(), values.get()));
 }
 
 }  // namespace
@@ -52,7 +51,7 @@ HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid& uuid) noexcept {
     if (std::ranges::find(types, heir) != types.end()) heir = kItemItemType;  // the types form a cycle
 
     CatalogChange change(catalog());
-    setItemType(*catalog().items.open(change.workspace()), isIn(c_fnCatalogItemsType, types), heir);
+    setTypeOfItems(*catalog().items.open(change.workspace()), isIn(c_fnCatalogItemsType, types), heir);
     catalog().itemTypes.remove(change.workspace(), isIn(c_fnCatalogItemTypesUUID, types));
     change.commit();
     catalog().cache.reset();
