@@ -2,7 +2,7 @@
 
 #include <vorn/class_ids.h>
 
-#include "core/workspace/catalog.h"
+#include "core/workspace/release_info.h"
 #include "framework/files/private_files.h"
 #include "platform/or_throw.h"
 #include "storage/sqlite/file.h"
@@ -18,7 +18,7 @@ void createCatalog(Workspace& workspace) {
   check(catalog->Create(&workspace, name, 0, nullptr));
   check(catalog->Init(&workspace, name));
   check(catalog->CreateRootFolder(0));
-  workspace.connection().run("INSERT INTO vorn_CatalogRelease VALUES (3, 0, 0)");
+  check(GdbCatalogUtil::CreateReleaseInfo(&workspace, 3, 0, 0, nullptr));
   change.commit();
 }
 

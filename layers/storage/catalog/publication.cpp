@@ -8,6 +8,8 @@
 #include <vorn/serialize.h>
 
 #include "core/replicas/stored_datasets.h"
+#include "core/workspace/catalog.h"
+#include "core/workspace/catalog_path.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
@@ -166,25 +168,19 @@ bool Publication::describe(Subject& subject) {
   if (owner.type == vornDTTable) return describeClass(subject);
   if (owner.type == vornDTAny) return describeDomain(subject);
   if (owner.type == vornDTContainer) return describeReplica(subject);
-  constexpr std::pair<const DatasetKind*, Guid> kItemTypes[] = {{&kFeatureDatasets, kFeatureDatasetItemType},
-                                                                {&kRelationshipClasses, kRelationshipClassItemType},
-                                                                {&kNetworks, kGeometricNetworkItemType},
-                                                                {&kTopologies, kTopologyItemType}};
-  for (const auto& [kind, type] : kItemTypes) {
+  for (const DatasetKind* kind : {&kFeatureDatasets, &kRelationshipClasses, &kNetworks, &kTopologies}) {
     if (kind->type != owner.type) continue;
     const auto row = findDataset(connection_, *kind, owner.id);
-    if (!row) return false;
-    subject.type = type;
-    describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
+    if (row) describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
+    return row.has_value();
   }
-  return true;
+  throw Failure(E_UNEXPECTED);
 }
 
 // The tables of the catalog and those of relationship classes have no items of their own.
 bool Publication::describeClass(Subject& subject) {
   const auto listed = findClass(connection_, subject.owner.id);
   if (!listed || isSystemTable(listed->name) || relationshipClassOfTable(connection_, listed->name) >= 0) return false;
-  subject.type = listed->type() == vornDTFeatureClass ? kFeatureClassItemType : kTableItemType;
   subject.isHidden = listed->isPrivate();
   describeDataset(subject, *query<IDataset>(workspace_.openTable(listed->name)->controlling()), listed->container);
   return true;
@@ -192,8 +188,11 @@ bool Publication::describeClass(Subject& subject) {
 
 void Publication::describeDataset(Subject& subject, IDataset& dataset, int32_t container) {
   const auto parent = findDataset(connection_, kFeatureDatasets, container);
+  subject.type = GdbCatalogUtil::CatalogTypeGUID(ask(dataset, &IDataset::get_Type));
   subject.name = ask(dataset, &IDataset::get_Name).str();
-  subject.path = (parent ? u'\\' + parent->name : std::u16string()) + u'\\' + subject.name;
+  const auto root = GdbCatalogUtil::GetRootFolderPath();
+  subject.path =
+      MerivalUtil::MakePath(parent ? MerivalUtil::MakePath(root, parent->name) : std::u16string(root), subject.name);
   subject.container =
       parent ? itemOf(connection_, {vornDTFeatureDataset, container}) : Guid{};  // zero: the root folder
 
@@ -210,9 +209,8 @@ bool Publication::describeDomain(Subject& subject) {
   subject.name = row.text(0);
   const auto domain = workspace_.domains().find(subject.name);
   subject.type = query<IRangeDomain>(domain) ? kRangeDomainItemType : kCodedValueDomainItemType;
-  const auto element = createOrThrow<IDomainElement>(CLSID_DomainDataElement);
-  check(element->putref_Domain(domain.get()));
-  check(queryOrThrow<IDataElement>(element)->put_Name(BString(subject.name)));
+  Ref<IDataElement> element;
+  check(GdbCatalogUtil::GetGPDomainFromDomain(domain.get(), element.out()));
   subject.definition = element;
   return true;
 }
