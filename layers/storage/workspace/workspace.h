@@ -6,6 +6,7 @@
 #include <vorn/events.h>
 
 #include "framework/events/connection_points.h"
+#include "storage/catalog/workspace_catalog.h"
 #include "storage/datasets/workspace_datasets.h"
 #include "storage/queries/workspace_queries.h"
 #include "storage/replicas/workspace_replicas.h"
@@ -34,7 +35,8 @@ namespace vorn::storage {
 class Workspace final
     : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
                         WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
-                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
+                        WorkspaceCatalog, WorkspaceCatalogTables, WorkspaceDomainItems, WorkspaceSchemaCaches,
+                        WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
                         Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, WorkspaceSetEdit,
                         WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
                         WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceDatasets,
