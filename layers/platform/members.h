@@ -9,7 +9,7 @@
 //     VORN_OBJECT(IUnknown,  ObjectValue, object_)          // get_ObjectValue and putref_ObjectValue
 //
 // The two methods may belong to different interfaces of the class. A setter that does more than store its value is
-// written out, beside a VORN_READABLE row. A type is a number, an enum, BString, Variant or Ref.
+// written out, beside a VORN_READABLE row. A type is a number, an enum, Guid, BString, Variant or Ref.
 //
 // copyProperties fills members from the getters of another object.
 #pragma once
@@ -29,6 +29,11 @@ struct Parameters {
 };
 template <>
 struct Parameters<BString> : Parameters<BSTR> {};
+template <>
+struct Parameters<Guid> {
+  using In = const Guid&;
+  using Out = Guid*;
+};
 template <>
 struct Parameters<Variant> {
   using In = const VARIANT*;

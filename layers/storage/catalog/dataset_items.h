@@ -9,7 +9,7 @@
 namespace vorn::storage {
 
 // Identifies a dataset or domain by its row in the system tables. Tables and feature classes share one series of ids,
-// so both have the type vornDTTable. Domains have the type vornDTAny.
+// so both have the type vornDTTable. Domains have the type vornDTAny, and replicas vornDTContainer.
 struct ItemOwner {
   vornDatasetType type;
   int32_t id;

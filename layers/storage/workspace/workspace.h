@@ -6,6 +6,7 @@
 #include <vorn/events.h>
 
 #include "framework/events/connection_points.h"
+#include "storage/catalog/workspace_catalog.h"
 #include "storage/datasets/workspace_datasets.h"
 #include "storage/datasets/workspace_listings.h"
 #include "storage/queries/workspace_queries.h"
@@ -36,14 +37,15 @@ namespace vorn::storage {
 class Workspace final
     : public Implements<
           Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
-          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceSchemaCaches, WorkspaceNameRules,
-          WorkspaceTransactions, When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>,
-          When<WorkspaceFolderEdit>, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
-          WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList,
-          WorkspaceExtensionLookup, WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies,
-          WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames,
-          WorkspaceExtensionDatasets, WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas,
-          WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
+          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceCatalog, WorkspaceCatalogTables,
+          WorkspaceDomainItems, WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions,
+          When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>,
+          WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks,
+          WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceExtensionLookup,
+          WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
+          WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames, WorkspaceExtensionDatasets,
+          WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas, WorkspaceMetadata,
+          WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
           When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

@@ -5,23 +5,6 @@
 
 namespace vorn::catalog {
 
-HRESULT CatalogInternals::PopulateBuiltinTypes(VARIANT_BOOL) noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::CreateDefaultCategories() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::CreateRootFolder(int32_t) noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::Create(IWorkspace*, BSTR, int32_t, ISpatialReference*) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::TruncateTables() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::Init(IWorkspace*, BSTR) noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::AddDataElement(IUnknown*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingIds(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::AddItemKeepingUUID(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
 HRESULT CatalogInternals::GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&,
                                                 IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
@@ -35,12 +18,9 @@ HRESULT CatalogInternals::GetChildItems(const Guid&, IResultPortionInfo*, ICatal
 HRESULT CatalogInternals::GetItemsOfType(const Guid&, IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
 }
-HRESULT CatalogInternals::TruncateTypeTables() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
-HRESULT CatalogInternals::TruncateItemTables() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
 HRESULT CatalogInternals::GetRelatedItemByName(const Guid&, const Guid&, const Guid&, BSTR, ICatalogItem**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
 }
-HRESULT CatalogInternals::ResetFieldLocations() noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
 HRESULT CatalogInternals::GetChildItemsWithFields(const Guid&, BSTR, VARIANT_BOOL, IResultPortionInfo*,
                                                   ICatalogItemsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
@@ -49,7 +29,6 @@ HRESULT CatalogInternals::GetRelationshipsOfItem(const Guid&, vornRelationshipDi
                                                  ICatalogRelationshipsResultPortion**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
 }
-HRESULT CatalogInternals::HoldTables(VARIANT_BOOL) noexcept { return refuse<ICatalogDatasetImpl>(E_NOTIMPL); }
 HRESULT CatalogInternals::GetRelatedObjectIDs(const Guid&, vornRelationshipDirection, const Guid&, const Guid&,
                                               ILongArray**) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
@@ -72,9 +51,6 @@ HRESULT CatalogInternals::GetContingentValues(BSTR, IByteBufferStream**) noexcep
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
 }
 HRESULT CatalogInternals::SetContingentValues(BSTR, const VARIANT*) noexcept {
-  return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
-}
-HRESULT CatalogInternals::InitFromCatalog(ICatalogDatasetImpl*, IWorkspace*, BSTR) noexcept {
   return refuse<ICatalogDatasetImpl>(E_NOTIMPL);
 }
 HRESULT CatalogInternals::GetVisibleObjectIDsOfType(const Guid&, ILongArray**) noexcept {
