@@ -67,7 +67,8 @@ class Table final
 
   using Schema = std::shared_ptr<const TableSchema>;
 
-  Table(Workspace& workspace, Schema schema);
+  // `mark` was read before the schema.
+  Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark);
   ~Table() override;
   void FinalRelease() noexcept override {
     static_cast<void>(guard([&] { endLoad(); }));
