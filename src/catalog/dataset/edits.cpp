@@ -76,17 +76,18 @@ Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
 // `place` is the item's relationship to its container; null if it has none.
 void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place) {
   const BString name = ask(item, &ICatalogItem::get_Name);
-  Guid type = ask(item, &ICatalogItem::get_Type);
+  if (!place && name.empty()) return;
+  const auto workspace = catalog().workspace();
   std::u16string isNamesake = isNamed(name.view());
-  if (place) {
+  if (!catalog().items.first(*workspace, isNamesake)) return;  // a faster search, which usually finds nothing
+
+  Guid type = ask(item, &ICatalogItem::get_Type);
+  if (place)
     isNamesake += u" AND " + isRelatedTo(catalog(), ask(*place, &ICatalogRelationship::get_OriginID), vornFromOrigin,
                                          ask(*place, &ICatalogRelationship::get_Type));
-  } else {
-    if (name.empty()) return;
-    if (type == kRangeDomainItemType || type == kCodedValueDomainItemType) type = kDomainItemType;
-  }
-  for (const auto& namesake :
-       catalog().items.select(*catalog().workspace(), isNamesake + u" AND " + isOfType(catalog(), type)))
+  else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
+    type = kDomainItemType;
+  for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
       throw Failure(error::ItemPathExists, name.str());
 }
