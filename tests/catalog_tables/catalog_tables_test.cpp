@@ -78,8 +78,9 @@ TEST_F(CatalogTablesTest, AFailedCreationLeavesNothingBehind) {
 
 TEST_F(CatalogTablesTest, ACatalogGainsTheNewerTypesWhenItIsOpened) {
   const auto remove = [&](const char16_t* table) {
-    EXPECT_EQ(openTable(workspace_, table)->DeleteSearchedRows(where(u"Name LIKE '%Trace%' OR Name LIKE 'Sync%'").get()),
-              S_OK);
+    EXPECT_EQ(
+        openTable(workspace_, table)->DeleteSearchedRows(where(u"Name LIKE '%Trace%' OR Name LIKE 'Sync%'").get()),
+        S_OK);
   };
   remove(u"Test_ItemTypes");
   remove(u"Test_ItemRelationshipTypes");

@@ -154,4 +154,24 @@ void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
   change.commit();
 }
 
+void deleteDescribedRules(const ValidatedClass& owner, int32_t subtypeCode) {
+  std::vector<BString> unused;
+  RuleChange change(owner.workspace);
+  editDescription(owner, [&](IDataElementSubtypes& description) {
+    const auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
+    for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
+      if (ask(*subtype, &ISubtypeDescription::get_SubtypeCode) != subtypeCode) continue;
+      const auto fields = queryOrThrow<ISubtypeFieldInfos>(subtype);
+      for (const auto& info : elementsAs<ISubtypeFieldInfo>(ask(*fields, &ISubtypeFieldInfos::get_FieldInfos).get()))
+        if (auto domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
+          unused.push_back(std::move(domain));
+      check(fields->putref_FieldInfos(nullptr));
+    }
+    check(description.putref_Subtypes(subtypes.get()));
+    std::erase_if(unused, [&](const BString& domain) { return usesDomain(description, domain); });
+  });
+  for (const BString& domain : unused) DomainLink(owner, domain).remove();
+  change.commit();
+}
+
 }  // namespace vorn::validation
