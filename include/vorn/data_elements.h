@@ -1,19 +1,22 @@
 // Data elements: the descriptions of datasets and domains that a catalog stores as the definitions of its items.
 //
 // Create an empty one by class id, or have an IDataElementMaker describe an existing dataset. An element is a plain
-// value that can be cloned and written to XML: changing it does not change the dataset. Arrays are read and written as
-// a whole; null means empty.
+// value that can be cloned and written to XML: changing it does not change the dataset. It keeps the objects that it is
+// given, and returns them, not copies. An array that was never set is null.
 //
-// An element implements IDataElement and the interfaces of its kind:
+// An element implements IDataElement, IMetadata and the interfaces of its kind. The interfaces of a table are
+// IClassElement, IDETable, IDETableInfo, IDataElementSubtypes and IElementIdentity. A relationship class has them only
+// if it is attributed.
 //
 //   class id                              interfaces
-//   CLSID_TableDataElement                IDatasetElement, IClassElement, IDETable, IDETableInfo, IDataElementSubtypes
-//   CLSID_FeatureClassDataElement         those, IGeoDatasetElement, IFeatureClassElement, IMeasuredElement
+//   CLSID_TableDataElement                IDatasetElement and those of a table
+//   CLSID_FeatureClassDataElement         those, IFeatureClassElement, IMeasuredElement and IGeoDatasetElement
 //   CLSID_FeatureDatasetDataElement       IDatasetElement, IGeoDatasetElement, IFeatureDatasetElement
-//   CLSID_RelationshipClassDataElement    IDatasetElement, IRelationshipDescription; with a table also those of a table
+//   CLSID_RelationshipClassDataElement    IDatasetElement, IRelationshipDescription, IRelationshipSubtypes
 //   CLSID_TopologyDataElement             IDatasetElement, IGeoDatasetElement, ITopologyElement, ITopologyDefinition
-//   CLSID_GeometricNetworkDataElement     IDatasetElement, IGeoDatasetElement, IGeometricNetworkElement,
-//   INetworkDefinition CLSID_CatalogDataElement              IDatasetElement, IGeoDatasetElement, ICatalogElement
+//   CLSID_GeometricNetworkDataElement     IDatasetElement, IGeoDatasetElement, IGeometricNetworkElement and
+//                                         INetworkDefinition
+//   CLSID_CatalogDataElement              IDatasetElement, IGeoDatasetElement, ICatalogElement
 //   CLSID_WorkspaceDataElement            IDatasetElement, IWorkspaceElement
 //   CLSID_DomainDataElement               IElementID, IDomainElement
 //   CLSID_ReplicaDataElement              IReplicaElement
@@ -38,6 +41,8 @@ struct IWorkspaceName;
 
 // --- Every element ---------------------------------------------------------------------------------
 
+// The children and the metadata are not part of the definition that a catalog stores: they have items and documents of
+// their own. A document that is written with the flag "DuzizidudodCatalog" leaves them out.
 struct IDataElement : Unused<IUnknown, 3, 4> {
   static constexpr Guid iid{"E2C87DF0-33D9-4A47-9B67-FA54B2FD7966"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
@@ -50,7 +55,7 @@ struct IDataElement : Unused<IUnknown, 3, 4> {
   virtual HRESULT putref_Children(IArray* children) noexcept = 0;
   virtual HRESULT get_ChildrenExpanded(VARIANT_BOOL* expanded) noexcept = 0;
   virtual HRESULT put_ChildrenExpanded(VARIANT_BOOL expanded) noexcept = 0;
-  // Whether the element's IMetadata has the dataset's metadata.
+  // Whether the element's IMetadata has the dataset's metadata. Setting a document there also sets this flag.
   virtual HRESULT get_MetadataRetrieved(VARIANT_BOOL* retrieved) noexcept = 0;
   virtual HRESULT put_MetadataRetrieved(VARIANT_BOOL retrieved) noexcept = 0;
   // Whether all properties were read, and not only the name.

@@ -27,7 +27,6 @@ struct IRasterSaveAs : IUnknown {
 struct IRasterDataset : IUnknown {
   static constexpr Guid iid{"7ACA3D01-0629-11D2-8D24-0000F8780535"};
 };
-inline constexpr auto vornDTRasterDataset = vornDatasetType{12};
 
 // The IDatasetName of a raster dataset. Open reads the whole file. The name must be a file name without a
 // directory that ends in ".img" (otherwise E_INVALIDARG), of a regular file that is not a link (STG_E_FILENOTFOUND).

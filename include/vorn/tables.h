@@ -202,6 +202,17 @@ enum vornDatasetType : int32_t {
   vornDTTopology = 8,
   vornDTTable = 10,
   vornDTRelationshipClass = 11,
+  vornDTRasterDataset = 12,
+  vornDTTin = 14,
+  vornDTRasterCatalog = 16,
+  vornDTToolbox = 17,
+  vornDTNetworkDataset = 19,
+  vornDTTerrain = 20,
+  vornDTRepresentationClass = 21,
+  vornDTParcelFabric = 22,
+  vornDTCatalogDataset = 25,
+  vornDTUtilityNetwork = 33,
+  vornDTTraceNetwork = 43,
 };
 
 // Implemented by workspaces and all of their datasets. Unsupported methods return error::NotSupported.

@@ -4,7 +4,6 @@
 #include <vorn/amf.h>
 #include <vorn/collections.h>
 #include <vorn/contingent_values.h>
-#include <vorn/data_elements.h>
 #include <vorn/downloader.h>
 #include <vorn/file_name.h>
 #include <vorn/file_name_validator.h>
@@ -48,7 +47,6 @@ static constexpr ClassRow kRows[] = {
     {u"StringArray", CLSID_StringArray, classMaker<class StringArray>},
     {u"StringList", CLSID_StringList, classMaker<class StringArray>},
     {u"StringSet", CLSID_StringSet, classMaker<class StringSet>},
-    {u"SubtypeFieldInfo", CLSID_SubtypeFieldInfo, classMaker<class SubtypeFieldInfo>},
     {u"TextConverter", CLSID_TextConverter, classMaker<class TextConverter>},
     {u"UID", CLSID_UID, classMaker<class UID>},
     {u"VariantArray", CLSID_VariantArray, classMaker<class VariantArray>},

@@ -2,6 +2,7 @@
 #include <set>
 
 #include <vorn/back_end.h>
+#include <vorn/data_elements.h>
 #include <vorn/row_owner.h>
 #include <vorn/streams.h>
 
@@ -15,9 +16,9 @@ namespace {
 
 using Calls = std::vector<std::string>;
 
-// Adds the optional interfaces to a stored class, and serves as its own description and membership.
+// Adds the optional interfaces to a stored class, and serves as its own membership.
 class HostClass final
-    : public Implements<HostClass, ReadOnlyTable<>, IFeatureServiceClass, IDatasetRegistration, IClassMemberships,
+    : public Implements<HostClass, ReadOnlyTable<>, IFeatureServiceClass, IDatasetRegistration,
                         IIdentityKeepingMembership, IClassSplitMode, ISpecialDatasetSplit, IEditorTrackedClass,
                         IClassRowNotify, DatasetDefaults<>, Extends<Forwarding<ITable>>> {
  public:
@@ -54,10 +55,11 @@ class HostClass final
 
   HRESULT get_IsHidden(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT get_RegistrationID(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Description(IUnknown** description) noexcept override { return answer(description, controlling()); }
-  HRESULT get_Memberships(IArray** memberships) noexcept override {
-    return answer(memberships,
-                  collectionOf<IArray>(CLSID_Array, std::vector<Ref<IUnknown>>{point(0, 0), controlling()}));
+  HRESULT get_Description(IUnknown** description) noexcept override {
+    const auto element = create<IClassElement>(CLSID_FeatureClassDataElement);
+    const std::vector<Ref<IUnknown>> memberships{create<IUnknown>(CLSID_TopologyMembership), controlling()};
+    check(element->putref_ControllerMemberships(collectionOf<IArray>(CLSID_Array, memberships).get()));
+    return answer(description, element);
   }
   HRESULT get_SplitMode(int32_t* mode) noexcept override { return answer(mode, splitMode); }
   HRESULT GetFieldNames(BSTR* creator, BSTR*, BSTR*, BSTR*) noexcept override { return answer(creator, u"Cost"); }

@@ -35,6 +35,7 @@
 #include "platform/class_table.h"
 #include "platform/values/variant.h"
 #include "schema/samples.h"
+#include "support/element_samples.h"
 
 namespace vorn {
 namespace {
@@ -558,7 +559,7 @@ constexpr struct {
 Ref<IUnknown> sampleOf(const Guid& clsid) {
   for (const auto& each : kFilled)
     if (each.clsid == clsid) return each.make(clsid);
-  return create<IUnknown>(clsid);
+  return elementSample(clsid);
 }
 
 std::vector<Sample> classSamples() {

@@ -140,6 +140,7 @@ enum class FieldRules {
   Strict,  // names need no quotes in SQL; there is at most one shape field, and it comes with an ObjectID field
   // A scratch table holds the result of any query, with names like "T.F" or "COUNT(*)", and any number of shape fields.
   AnyResult,
+  CatalogTable,  // like Strict, for a table whose name begins with "GDB_"
 };
 // Rejects a table name that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table, FieldRules rules = FieldRules::Strict);

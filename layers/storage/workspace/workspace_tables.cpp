@@ -46,6 +46,17 @@ TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID
   return schema;
 }
 
+TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid) {
+  TableSchema schema;
+  schema.name = name;
+  describeFields(fields, schema);
+  schema.locateFields();
+  schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
+  if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
+  schema.extension = idOf(extensionClsid);
+  return schema;
+}
+
 Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
   const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
   for (const auto& table : heldTables())
@@ -139,13 +150,7 @@ HRESULT WorkspaceTables::CreateTable(BSTR name, IFields* fields, IUID* clsid, IU
                                      ITable** table) noexcept {
   if (!fields) return E_POINTER;
   return produce<IWorkspaceOpen>(table, [&] {
-    TableSchema schema;
-    schema.name = view(name);
-    describeFields(*fields, schema);
-    schema.locateFields();
-    schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
-    if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
-    schema.extension = idOf(extensionClsid);
+    const TableSchema schema = describeTable(view(name), *fields, clsid, extensionClsid);
     addTable(schema, *fields);
     return openTable(schema.name);
   });

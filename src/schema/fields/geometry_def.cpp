@@ -2,6 +2,7 @@
 
 #include <vorn/workspace.h>
 
+#include "core/schema/geometry_types.h"
 #include "framework/streams/stream.h"
 
 namespace vorn {
@@ -146,12 +147,6 @@ bool GeometryDef::isEqual(GeometryDef& other) noexcept {
 // --- Persisted forms -----------------------------------------------------------------------------------
 
 namespace {
-
-constexpr NamedValue kGeometryTypeNames[] = {
-    {vornGeometryPoint, u"vornGeometryPoint"},           {vornGeometryMultipoint, u"vornGeometryMultipoint"},
-    {vornGeometryPolyline, u"vornGeometryPolyline"},     {vornGeometryPolygon, u"vornGeometryPolygon"},
-    {vornGeometryMultiPatch, u"vornGeometryMultiPatch"},
-};
 
 // Documents hold the first three levels only.
 const ElementName kGridSizeNames[] = {

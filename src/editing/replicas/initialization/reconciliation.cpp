@@ -14,8 +14,6 @@
 namespace vorn {
 namespace {
 
-constexpr vornDatasetType kNetworkDataset{19};
-
 // Returns null if no dataset is mapped.
 Ref<IUnknown> openMappedWorkspace(IEnumNameMapping& mappings) {
   check(mappings.Reset());
@@ -79,7 +77,7 @@ class Reconciliation {
 
   // The topology or network of an excluded class is excluded too.
   void exclude(INameMapping& mapping, const Ref<IUnknown>& dataset) {
-    if (MappedDataset(mapping).type == kNetworkDataset) {
+    if (MappedDataset(mapping).type == vornDTNetworkDataset) {
       if (rules_.kind.isAnyOf({1, 6})) return;
       hasNetworkDataset_ = true;
     }

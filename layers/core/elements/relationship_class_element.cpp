@@ -1,0 +1,108 @@
+#include "core/elements/element_parts.h"
+#include "core/relationships/relationship_description.h"
+
+namespace vorn {
+
+// Only a class with attributes has a table.
+class RelationshipClassDataElement final
+    : public DatasetElementObject<RelationshipClassDataElement, Also<IRelationshipDefinition, IRelationshipDescription>,
+                                  IRelationshipDescription, IRelationshipSubtypes, When<ClassPart>, When<TablePart>,
+                                  When<Also<IDETableInfo, IDETableInfo>>,
+                                  When<Also<IDataElementSubtypes, IDataElementSubtypes>>,
+                                  When<Also<IElementIdentity, IElementIdentity>>> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_RelationshipClassDataElement,
+                                   .name = u"RelationshipClassDataElement",
+                                   .xmlType = u"RelationshipClassDataElement"};
+  static constexpr vornDatasetType datasetType = vornDTRelationshipClass;
+  template <class I>
+  bool offers(const I*) const noexcept {
+    return isAttributed_;
+  }
+
+  RelationshipClassDataElement() = default;
+  RelationshipClassDataElement(std::u16string_view path, const RelationshipClassArguments& values);
+
+  VORN_OBJECT(IStringArray, OriginClassNames, originClasses_)
+  VORN_OBJECT(IStringArray, DestinationClassNames, destinationClasses_)
+  VORN_READABLE(int32_t, Cardinality, cardinality_, vornRelCardinalityOneToMany)
+  VORN_READABLE(int32_t, Notification, notification_, vornRelNotificationNone)
+  VORN_READABLE(VARIANT_BOOL, IsComposite, isComposite_, VARIANT_FALSE)
+  VORN_READABLE(VARIANT_BOOL, IsAttributed, isAttributed_, VARIANT_FALSE)
+  VORN_OBJECT(IArray, RelationshipRules, rules_)
+  VORN_READABLE(BString, ForwardPathLabel, forwardLabel_, {})
+  VORN_READABLE(BString, BackwardPathLabel, backwardLabel_, {})
+  VORN_READABLE(BString, OriginPrimaryKey, originPrimaryKey_, {})
+  VORN_READABLE(BString, DestinationPrimaryKey, destinationPrimaryKey_, {})
+  VORN_READABLE(BString, OriginForeignKey, originForeignKey_, {})
+  VORN_READABLE(BString, DestinationForeignKey, destinationForeignKey_, {})
+  VORN_READABLE(VARIANT_BOOL, RelatesAttachments, relatesAttachments_, VARIANT_FALSE)
+  VORN_READABLE(Ref<IFields>, AttributeFields, attributeFields_, {})
+  HRESULT get_OriginClassName(BSTR* name) noexcept override { return firstOf(originClasses_, name); }
+  HRESULT get_DestinationClassName(BSTR* name) noexcept override { return firstOf(destinationClasses_, name); }
+
+  static ValueProperties<RelationshipClassDataElement> properties() {
+    using Self = RelationshipClassDataElement;
+    return {{u"OriginClassNames", u"ArrayOfString", &Self::originClasses_},
+            {u"DestinationClassNames", u"ArrayOfString", &Self::destinationClasses_},
+            {u"Cardinality", &Self::cardinality_},
+            {u"Notification", &Self::notification_},
+            {u"IsComposite", &Self::isComposite_},
+            {u"IsAttributed", &Self::isAttributed_},
+            {u"RelatesAttachments", &Self::relatesAttachments_},
+            {u"ForwardPathLabel", &Self::forwardLabel_},
+            {u"BackwardPathLabel", &Self::backwardLabel_},
+            {u"OriginPrimaryKey", &Self::originPrimaryKey_},
+            {u"OriginForeignKey", &Self::originForeignKey_},
+            {u"DestinationPrimaryKey", &Self::destinationPrimaryKey_},
+            {u"DestinationForeignKey", &Self::destinationForeignKey_},
+            {u"AttributeFields", u"Fields", &Self::attributeFields_},
+            {u"RelationshipRules", u"RelationshipRule", &Self::rules_}};
+  }
+
+ private:
+  static HRESULT firstOf(const Ref<IStringArray>& names, BSTR* name) noexcept {
+    int32_t count = 0;
+    if (names) RETURN_IF_FAILED(names->get_Count(&count));
+    return count ? names->get_Element(0, name) : answer(name, std::u16string_view());
+  }
+  static Ref<IStringArray> listOf(const std::u16string& name) {
+    Ref<IStringArray> names;
+    check(create(CLSID_StringArray, names));
+    check(names->Add(BString(name)));
+    return names;
+  }
+};
+
+RelationshipClassDataElement::RelationshipClassDataElement(std::u16string_view path,
+                                                           const RelationshipClassArguments& values)
+    : originClasses_(listOf(values.originClass)),
+      destinationClasses_(listOf(values.destinationClass)),
+      cardinality_(values.cardinality),
+      notification_(values.notification),
+      isComposite_(flag(values.isComposite)),
+      isAttributed_(flag(values.isAttributed)),
+      forwardLabel_(values.forwardLabel),
+      backwardLabel_(values.backwardLabel),
+      originPrimaryKey_(values.originPrimaryKey),
+      destinationPrimaryKey_(values.destinationPrimaryKey),
+      originForeignKey_(values.originForeignKey),
+      destinationForeignKey_(values.destinationForeignKey),
+      relatesAttachments_(flag(values.relatesAttachments)),
+      attributeFields_(values.attributeFields) {
+  check(put_Name(BString(values.name)));
+  check(put_CatalogPath(BString(path)));
+  check(put_FullPropsRetrieved(VARIANT_TRUE));
+}
+
+HRESULT MerivalUtil::DERelationshipClassFromArgumentList(std::u16string_view parentPath,
+                                                         const RelationshipClassArguments& arguments,
+                                                         IDataElement** description) noexcept {
+  return produce(description, [&] {
+    std::u16string path(parentPath);
+    if (!path.ends_with(u'\\')) path += u'\\';
+    return make<RelationshipClassDataElement, IDataElement>(path + arguments.name, arguments);
+  });
+}
+
+}  // namespace vorn

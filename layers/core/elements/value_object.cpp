@@ -1,0 +1,89 @@
+#include "core/elements/value_object.h"
+
+#include <vorn/collections.h>
+#include <vorn/schema.h>
+
+#include "core/persistence/copies.h"
+#include "framework/collections/array_elements.h"
+#include "platform/or_throw.h"
+#include "platform/values/variant.h"
+
+namespace vorn {
+namespace {
+
+Ref<IUnknown> copyOfArray(IArray& array) {
+  Ref<IArray> copy;
+  check(create(CLSID_Array, copy));
+  for (const auto& element : elementsAs<IUnknown>(&array)) check(copy->Add(deepCopy(element.get()).get()));
+  return copy;
+}
+
+// A copied field shares its domain, which refers to its workspace.
+void copyDomains(IFields& fields) {
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
+    Ref<IField> field;
+    Ref<IDomain> domain;
+    check(fields.get_Field(i, field.out()));
+    check(field->get_Domain(domain.out()));
+    if (domain) check(queryOrThrow<IFieldEdit>(field)->putref_Domain(cloneOf(domain).get()));
+  }
+}
+
+std::string xmlOf(IUnknown* object) {
+  std::string xml;
+  check(saveXml(object, u"Value", nullptr, xml));
+  return xml;
+}
+
+}  // namespace
+
+Ref<IUnknown> deepCopy(IUnknown* object) {
+  if (!object) return nullptr;
+  if (const auto array = query<IArray>(object)) return copyOfArray(*array);
+  if (auto copy = cloneObject(object)) {
+    if (const auto fields = query<IFields>(copy)) copyDomains(*fields);
+    return copy;
+  }
+  Ref<IUnknown> copy;
+  const HRESULT result = CloneThroughStream(object, copy.out());
+  if (result == E_INVALIDARG) throw Failure(E_NOINTERFACE);
+  check(result);
+  return copy;
+}
+
+bool hasSameXml(IUnknown* a, IUnknown* b) { return xmlOf(a) == xmlOf(b); }
+
+void nameElements(IUnknown* array, const char16_t* typeName) {
+  if (const auto elements = query<IArrayElementType>(array))
+    static_cast<void>(elements->put_TypeName(BString(typeName)));
+}
+
+HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {
+  return guard([&] {
+    Ref<IStream> stream;
+    check(CreateMemoryStream(stream.out()));
+    check(SaveObject(object, stream.get(), false));
+    check(stream->Seek(0, SeekFrom::Start, nullptr));
+    const auto size = static_cast<uint32_t>(bytesLeft(stream.get()));
+    const Variant bytes = makeArray(VT_UI1, size);
+    check(QxStreamRead(stream.get(), bytes.parray->data, size));
+    check(place.xml()->AddByteArray(name.xml, bytes.parray));
+  });
+}
+
+HRESULT getStreamed(const DocumentPlace& place, const ElementName& name, Ref<IUnknown>& object) noexcept {
+  int32_t index = 0;
+  if (place.xml()->Find(name.xml, &index) != S_OK) return S_OK;
+  return guard([&] {
+    Variant bytes;
+    check(place.xml()->GetByteArray(index, &bytes.parray));
+    bytes.vt = VT_ARRAY | VT_UI1;
+    Ref<IStream> stream;
+    check(CreateMemoryStream(stream.out()));
+    check(QxStreamWrite(stream.get(), bytes.parray->data, static_cast<uint32_t>(bytes.parray->count)));
+    check(stream->Seek(0, SeekFrom::Start, nullptr));
+    check(read(stream.get(), object));
+  });
+}
+
+}  // namespace vorn

@@ -1,0 +1,11 @@
+// Filled data elements.
+#pragma once
+
+#include <vorn/data_elements.h>
+
+namespace vorn {
+
+// Returns an object of the class. It is filled if it is a data element or a part of one.
+Ref<IUnknown> elementSample(const Guid& clsid);
+
+}  // namespace vorn
