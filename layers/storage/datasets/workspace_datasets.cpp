@@ -245,7 +245,8 @@ HRESULT WorkspaceContainedNames::DeleteSystemTable(BSTR name) noexcept {
       if (!found.step()) throw Failure(error::TableNotFound, std::u16string(view(name)));
       isView = found.integer(0);
     }
-    const bool isObsolete = usesCatalog(connection()) ? findSystemTable(view(name)) != nullptr
+    const SystemTable* known = findSystemTable(view(name));
+    const bool isObsolete = usesCatalog(connection()) ? known && known->kind != SystemTable::Log
                                                       : std::ranges::any_of(kCatalogTables, isNamed);
     if (!isObsolete) throw Failure(error::NotSupported, std::u16string(view(name)) + u" is still in use.");
     connection().run(fmt::format("DROP {} {}", isView ? "VIEW" : "TABLE", quotedName(view(name))));

@@ -66,15 +66,19 @@ bool usesDomain(IDataElementSubtypes& description, const BString& domain) {
 
 // --- The relationship between a class and a domain -------------------------------------------------
 
+// A class or domain that was created in the same atomic change may have no item yet. The workspace adds such an item
+// together with its relationships.
 class DomainLink {
  public:
   DomainLink(const ValidatedClass& owner, BSTR domain)
       : catalog_(schema_readers::openCatalog(owner.workspace)),
         classItem_(ask(*owner.tableAs<IDatasetRegistration>(), &IDatasetRegistration::get_ItemUUID)) {
-    check(GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_));
+    const HRESULT result = GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_);
+    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
   }
 
   void add() const {
+    if (!hasItems()) return;
     Ref<ICatalogRelationship> link, added;
     check(create(CLSID_CatalogRelationship, link));
     check(link->put_Type(kDomainInDataset));
@@ -85,6 +89,7 @@ class DomainLink {
   }
 
   void remove() const {
+    if (!hasItems()) return;
     Ref<ICatalogRelationship> link;
     const HRESULT result = catalog_->GetRelationshipByEnds(kDomainInDataset, classItem_, domainItem_, link.out());
     check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
@@ -93,6 +98,8 @@ class DomainLink {
   }
 
  private:
+  bool hasItems() const noexcept { return classItem_ != Guid{} && domainItem_ != Guid{}; }
+
   const Ref<ICatalogSearch> catalog_;
   const Guid classItem_;
   Guid domainItem_{};
