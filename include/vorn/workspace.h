@@ -4,6 +4,7 @@
 #include <vorn/collections.h>
 #include <vorn/tables.h>
 #include <vorn/unknown.h>
+#include <vorn/unused_slots.h>
 
 namespace vorn {
 
@@ -199,6 +200,12 @@ struct IWorkspaceEdit : IUnknown {
   virtual HRESULT AbortEditOperation() noexcept = 0;  // rolls back the open operation
   // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.
   virtual HRESULT UndoEditOperation() noexcept = 0;
+};
+
+// Implemented by workspaces of every type.
+struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
+  static constexpr Guid iid{"199A1F9D-435A-4118-9B3F-4E0B8F984AA0"};
+  virtual HRESULT get_IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;  // through this workspace object
 };
 
 // Implemented by workspaces of type vornFileSystemWorkspace. They keep the edits of each table in a delta table (see

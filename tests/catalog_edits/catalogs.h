@@ -69,10 +69,11 @@ class CatalogTest : public testing::Test {
   }
   // Every value of the four tables that an edit may change.
   std::vector<std::string> everything() {
-    return sql("SELECT UUID || Type || Name || Path || Properties FROM Test_Items UNION ALL "
-               "SELECT UUID || Type || OriginID || DestID FROM Test_ItemRelationships UNION ALL "
-               "SELECT UUID || Name || ParentTypeID FROM Test_ItemTypes UNION ALL "
-               "SELECT UUID || Name FROM Test_ItemRelationshipTypes");
+    return sql(
+        "SELECT UUID || Type || Name || Path || Properties FROM Test_Items UNION ALL "
+        "SELECT UUID || Type || OriginID || DestID FROM Test_ItemRelationships UNION ALL "
+        "SELECT UUID || Name || ParentTypeID FROM Test_ItemTypes UNION ALL "
+        "SELECT UUID || Name FROM Test_ItemRelationshipTypes");
   }
 
   Folder folder_;

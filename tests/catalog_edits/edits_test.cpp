@@ -1,8 +1,7 @@
 // Adding, updating and deleting the items of a catalog.
-#include "catalog_edits/catalogs.h"
-
 #include <vorn/data_elements.h>
 
+#include "catalog_edits/catalogs.h"
 #include "support/failing_memory.h"
 
 namespace vorn::stored {

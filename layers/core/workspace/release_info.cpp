@@ -1,10 +1,10 @@
 #include "core/workspace/release_info.h"
 
+#include <fmt/format.h>
+
 #include <vorn/catalog.h>
 #include <vorn/class_ids.h>
 #include <vorn/data_elements.h>
-
-#include <fmt/format.h>
 
 #include "core/workspace/atomic_change.h"
 #include "framework/text/utf8.h"
@@ -19,8 +19,8 @@ HRESULT GdbCatalogUtil::CreateReleaseInfo(IWorkspace* workspace, int32_t major, 
   return attempt<IWorkspaceCatalogSchema>([&] {
     AtomicChange change(workspace);
     check(workspace->ExecuteSQL(BString(u"DELETE FROM vorn_CatalogRelease")));
-    check(workspace->ExecuteSQL(BString(toUtf16(
-        fmt::format("INSERT INTO vorn_CatalogRelease VALUES ({}, {}, {})", major, minor, bugfix)))));
+    check(workspace->ExecuteSQL(
+        BString(toUtf16(fmt::format("INSERT INTO vorn_CatalogRelease VALUES ({}, {}, {})", major, minor, bugfix)))));
 
     const BString name(kWorkspaceItemName);
     const auto element = createOrThrow<IWorkspaceElement>(CLSID_WorkspaceDataElement);

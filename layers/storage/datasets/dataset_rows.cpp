@@ -189,6 +189,15 @@ std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
   return readClass(row);
 }
 
+ListedClass requireClass(Connection& connection, std::u16string_view name) {
+  Statement row = connection.prepare(
+      "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 UNION ALL "
+      "SELECT ID FROM vorn_ObjectClasses WHERE upper(Name) = upper(?1)",
+      name);
+  if (!row.step()) throw Failure(error::TableNotFound, std::u16string(name));
+  return findClass(connection, idAt(row, 0)).value();
+}
+
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container) {
   static const std::string sql = fmt::format(
       "SELECT real.name, {} FROM sqlite_schema AS real LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "

@@ -76,8 +76,11 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
   }
   HRESULT Open(IPropertySet* properties, int32_t, IWorkspace** workspace) noexcept override {
     if (!properties) return E_POINTER;
-    return produce<IWorkspaceFactory>(workspace,
-                                      [&] { return Workspace::open(Self::kind, databasePathIn(*properties)); });
+    return produce<IWorkspaceFactory>(workspace, [&] {
+      auto opened = Workspace::open(Self::kind, databasePathIn(*properties));
+      opened->takeOptions(*properties);
+      return opened;
+    });
   }
   HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) noexcept override {
     return produce<IWorkspaceFactory>(workspace, [&] {

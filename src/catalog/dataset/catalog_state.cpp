@@ -26,6 +26,10 @@ void CatalogState::attach(IWorkspace& workspace, std::u16string_view name) {
   for (CatalogTableBase* table :
        std::initializer_list<CatalogTableBase*>{&items, &itemTypes, &relationships, &relationshipTypes})
     table->setCatalogName(name);
+  heldTables.clear();
+  pagedSearches.clear();
+  rootFolder = nullptr;
+  cache.reset();
 }
 
 }  // namespace vorn::catalog

@@ -58,12 +58,12 @@ Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
   std::vector<Guid> tried;  // a damaged type may be its own ancestor
   while (itemType != Guid{} && std::ranges::find(tried, itemType) == tried.end()) {
     const auto cached = catalog().cache.FindContainmentType(containerType, itemType);
-    const auto found =
-        cached ? *cached
-               : catalog().relationshipTypes.first(
-                     *catalog().workspace(), equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
-                                    equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
-                                    equals(c_fnCatalogRelationshipTypesIsContainment, 1));
+    const auto found = cached ? *cached
+                              : catalog().relationshipTypes.first(
+                                    *catalog().workspace(),
+                                    equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesIsContainment, 1));
     if (found) return ask(*found, &ICatalogRelationshipType::get_UUID);
     tried.push_back(itemType);
     Ref<ICatalogItemType> type;
@@ -76,16 +76,18 @@ Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
 // `place` is the item's relationship to its container; null if it has none.
 void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place) {
   const BString name = ask(item, &ICatalogItem::get_Name);
-  Guid type = ask(item, &ICatalogItem::get_Type);
+  if (!place && name.empty()) return;
+  const auto workspace = catalog().workspace();
   std::u16string isNamesake = isNamed(name.view());
-  if (place) {
+  if (!catalog().items.first(*workspace, isNamesake)) return;  // a faster search, which usually finds nothing
+
+  Guid type = ask(item, &ICatalogItem::get_Type);
+  if (place)
     isNamesake += u" AND " + isRelatedTo(catalog(), ask(*place, &ICatalogRelationship::get_OriginID), vornFromOrigin,
                                          ask(*place, &ICatalogRelationship::get_Type));
-  } else {
-    if (name.empty()) return;
-    if (type == kRangeDomainItemType || type == kCodedValueDomainItemType) type = kDomainItemType;
-  }
-  for (const auto& namesake : catalog().items.select(*catalog().workspace(), isNamesake + u" AND " + isOfType(catalog(), type)))
+  else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
+    type = kDomainItemType;
+  for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
       throw Failure(error::ItemPathExists, name.str());
 }

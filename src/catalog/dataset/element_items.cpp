@@ -108,9 +108,8 @@ void ElementItems::relate(const Guid& item, IUnknown& element) {
     const auto found = classes_.find(name);
     if (found == classes_.end() || !related.insert(found->second).second) continue;
     const bool isOrigin = type == kDatasetsRelatedThrough;
-    const auto relationship = newRelationship({.type = type,
-                                               .origin = isOrigin ? found->second : item,
-                                               .destination = isOrigin ? item : found->second});
+    const auto relationship = newRelationship(
+        {.type = type, .origin = isOrigin ? found->second : item, .destination = isOrigin ? item : found->second});
     Ref<ICatalogRelationship> added;
     check(edits_.AddRelationship(relationship.get(), added.out()));
   }

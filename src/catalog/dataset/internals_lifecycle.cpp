@@ -3,6 +3,7 @@
 #include "catalog/tables/builtin_types.h"
 #include "catalog/values/new_values.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn::catalog {
 namespace {

@@ -20,10 +20,10 @@ namespace {
 
 constexpr size_t kUuidColumn = 1;  // in all four definitions, after the ObjectID
 
-Variant numberOrNull(IRow& row, int32_t field) {
+std::optional<int64_t> numberIn(IRow& row, int32_t field) {
   Variant value;
   check(row.get_Value(field, value.out()));
-  return value;
+  return wholeNumberOf(value);
 }
 
 }  // namespace
@@ -144,7 +144,7 @@ StoredIds CatalogTableBase::insert(IWorkspace& workspace, IUnknown& value, Store
   return insertRow(*table, *rows, value, ids);
 }
 
-void CatalogTableBase::insertAll(IWorkspace& workspace, const std::vector<IUnknown*>& values) const {
+void CatalogTableBase::insertValues(IWorkspace& workspace, const std::vector<IUnknown*>& values) const {
   const Ref<ITable> table = open(workspace);
   locateFields(*table);
   Ref<ICursor> rows;
@@ -167,7 +167,7 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
   for (const auto& [column, written] : change.values) {
     const int32_t field = positions_[column];
     if (column == form_.fixedColumn)
-      if (const auto stored = wholeNumberOf(numberOrNull(*row, field))) {
+      if (const auto stored = numberIn(*row, field)) {
         if ((*stored & 1) != (written.lVal & 1)) throw Failure(error::ItemVisibilityFixed);
         continue;
       }

@@ -50,7 +50,7 @@ class CatalogTableBase {
 
  protected:
   Ref<IUnknown> firstValue(IWorkspace& workspace, std::u16string_view where) const;
-  void insertAll(IWorkspace& workspace, const std::vector<IUnknown*>& values) const;
+  void insertValues(IWorkspace& workspace, const std::vector<IUnknown*>& values) const;
 
  private:
   Ref<ICursor> search(ITable& table, IQueryFilter& filter) const;
@@ -81,11 +81,10 @@ class CatalogTable : public CatalogTableBase {
     read(workspace, where, {}, [&](IRow& row) { values.push_back(query<I>(valueOf(workspace, row))); });
     return values;
   }
-  using CatalogTableBase::insertAll;
-  void insertAll(IWorkspace& workspace, const std::vector<Ref<I>>& values) const {
+  void insertAll(IWorkspace& workspace, const std::vector<Ref<I>>& values) const {  // faster than one by one
     std::vector<IUnknown*> objects;
     for (const Ref<I>& value : values) objects.push_back(value.get());
-    insertAll(workspace, objects);
+    insertValues(workspace, objects);
   }
 };
 
