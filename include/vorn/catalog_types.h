@@ -38,6 +38,8 @@ inline constexpr Guid kTerrainItemType{"76357537-3364-48AF-A4BE-783C7C28B5CB"}; 
 inline constexpr Guid kParcelFabricItemType{"A3803369-5FC2-4963-BAE0-13EFFC09DD73"};         // Extension Dataset
 inline constexpr Guid kRepresentationClassItemType{"A300008D-0CEA-4F6A-9DFA-46AF829A3DF2"};  // Extension Dataset
 inline constexpr Guid kCatalogDatasetItemType{"787BEA35-4A86-494F-BB48-500B96145B58"};       // Extension Dataset
+inline constexpr Guid kUtilityNetworkItemType{"37672BD2-B9F3-48C1-89B5-8C43BBBB6D57"};       // Extension Dataset
+inline constexpr Guid kTraceNetworkItemType{"60EA40CF-2667-45E2-BDFF-7F6892538FE8"};         // Extension Dataset
 inline constexpr Guid kRangeDomainItemType{"C29DA988-8C3E-45F7-8B5C-18E51EE7BEB4"};          // Domain
 inline constexpr Guid kCodedValueDomainItemType{"8C368B12-A12E-4C7E-9638-C9C64E69E98F"};     // Domain
 

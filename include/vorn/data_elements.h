@@ -6,7 +6,7 @@
 //
 // An element implements IDataElement, IMetadata and the interfaces of its kind. The interfaces of a table are
 // IClassElement, IDETable, IDETableInfo, IDataElementSubtypes and IElementIdentity. A relationship class has them only
-// if it is attributed.
+// if it has a table, that is, if it is attributed or many-to-many.
 //
 //   class id                              interfaces
 //   CLSID_TableDataElement                IDatasetElement and those of a table
@@ -68,7 +68,8 @@ struct IDatasetElement : IUnknown {
   virtual HRESULT get_DatasetType(vornDatasetType* type) noexcept = 0;
   virtual HRESULT Reserved4() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
-  virtual HRESULT get_DatasetID(int32_t* id) noexcept = 0;  // the ObjectID of the dataset's item, or -1
+  // The ObjectID of the dataset's item. A maker sets the id that the dataset has in its workspace, or -1.
+  virtual HRESULT get_DatasetID(int32_t* id) noexcept = 0;
   virtual HRESULT put_DatasetID(int32_t id) noexcept = 0;
 };
 
@@ -178,7 +179,8 @@ struct IFieldInfo : Unused<element_slots::FieldNames, 21, 26> {
 };
 inline constexpr Guid CLSID_FieldInfo{"C07CE058-7A3C-48A6-9AF4-8285EBB7F284"};
 
-// The domain and the default value that a subtype assigns to a field.
+// What applies to a field in the rows of one subtype: its domain, which is the subtype's own or else the field's, and
+// the default value that the subtype assigns. A domain here is an attribute rule; see IValidation.
 struct ISubtypeFieldInfo : IUnknown {
   static constexpr Guid iid{"8D4E27B1-6C93-4F0A-A5D8-31B7E0C94F62"};
   virtual HRESULT get_FieldName(BSTR* name) noexcept = 0;
@@ -207,8 +209,7 @@ struct ISubtypeDescription : IUnknown {
 };
 inline constexpr Guid CLSID_SubtypeDescription{"5CD46951-49BC-4E33-83BB-6750FA2A74C4"};
 
-// The subtypes of a class. A class without subtypes has one description, with the code 0 and an empty name, which
-// holds the domains of its attribute rules.
+// The subtypes of a class. A class without subtypes has one description, with the code 0 and an empty name.
 struct IDataElementSubtypes : IUnknown {
   static constexpr Guid iid{"8D4E27B3-6C93-4F0A-A5D8-31B7E0C94F62"};
   virtual HRESULT get_Subtypes(IArray** subtypes) noexcept = 0;
@@ -389,18 +390,23 @@ struct IDataElementOptions : IUnknown {
 };
 inline constexpr Guid CLSID_DataElementOptions{"0592F426-4F2C-4016-ADC7-0A84ED2E1BC0"};
 
-// Describes an open dataset (CLSID_DataElementMaker).
+// Describes open datasets (CLSID_DataElementMaker).
 struct IDataElementMaker : IUnknown {
   static constexpr Guid iid{"3F42F9C5-4A08-4F47-AFE3-58BAB0C99534"};
+  // The element keeps nothing of the dataset open. Tables are described in their full form. Null options are those of a
+  // new CLSID_DataElementOptions. Fails with error::DatasetTypeUnsupported for a dataset that has no kind of element.
   virtual HRESULT CreateDataElement(IDataset* dataset, IDataElementOptions* options,
                                     IDataElement** element) noexcept = 0;
 };
 inline constexpr Guid CLSID_DataElementMaker{"33A0A35C-4DDA-431B-878A-21761C3A353D"};
 
-// Makes the item information of a dataset (CLSID_ItemInfoFactory).
+// Makes the item information of a dataset (CLSID_ItemInfoFactory). Title, description, tags, summary, credits and terms
+// of use come from the dataset's metadata.
 struct IItemInfoFactory : IUnknown {
   static constexpr Guid iid{"9231445B-3913-4392-B0E3-121125ADBA66"};
-  virtual HRESULT CreateFromName(IDatasetName* name, int16_t flag, IItemInfo** info) noexcept = 0;
+  // Reads the metadata only if `withMetadata` is not 0. That opens the dataset.
+  virtual HRESULT CreateFromName(IDatasetName* name, int16_t withMetadata, IItemInfo** info) noexcept = 0;
+  // Reads the metadata that the element holds. `workspace` may be null.
   virtual HRESULT CreateFromElement(IWorkspaceName* workspace, IDataElement* element, IItemInfo** info) noexcept = 0;
 };
 inline constexpr Guid CLSID_ItemInfoFactory{"C16D41CB-E25F-4CB3-B90E-4041B432ABB7"};

@@ -19,6 +19,7 @@ namespace vorn {
 static constexpr ClassRow kRows[] = {
     {u"CatalogDataElement", CLSID_CatalogDataElement, classMaker<class CatalogDataElement>},
     {u"DataConverter", CLSID_DataConverter, classMaker<class DataConverter>},
+    {u"DataElementMaker", CLSID_DataElementMaker, classMaker<class DataElementMaker>},
     {u"DataElementOptions", CLSID_DataElementOptions, classMaker<class DataElementOptions>},
     {u"DataTransfer", CLSID_DataTransfer, classMaker<class DataTransfer>},
     {u"DomainDataElement", CLSID_DomainDataElement, classMaker<class DomainDataElement>},
@@ -28,6 +29,7 @@ static constexpr ClassRow kRows[] = {
     {u"FieldTypeChoiceList", CLSID_FieldTypeChoiceList, classMaker<class FieldTypeChoiceList>},
     {u"GeometricNetworkDataElement", CLSID_GeometricNetworkDataElement, classMaker<class GeometricNetworkDataElement>},
     {u"HistoricalMarkerDataElement", CLSID_HistoricalMarkerDataElement, classMaker<class HistoricalMarkerDataElement>},
+    {u"ItemInfoFactory", CLSID_ItemInfoFactory, classMaker<class ItemInfoFactory>},
     {u"NameMappings", CLSID_NameMappings, classMaker<class NameMappings>},
     {u"NamingRules", CLSID_NamingRules, classMaker<class NamingRules>},
     {u"NetworkMembership", CLSID_NetworkMembership, classMaker<class NetworkMembership>},

@@ -1,10 +1,11 @@
 #include <vorn/catalog_types.h>
+#include <vorn/data_elements.h>
+#include <vorn/names.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/versions.h>
 
 #include "catalog_edits/catalogs.h"
-#include "framework/cloning/cloning.h"
-#include "platform/values/byte_array.h"
+#include "platform/values/guid_text.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {
@@ -27,7 +28,7 @@ class CatalogTablesTest : public CatalogTest {
     const auto envelope = create<IEnvelope>(CLSID_Envelope);
     EXPECT_EQ(envelope->PutWKSCoords(&bounds), S_OK);
     EXPECT_EQ(envelope->putref_SpatialReference(newReference(reference).get()), S_OK);
-    const auto description = create<IFeatureClassDataElement>(CLSID_FeatureClassDataElement);
+    const auto description = create<IGeoDatasetElement>(CLSID_FeatureClassDataElement);
     EXPECT_EQ(description->putref_Extent(envelope.get()), S_OK);
     const auto item = newItem(kFeatureClassItemType, name);
     EXPECT_EQ(item->putref_DataElement(description.get()), S_OK) << lastError();
@@ -78,8 +79,9 @@ TEST_F(CatalogTablesTest, AFailedCreationLeavesNothingBehind) {
 
 TEST_F(CatalogTablesTest, ACatalogGainsTheNewerTypesWhenItIsOpened) {
   const auto remove = [&](const char16_t* table) {
-    EXPECT_EQ(openTable(workspace_, table)->DeleteSearchedRows(where(u"Name LIKE '%Trace%' OR Name LIKE 'Sync%'").get()),
-              S_OK);
+    EXPECT_EQ(
+        openTable(workspace_, table)->DeleteSearchedRows(where(u"Name LIKE '%Trace%' OR Name LIKE 'Sync%'").get()),
+        S_OK);
   };
   remove(u"Test_ItemTypes");
   remove(u"Test_ItemRelationshipTypes");
@@ -167,7 +169,7 @@ TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdates) {
   const auto boundsOf = [&](const Guid& uuid) {
     const auto shape = shapeOf(uuid);
     bounds = {};
-    if (shape) EXPECT_EQ(query<IEnvelopeQuery>(shape)->QueryWKSEnvelope(&bounds), S_OK);
+    EXPECT_EQ(shape ? query<IEnvelopeQuery>(shape)->QueryWKSEnvelope(&bounds) : S_OK, S_OK);
     return shape;
   };
   ASSERT_TRUE(boundsOf(town));
@@ -231,7 +233,7 @@ TEST_F(CatalogTablesTest, OnlyVisibleItemsAreListedByObjectID) {
   const Guid trees = add(kFeatureClassItemType, u"Trees");
   ASSERT_EQ(result_, S_OK) << lastError();
   for (const bool isCached : {false, true}) {
-    if (isCached) ASSERT_EQ(query<ICatalogDatasetSchemaCache>(catalog_)->EnableCache(), S_OK);
+    ASSERT_EQ(isCached ? query<ICatalogDatasetSchemaCache>(catalog_)->EnableCache() : S_OK, S_OK);
     Ref<ILongArray> ids;
     ASSERT_EQ(catalog_->GetVisibleObjectIDsOfType(kAbstractTableItemType, ids.out()), S_OK) << lastError();
     int32_t count = 0, id = 0;

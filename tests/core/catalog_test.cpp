@@ -1,6 +1,8 @@
 // Catalog queries on workspaces and class descriptions.
 #include "core/workspace/catalog.h"
 
+#include "core/metadata/document_type.h"
+#include "core/workspace/catalog_path.h"
 #include "platform/answer.h"
 #include "storage/workspaces.h"
 
@@ -45,6 +47,50 @@ TEST(CatalogTest, AWorkspaceWithoutACatalogHasNoDomainIds) {
   Guid id;
   EXPECT_FALSE(GdbCatalogUtil::IsCatalogSchema(workspace.get()));
   EXPECT_EQ(GdbCatalogUtil::GetDomainID(workspace.get(), BString(u"LaneCounts"), id), error::NeedsNewerRelease);
+}
+
+TEST(CatalogTest, ItemTypesAndDatasetTypesAreEachOthersInverse) {
+  for (const int32_t code : {2, 4, 5, 7, 8, 10, 11, 12, 14, 16, 17, 19, 20, 21, 22, 25, 33, 43}) {
+    const auto type = static_cast<vornDatasetType>(code);
+    EXPECT_EQ(GdbCatalogUtil::DatasetTypeFromCatalogType(GdbCatalogUtil::CatalogTypeGUID(type)), type) << code;
+  }
+  EXPECT_EQ(GdbCatalogUtil::CatalogTypeGUID(vornDTAny), Guid{});
+  EXPECT_EQ(GdbCatalogUtil::DatasetTypeFromCatalogType(Guid{}), std::nullopt);
+}
+
+TEST(CatalogTest, APathEndsAtTheRootFolder) {
+  constexpr struct {
+    std::u16string_view path, file, parent;
+  } kCases[] = {{u"\\Roads\\Streets", u"Streets", u"\\Roads"},
+                {u"\\Roads", u"Roads", u"\\"},
+                {u"\\Roads\\", u"Roads", u"\\"},
+                {u"/Roads/Streets", u"Streets", u"/Roads"},
+                {u"Roads", u"Roads", u""},
+                {u"\\", u"", u""},
+                {u"\\\\", u"", u""},
+                {u"", u"", u""}};
+  for (const auto& [path, file, parent] : kCases) {
+    const GPCatalogPath split(path);
+    EXPECT_EQ(split.GetFile(), file) << toUtf8(path);
+    EXPECT_EQ(split.GetPath(), parent) << toUtf8(path);
+  }
+  EXPECT_EQ(MerivalUtil::MakePath(MerivalUtil::MakePath(u"\\", u"Roads"), u"Streets"), u"\\Roads\\Streets");
+  EXPECT_EQ(GdbCatalogUtil::MakeStandardPath(u"/FD=Roads/FC=Streets"), u"\\Roads\\Streets");
+  EXPECT_EQ(GdbCatalogUtil::MakeStandardPath(u"\\Roads"), u"\\Roads");
+}
+
+TEST(CatalogTest, OnlyTheDocumentTypeIsRemovedFromMetadata) {
+  constexpr std::pair<std::u16string_view, std::u16string_view> kCases[] = {
+      {u"<?xml version='1.0'?><!DOCTYPE metadata SYSTEM 'a>b.dtd'><metadata/>", u"<?xml version='1.0'?><metadata/>"},
+      {u"<!--<!DOCTYPE x>--><!DOCTYPE m [<!ENTITY a \"]>\"> <!-- ' ]> -->]>\n<m/>", u"<!--<!DOCTYPE x>-->\n<m/>"},
+      {u"<m>&lt;<![CDATA[<!DOCTYPE x>]]></m>", u"<m>&lt;<![CDATA[<!DOCTYPE x>]]></m>"},
+      {u"<!DOCTYPE m [<m/>", u"<!DOCTYPE m [<m/>"},
+      {u"", u""}};
+  for (const auto& [before, after] : kCases) {
+    std::u16string text(before);
+    EXPECT_EQ(MerivalUtil::RemoveDTD(text), before != after) << toUtf8(before);
+    EXPECT_EQ(text, after);
+  }
 }
 
 }  // namespace

@@ -55,6 +55,8 @@ class HostClass final
 
   HRESULT get_IsHidden(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT get_RegistrationID(int32_t*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_ItemUUID(Guid*) noexcept override { return E_NOTIMPL; }
+  HRESULT put_ItemUUID(const Guid&) noexcept override { return E_NOTIMPL; }
   HRESULT get_Description(IUnknown** description) noexcept override {
     const auto element = create<IClassElement>(CLSID_FeatureClassDataElement);
     const std::vector<Ref<IUnknown>> memberships{create<IUnknown>(CLSID_TopologyMembership), controlling()};

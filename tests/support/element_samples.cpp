@@ -8,6 +8,7 @@
 #include <vorn/replicas.h>
 
 #include "core/relationships/relationship_description.h"
+#include "platform/answer.h"
 #include "schema/samples.h"
 #include "support/class_samples.h"
 
@@ -90,7 +91,8 @@ void fill(IDatasetElement& element) { check(element.put_DatasetID(7)); }
 void fill(IElementID& element) { check(element.put_ID(7)); }
 void fill(IGeoDatasetElement& element) {
   const auto extent = made<IEnvelope>(CLSID_Envelope);
-  check(extent->PutCoords(0.1, -2, 3e6, 4));
+  const WKSEnvelope bounds{0.1, -2, 3e6, 4};
+  check(extent->PutWKSCoords(&bounds));
   check(element.putref_Extent(extent.get()));
   const auto definition = sample::geometryDef(1, 32632);
   check(element.putref_SpatialReference(ask(*definition, &IGeometryDef::get_SpatialReference).get()));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/data_elements.h>
+#include <vorn/ref.h>
 
 namespace vorn {
 

@@ -3,7 +3,7 @@
 
 namespace vorn {
 
-// Only a class with attributes has a table.
+// Only an attributed or many-to-many class has a table.
 class RelationshipClassDataElement final
     : public DatasetElementObject<RelationshipClassDataElement, Also<IRelationshipDefinition, IRelationshipDescription>,
                                   IRelationshipDescription, IRelationshipSubtypes, When<ClassPart>, When<TablePart>,
@@ -17,7 +17,7 @@ class RelationshipClassDataElement final
   static constexpr vornDatasetType datasetType = vornDTRelationshipClass;
   template <class I>
   bool offers(const I*) const noexcept {
-    return isAttributed_;
+    return isAttributed_ || cardinality_ == vornRelCardinalityManyToMany;
   }
 
   RelationshipClassDataElement() = default;

@@ -1,13 +1,44 @@
 #include "core/workspace/catalog.h"
 
 #include <vorn/back_end.h>
+#include <vorn/catalog_types.h>
 
+#include "core/elements/value_object.h"
 #include "core/errors.h"
 #include "framework/collections/array_elements.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
+namespace {
+
+constexpr struct {
+  vornDatasetType dataset;
+  Guid item;
+  std::u16string_view name;
+} kItemTypesOfDatasets[] = {
+    {vornDTContainer, kWorkspaceItemType, u"Workspace"},
+    {vornDTFeatureDataset, kFeatureDatasetItemType, u"Feature Dataset"},
+    {vornDTFeatureClass, kFeatureClassItemType, u"Feature Class"},
+    {vornDTGeometricNetwork, kGeometricNetworkItemType, u"Geometric Network"},
+    {vornDTTopology, kTopologyItemType, u"Topology"},
+    {vornDTTable, kTableItemType, u"Table"},
+    {vornDTRelationshipClass, kRelationshipClassItemType, u"Relationship Class"},
+    {vornDTRasterDataset, kRasterDatasetItemType, u"Raster Dataset"},
+    {vornDTTin, kTinItemType, u"Tin"},
+    {vornDTRasterCatalog, kRasterCatalogItemType, u"Raster Catalog"},
+    {vornDTToolbox, kToolboxItemType, u"Toolbox"},
+    {vornDTNetworkDataset, kNetworkDatasetItemType, u"Network Dataset"},
+    {vornDTTerrain, kTerrainItemType, u"Terrain"},
+    {vornDTRepresentationClass, kRepresentationClassItemType, u"Representation Class"},
+    {vornDTParcelFabric, kParcelFabricItemType, u"Parcel Fabric"},
+    {vornDTCatalogDataset, kCatalogDatasetItemType, u"Catalog Dataset"},
+    {vornDTUtilityNetwork, kUtilityNetworkItemType, u"Utility Network"},
+    {vornDTTraceNetwork, kTraceNetworkItemType, u"Trace Network"},
+};
+
+}  // namespace
 
 bool GdbCatalogUtil::IsCatalogSchema(IWorkspace* workspace) noexcept {
   const auto schema = query<IWorkspaceCatalogSchema>(workspace);
@@ -28,6 +59,36 @@ HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std
     for (const auto& subtype : elementsAs<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes).get()))
       for (const auto& field : elementsAs<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos).get()))
         uses |= FoldCaseEqual()(ask(*field, &ISubtypeFieldInfo::get_DomainName).view(), domain);
+  });
+}
+
+Guid GdbCatalogUtil::CatalogTypeGUID(vornDatasetType type) noexcept {
+  for (const auto& each : kItemTypesOfDatasets)
+    if (each.dataset == type) return each.item;
+  return {};
+}
+
+std::u16string_view GdbCatalogUtil::CatalogTypeName(vornDatasetType type) noexcept {
+  for (const auto& each : kItemTypesOfDatasets)
+    if (each.dataset == type) return each.name;
+  return {};
+}
+
+std::optional<vornDatasetType> GdbCatalogUtil::DatasetTypeFromCatalogType(const Guid& itemType) noexcept {
+  for (const auto& each : kItemTypesOfDatasets)
+    if (each.item == itemType) return each.dataset;
+  return std::nullopt;
+}
+
+HRESULT GdbCatalogUtil::GetGPDomainFromDomain(IDomain* domain, IDataElement** element) noexcept {
+  if (!domain) return E_POINTER;
+  return produce<IWorkspaceDomains>(element, [&] {
+    const auto described = createOrThrow<IDataElement>(CLSID_DomainDataElement);
+    check(described->put_Name(ask(*domain, &IDomain::get_Name)));
+    check(described->put_FullPropsRetrieved(VARIANT_TRUE));
+    check(queryOrThrow<IElementID>(described)->put_ID(ask(*domain, &IDomain::get_DomainID)));
+    check(queryOrThrow<IDomainElement>(described)->putref_Domain(query<IDomain>(deepCopy(domain)).get()));
+    return described;
   });
 }
 

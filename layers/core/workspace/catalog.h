@@ -1,6 +1,7 @@
-// Queries on a workspace's catalog, for code that stores domains and rules in it.
+// Queries on a workspace's catalog, and the item types of datasets.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include <vorn/data_elements.h>
@@ -19,5 +20,16 @@ HRESULT GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept;
 
 // Reports whether any subtype of the described class assigns the domain to a field.
 HRESULT DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain, bool& uses) noexcept;
+
+// The type of the items of a kind of datasets. The first two functions are each other's inverse.
+// CatalogTypeGUID returns zero for a
+// kind that has no items of its own, and DatasetTypeFromCatalogType nothing for other items.
+Guid CatalogTypeGUID(vornDatasetType type) noexcept;
+std::optional<vornDatasetType> DatasetTypeFromCatalogType(const Guid& itemType) noexcept;
+// The name of that item type, such as "Feature Class"; empty if there is none.
+std::u16string_view CatalogTypeName(vornDatasetType type) noexcept;
+
+// Describes a domain as a CLSID_DomainDataElement, which holds a copy of it.
+HRESULT GetGPDomainFromDomain(IDomain* domain, IDataElement** element) noexcept;
 
 }  // namespace vorn::GdbCatalogUtil

@@ -1,5 +1,6 @@
 #include "storage/catalog/dataset_items.h"
 
+#include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
 #include "storage/schema/schema_tables.h"
 
@@ -27,6 +28,15 @@ void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid) {
     connection.run("INSERT OR REPLACE INTO vorn_DatasetItems VALUES (?, ?, ?)", int32_t{owner.type}, owner.id,
                    FormatGuidString(uuid));
   change.commit();
+}
+
+Ref<IDataElement> describe(Connection& connection, IDataset& dataset) {
+  if (!usesCatalog(connection)) return nullptr;
+  const auto options = createOrThrow<IDataElementOptions>(CLSID_DataElementOptions);
+  Ref<IDataElement> element;
+  check(createOrThrow<IDataElementMaker>(CLSID_DataElementMaker)
+            ->CreateDataElement(&dataset, options.get(), element.out()));
+  return element;
 }
 
 }  // namespace vorn::storage
