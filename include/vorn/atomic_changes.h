@@ -17,6 +17,9 @@ struct IWorkspaceAtomicChanges : IUnknown {
   virtual HRESULT CommitChange() noexcept = 0;
   // Events that were fired during the change are not taken back.
   virtual HRESULT RollBackChange() noexcept = 0;
+  // Increases whenever rows may have been taken back: by a rollback of any kind, an undo or a redo. Copies of rows that
+  // were made before that may hold some that no longer exist.
+  virtual HRESULT get_Rollbacks(uint64_t* count) noexcept = 0;
 };
 
 }  // namespace vorn

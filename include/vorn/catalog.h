@@ -202,8 +202,9 @@ struct ICatalogSearch : IUnknown {
   // Path, Type, DatasetSubtype1 and Documentation. Null means all items.
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
-  // The next page of the search whose query id the portion holds. S_OK and null if no search was started in pages;
-  // error::ItemNotFound for an unknown id.
+  // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps its
+  // results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if no search was
+  // started in pages; error::ItemNotFound for an unknown id, and E_INVALIDARG for one of a search for other objects.
   virtual HRESULT GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
   virtual HRESULT GetChildItems(const Guid& container, IResultPortionInfo* portion,
                                 ICatalogItemsResultPortion** items) noexcept = 0;
@@ -252,6 +253,41 @@ struct ICatalogRelationshipTypesAdmin : IUnknown {
   static constexpr Guid iid{"271D1F35-104D-4F59-8871-A0B9789C8DD7"};
   virtual HRESULT AddRelationshipType(ICatalogRelationshipType* type, const Guid& uuid) noexcept = 0;
   virtual HRESULT DeleteRelationshipType(const Guid& uuid) noexcept = 0;  // keeps the relationships of the type
+};
+
+// Catalogs do not offer the administration of type categories and of document properties. These methods only check
+// their arguments: they change nothing, and every out value is null.
+struct ICatalogTypeCategoriesAdmin : IUnknown {
+  static constexpr Guid iid{"4836BD3D-63FE-4C17-9AD1-ABBE810708A3"};
+  virtual HRESULT Reserved3(const void* argument) noexcept { return argument ? S_OK : E_INVALIDARG; }
+  virtual HRESULT Reserved4(const void* argument) noexcept { return argument ? S_OK : E_INVALIDARG; }
+  virtual HRESULT Reserved5(const void* argument) noexcept { return argument ? S_OK : E_INVALIDARG; }
+  virtual HRESULT Reserved6(const void* argument) noexcept { return argument ? S_OK : E_INVALIDARG; }
+  virtual HRESULT Reserved7(const void* argument) noexcept { return argument ? S_OK : E_INVALIDARG; }
+  virtual HRESULT Reserved8(const void*, void** none) noexcept { return none ? (*none = nullptr, S_OK) : E_POINTER; }
+  virtual HRESULT Reserved9() noexcept { return S_OK; }
+};
+struct ICatalogDocPropsAdmin : IUnknown {
+  static constexpr Guid iid{"B87692D2-34D1-462D-A3B3-B2105C450A49"};
+  virtual HRESULT Reserved3(void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved4(const void*, const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved6(const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved7(const void*, const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved8(const void*, const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved10(const void*, const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved11() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved12(const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved13() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved14() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved15(const void*, const void*, void** none) noexcept { return refuse(none); }
+  virtual HRESULT Reserved16() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved17() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved18(const void*, const void*, void** none) noexcept { return refuse(none); }
+
+ private:
+  static HRESULT refuse(void** none) noexcept { return none ? (*none = nullptr, E_NOTIMPL) : E_POINTER; }
 };
 
 // The catalog's copy of its tables in memory. The types of items and relationships are always cached; EnableCache adds

@@ -2,9 +2,12 @@
 #pragma once
 
 #include <vorn/item_info.h>
+#include <vorn/unused_slots.h>
 #include <vorn/workspace.h>
 
 namespace vorn {
+
+struct IExtensionDatasetRecord;
 
 struct IEnumItemInfo : IUnknown {
   static constexpr Guid iid{"08D48B8E-3612-487F-9608-1860BB33C20D"};
@@ -34,6 +37,20 @@ struct IWorkspaceTableNames : Unused<IUnknown, 3, 3> {
                               BSTR* category) noexcept = 0;
   // All tables and feature classes, also those inside feature datasets. `isTopLevel` has no effect.
   virtual HRESULT GetDatasetNames(VARIANT_BOOL isTopLevel, IEnumDatasetName** names) noexcept = 0;
+};
+
+struct IEnumExtensionDatasetRecord : IUnknown {
+  static constexpr Guid iid{"6B1F93C4-07DA-4E52-8C36-D5A90E7B2F18"};
+  virtual HRESULT Next(IExtensionDatasetRecord** record) noexcept = 0;  // S_FALSE and null at the end
+  virtual HRESULT Reset() noexcept = 0;
+};
+
+// Implemented by workspaces.
+struct IWorkspaceExtensionDatasets : Unused<IUnknown, 3, 8> {
+  static constexpr Guid iid{"FFE501C3-7F57-428D-AEBF-F1707432FC96"};
+  // Lists the datasets of a type that a workspace extension manages, sorted by name. The number of a record is the id
+  // of the dataset, and its first text is the name.
+  virtual HRESULT GetExtensionDatasets(vornDatasetType type, IEnumExtensionDatasetRecord** datasets) noexcept = 0;
 };
 
 // Implemented by workspaces.

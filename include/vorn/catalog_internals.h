@@ -111,6 +111,14 @@ struct ICatalogDatasetImpl : IUnknown {
   virtual HRESULT GetVisibleObjectIDsOfType(const Guid& type, ILongArray** ids) noexcept = 0;
 };
 
+// Implemented by workspaces, for the code that creates their own catalog. Clients can neither create nor drop a table
+// whose name begins with "GDB_".
+struct IWorkspaceCatalogTables : IUnknown {
+  static constexpr Guid iid{"807E9683-029F-4781-B4B0-9593B2D650C5"};
+  // Like IWorkspaceOpen::CreateTable, but the name must begin with "GDB_".
+  virtual HRESULT CreateCatalogTable(BSTR name, IFields* fields, ITable** table) noexcept = 0;
+};
+
 // The catalogs of a workspace (CLSID_CatalogDatasetWorkspaceExtension).
 struct ICatalogDatasetWorkspaceExtension : IUnknown {
   static constexpr Guid iid{"860DA0B6-314F-4C98-9283-74A08CD7A03E"};

@@ -1,4 +1,5 @@
-// The description of a stored class in a workspace of the newer kind. It is made from the class itself.
+// The description of a stored class from which its validator reads the attribute rules in a workspace of the newer
+// kind. It is made from the class itself, and holds no more than the name and the subtypes with their domains.
 #pragma once
 
 #include <vorn/data_elements.h>

@@ -23,6 +23,14 @@ struct INetworkClass : Unused<IUnknown, 3, 34> {
   virtual HRESULT get_NetworkRole(int32_t* role) noexcept = 0;
 };
 
+// Implemented by the classes of a feature dataset. Either flag hides the relationship between the items of a topology
+// and its member in the catalog. Both are false for a stored class: a topology's private classes are not its members.
+struct ITopologyParticipation : IUnknown {
+  static constexpr Guid iid{"C5BBE252-8284-4D1C-A344-E39441305360"};
+  virtual HRESULT get_IsManaged(VARIANT_BOOL* isManaged) noexcept = 0;    // another dataset added the class
+  virtual HRESULT get_IsImplicit(VARIANT_BOOL* isImplicit) noexcept = 0;  // the class has no ranks of its own
+};
+
 // Implemented by topologies.
 struct ITopologyRuleContainer : Unused<IUnknown, 3, 5> {
   static constexpr Guid iid{"B65D9FEE-6D67-47FD-AC13-06BDE90A1B34"};

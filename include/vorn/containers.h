@@ -6,6 +6,9 @@
 
 namespace vorn {
 
+struct IEnumBSTR;
+struct IEnumRelationshipClass;
+
 // A named group of feature classes with one spatial reference. It also implements IGeoDataset and the containers
 // below. Delete deletes everything in it, including the rows of its classes. In a workspace of type
 // vornFileSystemWorkspace, get_Subsets leaves out topologies and networks; they still open by name.
@@ -43,9 +46,12 @@ struct IObjectClassContainer : IUnknown {
   virtual HRESULT get_ClassCount(int32_t* count) noexcept = 0;
 };
 
-// Opens any class of a feature dataset, including the private classes that listings leave out. Pass 0 as `options`.
-struct IPrivateClassContainer : Unused<IUnknown, 3, 4> {
+// The private classes of a feature dataset, which belong to its topologies. Listings leave them out.
+struct IPrivateClassContainer : IUnknown {
   static constexpr Guid iid{"C6288FA9-71CE-11D3-80E5-00C04F686238"};
+  virtual HRESULT get_PrivateClassNames(IEnumBSTR** names) noexcept = 0;
+  virtual HRESULT IsPrivateClass(BSTR name, VARIANT_BOOL* isPrivate) noexcept = 0;  // false for an unknown name
+  // Opens any class of the feature dataset, private or not. Pass 0 as `options`.
   virtual HRESULT OpenClass(BSTR name, int32_t options, IFeatureClass** featureClass) noexcept = 0;
 };
 
@@ -55,6 +61,19 @@ struct INetworkContainer : IUnknown {
   virtual HRESULT get_NetworkCount(int32_t* count) noexcept = 0;
   virtual HRESULT get_Network(int32_t index, IDataset** network) noexcept = 0;
   virtual HRESULT get_NetworkByName(BSTR name, IDataset** network) noexcept = 0;
+};
+
+// The topologies of a feature dataset, sorted by name. An index out of range fails with E_INVALIDARG.
+struct ITopologyContainer : IUnknown {
+  static constexpr Guid iid{"C2A33A05-ADAB-4FC9-938C-CB0E14476686"};
+  virtual HRESULT get_TopologyCount(int32_t* count) noexcept = 0;
+  virtual HRESULT get_Topology(int32_t index, IDataset** topology) noexcept = 0;
+};
+
+// The relationship classes of a feature dataset.
+struct IRelationshipClassContainer : IUnknown {
+  static constexpr Guid iid{"C6C98E41-EE39-11D2-8A5A-000000000000"};
+  virtual HRESULT get_RelationshipClasses(IEnumRelationshipClass** classes) noexcept = 0;
 };
 
 // The topologies of a feature dataset. An unknown name fails with error::DatasetNotFound.
@@ -70,8 +89,19 @@ struct IWorkspaceTopologies : IUnknown {
   virtual HRESULT OpenDataset(BSTR container, BSTR name, vornDatasetType type, IDataset** dataset) noexcept = 0;
 };
 
+namespace container_slots {
+// Tables by their names in SQL.
+struct SqlTables : Unused<IUnknown, 3, 5> {
+  // Returns the table as a dataset that implements IDatasetEditImpl, or S_FALSE and null if there is none.
+  virtual HRESULT GetTableDataset(BSTR name, IDataset** dataset) noexcept = 0;
+  // Drops a system table that is named by its constant, or a table of the catalog "GDB". It is for the upgrader: any
+  // other table fails with error::NotSupported, and a missing one with error::TableNotFound.
+  virtual HRESULT DeleteSystemTable(BSTR name) noexcept = 0;
+};
+}  // namespace container_slots
+
 // The workspace's side of IFeatureDatasetName: the names of what the given feature dataset contains.
-struct IWorkspaceContainedNames : Unused<IUnknown, 3, 11> {
+struct IWorkspaceContainedNames : Unused<container_slots::SqlTables, 8, 11> {
   static constexpr Guid iid{"8952BA51-E087-11D1-888E-0000F877762D"};
   virtual HRESULT GetTableNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
   virtual HRESULT GetFeatureClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept = 0;

@@ -41,7 +41,7 @@ struct WKSEnvelope;
 
 // Edits are grouped in operations, which can be undone and redone in order. Edits outside an operation cannot be
 // undone, but are saved or discarded like any other. Each method changes everything it should or, on a failure,
-// nothing. The tables of a folder workspace implement this too, but leave the operations to IWorkspaceEdit
+// nothing. The tables of a workspace implement this too, but leave the operations to IWorkspaceEdit
 // (error::NotSupported).
 struct IDatasetEditImpl : IDatasetEdit {
   static constexpr Guid iid{"94596541-518E-11D2-89FC-006097AFF44E"};

@@ -16,8 +16,8 @@ struct IVersionedObject : IUnknown {
   // The version through which the dataset was opened.
   virtual HRESULT get_Version(IVersion** version) noexcept = 0;
   virtual HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept = 0;
-  virtual HRESULT Reserved5() noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved6(VARIANT_BOOL* /*value*/) noexcept { return E_NOTIMPL; }
+  virtual HRESULT put_IsRegisteredAsVersioned(VARIANT_BOOL /*isRegistered*/) noexcept { return E_NOTIMPL; }
+  virtual HRESULT get_HasVersionState(VARIANT_BOOL* /*has*/) noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved7(VARIANT_BOOL* /*value*/) noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved8() noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }

@@ -4,6 +4,7 @@
 #include <vorn/collections.h>
 #include <vorn/tables.h>
 #include <vorn/unknown.h>
+#include <vorn/unused_slots.h>
 
 namespace vorn {
 
@@ -68,6 +69,8 @@ inline constexpr Guid CLSID_LocalWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53
 inline constexpr Guid CLSID_ScratchWorkspaceFactory{"7F2BC55C-B902-43D0-A566-AA47EA9FDA2C"};
 inline constexpr Guid CLSID_FolderWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};
 inline constexpr Guid CLSID_ServerWorkspaceFactory{"D9B4FA40-D6D9-11D1-AA81-00C04FA33A15"};
+// Like local workspaces. The catalog reads its tables one by one while such a workspace is being edited.
+inline constexpr Guid CLSID_PersonalWorkspaceFactory{"DD48C96A-D92A-11D1-AA81-00C04FA33A15"};
 inline constexpr Guid CLSID_SqlWorkspaceFactory{"5297187B-FD2B-4A5F-8991-EB3F6F1CA502"};
 
 // Opens and creates tables. Names are case-insensitive. Opening a table twice returns the same object.
@@ -197,6 +200,12 @@ struct IWorkspaceEdit : IUnknown {
   virtual HRESULT AbortEditOperation() noexcept = 0;  // rolls back the open operation
   // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.
   virtual HRESULT UndoEditOperation() noexcept = 0;
+};
+
+// Implemented by workspaces of every type.
+struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
+  static constexpr Guid iid{"199A1F9D-435A-4118-9B3F-4E0B8F984AA0"};
+  virtual HRESULT get_IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;  // through this workspace object
 };
 
 // Implemented by workspaces of type vornFileSystemWorkspace. They keep the edits of each table in a delta table (see

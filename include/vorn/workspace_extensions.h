@@ -99,11 +99,27 @@ struct IWorkspaceExtensionManager : Unused<IUnknown, 3, 3> {
   virtual HRESULT get_ExtensionCount(VARIANT_BOOL filter1, VARIANT_BOOL filter2, int32_t* count) noexcept = 0;
   virtual HRESULT get_Extension(int32_t index, VARIANT_BOOL filter1, VARIANT_BOOL filter2,
                                 IWorkspaceExtension** extension) noexcept = 0;
-  virtual HRESULT Reserved(Slot<10>) noexcept { return E_NOTIMPL; }
+  // Whether the extension was registered in this workspace. Built-in ones are not.
+  virtual HRESULT get_IsRegistered(int32_t index, VARIANT_BOOL* isRegistered) noexcept = 0;
   // Returns S_OK and null if no extension handles the type. Not every extension implements
   // IWorkspaceDatasetExtension.
   virtual HRESULT GetExtensionForType(vornDatasetType type, VARIANT_BOOL filter,
                                       IWorkspaceExtension** extension) noexcept = 0;
+};
+
+// Implemented by workspaces. It also finds the extension for representations, which IWorkspaceExtensionManager does not
+// list because it has no datasets.
+struct IWorkspaceExtensionLookup : IUnknown {
+  static constexpr Guid iid{"B2119283-0CD1-11D4-9FAC-00C04F6BDF0C"};
+  virtual HRESULT FindExtension(IUID* id, IWorkspaceExtension** extension) noexcept = 0;  // E_INVALIDARG if unknown
+};
+
+// The extension with this id implements IRepresentationExtension.
+inline constexpr Guid kRepresentationExtension{"FD05270A-8E0B-4823-9DEE-F149347C32B6"};
+struct IRepresentationExtension : IUnknown {
+  static constexpr Guid iid{"8B22787F-F0D2-4390-99D2-2D971861025B"};
+  // No workspace can store representation classes, so this always fails with error::DatasetNotFound.
+  virtual HRESULT OpenRepresentationClass(BSTR name, IDataset** representationClass) noexcept = 0;
 };
 
 }  // namespace vorn

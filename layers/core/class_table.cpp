@@ -3,6 +3,7 @@
 #include "platform/class_table.h"
 
 #include <vorn/bulk_load.h>
+#include <vorn/catalog.h>
 #include <vorn/data_elements.h>
 #include <vorn/geoprocessing.h>
 #include <vorn/name_mappings.h>
@@ -42,6 +43,7 @@ static constexpr ClassRow kRows[] = {
     {u"ReplicaDatasetDataElement", CLSID_ReplicaDatasetDataElement, classMaker<class ReplicaDatasetDataElement>},
     {u"ReplicaDatasetRecord", CLSID_ReplicaDatasetRecord, classMaker<class ReplicaDatasetRecord>},
     {u"ReplicaRecord", CLSID_ReplicaRecord, classMaker<class ReplicaRecord>},
+    {u"ResultPortionInfo", CLSID_ResultPortionInfo, classMaker<class ResultPortionInfo>},
     {u"SubtypeDescription", CLSID_SubtypeDescription, classMaker<class SubtypeDescription>},
     {u"SubtypeFieldInfo", CLSID_SubtypeFieldInfo, classMaker<class SubtypeFieldInfo>},
     {u"TableDataElement", CLSID_TableDataElement, classMaker<class TableDataElement>},

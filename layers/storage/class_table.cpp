@@ -14,6 +14,7 @@ static constexpr ClassRow kRows[] = {
     {u"ScratchWorkspaceFactory", CLSID_ScratchWorkspaceFactory, classMaker<class ScratchWorkspaceFactory>},
     {u"FolderWorkspaceFactory", CLSID_FolderWorkspaceFactory, classMaker<class FolderWorkspaceFactory>},
     {u"ServerWorkspaceFactory", CLSID_ServerWorkspaceFactory, classMaker<class ServerWorkspaceFactory>},
+    {u"PersonalWorkspaceFactory", CLSID_PersonalWorkspaceFactory, classMaker<class PersonalWorkspaceFactory>},
     {u"SqlWorkspaceFactory", CLSID_SqlWorkspaceFactory, classMaker<class SqlWorkspaceFactory>},
     {u"ScratchWorkspaceSource", CLSID_ScratchWorkspaceSource, classMaker<class ScratchWorkspaceSource>},
     {u"SqlQueryDescription", CLSID_SqlQueryDescription, classMaker<class SqlQueryDescription>},

@@ -4,6 +4,7 @@
 
 #include <vorn/attachments.h>
 #include <vorn/catalog.h>
+#include <vorn/catalog_documentation.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
 #include <vorn/item_info.h>
@@ -51,25 +52,6 @@ struct BlankCodedValue : ICodedValue {
   HRESULT put_Code(const VARIANT*) noexcept override { return E_NOTIMPL; }
 };
 
-struct BlankCatalogItem : ICatalogItem {
-  HRESULT get_UUID(Guid*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ObjectID(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DataElement(IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DatasetSubtype1(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
-};
-
-struct BlankCatalogRelationship : ICatalogRelationship {
-  HRESULT get_UUID(Guid*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ObjectID(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OriginID(Guid*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_OriginID(const Guid&) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DestID(Guid*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_DestID(const Guid&) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Type(Guid*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Type(const Guid&) noexcept override { return E_NOTIMPL; }
-};
-
 struct BlankFieldInfo : IWorkspaceFieldInfo {
   HRESULT Init(BSTR, BSTR, int16_t) noexcept override { return E_NOTIMPL; }
   HRESULT get_Text1(BSTR*) noexcept override { return E_NOTIMPL; }
@@ -109,9 +91,10 @@ struct BlankAttachmentData : IAttachmentData {
   HRESULT put_TransportType(vornTransportType) noexcept override { return E_NOTIMPL; }
 };
 
-// A collection calls no method of IItemInfo, so the id is enough.
-struct BlankItemInfo : IUnknown {
-  static constexpr Guid iid = IItemInfo::iid;
+// A collection calls no method of its elements, so the id is enough.
+template <class I>
+struct OnlyId : IUnknown {
+  static constexpr Guid iid = I::iid;
 };
 
 struct BlankRecord : IRecord {
@@ -122,11 +105,11 @@ struct BlankRecord : IRecord {
 };
 
 // An element that fits every collection. It holds a string and supports every persisted form.
-class Piece final
-    : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef, BlankFieldInfo,
-                        BlankAttachmentInfo, BlankAttachmentData, BlankItemInfo, BlankCatalogItem, ICatalogItemType,
-                        ICatalogRelationshipType, BlankCatalogRelationship, IDocMap, IDocType, IDocProp, INode,
-                        IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
+class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef,
+                                      BlankFieldInfo, BlankAttachmentInfo, BlankAttachmentData, OnlyId<IItemInfo>,
+                                      OnlyId<ICatalogItem>, OnlyId<ICatalogItemType>, OnlyId<ICatalogRelationshipType>,
+                                      OnlyId<ICatalogRelationship>, OnlyId<IDocMap>, OnlyId<IDocType>, OnlyId<IDocProp>,
+                                      OnlyId<INode>, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};

@@ -242,6 +242,7 @@ struct Extensions : Overlay<IWorkspaceExtensionManager> {
   HRESULT get_Extension(int32_t, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
     return answer(out, extension);
   }
+  HRESULT get_IsRegistered(int32_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT GetExtensionForType(vornDatasetType, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
     return clearOut(out);
   }

@@ -2,6 +2,8 @@
 
 #include <vorn/access_control.h>
 #include <vorn/attachments.h>
+#include <vorn/catalog.h>
+#include <vorn/catalog_documentation.h>
 #include <vorn/class_ids.h>
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
@@ -27,6 +29,7 @@
 #include <vorn/time_values.h>
 #include <vorn/workspace_name.h>
 
+#include "framework/classes/uid_of.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/class_table.h"
@@ -383,6 +386,86 @@ Ref<IWorkspaceName2> serverWorkspaceName(const Guid& clsid) {
   return name;
 }
 
+Ref<ICatalogItem> catalogItem(const Guid& clsid) {
+  const auto item = made<ICatalogItem>(clsid);
+  check(item->put_IsLink(VARIANT_TRUE));
+  return item;
+}
+
+template <class I>
+Ref<I> catalogType(const Guid& clsid) {
+  const auto type = made<I>(clsid);
+  check(type->put_Name(BString(u"Größe <&>")));
+  return type;
+}
+
+Ref<INode> node(const Guid& clsid) {
+  const auto root = made<INode>(clsid), leaf = made<INode>(clsid);
+  const auto children = made<INodes>(CLSID_Nodes);
+  check(leaf->putref_Object(query<IXMLSerialize>(catalogItem(CLSID_CatalogItem)).get()));
+  check(children->Add(leaf.get()));
+  check(root->putref_Object(query<IXMLSerialize>(catalogType<ICatalogItemType>(CLSID_CatalogItemType)).get()));
+  check(root->putref_Children(children.get()));
+  return root;
+}
+
+Ref<IResultPortionInfo> portionInfo(const Guid& clsid) {
+  const auto info = made<IResultPortionInfo>(clsid);
+  check(info->put_QueryID(BString(u"{92008893-9E26-46EB-BAF7-FDF8BEAC848E}")));
+  check(info->put_Start(20));
+  check(info->put_Count(10));
+  return info;
+}
+
+// A page with one result. `Results` is its collection, which `put` sets.
+template <class IPortion, class IResults, auto put>
+Ref<IPortion> portion(const Guid& clsid, const Guid& resultsClass, const Guid& resultClass) {
+  const auto page = made<IPortion>(clsid);
+  const auto results = made<IResults>(resultsClass);
+  check(results->Add(made<std::remove_pointer_t<typename IResults::Element>>(resultClass).get()));
+  check((*page.*put)(results.get()));
+  check(query<IResultPortion>(page)->putref_ResultPortionInfo(portionInfo(CLSID_ResultPortionInfo).get()));
+  return page;
+}
+Ref<ICatalogItemsResultPortion> itemsPortion(const Guid& clsid) {
+  return portion<ICatalogItemsResultPortion, ICatalogItems, &ICatalogItemsResultPortion::putref_CatalogItems>(
+      clsid, CLSID_CatalogItems, CLSID_CatalogItem);
+}
+Ref<ICatalogItemTypesResultPortion> typesPortion(const Guid& clsid) {
+  return portion<ICatalogItemTypesResultPortion, ICatalogItemTypes,
+                 &ICatalogItemTypesResultPortion::putref_CatalogItemTypes>(clsid, CLSID_CatalogItemTypes,
+                                                                           CLSID_CatalogItemType);
+}
+Ref<ICatalogRelationshipsResultPortion> relationshipsPortion(const Guid& clsid) {
+  return portion<ICatalogRelationshipsResultPortion, ICatalogRelationships,
+                 &ICatalogRelationshipsResultPortion::putref_CatalogRelationships>(clsid, CLSID_CatalogRelationships,
+                                                                                   CLSID_CatalogRelationship);
+}
+
+Ref<IDocMap> docMap(const Guid& clsid) {
+  const auto map = made<IDocMap>(clsid);
+  check(map->putref_ID(uidOf(CLSID_Feature).get()));
+  check(map->putref_DocTypeID(uidOf(CLSID_DocType).get()));
+  check(map->putref_DocPropID(uidOf(CLSID_DocProp).get()));
+  check(map->put_XmlElementPath(BString(u"idinfo/title")));
+  return map;
+}
+Ref<IDocProp> docProp(const Guid& clsid) {
+  const auto property = made<IDocProp>(clsid);
+  check(property->putref_ID(uidOf(CLSID_Feature).get()));
+  check(property->put_Name(BString(u"Title")));
+  check(property->put_FieldType(vornFieldTypeString));
+  return property;
+}
+Ref<IDocType> docType(const Guid& clsid) {
+  const auto type = made<IDocType>(clsid);
+  check(type->putref_ID(uidOf(CLSID_Feature).get()));
+  check(type->put_Name(BString(u"Metadata")));
+  check(type->put_XmlSchema(BString(u"<schema/>")));
+  check(type->putref_Stylesheets(texts(CLSID_StringArray).get()));
+  return type;
+}
+
 // --- The sample builder of a class -----------------------------------------------------------------
 
 template <auto make>
@@ -402,8 +485,17 @@ constexpr struct {
     {CLSID_AttachmentDataArray, filled<arrayOfTwo<IAttachmentDataArray, attachmentData>>},
     {CLSID_AttachmentInfo, filled<attachmentInfo>},
     {CLSID_AttachmentInfoArray, filled<arrayOfTwo<IAttachmentInfoArray, attachmentInfo>>},
+    {CLSID_CatalogItem, filled<catalogItem>},
+    {CLSID_CatalogItemType, filled<catalogType<ICatalogItemType>>},
+    {CLSID_CatalogItemTypesResultPortion, filled<typesPortion>},
+    {CLSID_CatalogItemsResultPortion, filled<itemsPortion>},
+    {CLSID_CatalogRelationshipType, filled<catalogType<ICatalogRelationshipType>>},
+    {CLSID_CatalogRelationshipsResultPortion, filled<relationshipsPortion>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
+    {CLSID_DocMap, filled<docMap>},
+    {CLSID_DocProp, filled<docProp>},
+    {CLSID_DocType, filled<docType>},
     {CLSID_DocumentationInfo, filled<linkedData<IDocumentationInfo>>},
     {CLSID_EditorTrackingInfo, filled<editorTracking>},
     {CLSID_FIDSet, filled<ids>},
@@ -415,6 +507,7 @@ constexpr struct {
     {CLSID_Fields, filled<sample::fields>},
     {CLSID_FilterDefs, filled<filterDefs>},
     {CLSID_GUIDSet, filled<globalIds>},
+    {CLSID_GdbNode, filled<node>},
     {CLSID_GeometricNetworkName, filled<nameInFeatureDataset<IGeometricNetworkName>>},
     {CLSID_GeometryDef, filled<[] { return sample::geometryDef(3, 32632); }>},
     {CLSID_Index, filled<[] {
@@ -442,6 +535,7 @@ constexpr struct {
     {CLSID_ReplicaDescription, filled<replicaDescription>},
     {CLSID_ReplicaDatasetRecord, filled<replicaDatasetRecord>},
     {CLSID_ReplicaRecord, filled<replicaRecord>},
+    {CLSID_ResultPortionInfo, filled<portionInfo>},
     {CLSID_SpatialFilter, filled<filter>},
     {CLSID_StringArray, filled<texts>},
     {CLSID_StringList, filled<texts>},

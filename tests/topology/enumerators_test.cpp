@@ -143,6 +143,7 @@ class Secretive final
   }
   HRESULT get_Count(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Item(int32_t, IWorkspaceExtension**) noexcept override { return E_NOTIMPL; }
+  HRESULT get_IsRegistered(int32_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT GetExtensionForType(vornDatasetType, VARIANT_BOOL, IWorkspaceExtension**) noexcept override {
     return E_NOTIMPL;
   }

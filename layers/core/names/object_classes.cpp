@@ -1,9 +1,12 @@
 #include "core/names/object_classes.h"
 
+#include <vorn/catalog.h>
+#include <vorn/errors.h>
 #include <vorn/query.h>
 #include <vorn/table_naming.h>
 
 #include "core/names/dataset_name.h"
+#include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
 #include "framework/text/utf8.h"
 
@@ -14,6 +17,21 @@ Ref<ITable> openTableOf(IWorkspace* workspace, BSTR name) {
   Ref<ITable> table;
   check(queryOrThrow<IWorkspaceOpen>(Ref(workspace))->OpenTable(name, table.out()));
   return table;
+}
+
+// The item of a class has the id of the class.
+HRESULT nameOfItem(IWorkspace* workspace, int32_t id, BString& name) {
+  const auto catalog = queryOrThrow<ICatalogSearch>(
+      ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
+  Ref<ICatalogItem> item;
+  const HRESULT result = catalog->GetItemByObjectID(id, item.out());
+  if (result == error::ItemNotFound) {
+    check(SetErrorInfo(0, nullptr));
+    return S_FALSE;
+  }
+  check(result);
+  name = ask(*item, &ICatalogItem::get_Name);
+  return S_OK;
 }
 
 }  // namespace
@@ -37,6 +55,7 @@ HRESULT FdaCoreUtil::GetObjectClassModelName(IWorkspace* workspace, BSTR name, B
 HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BString& name) noexcept {
   name = BString();
   return guard([&] {
+    if (GdbCatalogUtil::IsCatalogSchema(workspace)) return nameOfItem(workspace, id, name);
     BString tableName;
     check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses),
                                                                              tableName.out()));

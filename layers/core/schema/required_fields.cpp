@@ -3,7 +3,6 @@
 #include "platform/answer.h"
 
 namespace vorn {
-namespace {
 
 Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   Ref<IFieldEdit> field;
@@ -12,6 +11,8 @@ Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   check(field->put_Type(type));
   return field;
 }
+
+namespace {
 
 Ref<IFieldEdit> oidField() {
   const auto field = newField(u"OBJECTID", vornFieldTypeOID);

@@ -1,11 +1,15 @@
 // The fields that a new table or feature class starts with.
 #pragma once
 
+#include <vorn/ref.h>
 #include <vorn/schema.h>
 
 namespace vorn {
 
 inline constexpr char16_t kDefaultShapeField[] = u"SHAPE";
+
+// Creates a field with default properties.
+Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type);
 
 namespace FdaCoreUtil {
 // Creates the ObjectID field and, unless the type is vornGeometryNull, the shape field.

@@ -10,6 +10,7 @@
 namespace vorn {
 
 inline constexpr char16_t kDatabaseProperty[] = u"DATABASE";
+inline constexpr char16_t kCatalogProperty[] = u"CATALOG";
 inline constexpr char16_t kUserProperty[] = u"USER";
 inline constexpr char16_t kPasswordProperty[] = u"PASSWORD";
 inline constexpr char16_t kVersionProperty[] = u"VERSION";

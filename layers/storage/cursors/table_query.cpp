@@ -20,7 +20,7 @@
 namespace vorn::storage {
 namespace {
 
-enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset };
+enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset, kText };
 constexpr char kTestPointer[] = "vorn_passes";
 
 void passes(sqlite3_context* context, int, sqlite3_value** values) {
@@ -129,7 +129,7 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   check(filter->get_WhereClause(clause.out()));
   const bool hasClause = !isBlankClause(clause.view());
   readIds(filter);
-  if (hasClause) addCondition(print(SqlClause(clause.view())));
+  if (hasClause && !readComparison(table, clause.view())) addCondition(print(SqlClause(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
@@ -137,6 +137,22 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   if (const auto timed = query<IQueryFilter3>(filter))
     if (const auto offset = ask(*timed, &IQueryFilter3::get_OutputTimeOffset))
       outputTimeOffset_ = ask(*offset, &ITimeOffset::get_OffsetMinutes);
+}
+
+// Binds the string of a clause like Name = 'Oak', so that searches for other strings find the statement in the
+// connection's cache. Preparing it again would take longer than finding a row. Returns false for any other clause.
+bool TableQuery::readComparison(const TableSchema& table, std::u16string_view clause) {
+  SqlTokenizer tokenizer(clause);
+  const SqlToken name = tokenizer.next(), sign = tokenizer.next(), text = tokenizer.next();
+  if (result_ || name.kind != SqlToken::Word || sign.text != u"=" || text.kind != SqlToken::Text ||
+      tokenizer.next().kind != SqlToken::End)
+    return false;
+  const int field = table.find(name.text);
+  const std::u16string_view value = text.text.substr(1, text.text.size() - 2);
+  if (field < 0 || value.find(u'\'') != value.npos || value.find(u'\0') != value.npos) return false;
+  comparedText_ = toUtf8(value);
+  addCondition(fmt::format("{} = ?{}", column(table, field), int{kText}));
+  return true;
 }
 
 void TableQuery::addField(const TableSchema& table, int field) {
@@ -169,12 +185,19 @@ void TableQuery::locateId(const TableSchema& table) {
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   BString list;
   if (filter) check(filter->get_SubFields(list.out()));
-  const std::vector<std::u16string> items = splitSqlList(list.view());
-  if (!items.empty() && std::ranges::none_of(items, [](const std::u16string& item) { return item.ends_with(u'*'); })) {
-    for (const std::u16string& item : items) addField(table, requireField(table, item));
+  std::optional<FieldSelection>& last = table.lastSelection.value;
+  if (!result_ && last && last->list == list.view()) {
+    fields_ = last->fields;
+    fieldColumns_ = last->columns;
     return;
   }
-  for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
+  const std::vector<std::u16string> items = splitSqlList(list.view());
+  const auto isAll = [](const std::u16string& item) { return item.ends_with(u'*'); };
+  if (items.empty() || std::ranges::any_of(items, isAll))
+    for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
+  else
+    for (const std::u16string& item : items) addField(table, requireField(table, item));
+  if (!result_) last = {.list = list.str(), .fields = fields_, .columns = fieldColumns_};
 }
 
 void TableQuery::addCondition(std::string_view condition) {
@@ -277,6 +300,7 @@ void TableQuery::bind(Statement& statement) const {
   statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);
+  if (comparedText_) statement.bindText(kText, *comparedText_);
 }
 
 void registerSearchFunctions(sqlite3* database) {

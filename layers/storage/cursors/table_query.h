@@ -53,11 +53,12 @@ class TableQuery {
   std::string count() const;
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
   void bind(Statement& statement) const;
-  static constexpr int kParameters = 8;  // parameters 1 to kParameters are reserved for the query
+  static constexpr int kParameters = 9;  // parameters 1 to kParameters are reserved for the query
 
  private:
   void readFilter(const TableSchema& table, IQueryFilter* filter);
   void readFields(const TableSchema& table, IQueryFilter* filter);
+  bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(IQueryFilter* filter);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
@@ -83,6 +84,7 @@ class TableQuery {
   WKSEnvelope bounds_;  // every shape that passes the test intersects this box
   Ref<ISpatialReference> output_;
   std::optional<int16_t> outputTimeOffset_;
+  std::optional<std::string> comparedText_;  // see readComparison
   int32_t limit_ = -1;
   int32_t offset_ = 0;
 };

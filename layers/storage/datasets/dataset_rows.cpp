@@ -14,6 +14,7 @@
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
+#include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
@@ -127,10 +128,12 @@ DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u
   requireTableName(name);
   requireFreeName(connection, name);
   if (kind.type == vornDTRelationshipClass) announceRelationshipChange(connection);
+  const int64_t id = reserveDatasetId(connection, kind.table);
   if (container == kTopLevel)
-    connection.run(fmt::format("INSERT INTO {} (Name) VALUES (?)", kind.table), name);
+    connection.run(fmt::format("INSERT INTO {} (ID, Name) VALUES (nullif(?, 0), ?)", kind.table), id, name);
   else
-    connection.run(fmt::format("INSERT INTO {} (Name, DatasetID) VALUES (?, ?)", kind.table), name, container);
+    connection.run(fmt::format("INSERT INTO {} (ID, Name, DatasetID) VALUES (nullif(?, 0), ?, ?)", kind.table), id,
+                   name, container);
   return {static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get())), std::u16string(name), container};
 }
 
@@ -184,6 +187,15 @@ std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
   Statement row = connection.prepare(sql, id);
   if (!row.step()) return {};
   return readClass(row);
+}
+
+ListedClass requireClass(Connection& connection, std::u16string_view name) {
+  Statement row = connection.prepare(
+      "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 UNION ALL "
+      "SELECT ID FROM vorn_ObjectClasses WHERE upper(Name) = upper(?1)",
+      name);
+  if (!row.step()) throw Failure(error::TableNotFound, std::u16string(name));
+  return findClass(connection, idAt(row, 0)).value();
 }
 
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container) {

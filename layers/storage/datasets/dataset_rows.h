@@ -75,6 +75,8 @@ struct ListedClass {
 };
 
 std::optional<ListedClass> findClass(Connection& connection, int32_t id);
+// Finds a class that the system tables describe. Throws TableNotFound.
+ListedClass requireClass(Connection& connection, std::u16string_view name);
 // Lists the tables and views of a feature dataset or of the top level, sorted by name. It includes private classes,
 // but no system tables, relationship tables or delta tables.
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container);

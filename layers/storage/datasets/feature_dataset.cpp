@@ -1,6 +1,10 @@
 #include "storage/datasets/feature_dataset.h"
 
+#include <algorithm>
+
 #include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
+#include "platform/or_throw.h"
 #include "storage/datasets/listings.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/table/table.h"
@@ -59,6 +63,22 @@ HRESULT FeatureDataset::get_Subsets(IEnumDataset** subsets) noexcept {
   return produce<IDataset>(subsets, [&] { return containedDatasets(workspace(), currentRow()); });
 }
 
+std::vector<std::u16string> FeatureDataset::privateClassNames() {
+  std::vector<std::u16string> names;
+  for (ListedClass& listed : listClasses(connection(), currentRow().id))
+    if (listed.isPrivate()) names.push_back(std::move(listed.name));
+  return names;
+}
+HRESULT FeatureDataset::get_PrivateClassNames(IEnumBSTR** names) noexcept {
+  return produce<IPrivateClassContainer>(names, [&] { return make<EnumBSTR, IEnumBSTR>(privateClassNames()); });
+}
+HRESULT FeatureDataset::IsPrivateClass(BSTR name, VARIANT_BOOL* isPrivate) noexcept {
+  return produce<IPrivateClassContainer>(isPrivate, [&] {
+    return std::ranges::any_of(privateClassNames(),
+                               [&](const auto& each) { return FoldCaseEqual()(each, view(name)); });
+  });
+}
+
 HRESULT FeatureDataset::OpenClass(BSTR name, int32_t, IFeatureClass** featureClass) noexcept {
   return produce<IPrivateClassContainer>(featureClass, [&] {
     if (workspace().openTable(view(name))->schema()->container != currentRow().id)
@@ -67,6 +87,11 @@ HRESULT FeatureDataset::OpenClass(BSTR name, int32_t, IFeatureClass** featureCla
   });
 }
 
+Ref<IDataset> FeatureDataset::openContained(const DatasetKind& kind, int32_t index) {
+  const auto contained = listDatasets(connection(), kind, currentRow().id);
+  if (index < 0 || index >= std::ssize(contained)) throw Failure(E_INVALIDARG, u"The dataset index is out of range.");
+  return workspace().openDataset(kind, contained[index]);
+}
 Ref<IDataset> FeatureDataset::openContained(const DatasetKind& kind, BSTR name) {
   return workspace().openDataset(kind, requireDataset(connection(), kind, view(name), id()));
 }
@@ -77,15 +102,28 @@ HRESULT FeatureDataset::get_NetworkCount(int32_t* count) noexcept {
 }
 
 HRESULT FeatureDataset::get_Network(int32_t index, IDataset** network) noexcept {
-  return produce<INetworkContainer>(network, [&] {
-    const auto networks = listDatasets(connection(), kNetworks, currentRow().id);
-    if (index < 0 || index >= std::ssize(networks)) throw Failure(E_INVALIDARG, u"The network index is out of range.");
-    return workspace().openDataset(kNetworks, networks[index]);
-  });
+  return produce<INetworkContainer>(network, [&] { return openContained(kNetworks, index); });
 }
 
 HRESULT FeatureDataset::get_NetworkByName(BSTR name, IDataset** network) noexcept {
   return produce<INetworkContainer>(network, [&] { return openContained(kNetworks, name); });
+}
+
+HRESULT FeatureDataset::get_TopologyCount(int32_t* count) noexcept {
+  return produce<ITopologyContainer>(count,
+                                     [&] { return listDatasets(connection(), kTopologies, currentRow().id).size(); });
+}
+HRESULT FeatureDataset::get_Topology(int32_t index, IDataset** topology) noexcept {
+  return produce<ITopologyContainer>(topology, [&] { return openContained(kTopologies, index); });
+}
+
+HRESULT FeatureDataset::get_RelationshipClasses(IEnumRelationshipClass** classes) noexcept {
+  return produce<IRelationshipClassContainer>(classes, [&] {
+    std::vector<Ref<IRelationshipClass>> opened;
+    for (const DatasetRow& row : listDatasets(connection(), kRelationshipClasses, currentRow().id))
+      opened.push_back(queryOrThrow<IRelationshipClass>(workspace().openDataset(kRelationshipClasses, row)));
+    return make<SimpleEnumerator2<IEnumRelationshipClass>, IEnumRelationshipClass>(std::move(opened));
+  });
 }
 
 HRESULT FeatureDataset::OpenTopology(BSTR name, IDataset** topology) noexcept {

@@ -122,6 +122,19 @@ Ref<IEnumDatasetName> topLevelNames(Workspace& workspace, vornDatasetType type) 
   return concatenate<IEnumDatasetName, IAggregateDatasetNameEnumImpl>(CLSID_AggregateDatasetNameEnumImpl, parts);
 }
 
+Ref<IEnumDatasetName> allClassNames(Workspace& workspace) {
+  Connection& connection = workspace.connection();
+  const Statement snapshot = connection.readSnapshot();
+  NameMaker maker(workspace);
+  std::vector<Ref<IDatasetName>> names;
+  const auto addClasses = [&](int32_t container) {
+    for (const ListedClass& listed : listClasses(connection, container)) names.push_back(maker.nameOf(listed));
+  };
+  addClasses(kTopLevel);
+  for (const DatasetRow& container : listDatasets(connection, kFeatureDatasets, kTopLevel)) addClasses(container.id);
+  return make<SimpleEnumerator2<IEnumDatasetName>, IEnumDatasetName>(std::move(names));
+}
+
 Ref<IEnumDataset> containedDatasets(Workspace& workspace, const DatasetRow& container) {
   const Statement snapshot = workspace.connection().readSnapshot();
   std::vector parts{

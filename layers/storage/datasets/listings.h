@@ -1,7 +1,8 @@
 // Lists the datasets of a workspace or of a feature dataset, as open datasets or as names.
 //
 // Relationship classes, networks and topologies are listed by the library's enumerator factories, which also read
-// the schema caches and the catalog. No listing includes private classes or system tables. The functions throw on a
+// the schema caches and the catalog. Except for allClassNames, no list
+// includes private classes. None includes system tables. The functions throw on a
 // failure.
 #pragma once
 
@@ -17,6 +18,9 @@ class Workspace;
 // The top level: feature datasets, then tables and feature classes, then relationship classes.
 Ref<IEnumDataset> topLevelDatasets(Workspace& workspace, vornDatasetType type);
 Ref<IEnumDatasetName> topLevelNames(Workspace& workspace, vornDatasetType type);
+
+// All tables and feature classes, also private ones and those inside feature datasets.
+Ref<IEnumDatasetName> allClassNames(Workspace& workspace);
 
 // The contents of a feature dataset: feature classes, relationship classes, networks, then topologies.
 Ref<IEnumDataset> containedDatasets(Workspace& workspace, const DatasetRow& container);

@@ -1,5 +1,7 @@
 #include "storage/datasets/stored_dataset.h"
 
+#include "platform/or_throw.h"
+#include "storage/catalog/dataset_items.h"
 #include "storage/datasets/name_maker.h"
 
 namespace vorn::storage {
@@ -44,6 +46,23 @@ void StoredDataset::dropClass(const ListedClass& owned) {
   table.name = owned.name;
   table.sqlName = quotedName(owned.name);
   dropTable(connection(), table);
+}
+
+HRESULT StoredDataset::get_IsHidden(VARIANT_BOOL* hidden) noexcept {
+  return produce<IDatasetRegistration>(hidden, [&] { return !findDataset(connection(), kind_, id()); });
+}
+HRESULT StoredDataset::get_ItemUUID(Guid* uuid) noexcept {
+  return produce<IDatasetRegistration>(uuid, [&] { return itemOf(connection(), {kind_.type, id()}); });
+}
+HRESULT StoredDataset::put_ItemUUID(const Guid& uuid) noexcept {
+  return attempt<IDatasetRegistration>([&] {
+    refresh();
+    setItem(connection(), {kind_.type, id()}, uuid);
+  });
+}
+HRESULT StoredDataset::get_Description(IUnknown** description) noexcept {
+  return produce<IDatasetRegistration>(description,
+                                       [&] { return describe(connection(), *queryOrThrow<IDataset>(controlling())); });
 }
 
 Ref<IName> fullNameOf(StoredDataset& dataset) {

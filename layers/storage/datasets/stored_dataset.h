@@ -5,6 +5,7 @@
 #pragma once
 
 #include <vorn/containers.h>
+#include <vorn/dataset_registration.h>
 
 #include "core/tables/dataset_defaults.h"
 #include "storage/datasets/dataset_rows.h"
@@ -13,7 +14,7 @@
 
 namespace vorn::storage {
 
-class StoredDataset : public Implements<StoredDataset, IDatasetEdit, DatasetMetadata> {
+class StoredDataset : public Implements<StoredDataset, IDatasetEdit, IDatasetRegistration, DatasetMetadata> {
  public:
   static constexpr ClassInfo about{.name = u"StoredDataset"};
 
@@ -40,6 +41,12 @@ class StoredDataset : public Implements<StoredDataset, IDatasetEdit, DatasetMeta
   void remove();
 
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, workspace_->isBeingEdited()); }
+
+  HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override;
+  HRESULT get_RegistrationID(int32_t* registered) noexcept override { return answer(registered, id()); }
+  HRESULT get_ItemUUID(Guid* uuid) noexcept override;
+  HRESULT put_ItemUUID(const Guid& uuid) noexcept override;
+  HRESULT get_Description(IUnknown** description) noexcept override;
 
  protected:
   // Deletes the dataset's rows, and whatever it owns. It runs inside a Change.

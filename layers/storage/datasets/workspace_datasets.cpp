@@ -1,17 +1,45 @@
 #include "storage/datasets/workspace_datasets.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include <vorn/catalog.h>
+#include <vorn/catalog_types.h>
+
+#include "framework/text/text.h"
 #include "storage/datasets/feature_dataset.h"
 #include "storage/datasets/geometric_network.h"
 #include "storage/datasets/listings.h"
+#include "storage/datasets/name_maker.h"
 #include "storage/datasets/topology.h"
 #include "storage/relationships/relationship_class.h"
 #include "storage/relationships/relationship_creation.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 namespace {
+
+// The types of the catalog items that describe datasets other than tables.
+struct ItemKind {
+  Guid itemType;
+  const DatasetKind& kind;
+};
+constexpr ItemKind kItemKinds[] = {{kFeatureDatasetItemType, kFeatureDatasets},
+                                   {kTopologyItemType, kTopologies},
+                                   {kGeometricNetworkItemType, kNetworks},
+                                   {kRelationshipClassItemType, kRelationshipClasses}};
+
+// The tables of the catalog "GDB".
+constexpr std::u16string_view kCatalogTables[] = {
+    u"GDB_Items",
+    u"GDB_ItemTypes",
+    u"GDB_ItemRelationships",
+    u"GDB_ItemRelationshipTypes",
+    u"GDB_EditingTemplates",
+    u"GDB_EditingTemplateRelationships",
+};
 
 StoredDataset* newDataset(Workspace& workspace, const DatasetKind& kind, const DatasetRow& row) {
   switch (kind.type) {
@@ -166,6 +194,21 @@ HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElemen
   });
 }
 
+HRESULT WorkspaceDescribedDatasets::CreateDatasetName(ICatalogItem* item, IDatasetName** name) noexcept {
+  return produce<IWorkspaceDescribedDatasets>(name, [&] {
+    if (!item) throw Failure(E_POINTER);
+    const Guid type = ask(*item, &ICatalogItem::get_Type);
+    const BString dataset = ask(*item, &ICatalogItem::get_PhysicalName);
+    const Statement snapshot = connection().readSnapshot();
+    NameMaker maker(workspace());
+    if (type == kTableItemType || type == kFeatureClassItemType)
+      return maker.nameOf(requireClass(connection(), dataset.view()));
+    const auto* found = std::ranges::find(kItemKinds, type, &ItemKind::itemType);
+    if (found == std::end(kItemKinds)) throw Failure(error::InvalidDatasetType);
+    return maker.nameOf(found->kind, requireDataset(connection(), found->kind, dataset.view()));
+  });
+}
+
 HRESULT WorkspaceTopologies::OpenDataset(BSTR container, BSTR name, vornDatasetType type, IDataset** dataset) noexcept {
   return produce<IWorkspaceTopologies>(dataset, [&] {
     if (type != vornDTTopology) throw Failure(error::InvalidDatasetType);
@@ -177,6 +220,41 @@ HRESULT WorkspaceTopologies::OpenDataset(BSTR container, BSTR name, vornDatasetT
 
 HRESULT WorkspaceTopologyOpen::OpenTopology(BSTR name, IDataset** topology) noexcept {
   return workspace().OpenDataset(nullptr, name, vornDTTopology, topology);
+}
+
+HRESULT WorkspaceContainedNames::GetTableDataset(BSTR name, IDataset** dataset) noexcept {
+  return produce<IWorkspaceContainedNames>(dataset, [&]() -> std::optional<Ref<IDataset>> {
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    check(workspace().TableExists(name, &exists));
+    if (!exists) return std::nullopt;
+    return workspace().openTable(view(name));
+  });
+}
+
+// A file of the newer kind no longer needs the tables of the older kind, and the other way round. An engine table
+// cannot be dropped: its name in SQL is not its constant.
+HRESULT WorkspaceContainedNames::DeleteSystemTable(BSTR name) noexcept {
+  return attempt<IWorkspaceContainedNames>([&] {
+    Connection::Change change(connection());
+    const auto isNamed = [&](std::u16string_view other) { return FoldCaseEqual()(other, view(name)); };
+    bool isView = false;
+    {
+      Statement found = connection().prepare(
+          "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
+          view(name));
+      if (!found.step()) throw Failure(error::TableNotFound, std::u16string(view(name)));
+      isView = found.integer(0);
+    }
+    const SystemTable* known = findSystemTable(view(name));
+    const bool isObsolete = usesCatalog(connection()) ? known && known->kind != SystemTable::Log
+                                                      : std::ranges::any_of(kCatalogTables, isNamed);
+    if (!isObsolete) throw Failure(error::NotSupported, std::u16string(view(name)) + u" is still in use.");
+    connection().run(fmt::format("DROP {} {}", isView ? "VIEW" : "TABLE", quotedName(view(name))));
+    connection().run(fmt::format("DELETE FROM {} WHERE TableName = ?", kChangesTable), view(name));
+    purgeDroppedTables(connection());  // the tables of a catalog are also described in the engine tables
+    change.commit();
+    workspace().updateTables();
+  });
 }
 
 HRESULT WorkspaceContainedNames::GetTableNames(IDatasetName* container, IEnumDatasetName** names) noexcept {

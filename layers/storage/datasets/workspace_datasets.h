@@ -45,9 +45,7 @@ class WorkspaceDescribedDatasets : public WorkspaceEntry<WorkspaceDescribedDatas
   HRESULT CreateDescribedRelationshipClass(IDataElement* description, BSTR name, int32_t featureDatasetId,
                                            const Guid& folder,
                                            IRelationshipClass** relationshipClass) noexcept override;
-  HRESULT CreateDatasetName(ICatalogItem*, IDatasetName** name) noexcept override {
-    return refuse<IWorkspaceDescribedDatasets>(name, E_NOTIMPL);
-  }
+  HRESULT CreateDatasetName(ICatalogItem* item, IDatasetName** name) noexcept override;
 };
 
 class WorkspaceTopologies : public WorkspaceEntry<WorkspaceTopologies, IWorkspaceTopologies> {
@@ -62,6 +60,8 @@ class WorkspaceTopologyOpen : public WorkspaceEntry<WorkspaceTopologyOpen, IWork
 
 class WorkspaceContainedNames : public WorkspaceEntry<WorkspaceContainedNames, IWorkspaceContainedNames> {
  public:
+  HRESULT GetTableDataset(BSTR name, IDataset** dataset) noexcept override;
+  HRESULT DeleteSystemTable(BSTR name) noexcept override;
   HRESULT GetTableNames(IDatasetName* container, IEnumDatasetName** names) noexcept override;
   HRESULT GetFeatureClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept override;
   HRESULT GetRelationshipClassNames(IDatasetName* container, IEnumDatasetName** names) noexcept override;

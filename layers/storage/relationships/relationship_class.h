@@ -11,19 +11,11 @@ class RelationshipClass final
     : public Implements<RelationshipClass, Also<IRelationshipClass, RelationshipMethods>,
                         Also<IRelationshipClass2, RelationshipMethods>, Also<IRelationshipClass3, RelationshipMethods>,
                         RelationshipMethods, RelationshipRowMethods, RelatedRowSearchMethods, RelatedObjectIdMethods,
-                        IDatasetRegistration, DatasetOfRow<>, Extends<StoredDataset>> {
+                        DatasetOfRow<>, Extends<StoredDataset>> {
  public:
   static constexpr ClassInfo about{.name = u"RelationshipClass"};
   RelationshipClass(Workspace& workspace, const DatasetRow& row)
       : Implements(workspace, kRelationshipClasses, row), relation_(workspace, row, *this, nullptr) {}
-
-  HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override {
-    return produce<IDatasetRegistration>(hidden, [&] { return relation_.isDeleted(); });
-  }
-  HRESULT get_RegistrationID(int32_t* registered) noexcept override { return answer(registered, id()); }
-  HRESULT get_ItemUUID(Guid* uuid) noexcept override { return refuse<IDatasetRegistration>(uuid, E_NOTIMPL); }
-  HRESULT put_ItemUUID(const Guid&) noexcept override { return refuse<IDatasetRegistration>(E_NOTIMPL); }
-  HRESULT get_Description(IUnknown** description) noexcept override { return clearOut(description); }
 
  private:
   Relation& relation() noexcept override { return relation_; }

@@ -72,5 +72,22 @@ HRESULT TableRegistration::get_IsHidden(VARIANT_BOOL* hidden) noexcept {
 HRESULT TableRegistration::get_RegistrationID(int32_t* id) noexcept {
   return answer(id, table().isRelationshipClass() ? schema()->relationshipClass : schema()->id);
 }
+ItemOwner TableRegistration::itemOwner() {
+  if (table().isRelationshipClass()) return {vornDTRelationshipClass, schema()->relationshipClass};
+  return {vornDTTable, schema()->id};
+}
+HRESULT TableRegistration::get_ItemUUID(Guid* uuid) noexcept {
+  return produce<IDatasetRegistration>(uuid, [&] { return itemOf(connection(), itemOwner()); });
+}
+HRESULT TableRegistration::put_ItemUUID(const Guid& uuid) noexcept {
+  return attempt<IDatasetRegistration>([&] {
+    table().refresh();
+    if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
+    setItem(connection(), itemOwner(), uuid);
+  });
+}
+HRESULT TableRegistration::get_Description(IUnknown** description) noexcept {
+  return produce<IDatasetRegistration>(description, [&] { return describe(connection(), table()); });
+}
 
 }  // namespace vorn::storage

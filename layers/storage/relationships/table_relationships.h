@@ -5,6 +5,7 @@
 
 #include <vorn/ref.h>
 
+#include "storage/catalog/dataset_items.h"
 #include "storage/relationships/relationship_entries.h"
 #include "storage/table/table_entry.h"
 
@@ -42,9 +43,12 @@ class TableRegistration : public TableEntry<TableRegistration, IDatasetRegistrat
  public:
   HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept override;
   HRESULT get_RegistrationID(int32_t* id) noexcept override;
-  HRESULT get_ItemUUID(Guid* uuid) noexcept override { return refuse<IDatasetRegistration>(uuid, E_NOTIMPL); }
-  HRESULT put_ItemUUID(const Guid&) noexcept override { return refuse<IDatasetRegistration>(E_NOTIMPL); }
-  HRESULT get_Description(IUnknown** description) noexcept override { return clearOut(description); }
+  HRESULT get_ItemUUID(Guid* uuid) noexcept override;
+  HRESULT put_ItemUUID(const Guid& uuid) noexcept override;
+  HRESULT get_Description(IUnknown** description) noexcept override;
+
+ private:
+  ItemOwner itemOwner();
 };
 
 }  // namespace vorn::storage

@@ -63,8 +63,10 @@ HRESULT WorkspaceReplicas::AddReplicaRecord(IReplicaRecord* record) noexcept {
     Connection::Change change(connection());
     createIfMissing(connection(), c_tnReplicas);
     createIfMissing(connection(), c_tnReplicaDatasets);
-    Statement insert = connection().prepare("INSERT INTO vorn_Replicas (Name, Definition) VALUES (?, ?)",
-                                            ask(*record, &IReplicaRecord::get_Name).view());
+    Statement insert =
+        connection().prepare("INSERT INTO vorn_Replicas (Name, Definition, ID) VALUES (?1, ?2, nullif(?3, 0))",
+                             ask(*record, &IReplicaRecord::get_Name).view());
+    insert.bind(3, reserveDatasetId(connection(), "vorn_Replicas"));
     bindBytes(insert, 2, *bytes);
     insert.run();
     const int64_t id = sqlite3_last_insert_rowid(connection().get());

@@ -21,9 +21,17 @@ std::vector<int> allFields(const TableSchema& table) {
   return fields;
 }
 
+Ref<IFields> fieldObjectsOf(const TableSchema& table, const std::vector<int>& fields) {
+  if (fields == allFields(table)) return table.fieldObjects;
+  std::optional<FieldSelection>& last = table.lastSelection.value;
+  if (!last || last->fields != fields) return withFetchedFields(*table.fieldObjects, fields);
+  if (!last->fieldObjects) last->fieldObjects = withFetchedFields(*table.fieldObjects, fields);
+  return last->fieldObjects;
+}
+
 RowLayout layoutOfRows(const TableSchema& table, const std::vector<int>& fields) {
   return {.rowClass = table.rowClass,
-          .fields = fields == allFields(table) ? table.fieldObjects : withFetchedFields(*table.fieldObjects, fields),
+          .fields = fieldObjectsOf(table, fields),
           .oidField = table.key,
           .shapeField = table.shape};
 }

@@ -1,5 +1,7 @@
 #include "storage/schema/attribute_rules.h"
 
+#include <vorn/validation.h>
+
 namespace vorn::storage {
 
 void deleteAttributeRules(Connection& connection, int32_t classId, std::optional<int32_t> subtype,
@@ -9,6 +11,15 @@ void deleteAttributeRules(Connection& connection, int32_t classId, std::optional
       "WHERE (? OR Subtype = ?) AND FieldName = coalesce(nullif(?, ''), FieldName))",
       classId, int32_t{!subtype}, subtype.value_or(0), field);
   connection.run("DELETE FROM vorn_AttributeRules WHERE RuleID NOT IN (SELECT ID FROM vorn_ValidationRules)");
+}
+
+void addAttributeRule(Connection& connection, int32_t classId, int32_t subtype, std::u16string_view field,
+                      std::u16string_view domain) {
+  connection.run("INSERT INTO vorn_ValidationRules (RuleType, ClassID, RuleCategory) VALUES (?, ?, -1)",
+                 int32_t{vornRTAttribute}, classId);
+  connection.run(
+      "INSERT INTO vorn_AttributeRules (RuleID, Subtype, FieldName, DomainName) VALUES (last_insert_rowid(), ?, ?, ?)",
+      subtype, field, domain);
 }
 
 }  // namespace vorn::storage

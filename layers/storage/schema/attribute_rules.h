@@ -12,4 +12,7 @@ namespace vorn::storage {
 void deleteAttributeRules(Connection& connection, int32_t classId, std::optional<int32_t> subtype,
                           std::u16string_view field);
 
+void addAttributeRule(Connection& connection, int32_t classId, int32_t subtype, std::u16string_view field,
+                      std::u16string_view domain);
+
 }  // namespace vorn::storage

@@ -5,6 +5,7 @@
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "storage/schema/object_bytes.h"
+#include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
@@ -63,7 +64,8 @@ int32_t Domains::add(IDomain& domain) {
   const std::u16string name = nameOf(domain);
   Connection::Change change(connection_);
   if (find(name)) throw Failure(error::DatasetExists, u"The workspace already has a domain named " + name + u".");
-  connection_.run("INSERT INTO vorn_Domains (DomainName) VALUES (?)", name);
+  connection_.run("INSERT INTO vorn_Domains (ID, DomainName) VALUES (nullif(?, 0), ?)",
+                  reserveDatasetId(connection_, "vorn_Domains"), name);
   const int64_t id = sqlite3_last_insert_rowid(connection_.get());
   write(domain, id);
   change.commit();

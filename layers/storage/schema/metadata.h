@@ -1,4 +1,5 @@
-// The metadata of the datasets and of the workspace itself: one row of GDB_UserMetadata for each that has any.
+// The metadata of the datasets and of the workspace itself in an older file: one row of GDB_UserMetadata for each that
+// has any. For newer files see catalog/item_metadata.h.
 #pragma once
 
 #include <string>

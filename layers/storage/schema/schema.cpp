@@ -293,14 +293,19 @@ void TableSchema::locateFields() {
   locateMeasureFields(*this);
 }
 
-bool isEngineTable(std::u16string_view name) noexcept {
-  const auto begins = [&](std::u16string_view prefix) {
-    return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
-  };
-  return begins(u"vorn_") || begins(u"sqlite_");
+namespace {
+
+bool beginsWith(std::u16string_view name, std::u16string_view prefix) noexcept {
+  return FoldCaseEqual()(name.substr(0, prefix.size()), prefix);
 }
 
-bool isSystemTable(std::u16string_view name) noexcept { return isEngineTable(name) || findSystemTable(name); }
+}  // namespace
+
+bool isEngineTable(std::u16string_view name) noexcept {
+  return beginsWith(name, u"vorn_") || beginsWith(name, u"sqlite_");
+}
+
+bool isSystemTable(std::u16string_view name) noexcept { return isEngineTable(name) || beginsWith(name, u"GDB_"); }
 
 void requireTableName(std::u16string_view name) {
   requireName(name, error::InvalidName, error::InvalidName);
@@ -420,7 +425,7 @@ void touchTable(Connection& connection, const TableSchema& table) {
 }
 
 void createTable(Connection& connection, TableSchema table, FieldRules rules) {
-  requireTableName(table.name);
+  if (rules != FieldRules::CatalogTable) requireTableName(table.name);
   requireFields(table.fields, rules);
   table.locateFields();
   if (table.shape >= 0 && !table.geometryDef) throw Failure(error::NoGeometryDef, table.fields[table.shape].name);
@@ -441,9 +446,10 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   if (table.key >= 0) connection.addSequence(table.name);
   connection.run(
-      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version) "
-      "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random())",
-      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension), table.container);
+      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version, ID) "
+      "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random(), nullif(?, 0))",
+      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension), table.container,
+      reserveDatasetId(connection, "vorn_ObjectClasses"));
   table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
   for (size_t i = 0; i < table.fields.size(); ++i)
     saveField(connection, table.id, static_cast<int>(i), table.fields[i]);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,6 +50,24 @@ struct SubtypeDefault {
   Variant value;
 };
 
+// The fields that the last search selected, with what is derived from them, because most searches repeat the selection.
+struct FieldSelection {
+  std::u16string list;  // as in the filter
+  std::vector<int> fields;
+  std::string columns;          // in SQL
+  Ref<IFields> fieldObjects{};  // for the rows; null until the first row is made
+};
+// A copy starts empty, because the copied schema may be changed.
+struct LastSelection {
+  LastSelection() = default;
+  LastSelection(const LastSelection&) noexcept {}
+  LastSelection& operator=(const LastSelection&) noexcept {
+    value.reset();
+    return *this;
+  }
+  std::optional<FieldSelection> value;
+};
+
 // A snapshot of a table's schema. After a schema change a new one is loaded.
 struct TableSchema {
   int32_t id = -1;  // -1 if the table is not in the system tables; its fields are then derived from its columns
@@ -64,6 +83,7 @@ struct TableSchema {
   bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
   int64_t version = 0;        // changes with every schema change
   Ref<IFields> fieldObjects;  // returned to clients; see fields.h
+  mutable LastSelection lastSelection;
 
   std::vector<Subtype> subtypes;
   std::vector<SubtypeDefault> subtypeDefaults;
@@ -120,6 +140,7 @@ enum class FieldRules {
   Strict,  // names need no quotes in SQL; there is at most one shape field, and it comes with an ObjectID field
   // A scratch table holds the result of any query, with names like "T.F" or "COUNT(*)", and any number of shape fields.
   AnyResult,
+  CatalogTable,  // like Strict, for a table whose name begins with "GDB_"
 };
 // Rejects a table name that would need quotes in SQL.
 void createTable(Connection& connection, TableSchema table, FieldRules rules = FieldRules::Strict);

@@ -12,30 +12,39 @@ namespace vorn::storage {
 namespace {
 
 constexpr std::u16string_view kConstantPrefix = u"GDB_";
+constexpr const char* kEvents[] = {"INSERT", "UPDATE", "DELETE"};
 
 // A Version column gets a new random value with every change of the class or domain.
 constexpr SystemTable kSystemTables[] = {
-    {c_tnFeatureDatasets, SystemTable::Engine, system_columns::kFeatureDatasets,
-     "SpatialReference BLOB, UNIQUE (Name)"},
+    {c_tnFeatureDatasets, SystemTable::Engine, system_columns::kFeatureDatasets, "SpatialReference BLOB, UNIQUE (Name)",
+     "(4, {0}.ID)"},
     {c_tnObjectClasses, SystemTable::Engine, system_columns::kObjectClasses,
-     "DefaultSubtype INTEGER, Version BIGINT, UNIQUE (Name)"},
-    {c_tnFeatureClasses, SystemTable::Engine, system_columns::kFeatureClasses, "GeometryDef BLOB"},
+     "DefaultSubtype INTEGER, Version BIGINT, UNIQUE (Name)", "(10, {0}.ID)"},
+    {c_tnFeatureClasses, SystemTable::Engine, system_columns::kFeatureClasses, "GeometryDef BLOB",
+     "(10, {0}.ObjectClassID), (7, {0}.GeomNetworkID)"},
     {c_tnFieldInfo, SystemTable::Engine, system_columns::kFieldInfo,
      "IsNullable SMALLINT, Position INTEGER, Type INTEGER, Length INTEGER, Precision INTEGER, Scale INTEGER, "
-     "Definition BLOB, UNIQUE (ClassID, FieldName)"},
+     "Definition BLOB, UNIQUE (ClassID, FieldName)",
+     "(10, {0}.ClassID)"},
     {c_tnDomains, SystemTable::Engine, system_columns::kDomains,
-     "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)"},
-    {c_tnSubtypes, SystemTable::Engine, system_columns::kSubtypes, "UNIQUE (ClassID, SubtypeCode)"},
-    {c_tnDefaultValues, SystemTable::Engine, system_columns::kDefaultValues, "UNIQUE (ClassID, Subtype, FieldName)"},
-    {c_tnValidationRules, SystemTable::Engine, system_columns::kValidationRules},
-    {c_tnAttributeRules, SystemTable::Engine, system_columns::kAttributeRules},
+     "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)", "(1, {0}.ID)"},
+    {c_tnSubtypes, SystemTable::Engine, system_columns::kSubtypes, "UNIQUE (ClassID, SubtypeCode)",
+     "(10, {0}.ClassID)"},
+    {c_tnDefaultValues, SystemTable::Engine, system_columns::kDefaultValues, "UNIQUE (ClassID, Subtype, FieldName)",
+     "(10, {0}.ClassID)"},
+    {c_tnValidationRules, SystemTable::Engine, system_columns::kValidationRules, nullptr,
+     "(iif({0}.RuleType = 5, 11, 10), {0}.ClassID)"},
+    {c_tnAttributeRules, SystemTable::Engine, system_columns::kAttributeRules, nullptr,
+     "(10, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
     {c_tnRelationshipClasses, SystemTable::Engine, system_columns::kRelationshipClasses,
-     "SplitPolicy INTEGER, RelatesAttachments INTEGER, UNIQUE (Name)"},
-    {c_tnRelationshipRules, SystemTable::Engine, system_columns::kRelationshipRules},
-    {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)"},
-    {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses},
-    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)"},
-    {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB"},
+     "SplitPolicy INTEGER, RelatesAttachments INTEGER, UNIQUE (Name)", "(11, {0}.ID)"},
+    {c_tnRelationshipRules, SystemTable::Engine, system_columns::kRelationshipRules, nullptr,
+     "(11, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
+    {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)", "(8, {0}.ID)"},
+    {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses, nullptr,
+     "(8, {0}.TopologyID), (10, {0}.ClassID)"},
+    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)", "(7, {0}.ID)"},
+    {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB", "(2, {0}.ID)"},
     {c_tnReplicaDatasets, SystemTable::Engine, system_columns::kReplicaDatasets},
     {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
      "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = 1"},
@@ -49,8 +58,8 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnExtensionDatasets, SystemTable::Plain, system_columns::kExtensionDatasets},
     {c_tnRasterCatalogs, SystemTable::Plain, system_columns::kRasterCatalogs},
     {c_tnReplicasEx, SystemTable::Plain, system_columns::kReplicasEx},
-    {c_tnReplicaLog, SystemTable::Untracked, system_columns::kReplicaLog},
-    {c_tnReplicaChanges, SystemTable::Untracked, system_columns::kReplicaChanges},
+    {c_tnReplicaLog, SystemTable::Log, system_columns::kReplicaLog},
+    {c_tnReplicaChanges, SystemTable::Log, system_columns::kReplicaChanges},
     {c_tnUserMetadata, SystemTable::Untracked, system_columns::kUserMetadata, "UNIQUE (Name, DatasetType)"},
     {c_tnRelease, SystemTable::Untracked, system_columns::kRelease},
 };
@@ -94,15 +103,26 @@ std::string creationSql(const SystemTable& table) {
   return fmt::format("CREATE TABLE IF NOT EXISTS {} ({});", table.sqlName(), columns);
 }
 
+std::string triggerName(std::string_view table, std::string_view event) {
+  return fmt::format("{}{}_{}", kSystemPrefix, event, table);
+}
+
 // The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
-std::string changeTrackingSql(const std::string& table) {
-  std::string sql = fmt::format("INSERT INTO {} VALUES ('{}', 0);", kChangesTable, table);
-  for (const char* event : {"INSERT", "UPDATE", "DELETE"})
-    sql += fmt::format(
-        "CREATE TRIGGER {0}{1}_{2} AFTER {1} ON {2} BEGIN UPDATE {3} SET Token = random() WHERE TableName = '{2}'; "
-        "END;",
-        kSystemPrefix, event, table, kChangesTable);
-  return sql;
+// Owners are recorded only while there is a release record. Rows without an owner are ignored.
+std::string triggerSql(std::string_view table, std::string_view event, const char* owners = nullptr) {
+  std::string sql =
+      fmt::format("CREATE TRIGGER {0} AFTER {1} ON {2} BEGIN UPDATE {3} SET Token = random() WHERE TableName = '{2}'; ",
+                  triggerName(table, event), event, table, kChangesTable);
+  if (owners)
+    sql += fmt::format("INSERT OR IGNORE INTO {} SELECT owner.* FROM vorn_CatalogRelease, (VALUES {}) AS owner; ",
+                       kUnpublishedTable, fmt::format(fmt::runtime(owners), event == "DELETE" ? "OLD" : "NEW"));
+  return sql + "END";
+}
+
+std::string unpublishedTableSql() {
+  return fmt::format(
+      "CREATE TABLE {} (DatasetType INTEGER, DatasetID INTEGER, PRIMARY KEY (DatasetType, DatasetID)) WITHOUT ROWID",
+      kUnpublishedTable);
 }
 
 }  // namespace
@@ -118,22 +138,47 @@ const SystemTable* findSystemTable(std::u16string_view constant) noexcept {
   return found == std::end(kSystemTables) ? nullptr : found;
 }
 
-std::string schemaTablesSql() {
-  std::string sql = fmt::format(
-      "CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID;", kChangesTable);
+std::span<const SystemTable> systemTables() noexcept { return kSystemTables; }
+
+std::string schemaTablesSql(FileKind kind) {
+  std::string sql =
+      fmt::format("CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID; {};",
+                  kChangesTable, unpublishedTableSql());
   for (const SystemTable& table : kSystemTables) {
+    if (kind == FileKind::Newer && !table.isInNewerFiles()) continue;
     sql += creationSql(table);
     // The connection keeps rolled-back ids from being used again, but only for sequences that already exist.
     if (table.kind == SystemTable::Engine && table.columns.front().type == system_columns::Type::Key)
       sql += fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES ('{}', 0);", table.sqlName());
-    if (table.kind == SystemTable::Engine || table.kind == SystemTable::Plain)
-      sql += changeTrackingSql(table.sqlName());
+    if (table.kind != SystemTable::Engine && table.kind != SystemTable::Plain) continue;
+    sql += fmt::format("INSERT INTO {} VALUES ('{}', 0);", kChangesTable, table.sqlName());
+    for (const char* event : kEvents) sql += triggerSql(table.sqlName(), event, table.owners) + ';';
   }
+  if (kind == FileKind::Older) sql += "INSERT INTO GDB_Release VALUES (2, 3, 0);";
   return sql +
          "CREATE INDEX vorn_RulesOfClass ON vorn_ValidationRules (ClassID);"
          "CREATE INDEX vorn_RulesOfRule ON vorn_AttributeRules (RuleID);"
-         "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER);"
-         "INSERT INTO GDB_Release VALUES (2, 3, 0)";
+         "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER)";
+}
+
+void trackUnpublished(Connection& connection) {
+  if (hasTable(connection, kUnpublishedTable)) return;
+  Connection::Change change(connection);
+  connection.run(unpublishedTableSql());
+  for (const SystemTable& table : kSystemTables) {
+    if (table.kind != SystemTable::Engine) continue;
+    createIfMissing(connection, table.constant);
+    for (const char* event : kEvents) {
+      connection.run("DROP TRIGGER IF EXISTS " + triggerName(table.sqlName(), event));
+      connection.run(triggerSql(table.sqlName(), event, table.owners));
+    }
+  }
+  change.commit();
+}
+
+void trackChanges(Connection& connection, std::string_view table) {
+  connection.run(fmt::format("INSERT OR REPLACE INTO {} VALUES (?, random())", kChangesTable), table);
+  for (const char* event : kEvents) connection.run(triggerSql(table, event));
 }
 
 bool hasTable(Connection& connection, std::string_view sqlName) {
@@ -146,6 +191,15 @@ void createIfMissing(Connection& connection, std::u16string_view constant) {
 
 bool usesCatalog(Connection& connection) {
   return connection.prepare("SELECT 1 FROM vorn_CatalogRelease WHERE (Major, Minor, Bugfix) >= (3, 0, 0)").number();
+}
+
+int64_t reserveDatasetId(Connection& connection, std::string_view engineTable) {
+  if (!usesCatalog(connection)) return 0;
+  const int64_t id =
+      connection.prepare("SELECT 1 + max(seq) FROM sqlite_sequence WHERE name IN ('GDB_Items', ?)", engineTable)
+          .number();
+  connection.run("UPDATE sqlite_sequence SET seq = ? WHERE name = 'GDB_Items'", id);
+  return id;
 }
 
 }  // namespace vorn::storage

@@ -3,8 +3,10 @@
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
 
+#include "storage/catalog/item_metadata.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/schema/metadata.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/services/dataset_metadata.h"
 #include "storage/workspace/workspace.h"
 
@@ -48,7 +50,9 @@ Ref<IPropertySet> newMetadataDocument() {
 HRESULT WorkspaceMetadata::GetMetadata(vornDatasetType type, BSTR name, IPropertySet** metadata) noexcept {
   return produce<IWorkspaceMetadata>(metadata, [&] {
     const Statement snapshot = connection().readSnapshot();
-    const auto stored = readMetadata(connection(), lookUp(workspace(), type, name).owner);
+    const MetadataOwner owner = lookUp(workspace(), type, name).owner;
+    const auto stored =
+        usesCatalog(connection()) ? readItemMetadata(workspace(), owner) : readMetadata(connection(), owner);
     return stored ? stored : newMetadataDocument();
   });
 }
@@ -59,14 +63,18 @@ HRESULT WorkspaceMetadata::PutMetadata(vornDatasetType type, BSTR name, IPropert
     Connection::Change change(connection());
     const FoundDataset dataset = lookUp(workspace(), type, name);
     if (!dataset.isRegistered) throw Failure(error::ClassNotRegistered, dataset.owner.name);
-    writeMetadata(connection(), dataset.owner, *metadata);
+    if (usesCatalog(connection()))
+      writeItemMetadata(workspace(), dataset.owner, *metadata);
+    else
+      writeMetadata(connection(), dataset.owner, *metadata);
     change.commit();
   });
 }
 
 HRESULT WorkspaceMetadataEdit::CanEditMetadata(vornDatasetType type, BSTR name, VARIANT_BOOL* canEdit) noexcept {
   return produce<IWorkspaceMetadataEdit>(canEdit, [&] {
-    return lookUp(workspace(), type, name).isRegistered && !connection().isReadOnly() && hasMetadataTable(connection());
+    return lookUp(workspace(), type, name).isRegistered && !connection().isReadOnly() &&
+           (usesCatalog(connection()) || hasMetadataTable(connection()));
   });
 }
 

@@ -2,18 +2,51 @@
 
 #include <vorn/class_ids.h>
 
+#include "framework/classes/uid_of.h"
+#include "platform/or_throw.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
 namespace {
 
-constexpr Guid kExtensionClasses[] = {CLSID_TopologyWorkspaceExtension};
+// Only a file with a catalog has the last one.
+constexpr Guid kExtensionClasses[] = {CLSID_TopologyWorkspaceExtension, CLSID_CatalogDatasetWorkspaceExtension};
+
+class RepresentationExtension final
+    : public Implements<RepresentationExtension, IWorkspaceExtension, IRepresentationExtension> {
+ public:
+  static constexpr ClassInfo about{.name = u"RepresentationExtension"};
+
+  HRESULT get_Name(BSTR* name) noexcept override { return answer(name, about.name); }
+  HRESULT get_GUID(IUID** clsid) noexcept override {
+    return produce<IWorkspaceExtension>(clsid, [] { return uidOf(kRepresentationExtension); });
+  }
+  HRESULT GetPrivateDatasetNames(vornDatasetType, IEnumBSTR** names) noexcept override { return clearOut(names); }
+  HRESULT GetOtherTableNames(IEnumBSTR** names) noexcept override { return clearOut(names); }
+  HRESULT OpenRepresentationClass(BSTR, IDataset** representationClass) noexcept override {
+    return refuse<IRepresentationExtension>(representationClass, error::DatasetNotFound);
+  }
+};
+
+Guid guidOf(IUID& uid) {
+  Guid id;
+  check(queryOrThrow<IUIDGuid>(&uid, E_INVALIDARG)->GetGuid(&id, nullptr));
+  return id;
+}
 
 }  // namespace
 
+int32_t WorkspaceExtensionList::extensionCount() {
+  return static_cast<int32_t>(std::size(kExtensionClasses)) - !usesCatalog(connection());
+}
+void WorkspaceExtensionList::requireIndex(int32_t index) {
+  if (index < 0 || index >= extensionCount()) throw Failure(E_INVALIDARG, u"The extension index is out of range.");
+}
+
 // After a failure, the next call continues with the extension that failed.
 const std::vector<Ref<IWorkspaceExtension>>& WorkspaceExtensionList::loadedExtensions() {
-  while (extensions_.size() < std::size(kExtensionClasses)) {
+  while (std::ssize(extensions_) < extensionCount()) {
     Ref<IWorkspaceExtension> extension;
     check(create(kExtensionClasses[extensions_.size()], extension));
     if (const auto control = query<IWorkspaceExtensionControl>(extension))
@@ -30,13 +63,20 @@ void WorkspaceExtensionList::shutDownExtensions() noexcept {
 }
 
 HRESULT WorkspaceExtensionList::get_Count(int32_t* count) noexcept {
-  return answer(count, std::size(kExtensionClasses));
+  return produce<IWorkspaceExtensionManager>(count, [&] { return extensionCount(); });
 }
 
 HRESULT WorkspaceExtensionList::get_Item(int32_t index, IWorkspaceExtension** extension) noexcept {
   return produce<IWorkspaceExtensionManager>(extension, [&] {
-    if (index < 0 || index >= std::ssize(kExtensionClasses)) throw Failure(E_INVALIDARG);
+    requireIndex(index);
     return loadedExtensions()[index];
+  });
+}
+
+HRESULT WorkspaceExtensionList::get_IsRegistered(int32_t index, VARIANT_BOOL* isRegistered) noexcept {
+  return produce<IWorkspaceExtensionManager>(isRegistered, [&] {
+    requireIndex(index);
+    return false;
   });
 }
 
@@ -49,6 +89,17 @@ HRESULT WorkspaceExtensionList::GetExtensionForType(vornDatasetType type, VARIAN
       if (handles) return loaded;
     }
     return nullptr;
+  });
+}
+
+HRESULT WorkspaceExtensionLookup::FindExtension(IUID* id, IWorkspaceExtension** extension) noexcept {
+  return produce<IWorkspaceExtensionLookup>(extension, [&] {
+    if (!id) throw Failure(E_POINTER);
+    const Guid wanted = guidOf(*id);
+    if (wanted == kRepresentationExtension) return make<RepresentationExtension, IWorkspaceExtension>();
+    for (const auto& loaded : workspace().loadedExtensions())
+      if (guidOf(*ask(*loaded, &IWorkspaceExtension::get_GUID)) == wanted) return loaded;
+    throw Failure(E_INVALIDARG, u"The workspace has no such extension.");
   });
 }
 

@@ -18,15 +18,23 @@ class WorkspaceExtensionList : public WorkspaceEntry<WorkspaceExtensionList, IWo
   HRESULT get_Extension(int32_t index, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override {
     return get_Item(index, extension);
   }
+  HRESULT get_IsRegistered(int32_t index, VARIANT_BOOL* isRegistered) noexcept override;
   HRESULT GetExtensionForType(vornDatasetType type, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override;
 
+  const std::vector<Ref<IWorkspaceExtension>>& loadedExtensions();
   // For FinalRelease.
   void shutDownExtensions() noexcept;
 
  private:
-  const std::vector<Ref<IWorkspaceExtension>>& loadedExtensions();
+  int32_t extensionCount();
+  void requireIndex(int32_t index);
 
   std::vector<Ref<IWorkspaceExtension>> extensions_;  // those that have been loaded so far
+};
+
+class WorkspaceExtensionLookup : public WorkspaceEntry<WorkspaceExtensionLookup, IWorkspaceExtensionLookup> {
+ public:
+  HRESULT FindExtension(IUID* id, IWorkspaceExtension** extension) noexcept override;
 };
 
 }  // namespace vorn::storage

@@ -31,8 +31,4 @@ HRESULT WorkspaceTableNaming::TableExists(BSTR name, VARIANT_BOOL* exists) noexc
   });
 }
 
-HRESULT WorkspaceCatalogSchema::get_UsesCatalog(VARIANT_BOOL* uses) noexcept {
-  return produce<IWorkspaceCatalogSchema>(uses, [&] { return usesCatalog(connection()); });
-}
-
 }  // namespace vorn::storage

@@ -1,4 +1,4 @@
-// Reports where the workspace's schema is found: in a catalog, or in system tables and under which names.
+// Reports the names that the workspace's tables have in SQL.
 #pragma once
 
 #include <vorn/table_naming.h>
@@ -14,14 +14,6 @@ class WorkspaceTableNaming : public WorkspaceEntry<WorkspaceTableNaming, IWorksp
   HRESULT IsOwner(BSTR owner, VARIANT_BOOL* is) noexcept override;
   HRESULT get_UpperFunctionName(BSTR* name) noexcept override;
   HRESULT TableExists(BSTR name, VARIANT_BOOL* exists) noexcept override;
-};
-
-class WorkspaceCatalogSchema : public WorkspaceEntry<WorkspaceCatalogSchema, IWorkspaceCatalogSchema> {
- public:
-  HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept override;
-  HRESULT CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT ResetCatalog() noexcept override { return E_NOTIMPL; }
-  HRESULT ReinitializeCatalog() noexcept override { return E_NOTIMPL; }
 };
 
 }  // namespace vorn::storage

@@ -42,12 +42,14 @@ constexpr ErrorMapping kErrorMappings[] = {
 };
 
 bool isSystemName(const char* name) { return name && !sqlite3_strnicmp(name, kSystemPrefix, sizeof kSystemPrefix - 1); }
-bool isSystemConstant(const char* name) noexcept {
-  try {
-    return findSystemTable(toUtf16(name));
-  } catch (...) {
-    return true;  // the authorizer cannot throw, so it denies the statement
-  }
+// Whether only the library itself may create or drop this table or view.
+bool isReservedName(const char* name) {
+  constexpr std::string_view kCatalogPrefix = "GDB_";
+  return isSystemName(name) || !sqlite3_strnicmp(name, kCatalogPrefix.data(), kCatalogPrefix.size());
+}
+// Whether only triggers write to this table.
+bool isJournal(const char* name) {
+  return !sqlite3_stricmp(name, kChangesTable) || !sqlite3_stricmp(name, kUnpublishedTable);
 }
 // Matches the R-tree itself, but not the shadow tables that store its nodes.
 bool isSpatialIndex(const char* name) {
@@ -77,7 +79,8 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_CREATE_TABLE:
     case SQLITE_CREATE_VTABLE:
     case SQLITE_CREATE_VIEW:
-      return isSystemName(first) || isSystemConstant(first) ? SQLITE_DENY : SQLITE_OK;
+    case SQLITE_DROP_VIEW:
+      return isReservedName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_VTABLE:
       return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_CREATE_INDEX:
@@ -85,13 +88,13 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
       return isSystemName(first) || isSystemName(second) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_TABLE:
       statement.dropsTable = true;
-      return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
+      return isReservedName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_TRIGGER:  // dropping a table also drops its system triggers
       return isSystemName(first) && !statement.dropsTable ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
-      return (isSpatialIndex(first) || !sqlite3_stricmp(first, kChangesTable)) && !trigger ? SQLITE_DENY : SQLITE_OK;
+      return (isSpatialIndex(first) || isJournal(first)) && !trigger ? SQLITE_DENY : SQLITE_OK;
     default:
       return SQLITE_OK;
   }
@@ -423,9 +426,24 @@ bool Connection::startTransaction() {
   return true;
 }
 
+void Connection::publishSchema(auto&& rollBack) {
+  if (!publisher_ || isPublishing_) return;
+  isPublishing_ = true;
+  try {
+    publisher_->publish();
+    isPublishing_ = false;
+  } catch (...) {
+    isPublishing_ = false;
+    rollBack();
+    publisher_->afterRollback();
+    throw;
+  }
+}
+
 void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
   tryToRestoreSequences();
+  if (state_ == State::User) publishSchema([&] { abortTransaction(); });
   if (std::exchange(state_, State::Idle) == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure.");
   commit();
@@ -479,18 +497,30 @@ bool Connection::wasLost(uint64_t batch) const noexcept {
   return std::ranges::find(lostBatches_, batch) != lostBatches_.end();
 }
 
-Connection::Change::Change(Connection& connection)
-    : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()) {
+Connection::Change::Change(Connection& connection, Lifetime lifetime)
+    : connection_(connection),
+      nested_(connection.openChanges_ || connection.inTransaction()),
+      isOperation_(lifetime == Lifetime::EditOperation) {
   connection_.requireWritable();
   connection_.flush();
   connection_.parkReaders();
   connection_.execute(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
+  connection_.openOperations_ += isOperation_;
+}
+
+void Connection::Change::close() noexcept {
+  if (!std::exchange(open_, false)) return;
+  --connection_.openChanges_;
+  connection_.openOperations_ -= isOperation_;
 }
 
 Connection::Change::~Change() {
-  if (!open_) return;
-  --connection_.openChanges_;
+  if (open_) rollBack();
+}
+
+void Connection::Change::rollBack() noexcept {
+  close();
   connection_.parkReaders();
   if (!nested_)
     connection_.rollBack();
@@ -499,8 +529,8 @@ Connection::Change::~Change() {
 }
 
 void Connection::Change::commit() {
-  open_ = false;
-  --connection_.openChanges_;
+  if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
+  close();
   if (nested_)
     connection_.execute("RELEASE change");
   else

@@ -178,19 +178,39 @@ class Connection {
 
   // Makes a group of writes atomic: the destructor rolls them back unless commit was called. Inside a transaction
   // or another Change it is a savepoint. Nested changes must end in reverse order.
+  //
+  // The commit of an outermost Change first publishes the schema changes that were made; see SchemaPublisher. The
+  // operations of an edit session do not count, because they stay open until the session ends.
   class Change {
    public:
-    explicit Change(Connection& connection);
+    enum class Lifetime : uint8_t { Scope, EditOperation };
+
+    explicit Change(Connection& connection, Lifetime lifetime = Lifetime::Scope);
     ~Change();
     void commit();
     // Neither commits nor rolls back. Use it only just before the enclosing transaction ends.
-    void leaveToTransaction() noexcept { connection_.openChanges_ -= std::exchange(open_, false); }
+    void leaveToTransaction() noexcept { close(); }
 
    private:
+    void close() noexcept;
+    void rollBack() noexcept;
+
     Connection& connection_;
     const bool nested_;
+    const bool isOperation_;
     bool open_ = true;
   };
+
+  // Updates what is derived from the system tables, in the transaction that changed them. If `publish` throws, the
+  // change or transaction is rolled back, and then `afterRollback` is called.
+  struct SchemaPublisher {
+    virtual void publish() = 0;
+    virtual void afterRollback() noexcept = 0;
+
+   protected:
+    ~SchemaPublisher() = default;
+  };
+  void setPublisher(SchemaPublisher* publisher) noexcept { publisher_ = publisher; }
 
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
@@ -238,6 +258,7 @@ class Connection {
   Statement prepareNew(std::string_view sql);
   sqlite3_file* findFileWithSharedIndex();
   void requireWritable();
+  void publishSchema(auto&& rollBack);
   using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
   Sequences readSequences();
   void restoreSequences();
@@ -271,7 +292,10 @@ class Connection {
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
   int openChanges_ = 0;                            // the number of open Change objects
-  uint64_t batch_ = 0;                             // the number of the latest batch of buffered rows
+  int openOperations_ = 0;                         // those of them that are edit operations
+  SchemaPublisher* publisher_ = nullptr;
+  bool isPublishing_ = false;
+  uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.

@@ -175,11 +175,13 @@ void removeLogs(const std::string& path) {
   for (const char* suffix : {"-wal", "-shm", "-journal"}) unlink((path + suffix).c_str());
 }
 
-// Returns the bytes of a new workspace file. Copying them is much faster than creating the system tables each time.
-std::string buildEmptyWorkspace(const std::string& pathForErrors) {
+}  // namespace
+
+std::string buildEmptyFile(FileKind kind) {
+  const std::string pathForErrors = "a new file";
   const Database database = connect(":memory:", SQLITE_OPEN_READWRITE);
   const std::string sql = fmt::format("PRAGMA application_id = {}; PRAGMA user_version = {}; BEGIN; {}; COMMIT",
-                                      kApplicationId, kFormatVersion, schemaTablesSql());
+                                      kApplicationId, kFormatVersion, schemaTablesSql(kind));
   require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, pathForErrors);
   sqlite3_int64 size = 0;
   const std::unique_ptr<unsigned char, decltype(&sqlite3_free)> pages(
@@ -189,6 +191,14 @@ std::string buildEmptyWorkspace(const std::string& pathForErrors) {
   bytes[18] = bytes[19] = 2;  // selects WAL mode, which a database in memory cannot be switched to
   return bytes;
 }
+
+// Copying the bytes is much faster than creating the system tables each time.
+const std::string& emptyOlderFile() {
+  static const std::string content = buildEmptyFile(FileKind::Older);
+  return content;
+}
+
+namespace {
 
 // Returns 0, or the errno of the failure.
 int writeAndSync(const std::string& path, std::string_view bytes) noexcept {
@@ -246,13 +256,12 @@ sqlite3* openFile(const std::string& path) {
   return database.release();
 }
 
-void createFile(const std::string& path) {
+void createFile(const std::string& path, std::string_view content) {
   // The file is built under a temporary name, so that an incomplete file never appears at the path.
   const std::string draft = fmt::format("{}.new{}", path, getpid());
   const auto remove = [](const std::string* name) { unlink(name->c_str()); };
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
-  static const std::string kEmptyWorkspace = buildEmptyWorkspace(path);
-  if (const int cause = writeAndSync(draft, kEmptyWorkspace))
+  if (const int cause = writeAndSync(draft, content))
     throwFileError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   // A log left by a deleted file of the same name would be applied to the new file.

@@ -4,12 +4,19 @@
 #include <sqlite3.h>
 
 #include <string>
+#include <string_view>
+
+#include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 
+// The content of a workspace file with no datasets, and, for the newer kind, still without its catalog.
+std::string buildEmptyFile(FileKind kind);
+const std::string& emptyOlderFile();
+
 // Both throw a Failure with a message. A file that is rejected is left unchanged.
 sqlite3* openFile(const std::string& path);
-void createFile(const std::string& path);
+void createFile(const std::string& path, std::string_view content = emptyOlderFile());
 
 // Returns SQLite's primary result code, or SQLITE_FULL for any error that was caused by a lack of disk space.
 int causeOf(sqlite3* database, int result) noexcept;

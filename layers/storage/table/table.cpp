@@ -2,7 +2,8 @@
 
 namespace vorn::storage {
 
-Table::Table(Workspace& workspace, Schema schema) : Implements(workspace), schema_(std::move(schema)) {
+Table::Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark)
+    : Implements(workspace), schema_(std::move(schema)), schemaMark_(mark) {
   loadRelation();
 }
 Table::~Table() = default;

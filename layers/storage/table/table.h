@@ -18,6 +18,7 @@
 #include "storage/table/table_bulk_load.h"
 #include "storage/table/table_capabilities.h"
 #include "storage/table/table_dataset.h"
+#include "storage/table/table_description.h"
 #include "storage/table/table_edit_session.h"
 #include "storage/table/table_events.h"
 #include "storage/table/table_features.h"
@@ -47,7 +48,7 @@ class WorkspaceMember : public Unknown {
 class Table final
     : public Implements<
           Table, Also<IClass, ITable>, TableEditSession, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
-          TableDataset, When<TableGeoDataset>, Also<IDatasetEdit, IDatasetEditImpl>, When<TableDatasetEdit>,
+          TableDataset, When<TableGeoDataset>, Also<IDatasetEdit, IDatasetEditImpl>, TableDatasetEdit,
           When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
           TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
           Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
@@ -58,14 +59,16 @@ class Table final
           When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
           AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
           When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>, TableValidation, TableRowValidation,
-          DatasetMetadata, When<TableTopologyMember>, When<TableNetworkMember>, Extends<WorkspaceMember>> {
+          TableDescription, DatasetMetadata, When<TableTopologyMember>, When<TableTopologyParticipation>,
+          When<TableNetworkMember>, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
 
   using Schema = std::shared_ptr<const TableSchema>;
 
-  Table(Workspace& workspace, Schema schema);
+  // `mark` was read before the schema.
+  Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark);
   ~Table() override;
   void FinalRelease() noexcept override {
     static_cast<void>(guard([&] { endLoad(); }));
@@ -80,10 +83,10 @@ class Table final
     return schema_->key >= 0 && workspace_->kind().type != vornFileSystemWorkspace;
   }
   bool offers(const IClassStoreNoticeFilter*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
+  bool offers(const ITopologyParticipation*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
   bool offers(const INetworkClass*) const noexcept { return isNetworkMember(*this); }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
-  bool offers(const IDatasetEditImpl*) const noexcept { return isInFolder(); }
   bool offers(const IEditSessionChanges*) const noexcept { return isInFolder(); }
   bool offers(const ICreateRowWithIDs*) const noexcept { return isInFolder(); }
   bool offers(const IObjectIdGeneration*) const noexcept { return isOnServer(); }

@@ -4,6 +4,14 @@
 #include "storage/table/table.h"
 
 namespace vorn::storage {
+namespace {
+
+void requireOwnTable(std::u16string_view name) {
+  if (isSystemTable(name))
+    throw Failure(error::NotSupported, u"The system table " + std::u16string(name) + u" cannot be dropped or renamed.");
+}
+
+}  // namespace
 
 HRESULT TableDataset::get_Name(BSTR* name) noexcept { return answer(name, schema()->name); }
 HRESULT TableDataset::get_FullName(IName** name) noexcept {
@@ -31,11 +39,12 @@ HRESULT TableDataset::get_Workspace(IWorkspace** workspace) noexcept { return an
 HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept {
   return produce<IDataset>(can, [&] {
     const auto listed = findClass(connection(), schema()->id);
-    return table().canChangeSchema() && !(listed && listed->isInTopologyOrNetwork());
+    return table().canChangeSchema() && !isSystemTable(schema()->name) && !(listed && listed->isInTopologyOrNetwork());
   });
 }
 HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
+    requireOwnTable(schema()->name);
     table().changeSchema([&] {
       table().workspace().requireUnlockedWithDependents(schema()->id, schema()->name);
       dropTable(connection(), *schema());
@@ -47,11 +56,13 @@ HRESULT TableDataset::Delete() noexcept {
 HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept {
   return produce<IDataset>(can, [&] {
     const auto listed = findClass(connection(), schema()->id);
-    return table().canChangeSchema() && !schema()->isView && !(listed && listed->isPrivate());
+    return table().canChangeSchema() && !isSystemTable(schema()->name) && !schema()->isView &&
+           !(listed && listed->isPrivate());
   });
 }
 HRESULT TableDataset::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
+    requireOwnTable(schema()->name);
     table().changeSchema([&] { renameTable(connection(), *schema(), view(name)); });
     table().load(view(name));
   });

@@ -6,6 +6,7 @@
 #include <vorn/class_membership.h>
 #include <vorn/row_owner.h>
 
+#include "platform/answer.h"
 #include "storage/sqlite/connection.h"
 #include "storage/table/table_entry.h"
 
@@ -33,6 +34,12 @@ class TableTopologyMember : public TableEntry<TableTopologyMember, IClassStoreNo
   // Creating or deleting a topology creates or drops its private tables, so the schema mark invalidates the cache.
   Membership membership_;
   std::optional<Connection::SchemaMark> readAt_;
+};
+
+class TableTopologyParticipation : public TableEntry<TableTopologyParticipation, ITopologyParticipation> {
+ public:
+  HRESULT get_IsManaged(VARIANT_BOOL* isManaged) noexcept override { return answer(isManaged, false); }
+  HRESULT get_IsImplicit(VARIANT_BOOL* isImplicit) noexcept override { return answer(isImplicit, false); }
 };
 
 class TableNetworkMember : public TableEntry<TableNetworkMember, INetworkClass> {

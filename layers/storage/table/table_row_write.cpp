@@ -2,6 +2,7 @@
 
 #include <vorn/collections.h>
 
+#include "platform/or_throw.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -36,8 +37,10 @@ void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
   VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also true if the shape was modified in place
-  if (const auto feature = query<IFeatureChanges>(&row); feature && schema()->shape >= 0)
-    check(feature->get_HasShapeChanged(&shapeChanged));
+  const auto feature = query<IFeatureBufferImpl>(&row);
+  if (feature && schema()->shape >= 0 &&
+      ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) >= 0)  // it was fetched
+    check(queryOrThrow<IFeatureChanges>(&row)->get_HasShapeChanged(&shapeChanged));
   connection().beforeWrite();
   table().requireRow(tools.writer.update(tools.values, id, {.includeShape = shapeChanged != VARIANT_FALSE}), id);
 }

@@ -148,12 +148,7 @@ HRESULT TableSubtypes::putref_Domain(int32_t code, BSTR fieldName, IDomain* doma
     if (!domain) return;
     const BString name = ask(*domain, &IDomain::get_Name);
     if (!table().workspace().domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());
-    connection().run("INSERT INTO vorn_ValidationRules (RuleType, ClassID, RuleCategory) VALUES (?, ?, -1)",
-                     int32_t{vornRTAttribute}, schema()->id);
-    connection().run(
-        "INSERT INTO vorn_AttributeRules (RuleID, Subtype, FieldName, DomainName) "
-        "VALUES (last_insert_rowid(), ?, ?, ?)",
-        code, field.name, name.view());
+    addAttributeRule(connection(), schema()->id, code, field.name, name.view());
   });
 }
 

@@ -47,16 +47,19 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
   std::get<std::string>(key) = canonical(path);
   if (const auto known = findOpen()) return known;
   const auto workspace = Ref<Workspace>::adopt(new Workspace(kind, std::get<std::string>(key)));
+  workspace->startPublishing();
   const std::scoped_lock lock(open.mutex);
   open.byKey.emplace(key, workspace.get());
   return workspace;
 }
 
 void Workspace::FinalRelease() noexcept {
+  stopPublishing();  // what remains is rolled back, or published by the next change
   endAtomicChanges();
   if (hasEditSession()) static_cast<void>(WorkspaceEditSession::StopEditing(VARIANT_FALSE));
   abandonEdits();
   static_cast<void>(guard([&] { connection().flush(); }));
+  closeCatalog();
   shutDownExtensions();
   clearHelper();
   OpenWorkspaces& open = openWorkspaces();

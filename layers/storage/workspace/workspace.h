@@ -6,7 +6,9 @@
 #include <vorn/events.h>
 
 #include "framework/events/connection_points.h"
+#include "storage/catalog/workspace_catalog.h"
 #include "storage/datasets/workspace_datasets.h"
+#include "storage/datasets/workspace_listings.h"
 #include "storage/queries/workspace_queries.h"
 #include "storage/replicas/workspace_replicas.h"
 #include "storage/services/dataset_services.h"
@@ -26,22 +28,25 @@
 #include "storage/workspace/workspace_properties.h"
 #include "storage/workspace/workspace_set_edit.h"
 #include "storage/workspace/workspace_sql_syntax.h"
+#include "storage/workspace/workspace_state.h"
 #include "storage/workspace/workspace_tables.h"
 #include "storage/workspace/workspace_transactions.h"
 
 namespace vorn::storage {
 
 class Workspace final
-    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
-                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
-                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
-                        Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, WorkspaceSetEdit,
-                        WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks, WorkspaceFile,
-                        WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceDatasets,
-                        WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames,
-                        WorkspaceTopologyNames, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
-                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
-                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+    : public Implements<
+          Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
+          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceCatalog, WorkspaceCatalogTables,
+          WorkspaceDomainItems, WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions,
+          When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>,
+          WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks,
+          WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceExtensionLookup,
+          WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
+          WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames, WorkspaceExtensionDatasets,
+          WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas, WorkspaceMetadata,
+          WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
+          When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

@@ -39,4 +39,8 @@ HRESULT WorkspaceAtomicChanges::RollBackChange() noexcept {
   return keepingErrorInfo([&] { return guard([&] { workspace().updateTables(); }); });
 }
 
+HRESULT WorkspaceAtomicChanges::get_Rollbacks(uint64_t* count) noexcept {
+  return answer(count, connection().rollbacks() + workspace().reversals());
+}
+
 }  // namespace vorn::storage

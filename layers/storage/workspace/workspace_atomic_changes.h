@@ -21,6 +21,7 @@ class WorkspaceAtomicChanges : public WorkspaceEntry<WorkspaceAtomicChanges, IWo
   HRESULT BeginChange() noexcept override;
   HRESULT CommitChange() noexcept override;
   HRESULT RollBackChange() noexcept override;
+  HRESULT get_Rollbacks(uint64_t* count) noexcept override;
 
  private:
   std::vector<std::unique_ptr<Connection::Change>> changes_;  // the innermost is last

@@ -14,6 +14,7 @@
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/catalog/new_file.h"
 #include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"
 
@@ -61,7 +62,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
   HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept override {
     return produce<IWorkspaceFactory>(is, [&] { return isWorkspaceFile(pathOf(view(path))); });
   }
-  HRESULT Create(BSTR parent, BSTR name, IPropertySet*, int32_t, IName** workspaceName) noexcept override {
+  HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t, IName** workspaceName) noexcept override {
     if (workspaceName) *workspaceName = nullptr;
     return attempt<IWorkspaceFactory>([&] {
       const std::filesystem::path folder =
@@ -69,14 +70,17 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
       const std::string path = folder / pathOf(view(name));
       // The name is made first, so that a failure leaves no file behind.
       Ref<IName> created = workspaceName ? query<IName>(makeName(path)) : nullptr;
-      createFile(path);
+      createsCatalog(properties) ? createFileWithCatalog(path) : createFile(path);
       if (workspaceName) *workspaceName = created.detach();
     });
   }
   HRESULT Open(IPropertySet* properties, int32_t, IWorkspace** workspace) noexcept override {
     if (!properties) return E_POINTER;
-    return produce<IWorkspaceFactory>(workspace,
-                                      [&] { return Workspace::open(Self::kind, databasePathIn(*properties)); });
+    return produce<IWorkspaceFactory>(workspace, [&] {
+      auto opened = Workspace::open(Self::kind, databasePathIn(*properties));
+      opened->takeOptions(*properties);
+      return opened;
+    });
   }
   HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) noexcept override {
     return produce<IWorkspaceFactory>(workspace, [&] {
@@ -152,6 +156,10 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
   }
 
  private:
+  static bool createsCatalog(IPropertySet* properties) {
+    if (Self::kind.type == vornFileSystemWorkspace || Self::kind.factory == CLSID_ScratchWorkspaceFactory) return false;
+    return properties && FoldCaseEqual()(stringProperty(*properties, kCatalogProperty), u"true");
+  }
   // The name has an absolute path, because it may be opened from another working directory.
   Ref<IWorkspaceName> makeName(const std::string& path) {
     Ref<IWorkspaceNameImpl> name;
@@ -182,6 +190,11 @@ class ServerWorkspaceFactory final : public Factory<ServerWorkspaceFactory> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ServerWorkspaceFactory, .name = u"ServerWorkspaceFactory"};
   static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"Remote Database"};
+};
+class PersonalWorkspaceFactory final : public Factory<PersonalWorkspaceFactory> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_PersonalWorkspaceFactory, .name = u"PersonalWorkspaceFactory"};
+  static constexpr WorkspaceKind kind{about.clsid, vornLocalDatabaseWorkspace, u"Personal Database"};
 };
 // Opens a database with the connection properties of MerivalUtil::ToSqlConnectionProperty.
 class SqlWorkspaceFactory final : public Factory<SqlWorkspaceFactory> {

@@ -46,16 +46,29 @@ TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID
   return schema;
 }
 
+TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid) {
+  TableSchema schema;
+  schema.name = name;
+  describeFields(fields, schema);
+  schema.locateFields();
+  schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
+  if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
+  schema.extension = idOf(extensionClsid);
+  return schema;
+}
+
 Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
   const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
   for (const auto& table : heldTables())
     if (isNamed(*table) && table->update() && isNamed(*table)) return table;
-  auto schema = loadSchema(name);
+  const auto mark = connection().schemaMark();  // read first, so that a later change is noticed
+  auto schema = schemaOfClosed(name);
+  if (!schema) schema = loadSchema(name);
   if (const Ref<Table> renamed = findOpen(schema->id)) {
     renamed->refresh();
     return renamed;
   }
-  const auto table = Ref<Table>::adopt(new Table(workspace(), schema));
+  const auto table = Ref<Table>::adopt(new Table(workspace(), schema, mark));
   tables_.push_back(table.get());
   return table;
 }
@@ -90,7 +103,32 @@ std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_vi
   return std::make_shared<const TableSchema>(std::move(schema));
 }
 
-void WorkspaceTables::forget(Table& table) noexcept { std::erase(tables_, &table); }
+std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16string_view name) {
+  const auto closed = std::ranges::find_if(
+      closed_, [&](const ClosedTable& table) { return FoldCaseEqual()(table.schema->name, name); });
+  if (closed == closed_.end()) return nullptr;
+  const auto mark = connection().readContentMark();
+  if (mark && mark == closed->checkedAt) return closed->schema;
+  if (!isCurrent(connection(), *closed->schema)) {
+    closed_.erase(closed);
+    return nullptr;
+  }
+  closed->checkedAt = mark;
+  return closed->schema;
+}
+
+// A schema with domains is not kept, because their objects are brought up to date when the schema is loaded.
+void WorkspaceTables::forget(Table& table) noexcept {
+  constexpr size_t kMostClosed = 8;
+  std::erase(tables_, &table);
+  const auto& schema = table.schema();
+  if (schema->id < 0 || !std::ranges::all_of(schema->fields, &std::u16string::empty, &FieldSchema::domain)) return;
+  const auto known = std::ranges::find(closed_, schema, &ClosedTable::schema);
+  if (known != closed_.end()) return;
+  std::erase_if(closed_, [&](const ClosedTable& closed) { return closed.schema->id == schema->id; });
+  if (closed_.size() == kMostClosed) closed_.erase(closed_.begin());
+  static_cast<void>(guard([&] { closed_.push_back({schema}); }));
+}
 
 void WorkspaceTables::updateTables() {
   for (const auto& table : heldTables()) table->update();
@@ -112,13 +150,7 @@ HRESULT WorkspaceTables::CreateTable(BSTR name, IFields* fields, IUID* clsid, IU
                                      ITable** table) noexcept {
   if (!fields) return E_POINTER;
   return produce<IWorkspaceOpen>(table, [&] {
-    TableSchema schema;
-    schema.name = view(name);
-    describeFields(*fields, schema);
-    schema.locateFields();
-    schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
-    if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
-    schema.extension = idOf(extensionClsid);
+    const TableSchema schema = describeTable(view(name), *fields, clsid, extensionClsid);
     addTable(schema, *fields);
     return openTable(schema.name);
   });

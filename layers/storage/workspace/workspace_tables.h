@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -15,6 +16,8 @@ class Table;
 
 inline constexpr int32_t kSimpleFeatures = 1;
 
+// Turns the arguments of IWorkspaceOpen::CreateTable into a schema.
+TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid);
 // Turns the arguments of IWorkspaceOpen::CreateFeatureClass into a schema. Throws FieldNotFound.
 TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid,
                                  int32_t featureType, std::u16string_view shapeField);
@@ -53,6 +56,14 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept override;
 
  private:
+  // Opening a table that was closed a short time ago must be fast, because catalogs open their tables for each search.
+  struct ClosedTable {
+    std::shared_ptr<const TableSchema> schema;
+    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the contents have this mark
+  };
+  // Returns null if the table was not closed recently, or has changed since.
+  std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name);
+
   // Returns owning references, so that a loop over them is safe while tables are opened and released.
   std::vector<Ref<Table>> heldTables() const;
 
@@ -60,6 +71,7 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // non-owning: each table owns the workspace, so the list is empty when the workspace is destroyed.
   // The object of a dropped table stays here until it is released, because a rollback may restore the table.
   std::vector<Table*> tables_;
+  std::vector<ClosedTable> closed_;  // the last one was closed last
   CascadeRuleCache cascadeRules_;
 };
 

@@ -4,6 +4,7 @@
 #include <vorn/class_ids.h>
 
 #include "catalog/dataset/caching.h"
+#include "catalog/dataset/catalog_identity.h"
 #include "catalog/dataset/catalog_state.h"
 #include "catalog/dataset/documentation.h"
 #include "catalog/dataset/edits.h"
@@ -15,9 +16,11 @@
 namespace vorn {
 
 class CatalogDataset final
-    : public Implements<CatalogDataset, ICatalogDataset, catalog::CatalogInternals, catalog::CatalogSearches,
-                        catalog::CatalogEdits, catalog::CatalogItemTypesAdmin, catalog::CatalogRelationshipTypesAdmin,
-                        catalog::CatalogCaching, catalog::CatalogDocumentation, Extends<catalog::CatalogState>> {
+    : public Implements<CatalogDataset, catalog::CatalogIdentity, ICatalogDataset, catalog::CatalogInternals,
+                        catalog::CatalogSearches, catalog::CatalogEdits, catalog::CatalogItemTypesAdmin,
+                        catalog::CatalogRelationshipTypesAdmin, ICatalogTypeCategoriesAdmin, ICatalogDocPropsAdmin,
+                        catalog::CatalogVersioning, catalog::CatalogCaching, catalog::CatalogDocumentation,
+                        Extends<catalog::CatalogState>> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_CatalogDataset, .name = u"CatalogDataset"};
 };

@@ -12,10 +12,11 @@ CatalogState::CatalogState()
       relationshipTypes(relationshipTypesForm),
       cache(*this) {}
 
-Ref<IWorkspace> CatalogState::workspace() const {
+Ref<IWorkspace> CatalogState::workspace() {
   if (!helper_) throw Failure(E_UNEXPECTED, u"The catalog has not been initialized.");
   auto found = query<IWorkspace>(ask(*helper_, &IWorkspaceHelper::get_Object));
   if (!found) throw Failure(E_UNEXPECTED, u"The workspace of the catalog is closed.");
+  cache.checkForRollbacks(*found);
   return found;
 }
 
@@ -25,6 +26,10 @@ void CatalogState::attach(IWorkspace& workspace, std::u16string_view name) {
   for (CatalogTableBase* table :
        std::initializer_list<CatalogTableBase*>{&items, &itemTypes, &relationships, &relationshipTypes})
     table->setCatalogName(name);
+  heldTables.clear();
+  pagedSearches.clear();
+  rootFolder = nullptr;
+  cache.reset();
 }
 
 }  // namespace vorn::catalog

@@ -1,7 +1,9 @@
 // What the entries of a CatalogDataset share.
 #pragma once
 
+#include <array>
 #include <string>
+#include <vector>
 
 #include <vorn/catalog_internals.h>
 #include <vorn/workspace_extensions.h>
@@ -18,7 +20,9 @@ class CatalogState : public Unknown {
  public:
   // The open workspace. Throws E_UNEXPECTED before the catalog is initialized, and after the workspace has closed. Keep
   // the reference only during a call: the workspace may own the catalog.
-  Ref<IWorkspace> workspace() const;
+  //
+  // Empties `cache` and `tableNames` if the workspace has rolled anything back, so call this before using them.
+  Ref<IWorkspace> workspace();
   const std::u16string& name() const noexcept { return name_; }
   void attach(IWorkspace& workspace, std::u16string_view name);
 
@@ -26,6 +30,10 @@ class CatalogState : public Unknown {
   CatalogTable<ICatalogItemType> itemTypes;
   CatalogTable<ICatalogRelationship> relationships;
   CatalogTable<ICatalogRelationshipType> relationshipTypes;
+  std::array<const CatalogTableBase*, 4> tables() const noexcept {
+    return {&items, &itemTypes, &relationships, &relationshipTypes};
+  }
+  std::vector<Ref<ITable>> heldTables;  // see ICatalogDatasetImpl::HoldTables
   CatalogCache cache;
   TableNames tableNames;  // the names and UUIDs of tables that were looked up
   PagedSearches pagedSearches;

@@ -1,19 +1,244 @@
 #include "catalog/dataset/edits.h"
 
+#include <algorithm>
+#include <optional>
+#include <span>
+#include <unordered_set>
+
+#include <vorn/data_elements.h>
+#include <vorn/errors.h>
+
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
-#include "platform/answer.h"
+#include "catalog/dataset/conditions.h"
+#include "catalog/values/new_values.h"
+#include "core/workspace/catalog_tables.h"
+#include "platform/or_throw.h"
 
 namespace vorn::catalog {
+namespace {
 
-HRESULT CatalogEdits::AddItem(ICatalogItem*, const Guid&, ICatalogItem**) noexcept {
-  return refuse<ICatalogEdit>(E_NOTIMPL);
+constexpr size_t kItemsPerStatement = 1000;
+
+bool isReplicatedDataset(const Guid& type) noexcept {
+  return type == kReplicaDatasetItemType || type == kSyncDatasetItemType;
 }
-HRESULT CatalogEdits::DeleteItem(const Guid&) noexcept { return refuse<ICatalogEdit>(E_NOTIMPL); }
-HRESULT CatalogEdits::UpdateItem(ICatalogItem*) noexcept { return refuse<ICatalogEdit>(E_NOTIMPL); }
-HRESULT CatalogEdits::AddRelationship(ICatalogRelationship*, ICatalogRelationship**) noexcept {
-  return refuse<ICatalogEdit>(E_NOTIMPL);
+
+// Datasets of the same name in one replica are told apart by this id.
+std::optional<int32_t> replicatedDatasetOf(ICatalogItem& item) {
+  Ref<IUnknown> element;
+  const HRESULT result = item.get_DataElement(element.out());
+  if (result == error::ItemHasNoDefinition || result == error::XmlNotParsed) return std::nullopt;
+  check(result);
+  const auto dataset = query<IReplicaDatasetElement>(element);
+  return dataset ? std::optional(ask(*dataset, &IReplicaDatasetElement::get_DatasetID)) : std::nullopt;
 }
-HRESULT CatalogEdits::DeleteRelationship(const Guid&) noexcept { return refuse<ICatalogEdit>(E_NOTIMPL); }
-HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship*) noexcept { return refuse<ICatalogEdit>(E_NOTIMPL); }
+bool describeSameDataset(ICatalogItem& item, ICatalogItem& other) {
+  const auto dataset = replicatedDatasetOf(item);
+  return dataset && dataset == replicatedDatasetOf(other);
+}
+
+std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
+  const auto batch = std::span(items).subspan(start, std::min(kItemsPerStatement, items.size() - start));
+  return {batch.begin(), batch.end()};
+}
+
+std::u16string pathIn(std::u16string_view container, std::u16string_view name) {
+  std::u16string path(container);
+  if (!path.ends_with(u'\\')) path += u'\\';
+  return path += name;
+}
+
+}  // namespace
+
+// --- Adding ----------------------------------------------------------------------------------------
+
+// Returns the type of the relationship from a container to an item in it.
+Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
+  std::vector<Guid> tried;  // a damaged type may be its own ancestor
+  while (itemType != Guid{} && std::ranges::find(tried, itemType) == tried.end()) {
+    const auto cached = catalog().cache.FindContainmentType(containerType, itemType);
+    const auto found = cached ? *cached
+                              : catalog().relationshipTypes.first(
+                                    *catalog().workspace(),
+                                    equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
+                                        equals(c_fnCatalogRelationshipTypesIsContainment, 1));
+    if (found) return ask(*found, &ICatalogRelationshipType::get_UUID);
+    tried.push_back(itemType);
+    Ref<ICatalogItemType> type;
+    check(catalog().GetItemType(itemType, type.out()));
+    itemType = ask(*type, &ICatalogItemType::get_ParentTypeID);
+  }
+  throw Failure(error::ItemNotFound, u"The container cannot hold items of this type.");
+}
+
+// `place` is the item's relationship to its container; null if it has none.
+void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place) {
+  const BString name = ask(item, &ICatalogItem::get_Name);
+  if (!place && name.empty()) return;
+  const auto workspace = catalog().workspace();
+  std::u16string isNamesake = isNamed(name.view());
+  if (!catalog().items.first(*workspace, isNamesake)) return;  // a faster search, which usually finds nothing
+
+  Guid type = ask(item, &ICatalogItem::get_Type);
+  if (place)
+    isNamesake += u" AND " + isRelatedTo(catalog(), ask(*place, &ICatalogRelationship::get_OriginID), vornFromOrigin,
+                                         ask(*place, &ICatalogRelationship::get_Type));
+  else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
+    type = kDomainItemType;
+  for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
+    if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
+      throw Failure(error::ItemPathExists, name.str());
+}
+
+// Returns the relationship that places the item into a container, and sets the item's path.
+Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogItem& item) {
+  Ref<ICatalogItem> holder;
+  if (container == Guid{}) check(catalog().GetRootFolder(holder.out()));
+  // The row of the root folder may be gone, too.
+  const Guid origin = holder ? ask(*holder, &ICatalogItem::get_UUID) : container;
+  check(catalog().GetItem(origin, holder.out()));
+  const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
+  check(item.put_Path(BString(pathIn(path.view(), name.view()))));
+  return newRelationship(
+      {.type = containmentType(ask(*holder, &ICatalogItem::get_Type), ask(item, &ICatalogItem::get_Type)),
+       .origin = origin,
+       .isVisible = ask(item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
+}
+
+Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
+  CatalogChange change(catalog());
+  const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
+  ask(source, &ICatalogItem::get_Documentation);  // read it now: the copy could not find it by its new UUID
+  const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
+  const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
+  requireNoNamesake(*item, place.get());
+
+  StoredIds ids;
+  if (kept == Keeping::BothIds) ids.objectId = ask(source, &ICatalogItem::get_ObjectID);
+  if (kept != Keeping::Nothing) ids.uuid = ask(source, &ICatalogItem::get_UUID);
+  if (ids.uuid != Guid{} && catalog().items.first(change.workspace(), equals(c_fnCatalogItemsUUID, ids.uuid)))
+    throw Failure(E_INVALIDARG, u"There is an item with this UUID.");
+  ids = catalog().items.insert(change.workspace(), *item, ids);
+  if (place) {
+    check(place->put_DestID(ids.uuid));
+    catalog().relationships.insert(change.workspace(), *place);
+  }
+  change.commit();
+
+  const BString name = ask(*item, &ICatalogItem::get_Name);
+  catalog().tableNames.forget(name.view());
+  catalog().cache.ReplaceItem(ids.uuid);
+  if (place) catalog().cache.ReplaceRelationship(ask(*place, &ICatalogRelationship::get_UUID));
+  check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
+  check(original->put_UUID(ids.uuid));
+  check(original->put_ObjectID(ids.objectId));
+  return item;
+}
+
+HRESULT CatalogEdits::AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept {
+  if (!item) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return produce<ICatalogSearch>(added, [&] { return add(*item, container, Keeping::Nothing); });
+}
+
+// Requires both ends to exist, and to have no other relationship in this direction.
+void CatalogEdits::requireNewPair(ICatalogRelationship& relationship, const Guid& uuid) {
+  const Guid origin = ask(relationship, &ICatalogRelationship::get_OriginID);
+  const Guid destination = ask(relationship, &ICatalogRelationship::get_DestID);
+  const auto other = catalog().relationships.first(*catalog().workspace(),
+                                                   equals(c_fnCatalogRelationshipsOriginID, origin) + u" AND " +
+                                                       equals(c_fnCatalogRelationshipsDestID, destination));
+  if (other && ask(*other, &ICatalogRelationship::get_UUID) != uuid) throw Failure(error::ItemRelationshipExists);
+  for (const Guid& end : {origin, destination}) {
+    Ref<ICatalogItem> item;
+    check(catalog().GetItem(end, item.out()));
+  }
+}
+
+HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept {
+  if (!relationship) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return produce<ICatalogSearch>(added, [&] {
+    const auto details = queryOrThrow<ICatalogRelationshipImpl>(relationship, E_INVALIDARG);
+    CatalogChange change(catalog());
+    requireNewPair(*relationship, {});
+    const Guid uuid = catalog().relationships.insert(change.workspace(), *relationship).uuid;
+    change.commit();
+    catalog().cache.ReplaceRelationship(uuid);
+    return ask(*details, &ICatalogRelationshipImpl::Clone);
+  });
+}
+
+// --- Updating --------------------------------------------------------------------------------------
+
+HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
+  if (!item) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return attempt<ICatalogSearch>([&] {
+    const Guid uuid = ask(*item, &ICatalogItem::get_UUID);
+    if (uuid == Guid{}) throw Failure(E_FAIL, u"The item is not stored.");
+    CatalogChange change(catalog());
+    const bool exists = catalog().items.update(change.workspace(), uuid, *item);
+    change.commit();
+    if (!exists) return;
+    catalog().tableNames.forget(uuid);
+    catalog().tableNames.forget(ask(*item, &ICatalogItem::get_Name).view());
+    catalog().cache.ReplaceItem(uuid);
+  });
+}
+
+HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noexcept {
+  if (!relationship) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return attempt<ICatalogSearch>([&] {
+    const Guid uuid = ask(*relationship, &ICatalogRelationship::get_UUID);
+    if (uuid == Guid{}) throw Failure(E_FAIL, u"The relationship is not stored.");
+    CatalogChange change(catalog());
+    requireNewPair(*relationship, uuid);
+    const bool exists = catalog().relationships.update(change.workspace(), uuid, *relationship);
+    change.commit();
+    if (exists) catalog().cache.ReplaceRelationship(uuid);
+  });
+}
+
+// --- Deleting --------------------------------------------------------------------------------------
+
+// Returns the item and everything that it contains, directly or not. Containers may contain each other.
+std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const Guid& item) {
+  std::vector<Guid> found{item};
+  std::unordered_set<Guid> known{item};
+  for (size_t next = 0; next < found.size();) {
+    const std::vector<Guid> containers = batchAt(found, next);
+    next += containers.size();
+    catalog().items.read(workspace, isContainedIn(catalog(), containers), c_fnCatalogItemsUUID, [&](IRow& row) {
+      const auto contained = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
+      if (const Guid uuid = ask(*contained, &ICatalogItem::get_UUID); known.insert(uuid).second) found.push_back(uuid);
+    });
+  }
+  return found;
+}
+
+HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
+  return attempt<ICatalogSearch>([&] {
+    CatalogChange change(catalog());
+    const std::vector<Guid> items = withContents(change.workspace(), uuid);
+    for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
+      const std::vector<Guid> batch = batchAt(items, next);
+      catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));
+      catalog().relationships.remove(change.workspace(), isIn(c_fnCatalogRelationshipsOriginID, batch) + u" OR " +
+                                                             isIn(c_fnCatalogRelationshipsDestID, batch));
+    }
+    change.commit();
+    for (const Guid& item : items) catalog().tableNames.forget(item);
+    catalog().cache.RemoveItemsByUUID(items);
+  });
+}
+
+HRESULT CatalogEdits::DeleteRelationship(const Guid& uuid) noexcept {
+  return attempt<ICatalogSearch>([&] {
+    CatalogChange change(catalog());
+    catalog().relationships.remove(change.workspace(), equals(c_fnCatalogRelationshipsUUID, uuid));
+    change.commit();
+    catalog().cache.RemoveRelationshipByUUID(uuid);
+  });
+}
 
 }  // namespace vorn::catalog

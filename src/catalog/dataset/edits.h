@@ -1,18 +1,32 @@
 // Adds, deletes and updates items and relationships.
 #pragma once
 
+#include <vector>
+
 #include "catalog/dataset/catalog_entry.h"
 
 namespace vorn::catalog {
 
 class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
  public:
+  // Which ids an added item takes from its source.
+  enum class Keeping : uint8_t { Nothing, UUID, BothIds };
+  // AddItem for all callers. Throws on a failure.
+  Ref<ICatalogItem> add(ICatalogItem& source, const Guid& container, Keeping kept);
+
   HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept override;
   HRESULT DeleteItem(const Guid& uuid) noexcept override;
   HRESULT UpdateItem(ICatalogItem* item) noexcept override;
   HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept override;
   HRESULT DeleteRelationship(const Guid& uuid) noexcept override;
   HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept override;
+
+ private:
+  Guid containmentType(const Guid& containerType, Guid itemType);
+  Ref<ICatalogRelationship> placeIn(const Guid& container, ICatalogItem& item);
+  void requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place);
+  void requireNewPair(ICatalogRelationship& relationship, const Guid& uuid);
+  std::vector<Guid> withContents(IWorkspace& workspace, const Guid& item);
 };
 
 }  // namespace vorn::catalog

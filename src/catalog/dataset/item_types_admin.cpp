@@ -1,15 +1,61 @@
 #include "catalog/dataset/item_types_admin.h"
 
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
-#include "platform/answer.h"
+#include "catalog/dataset/conditions.h"
+#include "catalog/values/new_values.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
+#include "core/workspace/catalog_tables.h"
+#include "platform/or_throw.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn::catalog {
+namespace {
 
-HRESULT CatalogItemTypesAdmin::AddItemType(BSTR, const Guid&, const Guid&, ICatalogItemType**) noexcept {
-  return refuse<ICatalogItemTypesAdmin>(E_NOTIMPL);
+void setTypeOfItems(ITable& items, const std::u16string& where, const Guid& type) {
+  Ref<IRowBuffer> values;
+  check(items.CreateRowBuffer(values.out()));
+  const Variant text(FormatGuidString(type));
+  check(values->put_Value(fieldIndexOf(*ask(items, &ITable::get_Fields), c_fnCatalogItemsType), &text));
+  check(items.UpdateSearchedRows(newFilter(c_fnCatalogItemsType, where).get(), values.get()));
 }
-HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid&) noexcept {
-  return refuse<ICatalogItemTypesAdmin>(E_NOTIMPL);
+
+}  // namespace
+
+HRESULT CatalogItemTypesAdmin::AddItemType(BSTR name, const Guid& uuid, const Guid& parent,
+                                           ICatalogItemType** type) noexcept {
+  if (!name) return E_POINTER;
+  return produce<ICatalogSearch>(type, [&] {
+    if (uuid == Guid{} || parent == Guid{}) throw Failure(E_INVALIDARG, u"An item type needs a UUID and a parent.");
+    const auto added = newItemType({.uuid = uuid, .parent = parent, .name = std::u16string(view(name))});
+    CatalogChange change(catalog());
+    catalog().itemTypes.insert(change.workspace(), *added);
+    change.commit();
+    catalog().cache.typesChanged();
+    return added;
+  });
+}
+
+HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid& uuid) noexcept {
+  return attempt<ICatalogSearch>([&] {
+    Ref<ICatalogItemType> type;
+    check(catalog().GetItemType(uuid, type.out()));
+    Guid heir = ask(*type, &ICatalogItemType::get_ParentTypeID);
+    if (heir == Guid{}) throw Failure(E_INVALIDARG, u"The root of the item types cannot be deleted.");
+    const std::vector<Guid> types = withSubtypes(catalog(), uuid);
+    if (std::ranges::find(types, heir) != types.end()) heir = kItemItemType;  // the types form a cycle
+
+    CatalogChange change(catalog());
+    setTypeOfItems(*catalog().items.open(change.workspace()), isIn(c_fnCatalogItemsType, types), heir);
+    catalog().itemTypes.remove(change.workspace(), isIn(c_fnCatalogItemTypesUUID, types));
+    change.commit();
+    catalog().cache.reset();
+  });
 }
 
 }  // namespace vorn::catalog

@@ -1,5 +1,4 @@
-// The searches whose results a client reads page by page. A search keeps the ObjectIDs of its results, not a cursor,
-// so that it does not keep the workspace open.
+// The searches whose results a client reads page by page. They stay open as long as the catalog.
 #pragma once
 
 #include <cstdint>
@@ -7,11 +6,16 @@
 #include <unordered_map>
 #include <vector>
 
+#include <vorn/query.h>
+#include <vorn/ref.h>
+
 namespace vorn::catalog {
 
+// Keeps the ObjectIDs of the results, because a cursor would keep the workspace open.
 struct PagedSearch {
   std::vector<int64_t> results;
-  size_t position = 0;  // of the next result
+  Ref<IQueryFilter> form;   // selects the columns and the spatial reference in which the results are read
+  bool findsItems = false;  // only these searches can be continued
 };
 using PagedSearches = std::unordered_map<std::u16string, PagedSearch>;  // by query id
 

@@ -1,15 +1,29 @@
 #include "catalog/dataset/relationship_types_admin.h"
 
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
-#include "platform/answer.h"
+#include "core/workspace/catalog_tables.h"
+#include "platform/or_throw.h"
 
 namespace vorn::catalog {
 
-HRESULT CatalogRelationshipTypesAdmin::AddRelationshipType(ICatalogRelationshipType*, const Guid&) noexcept {
-  return refuse<ICatalogRelationshipTypesAdmin>(E_NOTIMPL);
+HRESULT CatalogRelationshipTypesAdmin::AddRelationshipType(ICatalogRelationshipType* type, const Guid& uuid) noexcept {
+  if (!type) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return attempt<ICatalogSearch>([&] {
+    CatalogChange change(catalog());
+    catalog().relationshipTypes.insert(change.workspace(), *type, {.uuid = uuid});
+    change.commit();
+    catalog().cache.typesChanged();
+  });
 }
-HRESULT CatalogRelationshipTypesAdmin::DeleteRelationshipType(const Guid&) noexcept {
-  return refuse<ICatalogRelationshipTypesAdmin>(E_NOTIMPL);
+
+HRESULT CatalogRelationshipTypesAdmin::DeleteRelationshipType(const Guid& uuid) noexcept {
+  return attempt<ICatalogSearch>([&] {
+    CatalogChange change(catalog());
+    catalog().relationshipTypes.remove(change.workspace(), equals(c_fnCatalogRelationshipTypesUUID, uuid));
+    change.commit();
+    catalog().cache.typesChanged();
+  });
 }
 
 }  // namespace vorn::catalog

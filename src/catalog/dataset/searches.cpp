@@ -1,78 +1,278 @@
 #include "catalog/dataset/searches.h"
 
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+
+#include <vorn/errors.h>
+
 #include "catalog/dataset/catalog_dataset.h"
+#include "catalog/dataset/conditions.h"
+#include "catalog/dataset/list_searches.h"
+#include "catalog/trees/parent_index.h"
+#include "catalog/values/new_values.h"
+#include "core/sql/sql.h"
+#include "core/workspace/catalog_tables.h"
+#include "framework/text/text.h"
+#include "framework/text/upper_case.h"
 #include "platform/answer.h"
 
 namespace vorn::catalog {
+namespace {
 
-HRESULT CatalogSearches::GetItem(const Guid&, ICatalogItem**) noexcept { return refuse<ICatalogSearch>(E_NOTIMPL); }
-HRESULT CatalogSearches::GetRelationship(const Guid&, ICatalogRelationship**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+constexpr size_t kMostIdsInCondition = 500;
+
+template <class I>
+Ref<I> required(Ref<I> found, std::u16string_view sought = {}) {
+  if (!found) throw Failure(error::ItemNotFound, std::u16string(sought));
+  return found;
 }
-HRESULT CatalogSearches::GetItemByObjectID(int32_t, ICatalogItem**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+// Ignores case, without an index.
+std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = " + sqlText(MakeUpper(name)); }
+
+// The names in a path, from the outermost container to the item.
+std::vector<std::u16string> namesIn(std::u16string_view path) {
+  std::vector<std::u16string> names;
+  while (!path.empty()) {
+    const size_t end = std::min(path.find(u'\\'), path.size());
+    if (end > 0) names.emplace_back(path.substr(0, end));
+    path.remove_prefix(std::min(end + 1, path.size()));
+  }
+  return names;
 }
-HRESULT CatalogSearches::GetItemByName(const Guid&, BSTR, ICatalogItem**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+// Follows the path from the root folder, one level in each query.
+Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& type, const std::vector<std::u16string>& names,
+                             std::u16string_view path) {
+  const Ref<IWorkspace> workspace = catalog.workspace();
+  std::vector<Guid> containers{ask(*catalog.rootFolder, &ICatalogItem::get_UUID)};
+  for (size_t level = 0; level + 1 < names.size(); ++level) {
+    const auto found =
+        catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContainedIn(catalog, containers));
+    if (found.empty()) throw Failure(error::InvalidCatalogPath, std::u16string(path));
+    containers.clear();
+    for (const auto& container : found) containers.push_back(ask(*container, &ICatalogItem::get_UUID));
+  }
+  return catalog.items.first(*workspace, isNamed(names.back()) + u" AND " + isOfType(catalog, type) + u" AND " +
+                                             isContainedIn(catalog, containers));
 }
-HRESULT CatalogSearches::GetItemByPhysicalName(const Guid&, BSTR, ICatalogItem**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, const std::vector<Guid>& uuids) {
+  const Ref<IWorkspace> workspace = catalog.workspace();
+  std::unordered_map<Guid, Ref<IUnknown>> items;
+  for (size_t start = 0; start < uuids.size(); start += kMostIdsInCondition) {
+    const size_t end = std::min(start + kMostIdsInCondition, uuids.size());
+    const std::vector<Guid> batch(uuids.begin() + start, uuids.begin() + end);
+    for (const auto& item : catalog.items.select(*workspace, isIn(c_fnCatalogItemsUUID, batch) + u" AND " + kIsVisible))
+      items.emplace(ask(*item, &ICatalogItem::get_UUID), item);
+  }
+  return items;
 }
-HRESULT CatalogSearches::GetItemByPath(const Guid&, BSTR, ICatalogItem**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+}  // namespace
+
+// --- Single objects ----------------------------------------------------------------------------------
+
+HRESULT CatalogSearches::GetItem(const Guid& uuid, ICatalogItem** item) noexcept {
+  return produce<ICatalogSearch>(item, [&] {
+    if (auto cached = catalog().cache.FindItem(uuid)) return *cached;
+    return required(catalog().items.first(*catalog().workspace(), equals(c_fnCatalogItemsUUID, uuid)));
+  });
 }
-HRESULT CatalogSearches::GetItemsOfType(const Guid&, IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept {
+  return produce<ICatalogSearch>(relationship, [&] {
+    if (auto cached = catalog().cache.FindRelationship(uuid)) return *cached;
+    return required(catalog().relationships.first(*catalog().workspace(), equals(c_fnCatalogRelationshipsUUID, uuid)));
+  });
 }
-HRESULT CatalogSearches::GetRelationshipsOfItem(const Guid&, vornRelationshipDirection, IResultPortionInfo*,
-                                                ICatalogRelationshipsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemByObjectID(int32_t id, ICatalogItem** item) noexcept {
+  return produce<ICatalogSearch>(item, [&] {
+    if (auto cached = catalog().cache.FindItemByObjectID(id)) return *cached;
+    return required(catalog().items.first(*catalog().workspace(), equals(c_fnCatalogItemsObjectID, id)));
+  });
 }
-HRESULT CatalogSearches::GetRelatedItems(const Guid&, vornRelationshipDirection, const Guid&, IResultPortionInfo*,
-                                         ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept {
+  return produce<ICatalogSearch>(item, [&] {
+    if (view(name).empty()) throw Failure(E_INVALIDARG);
+    return required(catalog().items.first(*catalog().workspace(),
+                                          isOfType(catalog(), type) + u" AND " + isNameEqualTo(view(name))));
+  });
 }
-HRESULT CatalogSearches::GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&,
-                                               IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept {
+  return produce<ICatalogSearch>(item, [&] {
+    if (view(name).empty()) throw Failure(E_INVALIDARG);
+    if (auto cached = catalog().cache.FindItemByName(type, view(name))) return required(*cached);
+    return required(
+        catalog().items.first(*catalog().workspace(), isNamed(view(name)) + u" AND " + isOfType(catalog(), type)));
+  });
 }
-HRESULT CatalogSearches::GetRelationshipsOfType(const Guid&, IResultPortionInfo*,
-                                                ICatalogRelationshipsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept {
+  return produce<ICatalogSearch>(item, [&] {
+    if (view(path).empty()) throw Failure(E_INVALIDARG);
+    const Ref<ICatalogItem> root = required(catalog().rootFolder, view(path));
+    if (FoldCaseEqual()(ask(*root, &ICatalogItem::get_Path).view(), view(path))) return root;
+    const std::vector<std::u16string> names = namesIn(view(path));
+    if (names.empty()) throw Failure(error::ItemNotFound, std::u16string(view(path)));
+    const auto cached = catalog().cache.FindItemsByPath(names, type);
+    if (!cached) return required(findByPath(catalog(), type, names, view(path)));
+    if (cached->size() > 1) throw Failure(error::InvalidCatalogPath);
+    return required(cached->empty() ? nullptr : cached->front());
+  });
 }
-HRESULT CatalogSearches::SearchItems(IQueryFilter*, IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemType(const Guid& type, ICatalogItemType** itemType) noexcept {
+  return produce<ICatalogSearch>(itemType, [&] {
+    if (auto cached = catalog().cache.FindItemType(type)) return required(*cached);
+    return required(catalog().itemTypes.first(*catalog().workspace(), equals(c_fnCatalogItemTypesUUID, type)));
+  });
 }
-HRESULT CatalogSearches::GetNextItemsPortion(IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelationshipType(const Guid& type, ICatalogRelationshipType** relationshipType) noexcept {
+  return produce<ICatalogSearch>(relationshipType, [&] {
+    if (auto cached = catalog().cache.FindRelationshipType(type)) return required(*cached);
+    return required(
+        catalog().relationshipTypes.first(*catalog().workspace(), equals(c_fnCatalogRelationshipTypesUUID, type)));
+  });
 }
-HRESULT CatalogSearches::GetChildItems(const Guid&, IResultPortionInfo*, ICatalogItemsResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetItemTypeByName(BSTR name, ICatalogItemType** type) noexcept {
+  if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return produce<ICatalogSearch>(type, [&] {
+    if (auto cached = catalog().cache.FindItemTypeByName(view(name))) return required(*cached, view(name));
+    return required(catalog().itemTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+  });
 }
-HRESULT CatalogSearches::GetItemTree(const Guid&, INode**) noexcept { return refuse<ICatalogSearch>(E_NOTIMPL); }
-HRESULT CatalogSearches::GetItemType(const Guid&, ICatalogItemType**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelationshipTypeByName(BSTR name, ICatalogRelationshipType** type) noexcept {
+  if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
+  return produce<ICatalogSearch>(type, [&] {
+    if (auto cached = catalog().cache.FindRelationshipTypeByName(view(name))) return required(*cached, view(name));
+    return required(catalog().relationshipTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+  });
 }
-HRESULT CatalogSearches::GetRelationshipType(const Guid&, ICatalogRelationshipType**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRootFolder(ICatalogItem** folder) noexcept {
+  return produce<ICatalogSearch>(folder, [&] { return required(catalog().rootFolder); });
 }
-HRESULT CatalogSearches::GetItemTypeByName(BSTR, ICatalogItemType**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelationshipByEnds(const Guid& type, const Guid& origin, const Guid& destination,
+                                               ICatalogRelationship** relationship) noexcept {
+  return produce<ICatalogSearch>(relationship, [&] {
+    if (auto cached = catalog().cache.FindRelationshipByEnds(type, origin, destination)) return required(*cached);
+    return required(catalog().relationships.first(*catalog().workspace(),
+                                                  equals(c_fnCatalogRelationshipsType, type) + u" AND " +
+                                                      equals(c_fnCatalogRelationshipsOriginID, origin) + u" AND " +
+                                                      equals(c_fnCatalogRelationshipsDestID, destination)));
+  });
 }
-HRESULT CatalogSearches::GetRelationshipTypeByName(BSTR, ICatalogRelationshipType**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+// --- Lists -------------------------------------------------------------------------------------------
+
+HRESULT CatalogSearches::GetItemsOfType(const Guid& type, IResultPortionInfo* portion,
+                                        ICatalogItemsResultPortion** items) noexcept {
+  return produce<ICatalogSearch>(items, [&] { return itemsOfType(catalog(), type, {.portion = portion}); });
 }
-HRESULT CatalogSearches::GetItemTypeTree(INode**) noexcept { return refuse<ICatalogSearch>(E_NOTIMPL); }
-HRESULT CatalogSearches::GetAllRelationshipTypes(ICatalogRelationshipTypes**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelationshipsOfItem(const Guid& item, vornRelationshipDirection direction,
+                                                IResultPortionInfo* portion,
+                                                ICatalogRelationshipsResultPortion** relationships) noexcept {
+  return produce<ICatalogSearch>(relationships,
+                                 [&] { return relationshipsOfItem(catalog(), item, direction, {.portion = portion}); });
 }
-HRESULT CatalogSearches::GetChildItemTypes(const Guid&, IResultPortionInfo*,
-                                           ICatalogItemTypesResultPortion**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelatedItems(const Guid& item, vornRelationshipDirection direction,
+                                         const Guid& relationshipType, IResultPortionInfo* portion,
+                                         ICatalogItemsResultPortion** items) noexcept {
+  if (direction == vornFromEitherEnd) return refuse<ICatalogSearch>(items, E_NOTIMPL);
+  return produce<ICatalogSearch>(items, [&] {
+    return relatedItems(catalog(), item, direction, relationshipType, std::nullopt, {.portion = portion});
+  });
 }
-HRESULT CatalogSearches::GetRootFolder(ICatalogItem**) noexcept { return refuse<ICatalogSearch>(E_NOTIMPL); }
-HRESULT CatalogSearches::GetRelationshipByEnds(const Guid&, const Guid&, const Guid&, ICatalogRelationship**) noexcept {
-  return refuse<ICatalogSearch>(E_NOTIMPL);
+
+HRESULT CatalogSearches::GetRelatedItemsOfType(const Guid& item, vornRelationshipDirection direction,
+                                               const Guid& relationshipType, const Guid& itemType,
+                                               IResultPortionInfo* portion,
+                                               ICatalogItemsResultPortion** items) noexcept {
+  return produce<ICatalogSearch>(items, [&] {
+    return relatedItems(catalog(), item, direction, relationshipType, itemType, {.portion = portion});
+  });
+}
+
+HRESULT CatalogSearches::GetRelationshipsOfType(const Guid& type, IResultPortionInfo* portion,
+                                                ICatalogRelationshipsResultPortion** relationships) noexcept {
+  return produce<ICatalogSearch>(relationships,
+                                 [&] { return relationshipsOfType(catalog(), type, {.portion = portion}); });
+}
+
+HRESULT CatalogSearches::SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
+                                     ICatalogItemsResultPortion** items) noexcept {
+  return produce<ICatalogSearch>(items, [&] { return matchingItems(catalog(), filter, {.portion = portion}); });
+}
+
+HRESULT CatalogSearches::GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept {
+  return produce<ICatalogSearch>(items, [&] { return nextItems(catalog(), portion); });
+}
+
+HRESULT CatalogSearches::GetChildItems(const Guid& container, IResultPortionInfo* portion,
+                                       ICatalogItemsResultPortion** items) noexcept {
+  return produce<ICatalogSearch>(items, [&] { return childItems(catalog(), container, {.portion = portion}); });
+}
+
+HRESULT CatalogSearches::GetAllRelationshipTypes(ICatalogRelationshipTypes** types) noexcept {
+  return produce<ICatalogSearch>(types, [&] {
+    if (const auto cached = catalog().cache.GetAllRelationshipTypes()) return collectionOf(*cached);
+    return collectionOf(catalog().relationshipTypes.select(*catalog().workspace(), {}));
+  });
+}
+
+HRESULT CatalogSearches::GetChildItemTypes(const Guid& type, IResultPortionInfo* portion,
+                                           ICatalogItemTypesResultPortion** types) noexcept {
+  return produce<ICatalogSearch>(types, [&] { return childItemTypes(catalog(), type, {.portion = portion}); });
+}
+
+// --- Trees -------------------------------------------------------------------------------------------
+
+HRESULT CatalogSearches::GetItemTree(const Guid& item, INode** root) noexcept {
+  return produce<ICatalogSearch>(root, [&]() -> std::optional<Ref<INode>> {
+    const auto unlessHidden = [](Ref<INode> node) { return node ? std::optional(std::move(node)) : std::nullopt; };
+    if (auto cached = catalog().cache.BuildContainmentNode(item)) return unlessHidden(std::move(*cached));
+    const Ref<IWorkspace> workspace = catalog().workspace();
+    if (!catalog().items.first(*workspace, equals(c_fnCatalogItemsUUID, item)))
+      throw Failure(E_FAIL, u"There is no item with this id.");
+    // Unlike the cache, this follows relationships of every type.
+    ParentIndex tree;
+    for (const auto& relationship : catalog().relationships.select(*workspace, kIsVisible))
+      tree.add(ask(*relationship, &ICatalogRelationship::get_DestID),
+               ask(*relationship, &ICatalogRelationship::get_OriginID));
+    const auto items = readVisibleItems(catalog(), tree.walk(item));
+    return unlessHidden(tree.nodes(item, [&](const Guid& key) {
+      const auto found = items.find(key);
+      return found == items.end() ? nullptr : found->second;
+    }));
+  });
+}
+
+HRESULT CatalogSearches::GetItemTypeTree(INode** root) noexcept {
+  return produce<ICatalogSearch>(root, [&] {
+    Ref<ICatalogItemType> rootType;
+    check(GetItemTypeByName(BString(u"Item"), rootType.out()));
+    const Guid rootId = ask(*rootType, &ICatalogItemType::get_UUID);
+    if (auto cached = catalog().cache.BuildItemTypeNode(rootId)) return *cached;
+    ParentIndex tree;
+    std::unordered_map<Guid, Ref<IUnknown>> types;
+    for (const auto& type : catalog().itemTypes.select(*catalog().workspace(), {})) {
+      const Guid id = ask(*type, &ICatalogItemType::get_UUID);
+      tree.add(id, ask(*type, &ICatalogItemType::get_ParentTypeID));
+      types.emplace(id, type);
+    }
+    return tree.nodes(rootId, [&](const Guid& key) { return types[key]; });
+  });
 }
 
 }  // namespace vorn::catalog

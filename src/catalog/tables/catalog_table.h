@@ -14,23 +14,14 @@
 #include <vorn/tables.h>
 #include <vorn/workspace.h>
 
+#include "catalog/tables/table_forms.h"
+
 namespace vorn::catalog {
 
 // Conditions are SQL. These functions quote the values.
 std::u16string equals(const char16_t* column, const Guid& value);
 std::u16string equals(const char16_t* column, int32_t value);
 std::u16string isIn(const char16_t* column, const std::vector<Guid>& values);  // never true if there are none
-
-// The ids that a row got.
-struct StoredIds {
-  int32_t objectId = -1;  // -1: the next free one
-  Guid uuid{};            // zero: a new one
-};
-
-struct TableForm {  // the columns of a table, and how its rows become values
-  const char16_t* suffix;
-};
-extern const TableForm itemsForm, itemTypesForm, relationshipsForm, relationshipTypesForm;
 
 class CatalogTableBase {
  public:
@@ -39,27 +30,41 @@ class CatalogTableBase {
   void setCatalogName(std::u16string_view catalog);
   const std::u16string& name() const noexcept { return name_; }  // in SQL, such as GDB_Items
 
+  void define(IWorkspace& workspace) const;  // creates the table
   Ref<ITable> open(IWorkspace& workspace) const;
-  // Calls `use` for each matching row, by ascending ObjectID. `fields` are separated by commas; empty means the
-  // columns that values are made of. The row is valid only during the call.
+  // Calls `use` for each matching row, by ascending ObjectID. `fields` are separated by commas; empty means those that
+  // values are made of. The row is valid only during the call.
   void read(IWorkspace& workspace, std::u16string_view where, std::u16string_view fields,
             const std::function<void(IRow&)>& use) const;
-  // The same for any filter on the table, in the order that the filter asks for.
+  // The same for any filter on the table, in the order that the filter asks for. A filter for all fields reads only
+  // those that values are made of.
   void read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const;
-  Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;
+  Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;  // the row must come from `read`
 
   // Sets the ids in the value.
   StoredIds insert(IWorkspace& workspace, IUnknown& value, StoredIds ids = {}) const;
-  bool update(IWorkspace& workspace, const Guid& uuid, IUnknown& value) const;  // false if there is no such row
+  // Writes only what the value knows. Returns false if there is no such row.
+  bool update(IWorkspace& workspace, const Guid& uuid, IUnknown& value) const;
   void remove(IWorkspace& workspace, std::u16string_view where) const;
   void truncate(IWorkspace& workspace) const;
 
  protected:
   Ref<IUnknown> firstValue(IWorkspace& workspace, std::u16string_view where) const;
+  void insertValues(IWorkspace& workspace, const std::vector<IUnknown*>& values) const;
 
  private:
+  Ref<ICursor> search(ITable& table, IQueryFilter& filter) const;
+  void locateFields(ITable& table) const;
+  RowChange changeOf(ITable& table, IUnknown& value, bool isNew) const;
+  StoredIds insertRow(ITable& table, ICursor& rows, IUnknown& value, StoredIds ids) const;
+
   const TableForm& form_;
   std::u16string name_;
+  mutable StoredRow::Origin origin_;
+  // The positions of the definition's columns in these fields of the table. A table whose fields change gets a new
+  // collection of fields.
+  mutable Ref<IFields> fields_;
+  mutable std::vector<int32_t> positions_;
 };
 
 template <class I>
@@ -75,6 +80,11 @@ class CatalogTable : public CatalogTableBase {
     std::vector<Ref<I>> values;
     read(workspace, where, {}, [&](IRow& row) { values.push_back(query<I>(valueOf(workspace, row))); });
     return values;
+  }
+  void insertAll(IWorkspace& workspace, const std::vector<Ref<I>>& values) const {  // faster than one by one
+    std::vector<IUnknown*> objects;
+    for (const Ref<I>& value : values) objects.push_back(value.get());
+    insertValues(workspace, objects);
   }
 };
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include <vorn/catalog_internals.h>
+#include <vorn/geometry.h>
 #include <vorn/names.h>
 #include <vorn/ref.h>
 

@@ -94,7 +94,7 @@ class QueryTable final
   HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept override {
     return answer(isRegistered, false);
   }
-  HRESULT Reserved6(VARIANT_BOOL* value) noexcept override { return answer(value, false); }
+  HRESULT get_HasVersionState(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
   HRESULT Reserved7(VARIANT_BOOL* value) noexcept override { return answer(value, false); }
   HRESULT GetRegistration(VARIANT_BOOL* isRegistered, VARIANT_BOOL* movesEditsToBase) noexcept override {
     return clearOut(isRegistered, movesEditsToBase);

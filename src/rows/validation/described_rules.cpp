@@ -66,15 +66,19 @@ bool usesDomain(IDataElementSubtypes& description, const BString& domain) {
 
 // --- The relationship between a class and a domain -------------------------------------------------
 
+// A class or domain that was created in the same atomic change may have no item yet. The workspace adds such an item
+// together with its relationships.
 class DomainLink {
  public:
   DomainLink(const ValidatedClass& owner, BSTR domain)
       : catalog_(schema_readers::openCatalog(owner.workspace)),
         classItem_(ask(*owner.tableAs<IDatasetRegistration>(), &IDatasetRegistration::get_ItemUUID)) {
-    check(GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_));
+    const HRESULT result = GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_);
+    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
   }
 
   void add() const {
+    if (!hasItems()) return;
     Ref<ICatalogRelationship> link, added;
     check(create(CLSID_CatalogRelationship, link));
     check(link->put_Type(kDomainInDataset));
@@ -85,6 +89,7 @@ class DomainLink {
   }
 
   void remove() const {
+    if (!hasItems()) return;
     Ref<ICatalogRelationship> link;
     const HRESULT result = catalog_->GetRelationshipByEnds(kDomainInDataset, classItem_, domainItem_, link.out());
     check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
@@ -93,6 +98,8 @@ class DomainLink {
   }
 
  private:
+  bool hasItems() const noexcept { return classItem_ != Guid{} && domainItem_ != Guid{}; }
+
   const Ref<ICatalogSearch> catalog_;
   const Guid classItem_;
   Guid domainItem_{};
@@ -151,6 +158,26 @@ void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
     isUnused = !domain.empty() && !usesDomain(description, domain);
   });
   if (isUnused) DomainLink(owner, domain).remove();
+  change.commit();
+}
+
+void deleteDescribedRules(const ValidatedClass& owner, int32_t subtypeCode) {
+  std::vector<BString> unused;
+  RuleChange change(owner.workspace);
+  editDescription(owner, [&](IDataElementSubtypes& description) {
+    const auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
+    for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
+      if (ask(*subtype, &ISubtypeDescription::get_SubtypeCode) != subtypeCode) continue;
+      const auto fields = queryOrThrow<ISubtypeFieldInfos>(subtype);
+      for (const auto& info : elementsAs<ISubtypeFieldInfo>(ask(*fields, &ISubtypeFieldInfos::get_FieldInfos).get()))
+        if (auto domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
+          unused.push_back(std::move(domain));
+      check(fields->putref_FieldInfos(nullptr));
+    }
+    check(description.putref_Subtypes(subtypes.get()));
+    std::erase_if(unused, [&](const BString& domain) { return usesDomain(description, domain); });
+  });
+  for (const BString& domain : unused) DomainLink(owner, domain).remove();
   change.commit();
 }
 

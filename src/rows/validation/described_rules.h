@@ -8,8 +8,9 @@
 namespace vorn::validation {
 
 void loadDescribedRules(const ValidatedClass& owner, RuleSet& rules);
-// Both change the description and the class's relationships to domains, all or nothing.
+// These change the description and the class's relationships to domains, all or nothing.
 void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule);
 void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule);
+void deleteDescribedRules(const ValidatedClass& owner, int32_t subtypeCode);
 
 }  // namespace vorn::validation

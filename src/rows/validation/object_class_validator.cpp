@@ -145,7 +145,10 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       std::vector<int32_t> ids;
       for (const auto& [field, rule] : rules_.rulesOf(subtypeCode))
         if (const int32_t id = ask(*rule, &IRule::get_ID); id >= 0) ids.push_back(id);
-      if (!ids.empty()) validation::deleteRuleRows(owner(), ids);
+      if (usesCatalog())
+        validation::deleteDescribedRules(owner(), subtypeCode);
+      else if (!ids.empty())
+        validation::deleteRuleRows(owner(), ids);
       rules_.removeSubtype(subtypeCode);
       const auto network = validation::networkOf(owner_);
       if (!network) return S_OK;

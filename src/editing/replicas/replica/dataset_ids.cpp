@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <vorn/dataset_registration.h>
 #include <vorn/errors.h>
 #include <vorn/rasters.h>
 #include <vorn/relationships.h>
+#include <vorn/topologies.h>
 #include <vorn/unused_slots.h>
 
 #include "core/sql/sql.h"
@@ -44,12 +46,32 @@ Ref<IUnknown> opened(IUnknown& workspace, HRESULT (Interface::*open)(BSTR, Datas
   return Ref<IUnknown>(dataset);
 }
 
-// The datasets that a system table lists. All of these tables have the columns ID and Name.
-int32_t listedId(IUnknown& workspace, const char16_t* table, BSTR name, std::u16string_view condition = {}) {
+int32_t registeredId(const Ref<IUnknown>& dataset) {
+  return ask(*queryOrThrow<IDatasetRegistration>(dataset), &IDatasetRegistration::get_RegistrationID);
+}
+
+// A network can only be opened through its feature dataset.
+Ref<IUnknown> openNetwork(IUnknown& workspace, BSTR name) {
+  Ref<IEnumDataset> containers;
+  check(queryOrThrow<IWorkspace>(&workspace)->get_Datasets(vornDTFeatureDataset, containers.out()));
+  for (Ref<IDataset> container; fetched(containers->Next(container.out()));) {
+    Ref<IDataset> network;
+    const HRESULT result = queryOrThrow<INetworkContainer>(container)->get_NetworkByName(name, network.out());
+    if (result == error::DatasetNotFound) continue;
+    check(result);
+    return network;
+  }
+  throw Failure(error::DatasetNotFound);
+}
+
+// Extension datasets have no common interface with an id, so their system table is read.
+int32_t extensionDatasetId(IUnknown& workspace, BSTR name, int32_t type) {
   const auto rows = schema_readers::queryRows(
       *queryOrThrow<IWorkspaceOpen>(&workspace),
-      schema_readers::systemTableName(*queryOrThrow<IWorkspaceTableNaming>(&workspace), table).view(),
-      std::array{BString(u"ID")}, bothClauses(u"Name = " + sqlText(view(name)), condition));
+      schema_readers::systemTableName(*queryOrThrow<IWorkspaceTableNaming>(&workspace), c_tnExtensionDatasets).view(),
+      std::array{BString(u"ID")},
+      bothClauses(u"Name = " + sqlText(view(name)),
+                  c_fnExtensionDatasetsDatasetType + toUtf16(fmt::format(" = {}", type))));
   if (rows.empty()) throw Failure(error::DatasetNotFound);
   return rows.front().number(0);
 }
@@ -61,15 +83,14 @@ int32_t findDatasetId(IUnknown& workspace, BSTR name, vornDatasetType type) {
   check(queryOrThrow<IWorkspaceTableNaming>(&workspace)->QualifyDatasetName(name, qualified.out()));
   switch (int32_t{type}) {
     case vornDTFeatureDataset:
-      return listedId(workspace, c_tnFeatureDatasets, qualified);
+      return registeredId(opened<IWorkspaceOpen>(workspace, &IWorkspaceOpen::OpenFeatureDataset, qualified));
     case vornDTGeometricNetwork:
-      return listedId(workspace, c_tnGeomNetworks, qualified);
+      return registeredId(openNetwork(workspace, qualified));
     case vornDTTopology:
-      return listedId(workspace, c_tnTopologies, qualified);
+      return registeredId(opened<IWorkspaceTopologyOpen>(workspace, &IWorkspaceTopologyOpen::OpenTopology, qualified));
     case kParcelFabric:
     case kParcelDataset:
-      return listedId(workspace, c_tnExtensionDatasets, qualified,
-                      c_fnExtensionDatasetsDatasetType + toUtf16(fmt::format(" = {}", int32_t{type})));
+      return extensionDatasetId(workspace, qualified, type);
     case vornDTFeatureClass:
     case vornDTTable:
       return classIdOf(opened<IWorkspaceOpen>(workspace, &IWorkspaceOpen::OpenTable, qualified));

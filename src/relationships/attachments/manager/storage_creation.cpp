@@ -126,8 +126,14 @@ NewAttachmentTable createAttachmentTable(IWorkspace& workspace, ITable& owner, s
 Guid rootFolderIdOf(IWorkspace& workspace) {
   const auto catalogs = query<IWorkspaceCatalog>(&workspace);
   if (!catalogs) return {};
-  const auto catalog = queryOrThrow<ICatalogSearch>(ask(*catalogs, &IWorkspaceCatalog::GetCatalogDataset));
-  return ask(*ask(*catalog, &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
+  Ref<IUnknown> catalog;
+  const HRESULT result = catalogs->GetCatalogDataset(catalog.out());
+  if (result == error::NeedsNewerRelease) {
+    check(SetErrorInfo(0, nullptr));
+    return {};
+  }
+  check(result);
+  return ask(*ask(*queryOrThrow<ICatalogSearch>(catalog), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
 }
 
 Ref<IRelationshipClass> createRelationshipClass(IWorkspace& workspace, const RelationshipClassArguments& arguments) {

@@ -1,0 +1,37 @@
+#include "storage/catalog/catalog_publisher.h"
+
+#include <fmt/format.h>
+
+#include "core/errors.h"
+#include "storage/catalog/publication.h"
+#include "storage/schema/schema_tables.h"
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+
+bool CatalogPublisher::hasUnpublished() {
+  Connection& connection = workspace_.connection();
+  const bool mayDiffer = unpublished_ ? connection.rollbacks() != checkedAt_.rollbacks  // of the upgrade, perhaps
+                                      : connection.schemaMark() != checkedAt_;
+  if (mayDiffer) {
+    checkedAt_ = connection.schemaMark();
+    unpublished_ = hasTable(connection, kUnpublishedTable)
+                       ? connection.prepare(fmt::format("SELECT 1 FROM {}", kUnpublishedTable))
+                       : Statement();
+  }
+  return unpublished_ && unpublished_.number();
+}
+
+void CatalogPublisher::publish() {
+  if (!hasUnpublished()) return;
+  const HRESULT result = attempt<IWorkspaceCatalog>([&] { Publication(workspace_).run(); });
+  if (failed(result))
+    throwCalleeFailure(chainError<IWorkspaceCatalog>(result, u"The workspace's catalog could not be updated."));
+}
+
+// The open tables may have loaded the schema that was rolled back.
+void CatalogPublisher::afterRollback() noexcept {
+  static_cast<void>(keepingErrorInfo([&] { return guard([&] { workspace_.updateTables(); }); }));
+}
+
+}  // namespace vorn::storage

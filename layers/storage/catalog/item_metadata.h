@@ -1,0 +1,14 @@
+// The metadata of the datasets and of the workspace in a newer file: the documentation of their catalog items.
+#pragma once
+
+#include "storage/schema/metadata.h"
+
+namespace vorn::storage {
+
+class Workspace;
+
+// Returns null if the owner has no metadata. Unlike an older file, the catalog can store only XML documents.
+Ref<IPropertySet> readItemMetadata(Workspace& workspace, const MetadataOwner& owner);
+void writeItemMetadata(Workspace& workspace, const MetadataOwner& owner, IPropertySet& metadata);
+
+}  // namespace vorn::storage

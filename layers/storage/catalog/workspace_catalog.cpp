@@ -1,0 +1,90 @@
+#include "storage/catalog/workspace_catalog.h"
+
+#include <fmt/format.h>
+
+#include <vorn/class_ids.h>
+#include <vorn/errors.h>
+
+#include "platform/or_throw.h"
+#include "storage/catalog/dataset_items.h"
+#include "storage/schema/schema_tables.h"
+#include "storage/table/table.h"
+#include "storage/workspace/workspace.h"
+
+namespace vorn::storage {
+
+Ref<ICatalogDataset> WorkspaceCatalog::openCatalog() {
+  if (!usesCatalog(connection())) throw Failure(error::NeedsNewerRelease, u"The workspace has no catalog.");
+  if (!catalog_) {
+    const auto created = createOrThrow<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+    check(created->Init(&workspace(), BString(u"GDB")));
+    catalog_ = queryOrThrow<ICatalogDataset>(created);
+  }
+  return catalog_;
+}
+
+void WorkspaceCatalog::startPublishing() { connection().setPublisher(&publisher_.emplace(workspace())); }
+
+HRESULT WorkspaceCatalog::GetCatalogDataset(IUnknown** catalog) noexcept {
+  return produce<IWorkspaceCatalog>(catalog, [&] { return query<IUnknown>(openCatalog()); });
+}
+
+HRESULT WorkspaceCatalogSchema::get_UsesCatalog(VARIANT_BOOL* uses) noexcept {
+  return produce<IWorkspaceCatalogSchema>(uses, [&] { return usesCatalog(connection()); });
+}
+
+// The plain system tables are dropped by an upgrade, and nothing in a catalog can hold their rows.
+HRESULT WorkspaceCatalogSchema::CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept {
+  return attempt<IWorkspaceCatalogSchema>([&] {
+    const Statement snapshot = connection().readSnapshot();
+    if (usesCatalog(connection())) throw Failure(error::NotSupported, u"The workspace already has a catalog.");
+    if (connection().isReadOnly()) throw Failure(error::ReadOnly);
+    for (const SystemTable& table : systemTables())
+      if (table.kind == SystemTable::Plain && hasTable(connection(), table.sqlName()) &&
+          connection().prepare(fmt::format("SELECT 1 FROM {}", table.sqlName())).number())
+        throw Failure(error::NotSupported,
+                      u"The upgrade would lose the rows of the table " + std::u16string(table.constant) + u".");
+  });
+}
+
+HRESULT WorkspaceCatalogSchema::ResetCatalog() noexcept {
+  workspace().closeCatalog();
+  return S_OK;
+}
+
+HRESULT WorkspaceCatalogSchema::ReinitializeCatalog() noexcept {
+  return attempt<IWorkspaceCatalogSchema>([&] {
+    workspace().closeCatalog();
+    if (!usesCatalog(connection())) throw Failure(error::TableNotFound, u"The workspace has no catalog.");
+    trackUnpublished(connection());
+    workspace().openCatalog();
+  });
+}
+
+HRESULT WorkspaceCatalogTables::CreateCatalogTable(BSTR name, IFields* fields, ITable** table) noexcept {
+  if (!fields) return refuse<IWorkspaceCatalogTables>(table, E_POINTER);
+  return produce<IWorkspaceCatalogTables>(table, [&] {
+    if (!isSystemTable(view(name)) || isEngineTable(view(name)))
+      throw Failure(error::InvalidName, std::u16string(view(name)));
+    Connection::Change change(connection());
+    const TableSchema schema = describeTable(view(name), *fields, nullptr, nullptr);
+    createTable(connection(), schema, FieldRules::CatalogTable);
+    trackChanges(connection(), toUtf8(view(name)));
+    change.commit();
+    return workspace().openTable(schema.name);
+  });
+}
+
+HRESULT WorkspaceDomainItems::GetItemID(BSTR domainName, Guid* id) noexcept {
+  return produce<IWorkspaceDomainItems>(id, [&] {
+    if (!usesCatalog(connection())) throw Failure(error::NeedsNewerRelease, u"The workspace has no catalog.");
+    const Statement snapshot = connection().readSnapshot();
+    const auto domain = static_cast<int32_t>(
+        connection().prepare("SELECT ID FROM vorn_Domains WHERE DomainName = ?", view(domainName)).number());
+    const Guid item = itemOf(connection(), {vornDTAny, domain});
+    if (item == Guid{}) throw Failure(error::ItemNotFound, std::u16string(view(domainName)));
+    return item;
+  });
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,95 @@
+#include "storage/table/table_description.h"
+
+#include <set>
+
+#include "framework/collections/array_elements.h"
+#include "platform/or_throw.h"
+#include "storage/schema/attribute_rules.h"
+#include "storage/table/table.h"
+
+namespace vorn::storage {
+
+TableDescription::RuleDomains TableDescription::readRules() {
+  RuleDomains rules;
+  for (Statement rows = connection().prepare("SELECT Subtype, FieldName, DomainName FROM vorn_ValidationRules JOIN "
+                                             "vorn_AttributeRules ON RuleID = ID WHERE ClassID = ?",
+                                             schema()->id);
+       rows.step();)
+    if (const int field = schema()->find(rows.text(1)); field >= 0)
+      rules[{static_cast<int32_t>(rows.integer(0)), field}] = rows.text(2);
+  return rules;
+}
+
+Ref<IDataElement> TableDescription::describeRules(const RuleDomains& rules) {
+  std::set<int32_t> codes;
+  if (schema()->subtype < 0) codes.insert(0);
+  for (const Subtype& subtype : schema()->subtypes) codes.insert(subtype.code);
+  for (const auto& [place, domain] : rules) codes.insert(place.first);
+
+  const auto subtypes = createOrThrow<IArray>(CLSID_Array);
+  for (const int32_t code : codes) {
+    const auto infos = createOrThrow<IArray>(CLSID_Array);
+    for (const auto& [place, domain] : rules) {
+      if (place.first != code) continue;
+      const auto info = createOrThrow<ISubtypeFieldInfo>(CLSID_SubtypeFieldInfo);
+      check(info->put_FieldName(BString(schema()->fields[place.second].name)));
+      check(info->put_DomainName(BString(domain)));
+      check(infos->Add(info.get()));
+    }
+    const auto subtype = createOrThrow<ISubtypeDescription>(CLSID_SubtypeDescription);
+    check(subtype->put_SubtypeCode(code));
+    check(queryOrThrow<ISubtypeFieldInfos>(subtype)->putref_FieldInfos(infos.get()));
+    check(subtypes->Add(subtype.get()));
+  }
+  auto element = createOrThrow<IDataElement>(CLSID_TableDataElement);
+  check(element->put_Name(BString(schema()->name)));
+  check(queryOrThrow<IDataElementSubtypes>(element)->putref_Subtypes(subtypes.get()));
+  return element;
+}
+
+TableDescription::RuleDomains TableDescription::rulesIn(IDataElement& element) {
+  RuleDomains rules;
+  const auto subtypes = ask(*queryOrThrow<IDataElementSubtypes>(&element), &IDataElementSubtypes::get_Subtypes);
+  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
+    const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
+    const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
+    for (const auto& info : elementsAs<ISubtypeFieldInfo>(infos.get()))
+      if (const BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
+        rules[{code, table().requireField(ask(*info, &ISubtypeFieldInfo::get_FieldName).view())}] = domain.str();
+  }
+  return rules;
+}
+
+HRESULT TableDescription::get_DataElement(IDataElement** element) noexcept {
+  return produce<IClassDataElement>(element, [&] {
+    table().refresh();
+    return describeRules(readRules());
+  });
+}
+
+// The table's schema version stays the same, so its open cursors stay valid.
+HRESULT TableDescription::EditDataElement(IDataElementEditor* editor) noexcept {
+  if (!editor) return E_POINTER;
+  return attempt<IClassDataElement>([&] {
+    table().changeSchema([&] {
+      if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
+      const RuleDomains before = readRules();
+      const auto element = describeRules(before);
+      check(editor->Edit(element.get()));
+      const RuleDomains after = rulesIn(*element);
+      const auto isSameIn = [](const RuleDomains& rules, const auto& rule) {
+        const auto found = rules.find(rule.first);
+        return found != rules.end() && found->second == rule.second;
+      };
+      for (const auto& rule : before)
+        if (!isSameIn(after, rule))
+          deleteAttributeRules(connection(), schema()->id, rule.first.first, schema()->fields[rule.first.second].name);
+      for (const auto& rule : after)
+        if (!isSameIn(before, rule))
+          addAttributeRule(connection(), schema()->id, rule.first.first, schema()->fields[rule.first.second].name,
+                           rule.second);
+    });
+  });
+}
+
+}  // namespace vorn::storage

@@ -1,0 +1,53 @@
+// Copies of the tables of item types and relationship types. They are small, so they are always replaced as a whole.
+#pragma once
+
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include <vorn/catalog.h>
+#include <vorn/ref.h>
+
+#include "catalog/cache/uuid_order.h"
+#include "catalog/trees/parent_index.h"
+#include "framework/text/text.h"
+#include "platform/answer.h"
+
+namespace vorn::catalog {
+
+// By UUID and by name. Of several types with one name, the first by UUID is found.
+template <class I>
+class CachedTypes {
+ public:
+  explicit CachedTypes(const std::vector<Ref<I>>& rows) {
+    for (const auto& type : rows) types_.insert_or_assign(ask(*type, &I::get_UUID), type);
+    for (const auto& [uuid, type] : types_) byName_.emplace(ask(*type, &I::get_Name).view(), type);
+  }
+
+  const std::map<Guid, Ref<I>, UuidOrder>& all() const noexcept { return types_; }
+  Ref<I> find(const Guid& uuid) const { return valueAt(types_, uuid); }  // null if there is none
+  Ref<I> findByName(std::u16string_view name) const { return valueAt(byName_, name); }
+
+ private:
+  template <class Map, class Key>
+  static Ref<I> valueAt(const Map& map, const Key& key) {
+    const auto found = map.find(key);
+    return found == map.end() ? nullptr : found->second;
+  }
+
+  std::map<Guid, Ref<I>, UuidOrder> types_;
+  std::unordered_map<std::u16string, Ref<I>, FoldCaseHash, FoldCaseEqual> byName_;
+};
+
+struct CachedItemTypes : CachedTypes<ICatalogItemType> {
+  explicit CachedItemTypes(const std::vector<Ref<ICatalogItemType>>& rows) : CachedTypes(rows) {
+    for (const auto& [uuid, type] : all()) subtypes.add(uuid, ask(*type, &ICatalogItemType::get_ParentTypeID));
+  }
+
+  ParentIndex subtypes;
+};
+
+using CachedRelationshipTypes = CachedTypes<ICatalogRelationshipType>;
+
+}  // namespace vorn::catalog

@@ -1,0 +1,58 @@
+#include "catalog/dataset/conditions.h"
+
+#include "catalog/trees/parent_index.h"
+#include "core/sql/sql.h"
+#include "core/workspace/catalog_tables.h"
+#include "framework/text/upper_case.h"
+#include "platform/answer.h"
+
+namespace vorn::catalog {
+namespace {
+
+// Selects the items that are at this end of the relationships.
+std::u16string isAtEnd(const CatalogState& catalog, const char16_t* end, const std::u16string& relationships) {
+  std::u16string condition = c_fnCatalogItemsUUID;
+  condition.append(u" IN (SELECT ").append(end).append(u" FROM ").append(sqlName(catalog.relationships.name()));
+  return condition.append(u" WHERE ").append(relationships).append(u")");
+}
+
+}  // namespace
+
+std::vector<Guid> withSubtypes(CatalogState& catalog, const Guid& type) {
+  if (auto cached = catalog.cache.CollectTypeAndSubtypes(type)) return std::move(*cached);
+  ParentIndex types;
+  for (const auto& each : catalog.itemTypes.select(*catalog.workspace(), {}))
+    types.add(ask(*each, &ICatalogItemType::get_UUID), ask(*each, &ICatalogItemType::get_ParentTypeID));
+  return types.walk(type);
+}
+
+std::u16string isNamed(std::u16string_view name) {
+  return c_fnCatalogItemsPhysicalName + (u" = " + sqlText(MakeUpper(name)));
+}
+
+std::u16string isOfType(CatalogState& catalog, const Guid& type) {
+  return isIn(c_fnCatalogItemsType, withSubtypes(catalog, type));
+}
+
+std::u16string isContainedIn(const CatalogState& catalog, const std::vector<Guid>& containers) {
+  std::u16string relationships = isIn(c_fnCatalogRelationshipsOriginID, containers);
+  relationships.append(u" AND ").append(c_fnCatalogRelationshipsType).append(u" IN (SELECT ");
+  relationships.append(c_fnCatalogRelationshipTypesUUID).append(u" FROM ");
+  relationships.append(sqlName(catalog.relationshipTypes.name())).append(u" WHERE ");
+  relationships.append(equals(c_fnCatalogRelationshipTypesIsContainment, 1)).append(u")");
+  return isAtEnd(catalog, c_fnCatalogRelationshipsDestID, relationships);
+}
+
+std::u16string isRelatedTo(const CatalogState& catalog, const Guid& item, vornRelationshipDirection direction,
+                           const Guid& relationshipType) {
+  const auto isRelated = [&](const char16_t* given, const char16_t* sought) {
+    return isAtEnd(catalog, sought,
+                   equals(given, item) + u" AND " + equals(c_fnCatalogRelationshipsType, relationshipType));
+  };
+  if (direction == vornFromOrigin) return isRelated(c_fnCatalogRelationshipsOriginID, c_fnCatalogRelationshipsDestID);
+  const std::u16string backward = isRelated(c_fnCatalogRelationshipsDestID, c_fnCatalogRelationshipsOriginID);
+  if (direction != vornFromEitherEnd) return backward;
+  return u"(" + backward + u" OR " + isRelatedTo(catalog, item, vornFromOrigin, relationshipType) + u")";
+}
+
+}  // namespace vorn::catalog

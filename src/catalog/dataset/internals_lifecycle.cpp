@@ -1,0 +1,147 @@
+#include "catalog/cache/catalog_change.h"
+#include "catalog/dataset/catalog_dataset.h"
+#include "catalog/tables/builtin_types.h"
+#include "catalog/values/new_values.h"
+#include "platform/answer.h"
+#include "platform/or_throw.h"
+
+namespace vorn::catalog {
+namespace {
+
+template <class Value, class Make>
+auto valuesOf(std::vector<Value> described, Make make) {
+  std::vector<decltype(make(std::move(described.front())))> values;
+  for (Value& each : described) values.push_back(make(std::move(each)));
+  return values;
+}
+
+// Returns the newer types that the table lacks.
+template <class I, class Value>
+std::vector<Value> missingIn(const CatalogTable<I>& table, IWorkspace& workspace, std::vector<Value> wanted) {
+  std::vector<Guid> uuids;
+  for (const Value& each : wanted) uuids.push_back(each.uuid);
+  for (const auto& stored : table.select(workspace, isIn(u"UUID", uuids)))
+    std::erase_if(wanted, [uuid = ask(*stored, &I::get_UUID)](const Value& each) { return each.uuid == uuid; });
+  return wanted;
+}
+
+// A catalog that cannot be written now is used as it is.
+bool isTolerated(HRESULT result) noexcept {
+  return result == E_FAIL || result == E_ACCESSDENIED || result == error::ReadOnly || result == error::LockRefused;
+}
+
+void addNewerTypes(CatalogState& catalog) {
+  const auto workspace = catalog.workspace();
+  auto itemTypes = missingIn(catalog.itemTypes, *workspace, builtinItemTypes(BuiltinTypes::Newer));
+  auto relationshipTypes =
+      missingIn(catalog.relationshipTypes, *workspace, builtinRelationshipTypes(BuiltinTypes::Newer));
+  if (itemTypes.empty() && relationshipTypes.empty()) return;
+  const HRESULT result = guard([&] {
+    CatalogChange change(catalog);
+    catalog.itemTypes.insertAll(*workspace, valuesOf(std::move(itemTypes), newItemType));
+    catalog.relationshipTypes.insertAll(*workspace, valuesOf(std::move(relationshipTypes), newRelationshipType));
+    change.commit();
+    catalog.cache.typesChanged();
+  });
+  if (!isTolerated(result)) check(result);
+}
+
+void populate(CatalogState& catalog, bool all) {
+  const BuiltinTypes wanted = all ? BuiltinTypes::All : BuiltinTypes::Core;
+  CatalogChange change(catalog);
+  catalog.itemTypes.insertAll(change.workspace(), valuesOf(builtinItemTypes(wanted), newItemType));
+  catalog.relationshipTypes.insertAll(change.workspace(),
+                                      valuesOf(builtinRelationshipTypes(wanted), newRelationshipType));
+  change.commit();
+  catalog.cache.typesChanged();
+}
+
+// Every table is tried. A table that does not exist is empty already.
+HRESULT emptyTables(CatalogState& catalog, std::initializer_list<const CatalogTableBase*> tables) noexcept {
+  HRESULT result = S_OK;
+  for (const CatalogTableBase* table : tables) {
+    const HRESULT emptied = attempt<ICatalogDatasetImpl>([&] { table->truncate(*catalog.workspace()); });
+    if (failed(emptied) && emptied != error::TableNotFound) result = emptied;
+  }
+  catalog.cache.reset();
+  return result;
+}
+
+}  // namespace
+
+HRESULT CatalogInternals::Create(IWorkspace* workspace, BSTR name, int32_t allTypes, ISpatialReference*) noexcept {
+  if (!workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
+  return attempt<ICatalogDatasetImpl>([&] {
+    catalog().attach(*workspace, view(name));
+    CatalogChange change(catalog());
+    for (const CatalogTableBase* table : catalog().tables()) table->define(*workspace);
+    populate(catalog(), allTypes != 0);
+    change.commit();
+  });
+}
+
+HRESULT CatalogInternals::PopulateBuiltinTypes(VARIANT_BOOL all) noexcept {
+  return attempt<ICatalogDatasetImpl>([&] { populate(catalog(), all != VARIANT_FALSE); });
+}
+
+// The root folder is the folder that no other item contains.
+HRESULT CatalogInternals::Init(IWorkspace* workspace, BSTR name) noexcept {
+  if (!workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
+  const HRESULT result = attempt<ICatalogDatasetImpl>([&] {
+    catalog().attach(*workspace, view(name));
+    addNewerTypes(catalog());
+    catalog().rootFolder = catalog().items.first(
+        *workspace, equals(u"Type", kFolderItemType) + u" AND NOT EXISTS (SELECT 1 FROM " +
+                        catalog().relationships.name() + u" WHERE DestID = " + catalog().items.name() + u".UUID)");
+  });
+  if (result == error::TableNotFound) static_cast<void>(SetErrorInfo(0, nullptr));  // there is no catalog yet
+  return result;
+}
+
+HRESULT CatalogInternals::InitFromCatalog(ICatalogDatasetImpl* other, IWorkspace* workspace, BSTR name) noexcept {
+  if (!other || !workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
+  return attempt<ICatalogDatasetImpl>([&] {
+    catalog().attach(*workspace, view(name));
+    addNewerTypes(catalog());
+    catalog().rootFolder = ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder);
+  });
+}
+
+HRESULT CatalogInternals::CreateRootFolder(int32_t objectId) noexcept {
+  return attempt<ICatalogDatasetImpl>([&] {
+    const auto folder = newItem({.type = kFolderItemType, .path = u"\\", .known = PathColumn});
+    CatalogChange change(catalog());
+    const StoredIds ids =
+        catalog().items.insert(change.workspace(), *folder, {.objectId = objectId < 1 ? -1 : objectId});
+    catalog().rootFolder = catalog().items.first(change.workspace(), equals(u"UUID", ids.uuid));
+    change.commit();
+    catalog().cache.ReplaceItem(ids.uuid);
+  });
+}
+
+HRESULT CatalogInternals::TruncateTables() noexcept {
+  catalog().rootFolder = nullptr;
+  return emptyTables(catalog(),
+                     {&catalog().itemTypes, &catalog().relationshipTypes, &catalog().items, &catalog().relationships});
+}
+HRESULT CatalogInternals::TruncateTypeTables() noexcept {
+  return emptyTables(catalog(), {&catalog().itemTypes, &catalog().relationshipTypes});
+}
+HRESULT CatalogInternals::TruncateItemTables() noexcept {
+  catalog().rootFolder = nullptr;
+  return emptyTables(catalog(), {&catalog().items, &catalog().relationships});
+}
+
+HRESULT CatalogInternals::HoldTables(VARIANT_BOOL hold) noexcept {
+  catalog().heldTables.clear();
+  if (!hold) return S_OK;
+  return attempt<ICatalogDatasetImpl>([&] {
+    const auto workspace = catalog().workspace();
+    for (const CatalogTableBase* table : catalog().tables()) catalog().heldTables.push_back(table->open(*workspace));
+  });
+}
+
+// A table looks its columns up again by itself when they have changed.
+HRESULT CatalogInternals::ResetFieldLocations() noexcept { return S_OK; }
+
+}  // namespace vorn::catalog

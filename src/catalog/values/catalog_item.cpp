@@ -1,0 +1,167 @@
+#include "catalog/values/catalog_item.h"
+
+#include <vorn/data_elements.h>
+#include <vorn/item_info.h>
+#include <vorn/metadata.h>
+
+#include "catalog/values/item_definition.h"
+#include "catalog/values/item_documentation.h"
+#include "catalog/values/stored_xml.h"
+#include "catalog/values/visibility.h"
+#include "core/errors.h"
+#include "core/schema/values.h"
+#include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+
+const DocumentForm<CatalogItem> CatalogItem::documentForm = {
+    DocumentForm<CatalogItem>::Element(u"IsLink", nullptr, &CatalogItem::isLink_, &CatalogItem::put_IsLink)
+        .when([](const CatalogItem& item, const DocumentPlace&) { return item.isLinkKnown_; }),
+};
+
+Ref<ICatalogItem> catalog::newItem(ItemValues values) { return make<CatalogItem, ICatalogItem>(std::move(values)); }
+
+HRESULT CatalogItem::Clone(ICatalogItem** copy) noexcept {
+  return produce(copy, [&] {
+    const auto item = make<CatalogItem, CatalogItem>(values_);
+    item->documentation_ = cloneOf(documentation_);
+    return item;
+  });
+}
+
+HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
+  element_ = nullptr;
+  documentation_ = nullptr;
+  return Implements::Deserialize(data);
+}
+
+HRESULT CatalogItem::put_Visible(VARIANT_BOOL visible) noexcept {
+  RETURN_IF_FAILED(catalog::checkVisibilityChange<ICatalogItem>(values_.uuid));
+  return put_VisibleValue(visible);
+}
+
+// The physical name is stored in upper case. It is usually the name, whose case is known.
+HRESULT CatalogItem::get_CasedPhysicalName(BSTR* name) noexcept {
+  if (values_.name.empty()) return answer(name, BString());
+  const bool isName = values_.physicalName.empty() || FoldCaseEqual()(values_.physicalName, values_.name);
+  return answer(name, isName ? values_.name : values_.physicalName);
+}
+
+// --- The definition --------------------------------------------------------------------------------
+
+IUnknown& CatalogItem::readElement() {
+  if (element_) return *element_;
+  if (values_.definition.isNull()) throw Failure(error::ItemHasNoDefinition);
+  try {
+    element_ = catalog::readStoredObject(values_.definition);
+  } catch (const Failure& failure) {
+    if (failure.result != E_FAIL && failure.result != error::XmlNotParsed) throw;
+    throwCalleeFailure(chainError<ICatalogItem>(
+        error::XmlNotParsed,
+        u"physical name: " + std::u16string(MerivalUtil::GetUnQualifiedNameForServer(values_.physicalName))));
+  }
+  if (!element_) throw Failure(E_UNEXPECTED);
+  catalog::completeDefinition(*element_, values_.objectId);
+  return *element_;
+}
+
+HRESULT CatalogItem::get_DataElement(IUnknown** element) noexcept {
+  return produce<ICatalogItem>(element, [&] { return Ref<IUnknown>(&readElement()); });
+}
+
+HRESULT CatalogItem::putref_DataElement(IUnknown* element) noexcept {
+  if (!element) return S_OK;
+  return attempt<ICatalogItem>([&] {
+    catalog::ItemValues changed = values_;
+    element_ = catalog::storeDefinition(*element, changed);
+    values_ = std::move(changed);
+    isLinkKnown_ = false;
+  });
+}
+
+HRESULT CatalogItem::GetFullDataElement(ITable* table, IUnknown** element) noexcept {
+  return produce<ICatalogItem>(element, [&] { return catalog::fullDefinition(readElement(), table, values_.uuid); });
+}
+
+HRESULT CatalogItem::get_DefinitionValue(VARIANT* bytes) noexcept { return catalog::lend(bytes, values_.definition); }
+
+HRESULT CatalogItem::get_Shape(IGeometry** shape) noexcept {
+  RETURN_IF_FAILED(answer(shape, values_.shape));
+  return values_.shape ? S_OK : S_FALSE;
+}
+
+HRESULT CatalogItem::put_IsLink(VARIANT_BOOL isLink) noexcept {
+  isLink_ = isLink;
+  isLinkKnown_ = true;
+  return S_OK;
+}
+
+HRESULT CatalogItem::get_IsLink(VARIANT_BOOL* isLink) noexcept {
+  if (!isLinkKnown_) static_cast<void>(put_IsLink(flag(computeIsLink())));
+  return answer(isLink, isLink_);
+}
+
+bool CatalogItem::computeIsLink() {
+  bool isElsewhere = false;
+  // An item whose definition cannot be read is no link.
+  static_cast<void>(guard([&] {
+    const BString path = ask(*queryOrThrow<IDataElement>(&readElement()), &IDataElement::get_CatalogPath);
+    isElsewhere = !path.empty() && !values_.path.empty() && !FoldCaseEqual()(path.view(), values_.path);
+  }));
+  return isElsewhere;
+}
+
+// --- Documentation and item information ------------------------------------------------------------
+
+IPropertySet* CatalogItem::readDocumentation() {
+  if (values_.workspace) {
+    documentation_ = catalog::documentationOf(*values_.workspace, values_.catalog, values_.uuid);
+    values_.workspace = nullptr;
+    // A client may change the document, and then update the item.
+    if (documentation_) values_.known |= catalog::DocumentationColumn;
+  }
+  return documentation_.get();
+}
+
+HRESULT CatalogItem::get_Documentation(IPropertySet** document) noexcept {
+  return produce<ICatalogItem>(document, [&] { return Ref<IPropertySet>(readDocumentation()); });
+}
+
+HRESULT CatalogItem::putref_Documentation(IPropertySet* document) noexcept {
+  values_.workspace = nullptr;
+  return set(documentation_, Ref<IPropertySet>(document), catalog::DocumentationColumn);
+}
+
+HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
+  return produce(bytes, [&] {
+    const auto document = queryOrThrow<IXmlPropertySet2>(readDocumentation());
+    BString xml;
+    check(document->RemoveComments(nullptr, xml.out()));
+    return catalog::storedText(BString(catalog::withoutDeclaration(xml.view())));
+  });
+}
+
+HRESULT CatalogItem::get_ItemInfo(IItemInfo** info) noexcept {
+  RETURN_IF_FAILED(clearOut(info));
+  if (values_.itemInfo.isNull()) return S_FALSE;
+  return produce<ICatalogItem>(info, [&] {
+    const auto read = createOrThrow<IItemInfoImpl>(CLSID_ItemInfo);
+    check(read->LoadItemInformationXml(catalog::readStoredText(values_.itemInfo), VARIANT_TRUE));
+    return queryOrThrow<IItemInfo>(read);
+  });
+}
+
+HRESULT CatalogItem::putref_ItemInfo(IItemInfo* info) noexcept {
+  if (!info) return E_POINTER;
+  return attempt<ICatalogItem>([&] {
+    BString xml;
+    check(queryOrThrow<IItemInfoImpl>(info)->GetItemInformationXml(nullptr, VARIANT_FALSE, xml.out()));
+    return set(values_.itemInfo, catalog::storedText(xml), catalog::ItemInfoColumn);
+  });
+}
+
+HRESULT CatalogItem::get_ItemInfoValue(VARIANT* bytes) noexcept { return catalog::lend(bytes, values_.itemInfo); }
+
+}  // namespace vorn

@@ -1,0 +1,154 @@
+#include "catalog/values/item_definition.h"
+
+#include <vorn/data_elements.h>
+#include <vorn/geometry_editing.h>
+
+#include "catalog/values/stored_xml.h"
+#include "framework/cloning/cloning.h"
+#include "framework/collections/array_elements.h"
+#include "framework/text/text.h"
+#include "platform/or_throw.h"
+
+namespace vorn::catalog {
+namespace {
+
+// --- Columns ---------------------------------------------------------------------------------------
+
+// Returns null for a known system without any coordinates.
+Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
+  WKSEnvelope bounds;
+  const auto reference = ask(*extent, &IEnvelope::get_SpatialReference);
+  if (!reference || query<IUnknownCoordinateSystem>(reference)) {
+    // The dataset may be anywhere, so searches by location must always find it.
+    constexpr int32_t kWgs84 = 4326;
+    Ref<ISpatialReference> world;
+    check(createOrThrow<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kWgs84, world.out()));
+    check(queryOrThrow<ISpatialReferenceHorizon>(world)->QueryHorizon(&bounds));
+    const auto everywhere = cloneOf(extent);
+    check(everywhere->putref_SpatialReference(world.get()));
+    check(everywhere->PutWKSCoords(&bounds));
+    return everywhere;
+  }
+  check(extent->QueryWKSCoords(&bounds));
+  if (bounds.IsEmpty()) return nullptr;
+  if (bounds.Area() != 0) return extent;
+  const double margin =
+      ask(*queryOrThrow<ISpatialReferenceTolerance>(reference), &ISpatialReferenceTolerance::get_XYTolerance);
+  const auto expanded = cloneOf(extent);
+  check(expanded->Expand(margin, margin, VARIANT_FALSE));
+  return expanded;
+}
+
+Ref<IGeometry> footprintOf(const Ref<IEnvelope>& extent) {
+  const auto bounds = footprintBounds(extent);
+  if (!bounds) return nullptr;
+  const auto polygon = createOrThrow<IPolygon>(CLSID_Polygon);
+  check(queryOrThrow<ISegmentFacet>(polygon)->SetRectangle(bounds.get()));
+  check(polygon->SimplifyPolygon());
+  return polygon;
+}
+
+std::u16string firstTopologyOf(IUnknown& element) {
+  const auto memberships = ask(*queryOrThrow<IClassElement>(&element), &IClassElement::get_ControllerMemberships);
+  for (const auto& membership : elementsAs<IUnknown>(memberships.get()))
+    if (const auto topology = query<ITopologyMembership>(membership))
+      return ask(*topology, &ITopologyMembership::get_TopologyName).str();
+  return {};
+}
+
+void describeDefinition(IUnknown& element, ItemValues& item) {
+  const auto setSubtype1 = [&](int32_t subtype) {
+    item.subtype1 = subtype;
+    item.known |= Subtype1Column;
+  };
+  const auto setSubtype2 = [&](int32_t subtype) {
+    item.subtype2 = subtype;
+    item.known |= Subtype2Column;
+  };
+  if (const auto dataset = query<IGeoDatasetElement>(&element)) {
+    if (const auto extent = ask(*dataset, &IGeoDatasetElement::get_Extent)) {
+      item.shape = footprintOf(extent);
+      item.known |= ShapeColumn;
+    }
+    if (const auto featureClass = query<IFeatureClassElement>(&element)) {
+      setSubtype1(ask(*featureClass, &IFeatureClassElement::get_FeatureType));
+      setSubtype2(ask(*featureClass, &IFeatureClassElement::get_ShapeType));
+      item.info1 = ask(*featureClass, &IFeatureClassElement::get_ShapeFieldName).str();
+      item.info2 = firstTopologyOf(element);
+      item.known |= Info1Column | Info2Column;
+    }
+    if (const auto topology = query<ITopologyDefinition>(&element))
+      setSubtype1(ask(*topology, &ITopologyDefinition::get_TopologyID));
+  }
+  if (const auto relationship = query<IRelationshipSubtypes>(&element)) {
+    setSubtype1(ask(*relationship, &IRelationshipSubtypes::get_Cardinality));
+    setSubtype2(ask(*relationship, &IRelationshipSubtypes::get_IsAttributed) ? 1 : 0);
+  }
+}
+
+// --- Field infos -----------------------------------------------------------------------------------
+
+using FieldInfos = std::vector<Ref<IFieldInfo>>;
+
+FieldInfos fieldInfosOf(IUnknown& element) {
+  const auto table = query<IDETableInfo>(&element);
+  return table ? elementsAs<IFieldInfo>(ask(*table, &IDETableInfo::get_FieldInfos).get()) : FieldInfos();
+}
+
+// Definitions do not always name the ObjectID field.
+void completeObjectIdField(IUnknown& element, const FieldInfos& fields) {
+  const auto table = query<IDETable>(&element);
+  if (!table || ask(*table, &IDETable::get_HasOID)) return;
+  for (const auto& field : fields) {
+    if (ask(*field, &IFieldInfo::get_Type) != vornFieldTypeOID) continue;
+    check(table->put_HasOID(VARIANT_TRUE));
+    check(table->put_OIDFieldName(ask(*field, &IFieldInfo::get_Name)));
+    return;
+  }
+}
+
+// The length and area of a shape can be null exactly if the shape can.
+void completeMeasureFields(IUnknown& element, const FieldInfos& fields) {
+  const auto measured = query<IMeasuredElement>(&element);
+  if (!measured) return;
+  const BString length = ask(*measured, &IMeasuredElement::get_LengthFieldName);
+  if (length.empty()) return;
+  const auto find = [&](const BString& name) {
+    const auto found = std::ranges::find_if(fields, [&](const Ref<IFieldInfo>& field) {
+      return FoldCaseEqual()(ask(*field, &IFieldInfo::get_Name).view(), name.view());
+    });
+    return found == fields.end() ? nullptr : *found;
+  };
+  const auto shape = find(ask(*measured, &IMeasuredElement::get_ShapeFieldName));
+  const VARIANT_BOOL isNullable = shape ? ask(*shape, &IFieldInfo::get_IsNullable) : VARIANT_TRUE;
+  for (const auto& field : {find(length), find(ask(*measured, &IMeasuredElement::get_AreaFieldName))})
+    if (field) check(field->put_IsNullable(isNullable));
+}
+
+}  // namespace
+
+Ref<IUnknown> storeDefinition(IUnknown& given, ItemValues& item) {
+  Ref<IUnknown> element(&given);
+  describeDefinition(*element, item);
+  item.definition = storedObject(*element, {u"RequireClientCodeVersion", u"DuzizidudodCatalog"});
+  item.known |= DefinitionColumn;
+  return element;
+}
+
+void completeDefinition(IUnknown& element, int32_t objectId) {
+  if (const auto dataset = query<IDatasetElement>(&element))
+    check(dataset->put_DatasetID(objectId));
+  else if (const auto other = query<IElementID>(&element))
+    check(other->put_ID(objectId));
+  const FieldInfos fields = fieldInfosOf(element);
+  completeObjectIdField(element, fields);
+  completeMeasureFields(element, fields);
+}
+
+Ref<IUnknown> fullDefinition(IUnknown& element, ITable*, const Guid& item) {
+  const Ref<IUnknown> full(&element);
+  check(queryOrThrow<IElementIdentity>(full)->put_ItemUUID(item));
+  return full;
+}
+
+}  // namespace vorn::catalog

@@ -1,0 +1,48 @@
+// A catalog whose cache can be switched, beside a second one that is written through another connection.
+#pragma once
+
+#include <vorn/catalog.h>
+
+#include "catalog_edits/catalogs.h"
+
+namespace vorn::stored {
+
+template <class Collection>
+auto elementsOf(const Ref<Collection>& collection) {
+  std::vector<Ref<std::remove_pointer_t<typename Collection::Element>>> elements;
+  for (int32_t i = 0, count = ask(*collection, &Collection::get_Count); i < count; ++i)
+    EXPECT_EQ(collection->get_Element(i, elements.emplace_back().out()), S_OK);
+  return elements;
+}
+inline std::vector<Ref<ICatalogItem>> itemsIn(const Ref<ICatalogItemsResultPortion>& portion) {
+  if (!portion) return {};
+  return elementsOf(ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems));
+}
+
+class CachedCatalogTest : public CatalogTest {
+ protected:
+  bool isStale() { return ask(*cache_, &ICatalogDatasetSchemaCache::get_IsStale) != VARIANT_FALSE; }
+
+  // The cache returns the same object each time, and the tables a new one.
+  bool isCached(const Guid& item) {
+    const auto first = this->item(item), second = this->item(item);
+    return first && sameObject(first.get(), second.get());
+  }
+
+  Ref<ICatalogDatasetSchemaCache> cache_ = query<ICatalogDatasetSchemaCache>(catalog_);
+};
+
+// A catalog of the same file, opened as another kind of workspace to get a connection of its own.
+struct OtherConnection {
+  explicit OtherConnection(const Folder& folder)
+      : workspace(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory)) {
+    EXPECT_EQ(catalog->Init(workspace.get(), BString(u"Test")), S_OK) << lastError();
+  }
+
+  const Ref<IWorkspace> workspace;
+  const Ref<ICatalogDatasetImpl> catalog = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+  const Ref<ICatalogEdit> edit = query<ICatalogEdit>(catalog);
+  const Ref<ICatalogSearch> search = query<ICatalogSearch>(catalog);
+};
+
+}  // namespace vorn::stored

@@ -1,0 +1,77 @@
+// What a catalog keeps with the items of datasets: their metadata and contingent values.
+#include <vorn/collections.h>
+#include <vorn/metadata.h>
+#include <vorn/streams.h>
+
+#include "catalog_search/catalog_searches.h"
+
+namespace vorn::stored {
+namespace {
+
+Ref<IPropertySet> newDocument(std::u16string_view title) {
+  const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
+  EXPECT_EQ(document->LoadFromText(BString(u"<metadata><title>" + std::u16string(title) + u"</title></metadata>")),
+            S_OK);
+  return query<IPropertySet>(document);
+}
+std::string titleOf(const Ref<IPropertySet>& document) {
+  if (!document) return "none";
+  BString title;
+  EXPECT_EQ(query<IXmlPropertySet>(document)->SimpleGetProperty(BString(u"title"), title.out()), S_OK);
+  return toUtf8(title.view());
+}
+
+TEST_F(CatalogSearch, NamesakesHaveTheirOwnDocumentation) {
+  const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
+  const Guid trees = addItem(kFeatureClassItemType, u"Trees"), codes = addItem(kCodedValueDomainItemType, u"Trees");
+  const BString name(u"TREES");
+  withAndWithoutCache([&] {
+    Ref<IPropertySet> found;
+    EXPECT_EQ(metadata->SetDocumentation(kFeatureClassItemType, name, newDocument(u"Oaks").get()), S_OK) << lastError();
+    EXPECT_EQ(metadata->GetDocumentation(kFeatureClassItemType, name, found.out()), S_OK) << lastError();
+    EXPECT_EQ(titleOf(found), "Oaks");
+    EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Oaks");
+    EXPECT_EQ(metadata->GetDocumentation(kDomainItemType, name, found.out()), S_FALSE);
+    EXPECT_EQ(titleOf(ask(*item(codes), &ICatalogItem::get_Documentation)), "none");
+
+    EXPECT_EQ(metadata->SetDocumentation(kFeatureClassItemType, name, nullptr), S_OK) << lastError();
+    EXPECT_EQ(metadata->GetDocumentation(kFeatureClassItemType, name, found.out()), S_FALSE);
+    EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "none");
+    EXPECT_EQ(metadata->GetDocumentation(kTableItemType, name, found.out()), error::ItemNotFound);
+    EXPECT_EQ(metadata->SetDocumentation(kTableItemType, name, newDocument(u"Elms").get()), error::ItemNotFound);
+  });
+}
+
+TEST_F(CatalogSearch, ContingentValuesBelongToTables) {
+  const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
+  ASSERT_EQ(bytes->ImportFromMemory("abc", 3), S_OK);
+  const Variant values{Ref<IUnknown>(bytes)};
+  const auto expectStored = [&](const char16_t* table) {
+    Ref<IByteBufferStream> found;
+    ASSERT_EQ(catalog_->GetContingentValues(BString(table), found.out()), S_OK) << lastError();
+    void* data = nullptr;
+    uint32_t size = 0;
+    ASSERT_TRUE(found);
+    ASSERT_EQ(found->GetBuffer(&data, &size), S_OK);
+    EXPECT_EQ(std::string(static_cast<const char*>(data), size), "abc");
+  };
+  Ref<IByteBufferStream> found;
+  addItem(kTableItemType, u"Trees");
+  addItem(kCodedValueDomainItemType, u"Codes");
+  EXPECT_EQ(catalog_->GetContingentValues(BString(u"Trees"), found.out()), S_FALSE);
+  EXPECT_EQ(catalog_->GetContingentValues(BString(u"Codes"), found.out()), error::ItemNotFound);
+  EXPECT_EQ(catalog_->SetContingentValues(BString(u"trees"), &values), S_OK) << lastError();
+  expectStored(u"Trees");
+  EXPECT_EQ(sql("SELECT Name FROM Test_Items WHERE ItemContingentValues IS NOT NULL"), Texts{"Trees"});
+
+  // The column is added to a catalog that lacks it.
+  const auto items = openTable(workspace_, u"Test_Items");
+  ASSERT_EQ(items->DeleteField(fieldOf(items, u"ItemContingentValues").get()), S_OK) << lastError();
+  EXPECT_EQ(catalog_->GetContingentValues(BString(u"Trees"), found.out()), S_OK);
+  EXPECT_FALSE(found);
+  EXPECT_EQ(catalog_->SetContingentValues(BString(u"Trees"), &values), S_OK) << lastError();
+  expectStored(u"Trees");
+}
+
+}  // namespace
+}  // namespace vorn::stored

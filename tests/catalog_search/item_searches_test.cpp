@@ -1,0 +1,156 @@
+// The searches of a catalog that return one item or a tree.
+#include <vorn/collections.h>
+
+#include "catalog_search/catalog_searches.h"
+
+namespace vorn::stored {
+namespace {
+
+// Returns the item's name, or the code of the failure.
+std::string nameOf(HRESULT result, const Ref<ICatalogItem>& item) {
+  return result == S_OK ? toUtf8(ask(*item, &ICatalogItem::get_Name).view()) : codeOf(result);
+}
+
+// Returns the names of the nodes, with those of their children in parentheses, such as "Town(Parks(Trees))".
+std::string outlineOf(const Ref<INode>& node) {
+  if (!node) return "none";
+  const Ref<IXMLSerialize> object = ask(*node, &INode::get_Object);
+  const auto item = query<ICatalogItem>(object);
+  std::string outline = toUtf8(
+      (item ? ask(*item, &ICatalogItem::get_Name) : ask(*query<ICatalogItemType>(object), &ICatalogItemType::get_Name))
+          .view());
+  const Ref<INodes> children = ask(*node, &INode::get_Children);
+  const int32_t count = children ? ask(*children, &INodes::get_Count) : 0;
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<INode> child;
+    EXPECT_EQ(children->get_Element(i, child.out()), S_OK);
+    outline += (i ? " " : "(") + outlineOf(child);
+  }
+  return count ? outline + ")" : outline;
+}
+
+TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
+  const Guid town = folder(u"Town");
+  const Guid parks = addItem(kFeatureDatasetItemType, u"Parks", town);
+  addItem(kFeatureClassItemType, u"O'Hara's oaks", parks);
+  addItem(kFeatureClassItemType, u"Größen", town);
+  addItem(kCodedValueDomainItemType, u"A/B \"codes\"", kNoContainer);
+  const std::string notFound = codeOf(error::ItemNotFound);
+
+  const struct {
+    Guid type;
+    const char16_t* name;
+    std::string found;
+  } names[] = {
+      {kFeatureClassItemType, u"o'hara'S OAKS", "O'Hara's oaks"},
+      {kDatasetItemType, u"O'Hara's oaks", "O'Hara's oaks"},  // of a subtype
+      {kDomainItemType, u"a/b \"CODES\"", "A/B \"codes\""},
+      {kTableItemType, u"O'Hara's oaks", notFound},
+      {kItemItemType, u"x' OR '1'='1", notFound},
+      {kItemItemType, u"", codeOf(E_INVALIDARG)},
+  };
+  const struct {
+    Guid type;
+    const char16_t* path;
+    std::string found;
+  } paths[] = {
+      {kFolderItemType, u"\\", ""},
+      {kFolderItemType, u"\\town", "Town"},
+      {kFeatureClassItemType, u"\\Town\\PARKS\\O'HARA'S oaks", "O'Hara's oaks"},
+      {kFeatureClassItemType, u"\\Town\\GRÖSSEN", "Größen"},
+      {kFeatureClassItemType, u"\\Town\\O'Hara's oaks", notFound},
+      {kFeatureClassItemType, u"\\Town\\x' OR 1) --", notFound},
+      {kFeatureClassItemType, u"", codeOf(E_INVALIDARG)},
+  };
+  withAndWithoutCache([&] {
+    Ref<ICatalogItem> item;
+    for (const auto& each : names) {
+      SCOPED_TRACE(toUtf8(each.name));
+      HRESULT result = search_->GetItemByPhysicalName(each.type, BString(each.name), item.out());
+      EXPECT_EQ(nameOf(result, item), each.found);
+      result = search_->GetItemByName(each.type, BString(each.name), item.out());
+      EXPECT_EQ(nameOf(result, item), each.found);
+    }
+    for (const auto& each : paths) {
+      SCOPED_TRACE(toUtf8(each.path));
+      const HRESULT result = search_->GetItemByPath(each.type, BString(each.path), item.out());
+      EXPECT_EQ(nameOf(result, item), each.found);
+    }
+
+    int32_t id = 0;
+    Guid type;
+    EXPECT_EQ(catalog_->GetItemKeys(kFeatureDatasetItemType, BString(u"PARKS"), &id, nullptr, &type), S_OK);
+    EXPECT_EQ(type, kFeatureDatasetItemType);
+    ASSERT_EQ(search_->GetItemByObjectID(id, item.out()), S_OK) << lastError();
+    EXPECT_EQ(ask(*item, &ICatalogItem::get_UUID), parks);
+    const HRESULT result = catalog_->GetRelatedItemByName(parks, kDatasetInFeatureDataset, kFeatureClassItemType,
+                                                          BString(u"O'HARA'S OAKS"), item.out());
+    EXPECT_EQ(nameOf(result, item), "O'Hara's oaks");
+    BString container;
+    EXPECT_EQ(catalog_->GetRelatedOriginName(BString(u"O'Hara's oaks"), kFeatureClassItemType, kDatasetInFeatureDataset,
+                                             container.out()),
+              S_OK);
+    EXPECT_EQ(container.view(), u"Parks");
+    EXPECT_EQ(
+        catalog_->GetRelatedOriginName(BString(u"Parks"), kFeatureDatasetItemType, kDomainInDataset, container.out()),
+        S_FALSE);
+  });
+  // The tables tell a missing container from a missing item.
+  EXPECT_EQ(search_->GetItemByPath(kFeatureClassItemType, BString(u"\\Village\\Trees"), Ref<ICatalogItem>().out()),
+            error::InvalidCatalogPath);
+}
+
+TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {
+  const Guid town = folder(u"Town"), parks = folder(u"Parks", town);
+  const Guid trees = addItem(kFeatureClassItemType, u"Trees", parks);
+  const Guid hidden = addItem(kFeatureDatasetItemType, u"Hidden", town, false);
+  addItem(kFeatureClassItemType, u"Below", hidden);
+  EXPECT_EQ(relate(town, trees, kDatasetInFolder), S_OK);  // has two containers now
+  EXPECT_EQ(relate(parks, town, kFolderInFolder), S_OK);
+  EXPECT_EQ(relate(parks, parks, kFolderInFolder), S_OK);
+  withAndWithoutCache([&] {
+    Ref<INode> root;
+    ASSERT_EQ(search_->GetItemTree(town, root.out()), S_OK) << lastError();
+    EXPECT_THAT(outlineOf(root), testing::AnyOf("Town(Parks(Trees) Trees)", "Town(Trees Parks(Trees))"));
+    EXPECT_EQ(search_->GetItemTree(hidden, root.out()), S_FALSE);
+    EXPECT_EQ(search_->GetItemTree(kItemItemType, root.out()), E_FAIL);
+
+    ASSERT_EQ(search_->GetItemTypeTree(root.out()), S_OK) << lastError();
+    const std::string types = outlineOf(root);
+    EXPECT_TRUE(types.starts_with("Item("));
+    const std::string countParents =
+        "SELECT COUNT(*) FROM Test_ItemTypes WHERE UUID IN (SELECT ParentTypeID FROM Test_ItemTypes)";
+    EXPECT_EQ(std::to_string(std::ranges::count(types, '(')), sql(countParents)[0]);
+  });
+  EXPECT_EQ(edit_->DeleteItem(town), S_OK) << lastError();
+  EXPECT_EQ(sql("SELECT Name FROM Test_Items"), Texts{""});  // the root folder
+}
+
+TEST_F(CatalogSearch, OnlyTablesAreFoundByTableName) {
+  const Guid table = addItem(kTableItemType, u"Roads"), domain = addItem(kCodedValueDomainItemType, u"Widths");
+  Guid found;
+  withAndWithoutCache([&] {
+    BString name;
+    EXPECT_EQ(catalog_->GetTableItemName(domain, name.out()), S_OK);
+    EXPECT_EQ(name.view(), u"Widths");
+    EXPECT_EQ(catalog_->GetTableItemUUID(BString(u"Widths"), &found), error::ItemNotFound);
+    EXPECT_EQ(catalog_->GetTableItemUUID(BString(u"ROADS"), &found), S_OK) << lastError();
+    EXPECT_EQ(found, table);
+    EXPECT_EQ(catalog_->GetTableItemName(table, name.out()), S_OK);
+  });
+  EXPECT_EQ(edit_->DeleteItem(table), S_OK);
+  EXPECT_EQ(catalog_->GetTableItemUUID(BString(u"Roads"), &found), error::ItemNotFound);
+}
+
+TEST_F(CatalogSearch, ExtensionDatasetsAreListedByType) {
+  for (const char16_t* name : {u"Streets", u"Rails"}) addItem(kNetworkDatasetItemType, name);
+  addItem(kTerrainItemType, u"Hills", {}, false);
+  withAndWithoutCache([&] {
+    Ref<ILongArray> types;
+    ASSERT_EQ(catalog_->GetExtensionDatasetTypes(types.out()), S_OK) << lastError();
+    EXPECT_EQ(numbersIn(types).size(), 2u);
+  });
+}
+
+}  // namespace
+}  // namespace vorn::stored
