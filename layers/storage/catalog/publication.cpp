@@ -196,6 +196,7 @@ void Publication::describeDataset(Subject& subject, IDataset& dataset, int32_t c
   subject.container =
       parent ? itemOf(connection_, {vornDTFeatureDataset, container}) : Guid{};  // zero: the root folder
 
+  ensureUuid(subject);  // the element contains it
   const auto element = storage::describe(connection_, dataset);
   const int32_t id = subject.stored ? ask(*subject.stored, &ICatalogItem::get_ObjectID) : subject.owner.id;
   if (const auto identified = query<IDatasetElement>(element)) check(identified->put_DatasetID(id));
@@ -248,8 +249,14 @@ void Publication::update(const Subject& subject) {
   check(edit_->UpdateItem(subject.stored.get()));
 }
 
+void Publication::ensureUuid(Subject& subject) {
+  if (subject.uuid != Guid{}) return;
+  check(CoCreateGuid(&subject.uuid));
+  setItem(connection_, subject.owner, subject.uuid);
+}
+
 void Publication::add(Subject& subject) {
-  if (subject.uuid == Guid{}) check(CoCreateGuid(&subject.uuid));
+  ensureUuid(subject);
   const auto item = createOrThrow<ICatalogItem>(CLSID_CatalogItem);
   fill(*item, subject.type, subject.name, subject.definition.get());
   const auto ids = queryOrThrow<ICatalogItemImpl>(item);
@@ -260,7 +267,6 @@ void Publication::add(Subject& subject) {
   const bool isIdTaken = connection_.prepare("SELECT 1 FROM GDB_Items WHERE ObjectID = ?", subject.owner.id).number();
   const auto method = isIdTaken ? &ICatalogDatasetImpl::AddItemKeepingUUID : &ICatalogDatasetImpl::AddItemKeepingIds;
   check((*catalog_.*method)(item.get(), subject.container, Ref<ICatalogItem>().out()));
-  setItem(connection_, subject.owner, subject.uuid);
   if (subject.type == kReplicaItemType) addReplicaDatasets(subject);
 }
 

@@ -44,6 +44,7 @@ class Publication {
   bool describeDomain(Subject& subject);
   bool describeReplica(Subject& subject);
   void describeDataset(Subject& subject, IDataset& dataset, int32_t container);
+  void ensureUuid(Subject& subject);
 
   void update(const Subject& subject);
   void add(Subject& subject);

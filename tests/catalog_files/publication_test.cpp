@@ -1,0 +1,170 @@
+// Schema changes of a newer file appear in its catalog, in the same transaction.
+#include <vorn/back_end.h>
+#include <vorn/dataset_registration.h>
+#include <vorn/metadata.h>
+#include <vorn/replicas.h>
+
+#include "catalog_files/files.h"
+#include "replica_records/replicas.h"
+#include "support/other_process.h"
+
+namespace vorn::stored {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+class PublicationTest : public testing::Test {
+ protected:
+  Ref<ITable> table(const char16_t* name) {
+    return newTable(workspace_, name,
+                    newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger)}));
+  }
+  bool hasItem(const char16_t* name) { return itemNamed(workspace_, kTableItemType, name) != nullptr; }
+  std::vector<std::string> catalog() { return catalogIn(folder_.file()); }
+
+  const Folder folder_;
+  const Ref<IWorkspace> workspace_ = newWorkspaceOf(Kind::Newer, folder_.file());
+};
+
+TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
+  const Roads roads(workspace_);
+  const auto notes = table(u"Notes");
+  const auto heights = newRange(u"Heights", 1, 9);
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace_)->AddDomain(heights.get(), &id));
+  check(query<IClassSubtypes>(notes)->putref_Domain(0, BString(u"Height"), heights.get()));
+  newRelation(notes, notes, {.name = u"Follows", .originPrimaryKey = u"ID", .originForeignKey = u"Height"});
+  check(query<IWorkspaceReplicas>(workspace_)->AddReplicaRecord(newRecord().get()));
+
+  for (const char* row :
+       {"Roads|\\Roads|Feature Dataset|1", "Streets|\\Roads\\Streets|Feature Class|1", "Notes|\\Notes|Table|1",
+        "Heights||Range Domain|1", "StreetJunctions|\\Roads\\StreetJunctions|Relationship Class|1",
+        "RoadNetwork|\\Roads\\RoadNetwork|Geometric Network|1", "RoadTopology|\\Roads\\RoadTopology|Topology|1",
+        "Roads|DatasetInFeatureDataset|Streets|", "Roads|DatasetInFeatureDataset|RoadTopology|",
+        "|DatasetInFolder|Notes|", "Notes|DomainInDataset|Heights|", "Streets|DatasetsRelatedThrough|StreetJunctions|",
+        "Junctions|DatasetsRelatedThrough|StreetJunctions|", "Notes|DatasetsRelatedThrough|Follows|",
+        "RoadTopology|FeatureClassInTopology|Streets|", "RoadNetwork|FeatureClassInGeometricNetwork|Junctions|"})
+    EXPECT_THAT(catalog(), Contains(row));
+  EXPECT_THAT(catalog(), Contains(HasSubstr("|Replica|1")));
+  EXPECT_EQ(std::ranges::count(catalog(), "Notes|DatasetsRelatedThrough|Follows|"), 1);
+  EXPECT_THAT(rowsIn(folder_.file(), "SELECT Path FROM GDB_Items WHERE Properties = 0"),
+              Contains(HasSubstr("\\Roads\\T_1_")))
+      << "the private classes of the topology are hidden";
+
+  // The ids of new datasets are those of their items.
+  const auto item = itemNamed(workspace_, kTableItemType, u"Notes");
+  EXPECT_EQ(ask(*item, &ICatalogItem::get_ObjectID), ask(*query<IObjectClass>(notes), &IObjectClass::get_ObjectClassID));
+  Guid uuid{};
+  EXPECT_EQ(query<IWorkspaceDomainItems>(workspace_)->GetItemID(BString(u"heights"), &uuid), S_OK) << lastError();
+  EXPECT_EQ(uuid, ask(*itemNamed(workspace_, kDomainItemType, u"Heights"), &ICatalogItem::get_UUID));
+}
+
+TEST_F(PublicationTest, FollowsRenamesAndDeletions) {
+  const Roads roads(workspace_);
+  const auto streets = ask(*itemNamed(workspace_, kFeatureClassItemType, u"Streets"), &ICatalogItem::get_UUID);
+  check(query<IDataset>(roads.dataset)->Rename(BString(u"Ways")));
+  EXPECT_THAT(catalog(), Contains("Streets|\\Ways\\Streets|Feature Class|1"));
+  EXPECT_EQ(ask(*itemNamed(workspace_, kFeatureClassItemType, u"Streets"), &ICatalogItem::get_UUID), streets);
+
+  // A new table may take the name that another one gives up in the same change.
+  const auto a = table(u"A");
+  check(query<ITransactions>(workspace_)->StartTransaction());
+  check(query<IDataset>(a)->Rename(BString(u"B")));
+  table(u"A");
+  check(query<ITransactions>(workspace_)->CommitTransaction());
+  EXPECT_TRUE(hasItem(u"A") && hasItem(u"B"));
+
+  EXPECT_EQ(runSql(workspace_, u"DROP TABLE B"), S_OK) << lastError();
+  EXPECT_FALSE(hasItem(u"B"));
+  check(query<IDataset>(roads.dataset)->Delete());
+  EXPECT_THAT(catalog(), Not(Contains(HasSubstr("Ways"))));
+  EXPECT_THAT(catalog(), Not(Contains(HasSubstr("NULL"))));
+}
+
+TEST_F(PublicationTest, IsPartOfTheTransactionOrEditOperation) {
+  const auto transactions = query<ITransactions>(workspace_);
+  check(transactions->StartTransaction());
+  table(u"A");
+  EXPECT_TRUE(hasItem(u"A"));
+  check(transactions->AbortTransaction());
+  EXPECT_FALSE(hasItem(u"A"));
+
+  const auto edits = query<IWorkspaceEdit>(workspace_);
+  check(edits->StartEditing());
+  for (const char16_t* name : {u"B", u"C"}) {
+    check(edits->StartEditOperation());
+    table(name);
+    check(edits->StopEditOperation());
+  }
+  EXPECT_TRUE(hasItem(u"B") && hasItem(u"C"));
+  check(edits->UndoEditOperation());
+  EXPECT_TRUE(hasItem(u"B") && !hasItem(u"C"));
+  check(edits->StopEditing(VARIANT_TRUE));
+  EXPECT_TRUE(hasItem(u"B") && !hasItem(u"C"));
+  table(u"C");
+  EXPECT_TRUE(hasItem(u"C"));
+}
+
+TEST_F(PublicationTest, AFailureUndoesTheSchemaChange) {
+  const auto trees = table(u"Trees");
+  ASSERT_EQ(runSql(workspace_, u"DELETE FROM GDB_Items WHERE Path = '\\'"), S_OK) << lastError();
+  const auto before = rowsIn(folder_.file(), "SELECT name FROM sqlite_schema");
+  Ref<ITable> created;
+  const auto fields = newFields({newField(u"ID", vornFieldTypeOID)});
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace_)
+                ->CreateTable(BString(u"Bushes"), fields.get(), nullptr, nullptr, nullptr, created.out()),
+            error::ItemNotFound);
+  EXPECT_THAT(lastError(), HasSubstr("The workspace's catalog could not be updated."));
+  EXPECT_EQ(rowsIn(folder_.file(), "SELECT name FROM sqlite_schema"), before);
+  EXPECT_EQ(datasetsOf(workspace_).size(), 1u);
+
+  // An open table shows the schema that it still has.
+  ASSERT_EQ(runSql(workspace_, u"UPDATE vorn_DatasetItems SET UUID = 'damaged'"), S_OK) << lastError();
+  EXPECT_NE(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK);
+  EXPECT_EQ(ask(*fieldsOf(trees), &IFields::get_FieldCount), 2);
+  EXPECT_EQ(insert(trees, {{}, 3}), 1);
+}
+
+TEST_F(PublicationTest, WorksForSeveralProcesses) {
+  const Folder folder;
+  newWorkspaceOf(Kind::Newer, folder.file());
+  Ref<IWorkspace> workspace;
+  const OtherProcess other([&](int step) -> int64_t {
+    if (!workspace) workspace = openWorkspace(folder.file());
+    const std::u16string name = u"Other" + std::u16string(1, static_cast<char16_t>(u'A' + step));
+    const auto created = newTable(workspace, name.c_str(), newFields({newField(u"ID", vornFieldTypeOID)}));
+    return ask(*query<IObjectClass>(created), &IObjectClass::get_ObjectClassID);
+  });
+  workspace = openWorkspace(folder.file());
+  std::vector<int64_t> ids;
+  for (int step = 0; step < 3; ++step) {
+    ids.push_back(other.ask(step));
+    const std::u16string name(1, static_cast<char16_t>(u'A' + step));
+    const auto created = newTable(workspace, name.c_str(), newFields({newField(u"ID", vornFieldTypeOID)}));
+    ids.push_back(ask(*query<IObjectClass>(created), &IObjectClass::get_ObjectClassID));
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(ids, std::less_equal()));
+  for (const char16_t* name : {u"A", u"OtherA", u"C", u"OtherC"})
+    EXPECT_TRUE(itemNamed(workspace, kTableItemType, name));
+}
+
+TEST_F(PublicationTest, MetadataIsTheDocumentationOfTheItems) {
+  const auto trees = table(u"Trees");
+  for (const auto& owner : {query<IMetadata>(trees), query<IMetadata>(workspace_)}) {
+    const auto document = query<IXmlPropertySet>(ask(*owner, &IMetadata::GetMetadata));
+    const Variant title(u"Old trees");
+    check(document->SetPropertyX(BString(u"idinfo/title"), &title, 1, 0, VARIANT_FALSE));
+    EXPECT_EQ(owner->SetMetadata(query<IPropertySet>(document).get()), S_OK) << lastError();
+    BString text;
+    const auto stored = query<IXmlPropertySet>(ask(*owner, &IMetadata::GetMetadata));
+    EXPECT_EQ(stored->SimpleGetProperty(BString(u"idinfo/title"), text.out()), S_OK);
+    EXPECT_EQ(text.view(), u"Old trees");
+  }
+  check(query<IDataset>(trees)->Rename(BString(u"Bushes")));
+  EXPECT_EQ(rowsIn(folder_.file(), "SELECT Name FROM GDB_Items WHERE Documentation IS NOT NULL").size(), 2u);
+}
+
+}  // namespace
+}  // namespace vorn::stored
