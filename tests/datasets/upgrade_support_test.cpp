@@ -44,7 +44,7 @@ class UpgradeSupportTest : public testing::Test {
   }
 
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_ = newOlderWorkspace(folder_.file());
   const Roads roads_{workspace_};
   const Ref<ITable> owners_ = newTable(workspace_, u"Owners", memberFieldsWithoutShape());
 
