@@ -54,7 +54,7 @@ class CatalogEditModel : public CatalogTest, public testing::WithParamInterface<
   void begin() {
     saved_ = items_;
     isSession_ = random_() % 2;
-    if (isSession_) ASSERT_EQ(query<IWorkspaceEdit>(workspace_)->StartEditing(), S_OK);
+    ASSERT_EQ(isSession_ ? query<IWorkspaceEdit>(workspace_)->StartEditing() : S_OK, S_OK);
     ASSERT_EQ(isSession_ ? query<IWorkspaceEdit>(workspace_)->StartEditOperation()
                          : query<ITransactions>(workspace_)->StartTransaction(),
               S_OK);
@@ -65,7 +65,7 @@ class CatalogEditModel : public CatalogTest, public testing::WithParamInterface<
     const auto transaction = query<ITransactions>(workspace_);
     if (isSession_) {
       ASSERT_EQ(session->StopEditOperation(), S_OK);
-      if (!keeps) ASSERT_EQ(session->UndoEditOperation(), S_OK);
+      ASSERT_EQ(keeps ? S_OK : session->UndoEditOperation(), S_OK);
       ASSERT_EQ(session->StopEditing(VARIANT_TRUE), S_OK);
     } else {
       ASSERT_EQ(keeps ? transaction->CommitTransaction() : transaction->AbortTransaction(), S_OK);
@@ -81,7 +81,7 @@ class CatalogEditModel : public CatalogTest, public testing::WithParamInterface<
     for (const auto& [uuid, place] : items_) {
       const auto found = item(uuid);
       ASSERT_TRUE(found) << lastError();
-      ASSERT_EQ(ask(*found, &ICatalogItem::get_Path), pathOf(uuid));
+      ASSERT_EQ(ask(*found, &ICatalogItem::get_Path).str(), pathOf(uuid));
     }
     for (const Guid& uuid : deleted_) ASSERT_FALSE(item(uuid));
   }
@@ -94,7 +94,7 @@ class CatalogEditModel : public CatalogTest, public testing::WithParamInterface<
 };
 
 TEST_P(CatalogEditModel, NoRelationshipOutlivesItsItems) {
-  if (GetParam()) ASSERT_EQ(query<ICatalogDatasetSchemaCache>(catalog_)->EnableCache(), S_OK);
+  ASSERT_EQ(GetParam() ? query<ICatalogDatasetSchemaCache>(catalog_)->EnableCache() : S_OK, S_OK);
   for (int step = 0; step < 400 && !HasFatalFailure(); ++step) {
     SCOPED_TRACE(step);
     const auto action = random_() % 12;

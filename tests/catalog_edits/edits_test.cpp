@@ -1,5 +1,6 @@
 // Adding, updating and deleting the items of a catalog.
 #include <vorn/data_elements.h>
+#include <vorn/replicas.h>
 
 #include "catalog_edits/catalogs.h"
 #include "support/failing_memory.h"
@@ -65,7 +66,9 @@ TEST_F(CatalogEdits, AContainerHoldsANameOnceForEachType) {
     const auto before = everything();
     add(expected.type, expected.name, expected.container);
     EXPECT_EQ(result_, expected.result) << lastError();
-    if (failed(expected.result)) EXPECT_EQ(everything(), before);
+    if (failed(expected.result)) {
+      EXPECT_EQ(everything(), before);
+    }
   }
 }
 
@@ -74,10 +77,9 @@ TEST_F(CatalogEdits, ReplicatedDatasetsOfOneNameDifferInTheirIds) {
   const Guid replica = add(kReplicaItemType, u"Field work");
   const auto addDataset = [&](int32_t id) {
     const auto element = create<IReplicaDatasetElement>(CLSID_ReplicaDatasetDataElement);
-    Ref<IReplicaDatasetRecord> record;
-    check(create(CLSID_ReplicaDatasetRecord, record));
+    const auto record = create<IReplicaDatasetRecord2>(CLSID_ReplicaDatasetRecord);
     check(record->put_DatasetID(id));
-    check(element->putref_Record(record.get()));
+    check(element->putref_Record(query<IReplicaDatasetRecord>(record).get()));
     const auto dataset = newItem(kReplicaDatasetItemType, u"Roads");
     check(dataset->putref_DataElement(element.get()));
     return edit_->AddItem(dataset.get(), replica, Ref<ICatalogItem>().out());
@@ -95,7 +97,9 @@ TEST_F(CatalogEdits, DeletingAnItemDeletesItsContentsAndTheirRelationships) {
   for (int i = 0; i < 2500; ++i) {
     const std::string name = "Item " + std::to_string(i);
     const Guid added = add(kFeatureClassItemType, toUtf16(name), i % 2 ? inner : outer);
-    if (i % 500 == 0) EXPECT_EQ(relate(added, keptClass), S_OK);
+    if (i % 500 == 0) {
+      EXPECT_EQ(relate(added, keptClass), S_OK);
+    }
   }
   ASSERT_EQ(relate(inner, outer, kFolderInFolder), S_OK) << lastError();  // a cycle
   EXPECT_EQ(edit_->DeleteItem(outer), S_OK) << lastError();
@@ -144,7 +148,7 @@ TEST_F(CatalogEdits, AnItemMayKeepItsIds) {
   Ref<ICatalogItem> added;
   ASSERT_EQ(catalog_->AddItemKeepingIds(source.get(), {}, added.out()), S_OK) << lastError();
   EXPECT_EQ(ask(*item(kTinItemType), &ICatalogItem::get_ObjectID), 4711);
-  EXPECT_FAILED(catalog_->AddItemKeepingUUID(source.get(), kNoContainer, added.out()));  // the UUID is taken
+  EXPECT_EQ(catalog_->AddItemKeepingUUID(source.get(), kNoContainer, added.out()), E_INVALIDARG);  // the UUID is taken
 
   ASSERT_EQ(edit_->DeleteItem(kTinItemType), S_OK);
   ASSERT_EQ(catalog_->AddItemKeepingUUID(source.get(), {}, added.out()), S_OK) << lastError();
@@ -168,7 +172,7 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
 TEST_F(CatalogEdits, AnEditThatFailsHalfwayChangesNothing) {
   const Guid kind{"0C1B9F1E-25C5-4B8F-9A4A-5C3B2B1D7E01"};
   const auto types = query<ICatalogItemTypesAdmin>(catalog_);
-  ASSERT_EQ(types->AddItemType(BString(u"Sketch"), kind, kDocumentItemType(), Ref<ICatalogItemType>().out()), S_OK);
+  ASSERT_EQ(types->AddItemType(BString(u"Sketch"), kind, kDatasetItemType, Ref<ICatalogItemType>().out()), S_OK);
   const Guid outer = folder(u"Outer"), inner = folder(u"Inner", outer);
   add(kind, u"Plan", inner);
   const struct {
@@ -184,10 +188,10 @@ TEST_F(CatalogEdits, AnEditThatFailsHalfwayChangesNothing) {
       sql(std::string("CREATE TRIGGER Broken BEFORE ") + event + " BEGIN SELECT RAISE(ABORT, 'broken'); END");
       const auto before = everything();
       const auto transactions = query<ITransactions>(workspace_);
-      if (isInTransaction) EXPECT_EQ(transactions->StartTransaction(), S_OK);
-      EXPECT_FAILED(edit()) << event;
+      EXPECT_EQ(isInTransaction ? transactions->StartTransaction() : S_OK, S_OK);
+      EXPECT_TRUE(failed(edit())) << event;
       EXPECT_TRUE(item(inner)) << event;
-      if (isInTransaction) EXPECT_EQ(transactions->CommitTransaction(), S_OK);
+      EXPECT_EQ(isInTransaction ? transactions->CommitTransaction() : S_OK, S_OK);
       EXPECT_EQ(everything(), before) << event;
       sql("DROP TRIGGER Broken");
     }
