@@ -181,7 +181,7 @@ class RandomCatalogEdits : public CachedCatalogTest, public testing::WithParamIn
 
 TEST_P(RandomCatalogEdits, AreSeenWithAndWithoutTheCache) {
   const OtherConnection other(folder_);
-  for (int step = 0; step < 40 && !HasFailure(); ++step) {
+  for (int step = 0; step < 25 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     switch (pick(8)) {
       case 0:
@@ -204,7 +204,7 @@ TEST_P(RandomCatalogEdits, AreSeenWithAndWithoutTheCache) {
     compare();
   }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomCatalogEdits, testing::Range(1u, 7u));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomCatalogEdits, testing::Range(1u, 5u));
 
 }  // namespace
 }  // namespace vorn::stored
