@@ -41,13 +41,11 @@ TEST_F(CatalogCacheTest, ARefreshShowsWhatAnotherConnectionHasDone) {
   EXPECT_FALSE(isStale());
 
   const OtherConnection other(folder_);
-  const auto changed =
-      ask(*other.search, &ICatalogSearch::GetRootFolder) ? newItem(kFolderItemType, u"Added") : nullptr;
-  Ref<ICatalogItem> added, other_renamed;
-  ASSERT_EQ(other.edit->AddItem(changed.get(), {}, added.out()), S_OK) << lastError();
-  ASSERT_EQ(other.search->GetItem(renamed, other_renamed.out()), S_OK);
-  ASSERT_EQ(other_renamed->put_Name(BString(u"New name")), S_OK);
-  ASSERT_EQ(other.edit->UpdateItem(other_renamed.get()), S_OK) << lastError();
+  Ref<ICatalogItem> added, changed;
+  ASSERT_EQ(other.edit->AddItem(newItem(kFolderItemType, u"Added").get(), {}, added.out()), S_OK) << lastError();
+  ASSERT_EQ(other.search->GetItem(renamed, changed.out()), S_OK);
+  ASSERT_EQ(changed->put_Name(BString(u"New name")), S_OK);
+  ASSERT_EQ(other.edit->UpdateItem(changed.get()), S_OK) << lastError();
   ASSERT_EQ(other.edit->DeleteItem(removed), S_OK) << lastError();
 
   EXPECT_TRUE(isStale());
@@ -56,9 +54,34 @@ TEST_F(CatalogCacheTest, ARefreshShowsWhatAnotherConnectionHasDone) {
   EXPECT_FALSE(isStale());
   EXPECT_TRUE(isCached(kept));
   EXPECT_TRUE(isCached(ask(*added, &ICatalogItem::get_UUID)));
-  EXPECT_EQ(ask(*item(renamed), &ICatalogItem::get_Name), u"New name");
+  EXPECT_EQ(ask(*item(renamed), &ICatalogItem::get_Name).view(), u"New name");
   EXPECT_FALSE(item(removed));
   EXPECT_EQ(result_, error::ItemNotFound);
+}
+
+TEST_F(CatalogCacheTest, ARollbackEmptiesTheCacheButARefusedEditDoesNot) {
+  const Guid town = folder(u"Town");
+  add(kTableItemType, u"Streets", town);
+  ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
+  const auto cached = item(town);
+  add(kTableItemType, u"Streets", town);
+  EXPECT_EQ(result_, error::ItemPathExists);
+  EXPECT_TRUE(sameObject(item(town).get(), cached.get())) << "the tables were loaded again";
+
+  const auto transactions = query<ITransactions>(workspace_);
+  Guid found;
+  const auto findTable = [&] { return catalog_->GetTableItemUUID(BString(u"Parks"), &found); };
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  const Guid parks = add(kTableItemType, u"Parks", town);
+  EXPECT_TRUE(isCached(parks));
+  EXPECT_EQ(findTable(), S_OK) << lastError();
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_FALSE(item(parks));
+  EXPECT_NE(findTable(), S_OK) << "names are forgotten, too";
+
+  EXPECT_TRUE(isCached(town));
+  EXPECT_EQ(catalog_->TruncateItemTables(), S_OK) << lastError();
+  EXPECT_FALSE(item(town));
 }
 
 TEST_F(CatalogCacheTest, TypesAreUpToDateAfterEveryChange) {
@@ -114,8 +137,8 @@ TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   const auto partial = itemsIn(children).at(0);
   ASSERT_EQ(partial->put_Name(BString(u"Bushes")), S_OK);
   ASSERT_EQ(edit_->UpdateItem(partial.get()), S_OK) << lastError();
-  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name), u"Bushes");
-  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_URL), u"town/trees");
+  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name).view(), u"Bushes");
+  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_URL).view(), u"town/trees");
 }
 
 // Replication writes its items without the catalog, so they must be read from the tables each time.
@@ -144,8 +167,7 @@ TEST_F(CatalogCacheTest, ReplicasAreNeverCached) {
 
 // Keeps the timestamp objects that the catalog passes to the workspace.
 struct KeepsTimestamps : Overlay<IWorkspaceSchemaCacheImpl> {
-  explicit KeepsTimestamps(const Ref<IWorkspace>& workspace)
-      : Overlay(workspace), caches(query<IWorkspaceSchemaCacheImpl>(workspace)) {}
+  using Overlay::Overlay;
   HRESULT GetSchemaCache(int32_t, ISchemaCacheImpl**) noexcept override { return E_NOTIMPL; }
   HRESULT GetTimestamp(int32_t, int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT NotifyChanged(int32_t) noexcept override { return E_NOTIMPL; }
@@ -162,13 +184,12 @@ struct KeepsTimestamps : Overlay<IWorkspaceSchemaCacheImpl> {
     }
     return S_OK;
   }
-  const Ref<IWorkspaceSchemaCacheImpl> caches;
   std::vector<Ref<ISchemaCacheTimestampImpl>> kept;
 };
 
 TEST_F(CatalogCacheTest, TheWorkspaceMayKeepItsTimestampObjects) {
   const KeepsTimestamps overlay(workspace_);
-  const auto catalog = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+  auto catalog = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
   ASSERT_EQ(catalog->Init(workspace_.get(), BString(u"Test")), S_OK) << lastError();
   ASSERT_EQ(query<ICatalogDatasetSchemaCache>(catalog)->EnableCache(), S_OK) << lastError();
   std::vector<std::u16string> tables;
@@ -178,7 +199,7 @@ TEST_F(CatalogCacheTest, TheWorkspaceMayKeepItsTimestampObjects) {
   }
   EXPECT_EQ(tables, (std::vector<std::u16string>{u"Test_ItemTypes", u"Test_ItemRelationshipTypes", u"Test_Items",
                                                  u"Test_ItemRelationships"}));
-  const_cast<Ref<ICatalogDatasetImpl>&>(catalog) = nullptr;
+  catalog = nullptr;
   for (const auto& timestamp : overlay.kept) EXPECT_EQ(timestamp->Refresh(), E_UNEXPECTED);
 }
 

@@ -27,7 +27,7 @@ TEST_F(CatalogEdits, ItemsGetAPathAndTheContainmentOfTheirContainer) {
   for (const auto& expected : cases) {
     const Guid added = add(expected.type, u"New", expected.container);
     ASSERT_EQ(result_, S_OK) << lastError();
-    EXPECT_EQ(ask(*item(added), &ICatalogItem::get_Path), expected.path);
+    EXPECT_EQ(ask(*item(added), &ICatalogItem::get_Path).str(), expected.path);
     Ref<ICatalogItem> root;
     ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
     const Guid container = expected.container == Guid{} ? ask(*root, &ICatalogItem::get_UUID) : expected.container;
@@ -39,7 +39,7 @@ TEST_F(CatalogEdits, ItemsGetAPathAndTheContainmentOfTheirContainer) {
   EXPECT_EQ(free->put_Path(BString(u"elsewhere")), S_OK);
   Ref<ICatalogItem> added;
   ASSERT_EQ(edit_->AddItem(free.get(), kNoContainer, added.out()), S_OK) << lastError();
-  EXPECT_EQ(ask(*added, &ICatalogItem::get_Path), u"elsewhere");
+  EXPECT_EQ(ask(*added, &ICatalogItem::get_Path).str(), u"elsewhere");
 
   add(kFeatureClassItemType, u"Bridges", added ? ask(*added, &ICatalogItem::get_UUID) : Guid{});
   EXPECT_EQ(result_, error::ItemNotFound);  // a feature class contains nothing
@@ -148,6 +148,7 @@ TEST_F(CatalogEdits, AnItemMayKeepItsIds) {
   Ref<ICatalogItem> added;
   ASSERT_EQ(catalog_->AddItemKeepingIds(source.get(), {}, added.out()), S_OK) << lastError();
   EXPECT_EQ(ask(*item(kTinItemType), &ICatalogItem::get_ObjectID), 4711);
+  ASSERT_EQ(source->put_Name(BString(u"Copied")), S_OK);
   EXPECT_EQ(catalog_->AddItemKeepingUUID(source.get(), kNoContainer, added.out()), E_INVALIDARG);  // the UUID is taken
 
   ASSERT_EQ(edit_->DeleteItem(kTinItemType), S_OK);
@@ -161,7 +162,7 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(changed->put_Name(BString(u"New")), S_OK);
   EXPECT_EQ(changed->put_URL(BString(u"http://example.org")), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK) << lastError();
-  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name), u"New");
+  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name).str(), u"New");
   ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK);
   EXPECT_FALSE(item(uuid));

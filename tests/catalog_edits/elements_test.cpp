@@ -51,21 +51,22 @@ TEST_F(CatalogElements, AFeatureDatasetComesWithItsContentsAndTheirRelationships
   const auto inner = newFeatureDataset(u"Inner", {newElement(CLSID_FeatureClassDataElement, u"Paths"),
                                                   newRelation(u"PathsInParks", u"Parks", u"Paths")});
   const auto town = newFeatureDataset(
-      u"Town", {newElement(CLSID_FeatureClassDataElement, u"Parks"), newElement(CLSID_FeatureClassDataElement, u"Trees"),
-                newTopology(u"Rules", {u"Parks", u"Trees", u"Unknown"}), newRelation(u"NextPark", u"Parks", u"Parks"),
-                newRelation(u"TreesInParks", u"Parks", u"Trees"), inner});
+      u"Town",
+      {newElement(CLSID_FeatureClassDataElement, u"Parks"), newElement(CLSID_FeatureClassDataElement, u"Trees"),
+       newTopology(u"Rules", {u"Parks", u"Trees", u"Unknown"}), newRelation(u"NextPark", u"Parks", u"Parks"),
+       newRelation(u"TreesInParks", u"Parks", u"Trees"), inner});
   Ref<ICatalogItem> added;
   ASSERT_EQ(catalog_->AddDataElement(town.get(), folder(u"Data"), added.out()), S_OK) << lastError();
 
-  EXPECT_EQ(ask(*added, &ICatalogItem::get_Path), u"\\Data\\Town");
-  EXPECT_EQ(sql("SELECT Path FROM Test_Items WHERE Path LIKE '%Town\\%'"),
-            (std::vector<std::string>{"\\Data\\Town\\Inner", "\\Data\\Town\\Inner\\Paths",
-                                      "\\Data\\Town\\Inner\\PathsInParks", "\\Data\\Town\\NextPark",
-                                      "\\Data\\Town\\Parks", "\\Data\\Town\\Rules", "\\Data\\Town\\Trees",
-                                      "\\Data\\Town\\TreesInParks"}));
-  EXPECT_EQ(related(), (std::vector<std::string>{"Parks NextPark", "Parks PathsInParks", "Parks TreesInParks",
-                                                 "Paths PathsInParks", "Rules Parks", "Rules Trees",
-                                                 "Trees TreesInParks"}));
+  EXPECT_EQ(ask(*added, &ICatalogItem::get_Path).str(), u"\\Data\\Town");
+  EXPECT_EQ(
+      sql("SELECT Path FROM Test_Items WHERE Path LIKE '%Town\\%'"),
+      (std::vector<std::string>{"\\Data\\Town\\Inner", "\\Data\\Town\\Inner\\Paths",
+                                "\\Data\\Town\\Inner\\PathsInParks", "\\Data\\Town\\NextPark", "\\Data\\Town\\Parks",
+                                "\\Data\\Town\\Rules", "\\Data\\Town\\Trees", "\\Data\\Town\\TreesInParks"}));
+  EXPECT_EQ(related(),
+            (std::vector<std::string>{"Parks NextPark", "Parks PathsInParks", "Parks TreesInParks",
+                                      "Paths PathsInParks", "Rules Parks", "Rules Trees", "Trees TreesInParks"}));
 
   // The definition has no children, and the element has them again.
   Ref<IUnknown> definition;
@@ -81,7 +82,8 @@ TEST_F(CatalogElements, AnElementThatCannotBeAddedLeavesNothing) {
   EXPECT_EQ(collapsed->put_ChildrenExpanded(VARIANT_FALSE), S_OK);
   const auto before = everything();
   for (const auto& element :
-       {incomplete, collapsed, newFeatureDataset(u"Town", {newElement(CLSID_FeatureClassDataElement, u"Parks"), incomplete})}) {
+       {incomplete, collapsed,
+        newFeatureDataset(u"Town", {newElement(CLSID_FeatureClassDataElement, u"Parks"), incomplete})}) {
     Ref<ICatalogItem> added;
     EXPECT_EQ(catalog_->AddDataElement(element.get(), {}, added.out()), E_INVALIDARG);
     EXPECT_EQ(everything(), before);

@@ -7,8 +7,12 @@
 #include <vorn/dataset_records.h>
 #include <vorn/dataset_registration.h>
 #include <vorn/edit_sessions.h>
+#include <vorn/relationship_descriptions.h>
+#include <vorn/validation.h>
 #include <vorn/workspace_extensions.h>
 
+#include "catalog_files/files.h"
+#include "core/names/object_classes.h"
 #include "datasets/listed.h"
 #include "framework/classes/uid_of.h"
 #include "platform/values/guid_text.h"
@@ -44,7 +48,7 @@ class UpgradeSupportTest : public testing::Test {
   }
 
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_ = newWorkspaceOf(Kind::Older, folder_.file());
   const Roads roads_{workspace_};
   const Ref<ITable> owners_ = newTable(workspace_, u"Owners", memberFieldsWithoutShape());
 
@@ -122,6 +126,13 @@ TEST_F(UpgradeSupportTest, OnlyObsoleteSystemTablesCanBeDropped) {
                                                              {u"GDB_ObjectClasses", error::TableNotFound},
                                                              {u"GDB_Items", error::TableNotFound}};
   for (const auto& [name, expected] : inOlderFile) EXPECT_EQ(deleteSystemTable(name), expected) << toUtf8(name);
+  // An upgrade that is given up removes the tables of its catalog.
+  Ref<ITable> items;
+  ASSERT_EQ(query<IWorkspaceCatalogTables>(workspace_)
+                ->CreateCatalogTable(BString(u"GDB_Items"), memberFields(vornGeometryPolygon).get(), items.out()),
+            S_OK);
+  EXPECT_EQ(deleteSystemTable(u"GDB_Items"), S_OK) << lastError();
+  EXPECT_EQ(deleteSystemTable(u"GDB_Items"), error::TableNotFound);
 
   ASSERT_EQ(runSql(workspace_, u"INSERT INTO vorn_CatalogRelease VALUES (3, 0, 0)"), S_OK);
   const std::pair<const char16_t*, HRESULT> inNewerFile[] = {{u"gdb_usermetadata", S_OK},
@@ -212,6 +223,83 @@ TEST_F(UpgradeSupportTest, ExtensionsAreFoundByTheirIds) {
     EXPECT_EQ(found, listed);
   }
   EXPECT_EQ(lookup->FindExtension(uidOf(CLSID_PropertySet).get(), found.out()), E_INVALIDARG);
+}
+
+// What the library reads from system tables in an older file, it must find in the catalog of a newer one.
+class NewerFileTest : public testing::TestWithParam<Kind> {
+ protected:
+  const Folder folder_;
+  const Ref<IWorkspace> workspace_ = newWorkspaceOf(GetParam(), folder_.file());
+  const Roads roads_{workspace_};
+};
+INSTANTIATE_TEST_SUITE_P(Files, NewerFileTest, testing::Values(Kind::Older, Kind::Newer));
+
+TEST_P(NewerFileTest, IdsAndNamesOfDatasetsAreFound) {
+  BString name;
+  EXPECT_EQ(
+      FdaCoreUtil::GetObjectClassName(workspace_.get(), ask(*roads_.streets, &IObjectClass::get_ObjectClassID), name),
+      S_OK)
+      << lastError();
+  EXPECT_EQ(name.view(), u"Streets");
+  EXPECT_EQ(FdaCoreUtil::GetObjectClassName(workspace_.get(), 999, name), S_FALSE);
+
+  for (const auto& dataset : contentsOf(query<IDataset>(roads_.dataset))) {
+    Ref<IUnknown> description;
+    EXPECT_EQ(query<IDatasetRegistration>(dataset)->get_Description(description.out()), S_OK) << lastError();
+    EXPECT_EQ(query<IDataElement>(description) != nullptr, GetParam() == Kind::Newer);
+  }
+}
+
+TEST_P(NewerFileTest, AttributeRulesAreStoredAndDeleted) {
+  int32_t id = 0;
+  for (const char16_t* domain : {u"Low", u"High"})
+    ASSERT_EQ(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(domain, 1, 9).get(), &id), S_OK) << lastError();
+  const auto newRule = [](const char16_t* domain) {
+    auto rule = create<IAttributeRule>(CLSID_AttributeRule);
+    check(rule->put_SubtypeCode(0));
+    check(rule->put_FieldName(BString(u"ParentID")));
+    check(rule->put_DomainName(BString(domain)));
+    return rule;
+  };
+  const auto storedRules = [&] {
+    std::vector<std::string> domains;
+    const auto theirs = openWorkspace(folder_.file(), CLSID_ServerWorkspaceFactory);
+    for (const auto& rule :
+         itemsOf<IRule>(ask(*query<IValidation>(openTable(theirs, u"Streets")), &IValidation::get_Rules)))
+      domains.push_back(toUtf8(ask(*query<IAttributeRule>(rule), &IAttributeRule::get_DomainName).view()));
+    return domains;
+  };
+  const auto validation = query<IValidation>(roads_.streets);
+  ASSERT_EQ(validation->AddRule(newRule(u"Low").get()), S_OK) << lastError();
+  EXPECT_THAT(storedRules(), ElementsAre("Low"));
+  ASSERT_EQ(validation->AddRule(newRule(u"High").get()), S_OK) << lastError();
+  EXPECT_THAT(storedRules(), ElementsAre("High"));
+  EXPECT_EQ(query<IWorkspaceDomains>(workspace_)->DeleteDomain(BString(u"High")), error::LockRefused);
+  ASSERT_EQ(query<IValidationImpl>(roads_.streets)->DeleteSubtypeRules(0), S_OK) << lastError();
+  EXPECT_THAT(storedRules(), ElementsAre());
+}
+
+TEST(ItemNamesTest, AnItemGivesTheNameOfItsDataset) {
+  const Folder folder;
+  const auto workspace = newWorkspaceOf(Kind::Newer, folder.file());
+  const Roads roads{workspace};
+  const auto source = query<IWorkspaceDescribedDatasets>(workspace);
+  std::vector<Ref<IDataset>> datasets = contentsOf(query<IDataset>(roads.dataset));
+  datasets.push_back(query<IDataset>(roads.dataset));
+  for (const auto& dataset : datasets) {
+    SCOPED_TRACE(nameOf(dataset));
+    Ref<ICatalogItem> item;
+    ASSERT_EQ(catalogOf(workspace)->GetItem(
+                  ask(*query<IDatasetRegistration>(dataset), &IDatasetRegistration::get_ItemUUID), item.out()),
+              S_OK)
+        << lastError();
+    Ref<IDatasetName> name;
+    ASSERT_EQ(source->CreateDatasetName(item.get(), name.out()), S_OK) << lastError();
+    EXPECT_EQ(query<IDataset>(ask(*query<IName>(name), &IName::Open)), dataset);
+  }
+  Ref<IDatasetName> name;
+  EXPECT_EQ(source->CreateDatasetName(ask(*catalogOf(workspace), &ICatalogSearch::GetRootFolder).get(), name.out()),
+            error::InvalidDatasetType);
 }
 
 }  // namespace

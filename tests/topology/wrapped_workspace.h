@@ -130,6 +130,9 @@ class Workspace
     RETURN_IF_FAILED(usesCatalogResult);
     return real<IWorkspaceCatalogSchema>()->get_UsesCatalog(uses);
   }
+  HRESULT CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT ResetCatalog() noexcept override { return E_NOTIMPL; }
+  HRESULT ReinitializeCatalog() noexcept override { return E_NOTIMPL; }
 
   HRESULT Open(IUnknown** workspace) noexcept override { return answer(workspace, controlling()); }
   HRESULT put_NameString(BSTR) noexcept override { return E_NOTIMPL; }

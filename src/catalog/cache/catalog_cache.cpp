@@ -42,8 +42,9 @@ void CatalogCache::load(IWorkspace& workspace, size_t tableCount) {
   const auto stale = createOrThrow<IArray>(CLSID_Array);
   for (size_t i = 0; i < tableCount; ++i) {
     if (!timestamps_[i]) {
-      timestamps_[i] = make<CacheTimestamp, CacheTimestamp>();
-      timestamps_[i]->init(tables[i]->name(), [this, i] { reload(Table(i)); });
+      const auto timestamp = make<CacheTimestamp, CacheTimestamp>();
+      timestamp->init(tables[i]->name(), [this, i] { reload(Table(i)); });
+      timestamps_[i] = timestamp;
     }
     check(stale->Add(timestamps_[i]->controlling()));
   }

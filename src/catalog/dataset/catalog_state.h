@@ -19,8 +19,9 @@ namespace vorn::catalog {
 class CatalogState : public Unknown {
  public:
   // The open workspace. Throws E_UNEXPECTED before the catalog is initialized, and after the workspace has closed. Keep
-  // the reference only during a call: the workspace may own the catalog. Also forgets what was
-  // cached before a rollback, so call this before anything cached is used.
+  // the reference only during a call: the workspace may own the catalog.
+  //
+  // Empties `cache` and `tableNames` if the workspace has rolled anything back, so call this before using them.
   Ref<IWorkspace> workspace();
   const std::u16string& name() const noexcept { return name_; }
   void attach(IWorkspace& workspace, std::u16string_view name);

@@ -15,32 +15,33 @@ auto valuesOf(std::vector<Value> described, Make make) {
   return values;
 }
 
-// Adds the types that are not in the table yet.
-template <class I, class Value, class Make>
-bool addMissing(IWorkspace& workspace, const CatalogTable<I>& table, std::vector<Value> wanted, Make make) {
+// Returns the newer types that the table lacks.
+template <class I, class Value>
+std::vector<Value> missingIn(const CatalogTable<I>& table, IWorkspace& workspace, std::vector<Value> wanted) {
   std::vector<Guid> uuids;
   for (const Value& each : wanted) uuids.push_back(each.uuid);
   for (const auto& stored : table.select(workspace, isIn(u"UUID", uuids)))
     std::erase_if(wanted, [uuid = ask(*stored, &I::get_UUID)](const Value& each) { return each.uuid == uuid; });
-  if (wanted.empty()) return false;
-  table.insertAll(workspace, valuesOf(std::move(wanted), make));
-  return true;
+  return wanted;
 }
 
-// A catalog in a workspace that cannot be written now is used as it is.
+// A catalog that cannot be written now is used as it is.
 bool isTolerated(HRESULT result) noexcept {
   return result == E_FAIL || result == E_ACCESSDENIED || result == error::ReadOnly || result == error::LockRefused;
 }
 
 void addNewerTypes(CatalogState& catalog) {
+  const auto workspace = catalog.workspace();
+  auto itemTypes = missingIn(catalog.itemTypes, *workspace, builtinItemTypes(BuiltinTypes::Newer));
+  auto relationshipTypes =
+      missingIn(catalog.relationshipTypes, *workspace, builtinRelationshipTypes(BuiltinTypes::Newer));
+  if (itemTypes.empty() && relationshipTypes.empty()) return;
   const HRESULT result = guard([&] {
     CatalogChange change(catalog);
-    const bool addedItemTypes =
-        addMissing(change.workspace(), catalog.itemTypes, builtinItemTypes(BuiltinTypes::Newer), newItemType);
-    const bool addedRelationshipTypes = addMissing(change.workspace(), catalog.relationshipTypes,
-                                                   builtinRelationshipTypes(BuiltinTypes::Newer), newRelationshipType);
+    catalog.itemTypes.insertAll(*workspace, valuesOf(std::move(itemTypes), newItemType));
+    catalog.relationshipTypes.insertAll(*workspace, valuesOf(std::move(relationshipTypes), newRelationshipType));
     change.commit();
-    if (addedItemTypes || addedRelationshipTypes) catalog.cache.typesChanged();
+    catalog.cache.typesChanged();
   });
   if (!isTolerated(result)) check(result);
 }
