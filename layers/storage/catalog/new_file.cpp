@@ -5,6 +5,7 @@
 #include "core/workspace/release_info.h"
 #include "framework/files/private_files.h"
 #include "platform/or_throw.h"
+#include "storage/catalog/dataset_items.h"
 #include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"
 
@@ -19,6 +20,7 @@ void createCatalog(Workspace& workspace) {
   check(catalog->Init(&workspace, name));
   check(catalog->CreateRootFolder(0));
   check(GdbCatalogUtil::CreateReleaseInfo(&workspace, 3, 0, 0, nullptr));
+  setItem(workspace.connection(), {vornDTAny, 0}, {});  // creates the table of items
   change.commit();
 }
 
