@@ -68,10 +68,9 @@ TEST_F(ReplicaLogTest, ReturnsFailures) {
   EXPECT_LT(log->Next(event.out()), 0);
   EXPECT_FALSE(event);
   runAsOtherTool(folder.file(), "DROP TABLE GDB_ReplicaLog");
-  EXPECT_EQ(log->Reset(), error::TableNotFound);
-
   Ref<IEnumReplicaLog> none;
   EXPECT_EQ(replica->get_ReplicaLog(none.out()), error::TableNotFound);
+  EXPECT_EQ(log->Reset(), error::TableNotFound);
   EXPECT_EQ(create<IReplica2>(CLSID_Replica)->get_ReplicaLog(none.out()), E_FAIL);
   EXPECT_FALSE(none);
 }

@@ -370,6 +370,7 @@ void Connection::commit() {
     throwError(result);
   } catch (...) {
     rollBack();
+    if (publisher_) publisher_->afterRollback();
     throw;
   }
 }

@@ -201,8 +201,8 @@ class Connection {
     bool open_ = true;
   };
 
-  // Updates what is derived from the system tables, in the transaction that changed them. If `publish` throws, the
-  // change or transaction is rolled back, and then `afterRollback` is called.
+  // Updates what is derived from the system tables, in the transaction that changed them. If `publish` throws or the
+  // commit fails, the change or transaction is rolled back, and then `afterRollback` is called.
   struct SchemaPublisher {
     virtual void publish() = 0;
     virtual void afterRollback() noexcept = 0;
