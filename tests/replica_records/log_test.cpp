@@ -67,6 +67,7 @@ TEST_F(ReplicaLogTest, ReturnsFailures) {
   ASSERT_EQ(log->Reset(), S_OK);
   EXPECT_LT(log->Next(event.out()), 0);
   EXPECT_FALSE(event);
+  run("DELETE FROM GDB_ReplicaLog");  // ends the search, which would keep an older state of the file
   runAsOtherTool(folder.file(), "DROP TABLE GDB_ReplicaLog");
   Ref<IEnumReplicaLog> none;
   EXPECT_EQ(replica->get_ReplicaLog(none.out()), error::TableNotFound);
