@@ -1,6 +1,7 @@
 // Schema changes of a newer file appear in its catalog, in the same transaction.
 #include <vorn/back_end.h>
 #include <vorn/dataset_registration.h>
+#include <vorn/dataset_services.h>
 #include <vorn/metadata.h>
 #include <vorn/replicas.h>
 
@@ -55,7 +56,8 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
 
   // The ids of new datasets are those of their items.
   const auto item = itemNamed(workspace_, kTableItemType, u"Notes");
-  EXPECT_EQ(ask(*item, &ICatalogItem::get_ObjectID), ask(*query<IObjectClass>(notes), &IObjectClass::get_ObjectClassID));
+  EXPECT_EQ(ask(*item, &ICatalogItem::get_ObjectID),
+            ask(*query<IObjectClass>(notes), &IObjectClass::get_ObjectClassID));
   Guid uuid{};
   EXPECT_EQ(query<IWorkspaceDomainItems>(workspace_)->GetItemID(BString(u"heights"), &uuid), S_OK) << lastError();
   EXPECT_EQ(uuid, ask(*itemNamed(workspace_, kDomainItemType, u"Heights"), &ICatalogItem::get_UUID));
