@@ -246,7 +246,7 @@ struct IMeasuredElement : element_slots::AreaField {
   virtual HRESULT put_LengthFieldName(BSTR name) noexcept = 0;
 };
 
-// The UUID of the item that a complete description of a table belongs to.
+// The UUID of the item that a complete description of a table belongs to. ICatalogItem::GetFullDataElement sets it.
 struct IElementIdentity : Unused<IUnknown, 3, 40> {
   static constexpr Guid iid{"B199A821-BAA9-4CAD-8466-1AEAA473AD13"};
   virtual HRESULT get_ItemUUID(Guid* uuid) noexcept = 0;

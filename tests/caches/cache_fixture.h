@@ -69,7 +69,8 @@ struct Out<I**> {
 
 class CacheFixture : public testing::Test {
  protected:
-  explicit CacheFixture(const Guid& kind = CLSID_LocalWorkspaceFactory) : workspace(newWorkspace(folder.file(), kind)) {
+  explicit CacheFixture(const Guid& kind = CLSID_LocalWorkspaceFactory)
+      : workspace(newOlderWorkspace(folder.file(), kind)) {
     EXPECT_EQ(span.Activate(u"test", caches.get()), S_OK);
   }
 

@@ -92,7 +92,7 @@ TEST(CacheSharingTest, SeesTheCommitsOfAnotherProcess) {
   const OtherProcess other([&](int step) {
     return openWorkspace(folder.file())->ExecuteSQL(BString(toUtf16(addDataset(step ? "B" : "A"))));
   });
-  const auto workspace = newWorkspace(folder.file());
+  const auto workspace = newOlderWorkspace(folder.file());
   const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace);
   MerivalUtil::AutoWorkspaceSchemaCache span;
   ASSERT_EQ(span.Activate(u"test", caches.get()), S_OK);
@@ -156,8 +156,7 @@ TEST_F(CacheRefreshTest, AMissingColumnOrTableIsAnErrorExceptForExtendedReplicas
 
   run("INSERT INTO GDB_ReplicasEx (ID) VALUES (1)");
   const auto rasters = cacheOf(vornSCRasterCatalogs), extended = cacheOf(vornSCReplicasEx);
-  run("DROP TABLE GDB_RasterCatalogs");
-  run("DROP TABLE GDB_ReplicasEx");
+  runAsOtherTool(folder.file(), "DROP TABLE GDB_RasterCatalogs; DROP TABLE GDB_ReplicasEx");
   Ref<ISchemaCacheCursorImpl> cursor;
   EXPECT_EQ(rasters->GetCursor(cursor.out()), error::TableNotFound);
   EXPECT_EQ(column(extended, u"ID"), "");
@@ -166,7 +165,7 @@ TEST_F(CacheRefreshTest, AMissingColumnOrTableIsAnErrorExceptForExtendedReplicas
 
 TEST(CacheSpanTest, CachesExistOnlyInsideASpanAndLeaveNoFileOpen) {
   const Folder folder;
-  auto workspace = newWorkspace(folder.file());
+  auto workspace = newOlderWorkspace(folder.file());
   ASSERT_EQ(workspace->ExecuteSQL(BString(toUtf16(addDataset("Roads")))), S_OK);
   const auto get = [&] {
     Ref<ISchemaCacheImpl> cache;

@@ -20,15 +20,11 @@ enum class Kind { Older, Newer };
 
 inline Ref<IWorkspace> newWorkspaceOf(Kind kind, const std::string& path,
                                       const Guid& factory = CLSID_LocalWorkspaceFactory) {
-  const std::filesystem::path whole(path);
+  if (kind == Kind::Older) return newOlderWorkspace(path, factory);
   const auto properties = create<IPropertySet>(CLSID_PropertySet);
-  const Variant hasCatalog(kind == Kind::Newer ? u"true" : u"false");
-  check(properties->SetProperty(BString(u"CATALOG"), &hasCatalog));
-  EXPECT_EQ(create<IWorkspaceFactory>(factory)->Create(wide(whole.parent_path()), wide(whole.filename()),
-                                                       properties.get(), 0, nullptr),
-            S_OK)
-      << lastError();
-  return openWorkspace(path, factory);
+  const Variant yes(u"true");
+  check(properties->SetProperty(BString(u"CATALOG"), &yes));
+  return newWorkspace(path, factory, properties);
 }
 
 // Runs SQL without the library. Returns one string for each row, sorted.

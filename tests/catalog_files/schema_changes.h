@@ -15,7 +15,7 @@ class SchemaChanges {
   HRESULT step() {
     ++step_;
     const auto classes = classNames();
-    const auto containers = namesOf(workspace_, vornDTFeatureDataset);
+    const auto containers = datasetsOf(workspace_, vornDTFeatureDataset);
     const uint32_t choice = pick(16);
     const uint32_t a = pick(1000), b = pick(1000);
     if (choice == 0 || classes.empty()) return createTable(b);
@@ -23,8 +23,8 @@ class SchemaChanges {
     const Ref<ITable> other = openTable(workspace_, classes[b % classes.size()].c_str());
     switch (choice) {
       case 1:
-        return query<IWorkspaceOpen>(workspace_)->CreateFeatureDataset(newName(u"D"), nullptr,
-                                                                       Ref<IFeatureDataset>().out());
+        return query<IWorkspaceOpen>(workspace_)
+            ->CreateFeatureDataset(newName(u"D"), nullptr, Ref<IFeatureDataset>().out());
       case 2:
         return containers.empty() ? S_OK : createFeatureClass(a);
       case 3:
@@ -58,15 +58,16 @@ class SchemaChanges {
 
  private:
   uint32_t pick(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
-  BString newName(std::u16string_view start) {
-    return BString(std::u16string(start) + toUtf16(std::to_string(step_)));
-  }
+  BString newName(std::u16string_view start) { return BString(std::u16string(start) + toUtf16(std::to_string(step_))); }
   // Every class, also those inside feature datasets.
   std::vector<std::u16string> classNames() {
+    auto datasets = datasetsOf(workspace_);
+    for (const auto& container : datasetsOf(workspace_, vornDTFeatureDataset))
+      for (const auto& contained : contentsOf(container)) datasets.push_back(contained);
     std::vector<std::u16string> names;
-    for (const auto& name : allNamesOf(workspace_))
-      if (const auto type = ask(*name, &IDatasetName::get_Type); type == vornDTTable || type == vornDTFeatureClass)
-        names.push_back(ask(*name, &IDatasetName::get_Name).str());
+    for (const auto& dataset : datasets)
+      if (const auto type = ask(*dataset, &IDataset::get_Type); type == vornDTTable || type == vornDTFeatureClass)
+        names.push_back(ask(*dataset, &IDataset::get_Name).str());
     std::ranges::sort(names);
     return names;
   }
@@ -88,10 +89,10 @@ class SchemaChanges {
   HRESULT createTable(uint32_t choice) {
     const auto code = newField(u"Code", vornFieldTypeInteger);
     check(code->putref_Domain(domain(choice).get()));
-    const auto table = newTable(workspace_, newName(u"T").view().data(),
-                                newFields({newField(u"OBJECTID", vornFieldTypeOID),
-                                           newField(u"ParentID", vornFieldTypeInteger), code,
-                                           newField(u"Remark", vornFieldTypeString, 20)}));
+    const auto table =
+        newTable(workspace_, newName(u"T").view().data(),
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"ParentID", vornFieldTypeInteger), code,
+                            newField(u"Remark", vornFieldTypeString, 20)}));
     insert(table, {{}, 1, static_cast<int32_t>(choice), u"a"});
     return S_OK;
   }

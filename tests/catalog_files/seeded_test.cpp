@@ -19,7 +19,8 @@ std::vector<std::string> schemaIn(const std::string& path) {
         "JOIN vorn_ObjectClasses ON ID = ClassID WHERE NOT Name GLOB 'GDB_*' AND NOT Name GLOB 'T_[0-9]*_*'",
         "SELECT Name, SubtypeCode, SubtypeName FROM vorn_Subtypes AS subtype JOIN vorn_ObjectClasses AS class ON "
         "class.ID = ClassID",
-        "SELECT Name, Subtype, FieldName, DefaultNumber FROM vorn_DefaultValues JOIN vorn_ObjectClasses ON ID = ClassID",
+        "SELECT Name, Subtype, FieldName, DefaultNumber FROM vorn_DefaultValues JOIN vorn_ObjectClasses ON ID = "
+        "ClassID",
         "SELECT Name, Subtype, FieldName, DomainName FROM vorn_AttributeRules JOIN vorn_ValidationRules AS rule ON "
         "rule.ID = RuleID JOIN vorn_ObjectClasses AS class ON class.ID = ClassID",
         "SELECT DomainName, MinValue, MaxValue FROM vorn_Domains",
@@ -32,8 +33,9 @@ std::vector<std::string> schemaIn(const std::string& path) {
     const auto rows = rowsIn(path, sql);
     schema.insert(schema.end(), rows.begin(), rows.end());
   }
-  for (const std::string& table : rowsIn(path, "SELECT Name FROM vorn_ObjectClasses WHERE NOT Name GLOB 'GDB_*' AND "
-                                               "NOT Name GLOB 'T_[0-9]*_*'"))
+  for (const std::string& table : rowsIn(path,
+                                         "SELECT Name FROM vorn_ObjectClasses WHERE NOT Name GLOB 'GDB_*' AND "
+                                         "NOT Name GLOB 'T_[0-9]*_*'"))
     for (const std::string& row : rowsIn(path, "SELECT * FROM \"" + table + "\"")) schema.push_back(table + ": " + row);
   return schema;
 }
@@ -72,7 +74,7 @@ std::string definitionOf(const Ref<ICatalogItem>& item) {
   VARIANT bytes;  // lent by the item
   check(query<ICatalogItemImpl>(item)->get_DefinitionValue(&bytes));
   const auto* array = bytes.parray;
-  return {static_cast<const char*>(array->pvData), array->rgsabound[0].cElements};
+  return {static_cast<const char*>(array->data), array->count};
 }
 
 // The definition that the item would get now.
@@ -95,12 +97,15 @@ std::string newDefinitionOf(const Ref<IWorkspace>& workspace, ICatalogItem& item
 }
 
 void expectCurrentCatalog(const Ref<IWorkspace>& workspace, const std::string& path) {
-  EXPECT_EQ(rowsIn(path, "SELECT item.Name FROM GDB_Items AS item JOIN GDB_ItemTypes AS type ON type.UUID = Type "
-                         "WHERE type.Name IN ('Table', 'Feature Class')"),
-            rowsIn(path, "SELECT Name FROM vorn_ObjectClasses WHERE NOT Name GLOB 'GDB_*' AND Name NOT IN "
-                         "(SELECT Name FROM vorn_RelationshipClasses)"));
-  EXPECT_THAT(rowsIn(path, "SELECT * FROM GDB_ItemRelationships WHERE OriginID NOT IN (SELECT UUID FROM GDB_Items) OR "
-                           "DestID NOT IN (SELECT UUID FROM GDB_Items)"),
+  EXPECT_EQ(rowsIn(path,
+                   "SELECT item.Name FROM GDB_Items AS item JOIN GDB_ItemTypes AS type ON type.UUID = Type "
+                   "WHERE type.Name IN ('Table', 'Feature Class')"),
+            rowsIn(path,
+                   "SELECT Name FROM vorn_ObjectClasses WHERE NOT Name GLOB 'GDB_*' AND Name NOT IN "
+                   "(SELECT Name FROM vorn_RelationshipClasses)"));
+  EXPECT_THAT(rowsIn(path,
+                     "SELECT * FROM GDB_ItemRelationships WHERE OriginID NOT IN (SELECT UUID FROM GDB_Items) OR "
+                     "DestID NOT IN (SELECT UUID FROM GDB_Items)"),
               testing::IsEmpty());
   Ref<ICatalogItemsResultPortion> portion;
   check(query<ICatalogDatasetImpl>(catalogOf(workspace))->SearchItems(nullptr, nullptr, portion.out()));

@@ -24,6 +24,7 @@ std::string titleOf(const Ref<IPropertySet>& document) {
 TEST_F(CatalogSearch, NamesakesHaveTheirOwnDocumentation) {
   const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
   const Guid trees = addItem(kFeatureClassItemType, u"Trees"), codes = addItem(kCodedValueDomainItemType, u"Trees");
+  sql("UPDATE Test_Items SET Definition = x'3C61' WHERE Name = 'Trees'");  // damaged, which does no harm here
   const BString name(u"TREES");
   withAndWithoutCache([&] {
     Ref<IPropertySet> found;

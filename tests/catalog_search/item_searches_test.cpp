@@ -98,6 +98,14 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   // The tables tell a missing container from a missing item.
   EXPECT_EQ(search_->GetItemByPath(kFeatureClassItemType, BString(u"\\Village\\Trees"), Ref<ICatalogItem>().out()),
             error::InvalidCatalogPath);
+
+  // SQLite refuses INDEXED BY if the condition cannot use the index.
+  BString condition;
+  ASSERT_EQ(catalog_->GetNameCondition(BString(u"o'hara's oaks"), condition.out()), S_OK);
+  const Texts index = sql("SELECT name FROM sqlite_master WHERE type = 'index' AND sql LIKE '%PhysicalName%'");
+  ASSERT_EQ(index.size(), 1u);
+  EXPECT_EQ(sql("SELECT Name FROM Test_Items INDEXED BY \"" + index[0] + "\" WHERE " + toUtf8(condition.view())),
+            Texts{"O'Hara's oaks"});
 }
 
 TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {

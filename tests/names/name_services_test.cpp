@@ -14,7 +14,7 @@ namespace {
 class NameServicesTest : public testing::Test {
  protected:
   stored::Folder folder_;
-  Town town_{folder_.file()};
+  Town town_{stored::newOlderWorkspace(folder_.file())};
 };
 
 template <class J>
@@ -90,7 +90,7 @@ TEST_F(NameServicesTest, MetadataThatCannotBeKeptIsRefused) {
   check(town_.workspace->ExecuteSQL(BString(u"UPDATE GDB_UserMetadata SET Properties = x'0102'")));
   EXPECT_EQ(query<IMetadata>(owners)->GetMetadata(Ref<IPropertySet>().out()), error::DatabaseError);
 
-  check(town_.workspace->ExecuteSQL(BString(u"DROP TABLE GDB_UserMetadata")));
+  stored::runAsOtherTool(folder_.file(), "DROP TABLE GDB_UserMetadata");
   EXPECT_EQ(setTitle(owners, "Owners"), error::NotSupported);
   EXPECT_EQ(query<IDataset>(opened(owners))->Rename(BString(u"People")), S_OK);
   EXPECT_EQ(town_.roads->Delete(), S_OK);

@@ -61,7 +61,9 @@ HRESULT resultOfOpen(const Ref<J>& name) {
 // relationship class ParkOwners are at the top level.
 struct Town {
   explicit Town(const std::string& path, const Guid& factory = CLSID_LocalWorkspaceFactory)
-      : workspace(stored::newWorkspace(path, factory)),
+      : Town(stored::newWorkspace(path, factory)) {}
+  explicit Town(const Ref<IWorkspace>& emptyWorkspace)
+      : workspace(emptyWorkspace),
         workspaceName(query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName))) {
     check(query<IWorkspaceOpen>(workspace)->CreateFeatureDataset(BString(u"Roads"), nullptr, roads.out()));
     const auto lanes = addToRoads(u"Lanes"), signs = addToRoads(u"Signs"), streets = addToRoads(u"Streets");

@@ -67,7 +67,7 @@ TEST_F(ReplicaLogTest, ReturnsFailures) {
   ASSERT_EQ(log->Reset(), S_OK);
   EXPECT_LT(log->Next(event.out()), 0);
   EXPECT_FALSE(event);
-  run("DROP TABLE GDB_ReplicaLog");
+  runAsOtherTool(folder.file(), "DROP TABLE GDB_ReplicaLog");
   EXPECT_EQ(log->Reset(), error::TableNotFound);
 
   Ref<IEnumReplicaLog> none;

@@ -56,15 +56,10 @@ TEST_F(ReplicaRecordTest, ADamagedRecordIsAnError) {
 
 TEST(EarlierReleaseTest, AFileGetsTheReplicaTablesWithItsFirstReplica) {
   const Folder folder;
-  newWorkspace(folder.file());
-  sqlite3* database = nullptr;
-  sqlite3_open(folder.file().c_str(), &database);
-  EXPECT_EQ(sqlite3_exec(database,
-                         "DROP TABLE vorn_Replicas; DROP TABLE vorn_ReplicaDatasets;"
-                         "CREATE TABLE GDB_Replicas (ID INTEGER PRIMARY KEY AUTOINCREMENT, Name TEXT COLLATE NOCASE)",
-                         nullptr, nullptr, nullptr),
-            SQLITE_OK);
-  sqlite3_close(database);
+  newOlderWorkspace(folder.file());
+  runAsOtherTool(folder.file(),
+                 "DROP TABLE vorn_Replicas; DROP TABLE vorn_ReplicaDatasets;"
+                 "CREATE TABLE GDB_Replicas (ID INTEGER PRIMARY KEY AUTOINCREMENT, Name TEXT COLLATE NOCASE)");
 
   const auto listed = [](const Ref<IWorkspace>& workspace) {
     int count = 0;

@@ -12,7 +12,8 @@ class ReopeningTest : public testing::Test {
 };
 
 TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfOthers) {
-  newTable(workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger)}));
+  newTable(workspace, u"Trees",
+           newFields({newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger)}));
   EXPECT_EQ(indexOf(openTable(workspace, u"Trees"), u"Height"), -1);
 
   ASSERT_EQ(openTable(other, u"Trees")->AddField(newField(u"Height", vornFieldTypeDouble).get()), S_OK);
@@ -30,29 +31,29 @@ TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfOthers) {
 }
 
 TEST_F(ReopeningTest, ComparisonsWithStringsFindTheSameRowsInEveryForm) {
-  const auto table = newTable(
-      workspace, u"Trees",
-      newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString), newField(u"Age", vornFieldTypeInteger)}));
+  const auto table = newTable(workspace, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
+                                         newField(u"Age", vornFieldTypeInteger)}));
   insert(table, {{}, u"oak", 5});
   insert(table, {{}, u"Oak", 6});
   insert(table, {{}, u"O'Brien", 7});
-  for (const auto& [clause, found] :
-       std::vector<std::pair<const char16_t*, int>>{{u"Name = 'oak'", 1},
-                                                    {u"Name = 'Oak'", 1},
-                                                    {u"name='elm'", 0},
-                                                    {u"Name = 'O''Brien'", 1},
-                                                    {u"Age = '6'", 1},
-                                                    {u"'oak' = Name", 1},
-                                                    {u"Name = 'oak' OR Age = 7", 2}})
+  for (const auto& [clause, found] : std::vector<std::pair<const char16_t*, int>>{{u"Name = 'oak'", 1},
+                                                                                  {u"Name = 'Oak'", 1},
+                                                                                  {u"name='elm'", 0},
+                                                                                  {u"Name = 'O''Brien'", 1},
+                                                                                  {u"Age = '6'", 1},
+                                                                                  {u"'oak' = Name", 1},
+                                                                                  {u"Name = 'oak' OR Age = 7", 2}})
     EXPECT_EQ(count(table, where(clause)), found) << toUtf8(clause);
   EXPECT_EQ(table->DeleteSearchedRows(where(u"Name = 'oak'").get()), S_OK);
   EXPECT_EQ(count(table), 2);
 }
 
 TEST_F(ReopeningTest, AFeatureThatWasReadWithoutItsShapeKeepsIt) {
-  const auto table = query<ITable>(newFeatureClass(
-      workspace, u"Trees",
-      newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint), newField(u"Name", vornFieldTypeString)})));
+  const auto table = query<ITable>(
+      newFeatureClass(workspace, u"Trees",
+                      newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
+                                 newField(u"Name", vornFieldTypeString)})));
   const auto point = create<IPoint>(CLSID_Point);
   EXPECT_EQ(point->PutCoords(1, 2), S_OK);
   const int64_t oid = insert(table, {{}, Ref<IGeometry>(point), u"Oak"});

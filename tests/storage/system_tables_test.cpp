@@ -23,7 +23,7 @@ class SystemTablesTest : public testing::Test {
   HRESULT run(const char16_t* sql) { return workspace->ExecuteSQL(BString(sql)); }
 
   const Folder folder;
-  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  const Ref<IWorkspace> workspace = newOlderWorkspace(folder.file());
   const Ref<IWorkspaceTableNaming> naming = query<IWorkspaceTableNaming>(workspace);
   const Ref<IFields> fields = newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger)});
 };
@@ -70,14 +70,13 @@ TEST_F(SystemTablesTest, EngineTablesCannotBeDroppedOrAltered) {
     EXPECT_EQ(run(sql), error::NotSupported) << toUtf8(sql);
   EXPECT_TRUE(openTable(workspace, u"Trees"));
 
-  // An upgrade drops the other system tables.
+  // Only an upgrade drops the other system tables.
+  EXPECT_EQ(query<IDataset>(openTable(workspace, c_tnNetworks))->Delete(), error::NotSupported);
   EXPECT_TRUE(exists(u"gdb_networks"));
-  EXPECT_EQ(query<IDataset>(openTable(workspace, c_tnNetworks))->Delete(), S_OK) << lastError();
-  EXPECT_FALSE(exists(c_tnNetworks));
 }
 
 TEST_F(SystemTablesTest, OnlyTheCatalogsReleaseRecordHidesTheEngineTables) {
-  ASSERT_EQ(run(u"CREATE TABLE GDB_Items (Name TEXT)"), S_OK);
+  runAsOtherTool(folder.file(), "CREATE TABLE GDB_Items (Name TEXT)");
   EXPECT_FALSE(GdbCatalogUtil::IsCatalogSchema(workspace.get()));
   EXPECT_EQ(sqlName(c_tnTopologies), u"vorn_Topologies");
   EXPECT_EQ(sqlName(c_tnNetworks), c_tnNetworks);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <filesystem>
 #include <initializer_list>
@@ -42,12 +43,29 @@ inline Ref<IWorkspace> openWorkspace(const std::string& path, const Guid& kind =
   EXPECT_EQ(create<IWorkspaceFactory>(kind)->OpenFromFile(wide(path), 0, workspace.out()), S_OK);
   return workspace;
 }
-inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory,
+                                    const Ref<IPropertySet>& properties = {}) {
   const std::filesystem::path whole(path);
-  EXPECT_EQ(
-      create<IWorkspaceFactory>(kind)->Create(wide(whole.parent_path()), wide(whole.filename()), nullptr, 0, nullptr),
-      S_OK);
+  EXPECT_EQ(create<IWorkspaceFactory>(kind)->Create(wide(whole.parent_path()), wide(whole.filename()), properties.get(),
+                                                    0, nullptr),
+            S_OK)
+      << toUtf8(takeErrorText());
   return openWorkspace(path, kind);
+}
+// A workspace without a catalog, which has system tables instead.
+inline Ref<IWorkspace> newOlderWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+  const auto properties = create<IPropertySet>(CLSID_PropertySet);
+  const Variant no(u"false");
+  EXPECT_EQ(properties->SetProperty(BString(u"CATALOG"), &no), S_OK);
+  return newWorkspace(path, kind, properties);
+}
+
+// Runs SQL as another tool would, without the library.
+inline void runAsOtherTool(const std::string& path, const char* sql) {
+  sqlite3* database = nullptr;
+  EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
+  sqlite3_close(database);
 }
 
 // Returns the description in the thread's error information, and clears that information.

@@ -202,13 +202,6 @@ void fillPart(IDataElementSubtypes& element, IDataset& dataset) {
   check(element.putref_Subtypes(described.get()));
 }
 
-void fillPart(IElementIdentity& element, IDataset& dataset) {
-  // Only a workspace with a catalog knows the item.
-  Guid uuid{};
-  const auto registration = query<IDatasetRegistration>(&dataset);
-  if (registration && succeeded(registration->get_ItemUUID(&uuid))) check(element.put_ItemUUID(uuid));
-}
-
 void fillPart(IFeatureClassElement& element, IDataset& dataset) {
   const auto featureClass = queryOrThrow<IFeatureClass>(&dataset);
   check(element.put_ShapeType(ask(*featureClass, &IFeatureClass::get_ShapeType)));
@@ -315,9 +308,9 @@ Ref<IDataElement> describeDataset(IDataset& dataset, std::u16string_view parentP
     check(element->put_FullPropsRetrieved(flag(options.isFull)));
   }
   if (options.isFull)
-    fillParts<IDatasetElement, IClassElement, IDETable, IDataElementSubtypes, IElementIdentity, IFeatureClassElement,
-              IMeasuredElement, IGeoDatasetElement, ITopologyElement, ITopologyDefinition, IGeometricNetworkElement,
-              INetworkDefinition, IWorkspaceElement>(*element, dataset);
+    fillParts<IDatasetElement, IClassElement, IDETable, IDataElementSubtypes, IFeatureClassElement, IMeasuredElement,
+              IGeoDatasetElement, ITopologyElement, ITopologyDefinition, IGeometricNetworkElement, INetworkDefinition,
+              IWorkspaceElement>(*element, dataset);
   if (const auto documented = query<IMetadata>(&dataset); documented && options.withMetadata)
     if (const auto metadata = ask(*documented, &IMetadata::GetMetadata))
       check(queryOrThrow<IMetadata>(element)->SetMetadata(metadata.get()));

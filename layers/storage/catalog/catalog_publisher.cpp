@@ -25,8 +25,11 @@ bool CatalogPublisher::hasUnpublished() {
 void CatalogPublisher::publish() {
   if (!hasUnpublished()) return;
   const HRESULT result = attempt<IWorkspaceCatalog>([&] { Publication(workspace_).run(); });
-  if (failed(result))
-    throwCalleeFailure(chainError<IWorkspaceCatalog>(result, u"The workspace's catalog could not be updated."));
+  if (succeeded(result)) return;
+  Ref<IErrorInfo> cause;
+  BString description;
+  if (GetErrorInfo(0, cause.out()) == S_OK) static_cast<void>(cause->GetDescription(description.out()));
+  throw Failure(result, u"The workspace's catalog could not be updated: " + description.str());
 }
 
 // The open tables may have loaded the schema that was rolled back.

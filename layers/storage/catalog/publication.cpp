@@ -13,6 +13,7 @@
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/table/table.h"
@@ -131,8 +132,13 @@ void Publication::run() {
   for (const Subject& subject : subjects) relate(subject);
 }
 
-// Only a new name concerns the dependents.
+// The table of a relationship class is part of that class. Other dependents are concerned only by a new name.
 void Publication::addDependents() {
+  connection_.run(
+      fmt::format("INSERT OR IGNORE INTO {0} SELECT 11, link.ID FROM {0} AS changed "
+                  "JOIN vorn_ObjectClasses AS class ON DatasetType = 10 AND class.ID = changed.DatasetID "
+                  "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
+                  kUnpublishedTable));
   for (const ItemOwner& owner : ownersIn(connection_.prepare(fmt::format("SELECT * FROM {}", kUnpublishedTable)))) {
     const auto& [type, table, dependents] = publishedKind(owner);
     const Guid uuid = dependents ? itemOf(connection_, owner) : Guid{};
@@ -158,7 +164,8 @@ Ref<ICatalogItem> Publication::findItem(const Guid& uuid) {
   if (uuid == Guid{}) return item;
   const HRESULT result = search_->GetItem(uuid, item.out());
   check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
-  return item;
+  // The catalog's cache may hold the found object.
+  return item ? ask(*queryOrThrow<ICatalogItemImpl>(item), &ICatalogItemImpl::Clone) : item;
 }
 
 // --- What the system tables say ------------------------------------------------------------------
@@ -177,12 +184,14 @@ bool Publication::describe(Subject& subject) {
   throw Failure(E_UNEXPECTED);
 }
 
-// The tables of the catalog and those of relationship classes have no items of their own.
+// The tables of the catalog, those of relationship classes and delta tables have no items of their own.
 bool Publication::describeClass(Subject& subject) {
   const auto listed = findClass(connection_, subject.owner.id);
   if (!listed || isSystemTable(listed->name) || relationshipClassOfTable(connection_, listed->name) >= 0) return false;
   subject.isHidden = listed->isPrivate();
-  describeDataset(subject, *query<IDataset>(workspace_.openTable(listed->name)->controlling()), listed->container);
+  const Ref<Table> table = workspace_.openTable(listed->name);
+  if (isDeltaTable(*table->schema())) return false;
+  describeDataset(subject, *query<IDataset>(table->controlling()), listed->container);
   return true;
 }
 
@@ -314,8 +323,9 @@ void Publication::relate(const Subject& subject) {
       continue;
     }
     if (wanted->attributes) {
-      check(relationship->putref_Attributes(wanted->attributes.get()));
-      check(edit_->UpdateRelationship(relationship.get()));
+      const auto changed = ask(*queryOrThrow<ICatalogRelationshipImpl>(relationship), &ICatalogRelationshipImpl::Clone);
+      check(changed->putref_Attributes(wanted->attributes.get()));
+      check(edit_->UpdateRelationship(changed.get()));
     }
     missing.erase(wanted);
   }

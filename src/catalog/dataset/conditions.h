@@ -15,7 +15,7 @@ inline constexpr char16_t kIsVisible[] = u"(Properties IS NULL OR Properties & 1
 // Returns the item type and everything below it in the tree of types.
 std::vector<Guid> withSubtypes(CatalogState& catalog, const Guid& type);
 
-// --- Items -------------------------------------------------------------------------------------------
+// --- Items ------------------------------------------------------------------------------------------
 
 std::u16string isNamed(std::u16string_view name);  // compares the physical name, which is indexed
 std::u16string isOfType(CatalogState& catalog, const Guid& type);

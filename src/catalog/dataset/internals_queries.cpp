@@ -1,7 +1,6 @@
 // The queries of CatalogInternals.
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include <vorn/collections.h>
 #include <vorn/errors.h>
@@ -125,7 +124,7 @@ int32_t fieldIndex(ITable& table, const char16_t* name) {
 
 }  // namespace
 
-// --- The searches of ICatalogSearch, with hidden items -------------------------------------------------
+// --- The searches of ICatalogSearch, with hidden items ----------------------------------------------
 
 HRESULT CatalogInternals::GetRelatedItemsOfType(const Guid& item, vornRelationshipDirection direction,
                                                 const Guid& relationshipType, const Guid& itemType,
@@ -171,7 +170,7 @@ HRESULT CatalogInternals::GetRelationshipsOfItem(const Guid& item, vornRelations
   });
 }
 
-// --- Related items and ids -----------------------------------------------------------------------------------
+// --- Related items and ids --------------------------------------------------------------------------
 
 HRESULT CatalogInternals::GetRelatedItemByName(const Guid& origin, const Guid& relationshipType, const Guid& itemType,
                                                BSTR name, ICatalogItem** item) noexcept {
@@ -233,7 +232,7 @@ HRESULT CatalogInternals::GetRelatedOriginName(BSTR name, const Guid& itemType, 
   });
 }
 
-// --- Items by name -----------------------------------------------------------------------------------
+// --- Items by name ----------------------------------------------------------------------------------
 
 HRESULT CatalogInternals::GetNameCondition(BSTR name, BSTR* condition) noexcept {
   return produce<ICatalogDatasetImpl>(condition, [&] { return isNamed(view(name)); });
@@ -286,7 +285,7 @@ HRESULT CatalogInternals::GetTableItemName(const Guid& uuid, BSTR* table) noexce
   });
 }
 
-// --- Extension datasets and contingent values ----------------------------------------------------------
+// --- Extension datasets and contingent values -------------------------------------------------------
 
 HRESULT CatalogInternals::GetExtensionDatasetTypes(ILongArray** types) noexcept {
   return produce<ICatalogDatasetImpl>(types, [&] {
@@ -303,7 +302,7 @@ HRESULT CatalogInternals::GetExtensionDatasetTypes(ILongArray** types) noexcept 
       });
     }
     const auto found = createOrThrow<ILongArray>(CLSID_LongArray);
-    std::vector<int32_t> known;
+    std::vector<vornDatasetType> known;
     for (const auto& item : items) {
       const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(ask(*item, &ICatalogItem::get_Type));
       if (!type || std::ranges::count(known, *type)) continue;

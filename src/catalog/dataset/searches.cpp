@@ -72,7 +72,7 @@ std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, 
 
 }  // namespace
 
-// --- Single objects ----------------------------------------------------------------------------------
+// --- Single objects ---------------------------------------------------------------------------------
 
 HRESULT CatalogSearches::GetItem(const Guid& uuid, ICatalogItem** item) noexcept {
   return produce<ICatalogSearch>(item, [&] {
@@ -172,7 +172,7 @@ HRESULT CatalogSearches::GetRelationshipByEnds(const Guid& type, const Guid& ori
   });
 }
 
-// --- Lists -------------------------------------------------------------------------------------------
+// --- Lists ------------------------------------------------------------------------------------------
 
 HRESULT CatalogSearches::GetItemsOfType(const Guid& type, IResultPortionInfo* portion,
                                         ICatalogItemsResultPortion** items) noexcept {
@@ -236,7 +236,7 @@ HRESULT CatalogSearches::GetChildItemTypes(const Guid& type, IResultPortionInfo*
   return produce<ICatalogSearch>(types, [&] { return childItemTypes(catalog(), type, {.portion = portion}); });
 }
 
-// --- Trees -------------------------------------------------------------------------------------------
+// --- Trees ------------------------------------------------------------------------------------------
 
 HRESULT CatalogSearches::GetItemTree(const Guid& item, INode** root) noexcept {
   return produce<ICatalogSearch>(root, [&]() -> std::optional<Ref<INode>> {

@@ -1,6 +1,7 @@
 #include "catalog/values/catalog_item.h"
 
 #include <vorn/data_elements.h>
+#include <vorn/errors.h>
 #include <vorn/item_info.h>
 #include <vorn/metadata.h>
 
@@ -8,7 +9,6 @@
 #include "catalog/values/item_documentation.h"
 #include "catalog/values/stored_xml.h"
 #include "catalog/values/visibility.h"
-#include "core/errors.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -58,9 +58,8 @@ IUnknown& CatalogItem::readElement() {
     element_ = catalog::readStoredObject(values_.definition);
   } catch (const Failure& failure) {
     if (failure.result != E_FAIL && failure.result != error::XmlNotParsed) throw;
-    throwCalleeFailure(chainError<ICatalogItem>(
-        error::XmlNotParsed,
-        u"physical name: " + std::u16string(MerivalUtil::GetUnQualifiedNameForServer(values_.physicalName))));
+    const std::u16string_view name = MerivalUtil::GetUnQualifiedNameForServer(values_.physicalName);
+    throw Failure(error::XmlNotParsed, u"physical name: " + std::u16string(name));
   }
   if (!element_) throw Failure(E_UNEXPECTED);
   catalog::completeDefinition(*element_, values_.objectId);

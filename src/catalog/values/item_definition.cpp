@@ -4,10 +4,18 @@
 #include <vorn/geometry_editing.h>
 
 #include "catalog/values/stored_xml.h"
+#include "core/elements/table_infos.h"
+#include "core/workspace/catalog_path.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/array_elements.h"
+#include "framework/files/file_writer.h"
+#include "framework/files/files.h"
+#include "framework/files/private_files.h"
 #include "framework/text/text.h"
+#include "framework/text/utf8.h"
 #include "platform/or_throw.h"
+#include "platform/system/registry.h"
+#include "platform/values/variant.h"
 
 namespace vorn::catalog {
 namespace {
@@ -86,6 +94,27 @@ void describeDefinition(IUnknown& element, ItemValues& item) {
   }
 }
 
+// Elements from other sources may have a path with keys, such as "/FD=Roads/FC=Streets".
+void standardizePath(IDataElement& element) {
+  const BString path = ask(element, &IDataElement::get_CatalogPath);
+  if (path.view().find(u'=') != path.view().npos)
+    check(element.put_CatalogPath(BString(GdbCatalogUtil::MakeStandardPath(path.view()))));
+}
+
+// For support: with the setting XMLOutputEnabled, each new definition is also saved in the user's temporary directory.
+void dumpDefinition(const ItemValues& item) {
+  if (GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Duzizidudod", u"XMLOutputEnabled", 0) != 1) return;
+  static_cast<void>(guard([&] {
+    constexpr size_t kLongestName = 60;
+    std::string name = toUtf8(std::u16string_view(item.name).substr(0, kLongestName));
+    std::ranges::replace_if(
+        name, [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
+    const std::span bytes = elementsOf<char>(item.definition);
+    static_cast<void>(writePrivateFile(GenerateFileName(privateTempDirectory(), name + '_', "xml"),
+                                       {bytes.data(), bytes.size()}, IfFileExists::Keep));
+  }));
+}
+
 // --- Field infos -----------------------------------------------------------------------------------
 
 using FieldInfos = std::vector<Ref<IFieldInfo>>;
@@ -128,10 +157,20 @@ void completeMeasureFields(IUnknown& element, const FieldInfos& fields) {
 }  // namespace
 
 Ref<IUnknown> storeDefinition(IUnknown& given, ItemValues& item) {
-  Ref<IUnknown> element(&given);
+  Ref<IDataElement> element;
+  check(MerivalUtil::DataElementInfoFromDataElement(queryOrThrow<IDataElement>(&given).get(), element.out()));
   describeDefinition(*element, item);
-  item.definition = storedObject(*element, {u"RequireClientCodeVersion", u"DuzizidudodCatalog"});
+  standardizePath(*element);
+
+  const VARIANT_BOOL isComplete = ask(*element, &IDataElement::get_FullPropsRetrieved);
+  check(element->put_FullPropsRetrieved(VARIANT_TRUE));
+  const HRESULT written = guard([&] {
+    item.definition = storedObject(*element, {u"RequireClientCodeVersion", u"DuzizidudodCatalog"});
+  });
+  check(element->put_FullPropsRetrieved(isComplete));
+  check(written);
   item.known |= DefinitionColumn;
+  dumpDefinition(item);
   return element;
 }
 
@@ -140,14 +179,16 @@ void completeDefinition(IUnknown& element, int32_t objectId) {
     check(dataset->put_DatasetID(objectId));
   else if (const auto other = query<IElementID>(&element))
     check(other->put_ID(objectId));
+  if (const auto described = query<IDataElement>(&element)) standardizePath(*described);
   const FieldInfos fields = fieldInfosOf(element);
   completeObjectIdField(element, fields);
   completeMeasureFields(element, fields);
 }
 
-Ref<IUnknown> fullDefinition(IUnknown& element, ITable*, const Guid& item) {
-  const Ref<IUnknown> full(&element);
-  check(queryOrThrow<IElementIdentity>(full)->put_ItemUUID(item));
+Ref<IUnknown> fullDefinition(IUnknown& element, ITable* table, const Guid& item) {
+  Ref<IDataElement> full;
+  check(MerivalUtil::DataElementFromDataElementInfo(queryOrThrow<IDataElement>(&element).get(), table, full.out()));
+  if (const auto identity = query<IElementIdentity>(full)) check(identity->put_ItemUUID(item));
   return full;
 }
 
