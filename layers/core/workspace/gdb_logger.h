@@ -32,7 +32,7 @@ class GdbLogger {
   void RollbackLog() noexcept;
 
  private:
-  void write(std::string_view kind, std::u16string_view text) noexcept;
+  void write(std::string_view kind, HRESULT code, std::u16string_view text) noexcept;
 
   const std::u16string title_;
   std::filesystem::path path_;

@@ -106,8 +106,9 @@ HRESULT CatalogUpgrader::Upgrade() noexcept {
   phases_.reset();
   std::optional<AtomicChange> change;
   const HRESULT result = guard([&] {
+    const std::u16string name = context_.workspaceName();
     context_.requireNoEditSession();
-    log_.write(text::UpgradingWorkspace, context_.workspaceName());
+    log_.write(text::UpgradingWorkspace, name);
     change.emplace(context_.workspace.get());
     catalog::requireUpgradable(context_, *this);  // inside the change, so that no other process can interfere
     phases_.emplace(context_, *this).runAll();

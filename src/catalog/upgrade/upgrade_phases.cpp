@@ -10,7 +10,9 @@
 #include <vorn/table_naming.h>
 #include <vorn/workspace_extensions.h>
 
+#include "catalog/tables/catalog_table.h"
 #include "core/names/object_classes.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/replicas/replica_items.h"
 #include "core/schema/field_lookup.h"
 #include "core/workspace/catalog_tables.h"
@@ -313,7 +315,9 @@ void UpgradePhases::storeLastItemAgain() {
     check(items->GetRow(lastItemId_, last.out()));
     return last;
   });
-  log_.require(text::MaxItemNotDeleted, {}, [&] { check(row->Delete()); });
+  log_.require(text::MaxItemNotDeleted, {}, [&] {
+    check(items->DeleteSearchedRows(newFilter({}, equals(c_fnCatalogItemsObjectID, lastItemId_)).get()));
+  });
   const auto cursor = log_.require(text::ItemsCursorNotOpened, {}, [&] {
     Ref<ICursor> inserting;
     check(items->Insert(VARIANT_FALSE, inserting.out()));
