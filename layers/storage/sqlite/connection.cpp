@@ -504,7 +504,7 @@ Connection::Change::Change(Connection& connection, Lifetime lifetime)
   connection_.requireWritable();
   connection_.flush();
   connection_.parkReaders();
-  connection_.execute(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
   connection_.openOperations_ += isOperation_;
 }
@@ -532,7 +532,7 @@ void Connection::Change::commit() {
   if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
   close();
   if (nested_)
-    connection_.execute("RELEASE change");
+    connection_.run("RELEASE change");
   else
     connection_.commit();
 }
