@@ -30,8 +30,9 @@ struct Catalog {
                  "WHERE tbl_name IN ('Added_Items', 'Added_ItemRelationships') AND sql LIKE 'CREATE%' "
                  "AND type IN ('table', 'index') ORDER BY type DESC");
     while (stepped(definitions.get())) sql += text(definitions.get(), 0) + ';';
-    sql += "INSERT INTO Bare_Items (UUID, Type, Name, PhysicalName, Path, Properties) "
-           "VALUES ('{0}', '{F}', '', '', '\\', 1)";
+    sql +=
+        "INSERT INTO Bare_Items (UUID, Type, Name, PhysicalName, Path, Properties) "
+        "VALUES ('{0}', '{F}', '', '', '\\', 1)";
     mustBe(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr));
   }
   static const Catalog& shared() {

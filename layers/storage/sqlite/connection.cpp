@@ -293,6 +293,14 @@ std::optional<Connection::ContentMark> Connection::readContentMark() {
   return mark;
 }
 
+std::optional<Connection::ContentMark> Connection::readSchemasMark() {
+  std::optional<ContentMark> mark = readContentMark();
+  if (!mark || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_WRITE) return mark;
+  mark->ownChanges = static_cast<int64_t>(newTableVersions_);  // no other connection can write now
+  mark->schemaVersion = schemaMark().version;
+  return mark;
+}
+
 sqlite3_file* Connection::findFileWithSharedIndex() {
   if (readOnly_) return nullptr;  // it may have a private copy of the index
   constexpr char kSharesIndex[] =
