@@ -69,18 +69,81 @@ struct ICatalogWorkspaceExtension : IUnknown {
   virtual HRESULT GetDefinitionID(IUnknown* definition, int32_t* id) noexcept = 0;
 };
 
+// The library calls only the named methods of the next two interfaces. The others give fixed answers, and an extension
+// overrides those that differ for its datasets.
+namespace extension_slots {
+inline HRESULT reply(VARIANT_BOOL* answer, VARIANT_BOOL value) noexcept {
+  if (answer) *answer = value;
+  return answer ? S_OK : E_POINTER;
+}
+inline HRESULT replyNull(IUnknown** object) noexcept {
+  if (object) *object = nullptr;
+  return object ? S_OK : E_POINTER;
+}
+
+struct DatasetRules : IUnknown {
+  virtual HRESULT Reserved3(IUnknown** object) noexcept { return replyNull(object); }
+  virtual HRESULT Reserved4(VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_FALSE); }
+  virtual HRESULT Reserved5(intptr_t, intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_TRUE); }
+  virtual HRESULT Reserved6(intptr_t, intptr_t, intptr_t, VARIANT_BOOL* answer) noexcept {
+    return reply(answer, VARIANT_TRUE);
+  }
+  virtual HRESULT Reserved7(IDatasetName*, intptr_t, VARIANT_BOOL* answer) noexcept {
+    return reply(answer, VARIANT_TRUE);
+  }
+  virtual HRESULT Reserved8(IDatasetName*, intptr_t, VARIANT_BOOL* answer) noexcept {
+    return reply(answer, VARIANT_TRUE);
+  }
+  virtual HRESULT Reserved9(intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_TRUE); }
+  virtual HRESULT Reserved10(intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_TRUE); }
+  virtual HRESULT Reserved11() noexcept { return S_OK; }
+  virtual HRESULT Reserved12() noexcept { return E_NOTIMPL; }
+};
+struct TransferRules : IUnknown {
+  virtual HRESULT Reserved3(intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_FALSE); }
+  virtual HRESULT Reserved4(intptr_t, intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_FALSE); }
+  virtual HRESULT Reserved5() noexcept { return S_OK; }
+  virtual HRESULT Reserved6() noexcept { return S_OK; }
+  virtual HRESULT Reserved7() noexcept { return S_OK; }
+  virtual HRESULT Reserved8(intptr_t, intptr_t, VARIANT_BOOL* answer) noexcept { return reply(answer, VARIANT_FALSE); }
+  virtual HRESULT Reserved9() noexcept { return S_OK; }
+  virtual HRESULT Reserved10() noexcept { return S_OK; }
+  virtual HRESULT Reserved11() noexcept { return S_OK; }
+};
+}  // namespace extension_slots
+
 // An extension whose datasets the workspace does not list itself.
-struct IWorkspaceDatasetExtension : Unused<IUnknown, 3, 12> {
+struct IWorkspaceDatasetExtension : extension_slots::DatasetRules {
   static constexpr Guid iid{"1454044F-ADCC-4381-A9C3-FF279D0D0502"};
   // Lists the extension's datasets of a type, or all for vornDTAny, inside `container`. `names` may be null.
   virtual HRESULT GetDatasetNames(vornDatasetType type, IDatasetName* container, IEnumDatasetName** names) noexcept = 0;
+  virtual HRESULT Reserved14() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved15(vornDatasetType, VARIANT_BOOL* answer) noexcept {
+    return extension_slots::reply(answer, VARIANT_TRUE);
+  }
+  virtual HRESULT Reserved16(intptr_t, VARIANT_BOOL* answer) noexcept {
+    return extension_slots::reply(answer, VARIANT_FALSE);
+  }
+  virtual HRESULT Reserved17() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved18() noexcept { return S_OK; }
+  virtual HRESULT Reserved19() noexcept { return S_OK; }
+  virtual HRESULT Reserved20() noexcept { return S_OK; }
+  virtual HRESULT Reserved21(IEnumDatasetName**, IEnumDatasetName**) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved22() noexcept { return E_NOTIMPL; }
 };
 
 // An extension that takes part when datasets are transferred to another workspace.
-struct IWorkspaceDatasetExtensionTransfer : Unused<IUnknown, 3, 11> {
+struct IWorkspaceDatasetExtensionTransfer : extension_slots::TransferRules {
   static constexpr Guid iid{"E2799535-5CC6-444A-A4A6-7E5ACFFC6614"};
   // Adds the datasets that those in `mappings` need. `target` stands for a workspace that is yet to be created.
   virtual HRESULT AddNameMappings(IEnumNameMapping* mappings, IWorkspace* target) noexcept = 0;
+  virtual HRESULT Reserved13() noexcept { return S_OK; }
+  virtual HRESULT Reserved14() noexcept { return S_OK; }
+  virtual HRESULT Reserved15(intptr_t, intptr_t, IUnknown** object) noexcept {
+    return extension_slots::replyNull(object);
+  }
+  virtual HRESULT Reserved16() noexcept { return S_OK; }
+  virtual HRESULT Reserved17() noexcept { return S_OK; }
 };
 struct IWorkspaceExtensionTransferOptions : Unused<IUnknown, 3, 18> {
   static constexpr Guid iid{"E15876DA-749B-444C-9997-0D80609FAB87"};

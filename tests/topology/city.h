@@ -30,6 +30,14 @@ class City : public testing::Test {
  protected:
   explicit City(const Guid& factory = CLSID_LocalWorkspaceFactory)
       : workspace_(stored::newWorkspace(folder_.file(), factory)) {
+    build();
+  }
+  explicit City(Ref<IWorkspace> (*newWorkspaceAt)(const std::string& path))
+      : workspace_(newWorkspaceAt(folder_.file())) {
+    build();
+  }
+
+  void build() const {
     using namespace stored;
     const auto roads = newFeatureDataset(workspace_, u"Roads"), water = newFeatureDataset(workspace_, u"Water");
     const auto lines = [](const auto& dataset, auto name) { return newClassIn(dataset, name, vornGeometryPolyline); };

@@ -18,13 +18,6 @@ std::vector<Ref<I>> selectCached(IWorkspace& workspace, const CatalogTable<I>& t
   return table.select(workspace, u"NOT " + isIn(u"Type", uncached) + std::u16string(condition));
 }
 
-uint64_t rollbacksOf(IWorkspace& workspace) noexcept {
-  uint64_t count = 0;
-  if (const auto changes = query<IWorkspaceAtomicChanges>(&workspace))
-    static_cast<void>(changes->get_Rollbacks(&count));
-  return count;
-}
-
 }  // namespace
 
 CatalogCache::CatalogCache(CatalogState& catalog) : catalog_(catalog) {}
@@ -89,6 +82,16 @@ void CatalogCache::drop(Table table) noexcept {
   }
 }
 
+uint64_t CatalogCache::rollbacksOf(IWorkspace& workspace) noexcept {
+  if (&workspace != workspace_) {
+    workspace_ = &workspace;
+    changes_ = query<IWorkspaceAtomicChanges>(&workspace).get();
+  }
+  uint64_t count = 0;
+  if (changes_) static_cast<void>(changes_->get_Rollbacks(&count));
+  return count;
+}
+
 void CatalogCache::checkForRollbacks(IWorkspace& workspace) {
   const uint64_t rollbacks = rollbacksOf(workspace);
   if (rollbacks == rollbacks_) return;
@@ -96,7 +99,7 @@ void CatalogCache::checkForRollbacks(IWorkspace& workspace) {
   reset();
 }
 
-bool CatalogCache::isAt(uint64_t version, IWorkspace& workspace) const noexcept {
+bool CatalogCache::isAt(uint64_t version, IWorkspace& workspace) noexcept {
   return version == version_ && rollbacks_ == rollbacksOf(workspace);
 }
 
@@ -199,6 +202,7 @@ void CatalogCache::typesChanged() noexcept {
 
 void CatalogCache::reset() noexcept {
   release();
+  workspace_ = nullptr;
   catalog_.tableNames = {};
 }
 

@@ -24,16 +24,6 @@ std::vector<SchemaRow> readRows(Cursor& cursor, std::span<const BString> columns
   return rows;
 }
 
-CatalogItemList itemsOfPortion(const Ref<ICatalogItemsResultPortion>& portion) {
-  const Ref<ICatalogItems> items = portion ? ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems) : nullptr;
-  CatalogItemList list(items ? ask(*items, &ICatalogItems::get_Count) : 0);
-  for (int32_t i = 0; i < std::ssize(list); ++i) {
-    check(items->get_Element(i, list[i].out()));
-    if (!list[i]) throw Failure(E_UNEXPECTED);
-  }
-  return list;
-}
-
 }  // namespace
 
 BString qualifiedTableName(ISQLSyntax& syntax, BSTR database, BSTR owner, BSTR table) {
@@ -89,6 +79,16 @@ bool usesCatalog(IUnknown* workspace) {
 Ref<ICatalogSearch> openCatalog(IUnknown* workspace) {
   return queryOrThrow<ICatalogSearch>(
       ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
+}
+
+CatalogItemList itemsOfPortion(const Ref<ICatalogItemsResultPortion>& portion) {
+  const Ref<ICatalogItems> items = portion ? ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems) : nullptr;
+  CatalogItemList list(items ? ask(*items, &ICatalogItems::get_Count) : 0);
+  for (int32_t i = 0; i < std::ssize(list); ++i) {
+    check(items->get_Element(i, list[i].out()));
+    if (!list[i]) throw Failure(E_UNEXPECTED);
+  }
+  return list;
 }
 
 CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type) {

@@ -55,6 +55,7 @@ bool usesCatalog(IUnknown* workspace);
 
 using CatalogItemList = std::vector<Ref<ICatalogItem>>;
 Ref<ICatalogSearch> openCatalog(IUnknown* workspace);
+CatalogItemList itemsOfPortion(const Ref<ICatalogItemsResultPortion>& portion);
 CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type);
 // Returns the items of a type to which `container` has a relationship of the type `containment`.
 CatalogItemList itemsIn(ICatalogSearch& catalog, ICatalogItem& container, const Guid& containment, const Guid& type);

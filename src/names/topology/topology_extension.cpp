@@ -4,7 +4,7 @@
 #include <vorn/topologies.h>
 #include <vorn/topology_extension.h>
 
-#include "framework/classes/uid_of.h"
+#include "core/workspace/workspace_extension.h"
 #include "framework/collections/enumerators.h"
 #include "framework/text/text.h"
 #include "names/topology/branch_reconcile.h"
@@ -53,23 +53,14 @@ Ref<IStringArray> tableNameArray(IUnknown* workspace, Tables tables) {
 
 class TopologyWorkspaceExtension final
     : public Implements<TopologyWorkspaceExtension, Also<IWorkspaceExtension, IWorkspaceExtension3>,
-                        Also<IWorkspaceExtension2, IWorkspaceExtension3>, IWorkspaceExtension3,
-                        ICatalogWorkspaceExtension, IWorkspaceExtensionControl, ITopologyWorkspaceExtensionImpl,
-                        IWorkspaceDataElementsExtension, IWorkspaceExtensionExportHelper,
-                        IDatasetExtensionBranchReconcile> {
+                        Also<IWorkspaceExtension2, IWorkspaceExtension3>, WorkspaceExtension,
+                        ICatalogWorkspaceExtension, Also<IWorkspaceExtensionControl, IWorkspaceExtensionControl>,
+                        ITopologyWorkspaceExtensionImpl, IWorkspaceDataElementsExtension,
+                        IWorkspaceExtensionExportHelper, IDatasetExtensionBranchReconcile> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_TopologyWorkspaceExtension, .name = u"TopologyWorkspaceExtension"};
 
-  HRESULT Init(IWorkspaceHelper* helper) noexcept override {
-    helper_ = helper;
-    return S_OK;
-  }
-  HRESULT Shutdown() noexcept override { return S_OK; }
-
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, u"Orlen"); }
-  HRESULT get_GUID(IUID** clsid) noexcept override {
-    return produce<IWorkspaceExtension>(clsid, [] { return uidOf(about.clsid); });
-  }
   HRESULT GetPrivateDatasetNames(vornDatasetType type, IEnumBSTR** names) noexcept override {
     if (type != vornDTFeatureClass) return clearOut(names);
     return produce<IWorkspaceExtension>(names, [&] {
@@ -79,12 +70,8 @@ class TopologyWorkspaceExtension final
       return enumerateStrings(std::move(all));
     });
   }
-  HRESULT GetOtherTableNames(IEnumBSTR** names) noexcept override { return clearOut(names); }
   HRESULT get_HandlesDatasetType(vornDatasetType type, VARIANT_BOOL* handles) noexcept override {
     return answer(handles, type == vornDTTopology);
-  }
-  HRESULT get_Workspace(IWorkspace** workspace) noexcept override {
-    return produce<IWorkspaceExtension2>(workspace, [&] { return query<IWorkspace>(workspaceOrNull()); });
   }
   HRESULT GetPrivateDatasetNamesWithOwners(IEnumDatasetName** tables, IEnumDatasetName** owners) noexcept override {
     RETURN_IF_FAILED(clearOut(tables, owners));
@@ -184,18 +171,6 @@ class TopologyWorkspaceExtension final
 
  private:
   using Branch = IDatasetExtensionBranchReconcile;
-
-  Ref<IUnknown> workspaceOrNull() const {
-    if (!helper_) throw Failure(E_FAIL, u"The topology extension has not been initialized.");
-    return ask(*helper_, &IWorkspaceHelper::get_Object);
-  }
-  Ref<IUnknown> workspace() const {
-    Ref<IUnknown> found = workspaceOrNull();
-    if (!found) throw Failure(E_FAIL, u"The workspace of the topology extension is closed.");
-    return found;
-  }
-
-  Ref<IWorkspaceHelper> helper_;
 };
 
 }  // namespace vorn

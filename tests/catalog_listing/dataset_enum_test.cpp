@@ -1,0 +1,131 @@
+// The enumerator of the datasets that a workspace's catalog lists.
+#include <vorn/catalog_datasets.h>
+#include <vorn/catalog_internals.h>
+#include <vorn/class_ids.h>
+
+#include "catalog_files/files.h"
+#include "topology/city.h"
+
+namespace vorn {
+namespace {
+
+using testing::ElementsAreArray;
+using testing::UnorderedElementsAreArray;
+
+Ref<ICatalogDatasetEnumImpl> newEnum() { return create<ICatalogDatasetEnumImpl>(CLSID_CatalogDatasetEnum); }
+
+class DatasetEnum : public City {
+ protected:
+  DatasetEnum() : City([](const std::string& path) { return stored::newWorkspaceOf(stored::Kind::Newer, path); }) {
+    using namespace stored;
+    const auto fields =
+        newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString, 20)});
+    newTable(workspace_, u"Notes", fields);
+    newTable(workspace_, u"Secrets", fields);
+    newAttributedClass(u"Bridges");
+    execute(u"CREATE TABLE Loose (Value INTEGER)");
+    hide(u"Secrets");
+  }
+
+  void newAttributedClass(const char16_t* name) const {
+    const auto open = [&](const char16_t* table) { return query<IObjectClass>(stored::openTable(workspace_, table)); };
+    const auto origin = open(u"Streets"), destination = open(u"Rivers");
+    const BString called(name), key(u"OBJECTID"), first(u"Street"), second(u"River");
+    const RelationshipClassDefinition definition{.name = called,
+                                                 .origin = origin.get(),
+                                                 .destination = destination.get(),
+                                                 .originPrimaryKey = key,
+                                                 .originForeignKey = first,
+                                                 .cardinality = 3,
+                                                 .destinationPrimaryKey = key,
+                                                 .destinationForeignKey = second};
+    Ref<IRelationshipClass> created;
+    ASSERT_EQ(
+        query<IWorkspaceDatasetCreation>(workspace_)->CreateRelationshipClass(nullptr, &definition, created.out()),
+        S_OK)
+        << stored::lastError();
+  }
+  void hide(const char16_t* table) const {
+    const auto catalog = ask(*query<IWorkspaceCatalog>(workspace_), &IWorkspaceCatalog::GetCatalogDataset);
+    Ref<ICatalogItem> item;
+    ASSERT_EQ(query<ICatalogSearch>(catalog)->GetItemByName(kTableItemType, BString(table), item.out()), S_OK);
+    check(query<ICatalogItemImpl>(item)->put_VisibleValue(VARIANT_FALSE));
+    ASSERT_EQ(query<ICatalogEdit>(catalog)->UpdateItem(item.get()), S_OK) << stored::lastError();
+  }
+
+  Ref<IEnumDatasetName> names(const Ref<IUnknown>& parent = {}) const {
+    const auto list = newEnum();
+    EXPECT_EQ(list->Initialize(workspace_.get(), VARIANT_TRUE, parent.get()), S_OK) << stored::lastError();
+    return query<IEnumDatasetName>(list);
+  }
+  Ref<IDataset> featureDataset(const char16_t* name) const {
+    Ref<IFeatureDataset> opened;
+    check(query<IWorkspaceOpen>(workspace_)->OpenFeatureDataset(BString(name), opened.out()));
+    return query<IDataset>(opened);
+  }
+  Ref<IEnumItemInfo> infos(const char16_t* container) const {
+    const auto list = newEnum();
+    EXPECT_EQ(list->InitializeForItemInfos(workspace_.get(), 0, BString(container)), S_OK) << stored::lastError();
+    return query<IEnumItemInfo>(list);
+  }
+};
+
+const Strings kTopLevel = {"Roads", "Water", "Crossings", "Bridges", "Notes", "Loose"};
+const Strings kInRoads = {"Streets", "Lanes",   "Signs",       "Surface",    "Signage",
+                          "Traffic", "Transit", "StreetLanes", "StreetSigns"};
+const Strings kInWater = {"Rivers", "Pipes", "Shores", "Flow", "RiverPipes"};
+
+TEST_F(DatasetEnum, ListsEachDatasetInItsContainerOnce) {
+  const Strings top = namesIn<IDatasetName>(names());
+  EXPECT_THAT(top, UnorderedElementsAreArray(kTopLevel));
+  EXPECT_EQ(top.back(), "Loose") << "tables without an item come last";
+  const auto roads = featureDataset(u"Roads");
+  EXPECT_THAT(namesIn<IDatasetName>(names(roads)), UnorderedElementsAreArray(kInRoads));
+  // The parent may also be a name. The feature dataset's own list of names comes from here.
+  const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
+  EXPECT_THAT(namesIn<IDatasetName>(names(water)), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
+}
+
+TEST_F(DatasetEnum, AStarIncludesTheContentsOfAllContainers) {
+  Strings all = kTopLevel;
+  all.insert(all.end(), kInRoads.begin(), kInRoads.end());
+  all.insert(all.end(), kInWater.begin(), kInWater.end());
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"*")), UnorderedElementsAreArray(all));
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"")), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
+}
+
+TEST_F(DatasetEnum, OpensDatasetsAndLeavesOutThoseThatAreGone) {
+  const auto list = newEnum();
+  ASSERT_EQ(list->Initialize(workspace_.get(), VARIANT_FALSE, nullptr), S_OK) << stored::lastError();
+  EXPECT_EQ(query<IEnumDatasetName>(list), nullptr);
+  ASSERT_EQ(query<IDataset>(stored::openTable(workspace_, u"Notes"))->Delete(), S_OK) << stored::lastError();
+  Strings left = kTopLevel;
+  std::erase(left, "Notes");
+  EXPECT_THAT(namesIn<IDataset>(query<IEnumDataset>(list)), UnorderedElementsAreArray(left));
+}
+
+TEST_F(DatasetEnum, ResetReplaysWhatWasReturned) {
+  const auto list = names();
+  ASSERT_EQ(list->Reset(), S_OK);  // nothing was returned yet, so nothing changes
+  Strings first;
+  for (int i = 0; i < 3; ++i) first.push_back(nameOf(ask(*list, &IEnumDatasetName::Next)));
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(list->Reset(), S_OK);
+    EXPECT_THAT(namesIn<IDatasetName>(list), ElementsAreArray(first));
+  }
+}
+
+TEST_F(DatasetEnum, IsInitializedOnceAndOnlyForAContainerThatExists) {
+  const auto list = newEnum();
+  EXPECT_EQ(list->Initialize(nullptr, VARIANT_TRUE, nullptr), E_POINTER);
+  EXPECT_EQ(list->Initialize(workspace_.get(), VARIANT_TRUE, newEnum().get()), E_UNEXPECTED);
+  EXPECT_EQ(list->InitializeForItemInfos(workspace_.get(), 0, BString(u"Nowhere' OR '1'='1")), error::ItemNotFound);
+  ASSERT_EQ(list->Initialize(workspace_.get(), VARIANT_TRUE, nullptr), S_OK);
+  EXPECT_EQ(list->InitializeForItemInfos(workspace_.get(), 0, nullptr), E_UNEXPECTED);
+  EXPECT_THAT(namesIn<IDatasetName>(query<IEnumDatasetName>(list)), UnorderedElementsAreArray(kTopLevel));
+}
+
+}  // namespace
+}  // namespace vorn
