@@ -32,7 +32,8 @@ TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfOthers) {
 
 TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfItsTransaction) {
   const auto createTrees = [&](const char16_t* field) {
-    newTable(workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newField(field, vornFieldTypeInteger)}));
+    newTable(workspace, u"Trees",
+             newFields({newField(u"ID", vornFieldTypeOID), newField(field, vornFieldTypeInteger)}));
   };
   createTrees(u"Kind");
   const auto transactions = query<ITransactions>(workspace);
