@@ -59,6 +59,7 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Opening a table that was closed a short time ago must be fast, because catalogs open their tables for each search.
   struct ClosedTable {
     std::shared_ptr<const TableSchema> schema;
+    uint64_t clientWrites;  // a client's SQL may have written the system tables without raising the schema's version
     std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the contents have this mark
   };
   // Returns null if the table was not closed recently, or has changed since.
