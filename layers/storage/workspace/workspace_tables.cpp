@@ -107,7 +107,7 @@ std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16strin
   const auto closed = std::ranges::find_if(
       closed_, [&](const ClosedTable& table) { return FoldCaseEqual()(table.schema->name, name); });
   if (closed == closed_.end()) return nullptr;
-  const auto mark = connection().readContentMark();
+  const auto mark = connection().readSchemasMark();
   if (mark && mark == closed->checkedAt) return closed->schema;
   if (closed->clientWrites != connection().clientWrites() || !isCurrent(connection(), *closed->schema)) {
     closed_.erase(closed);

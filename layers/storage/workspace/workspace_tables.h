@@ -60,7 +60,7 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   struct ClosedTable {
     std::shared_ptr<const TableSchema> schema;
     uint64_t clientWrites;  // a client's SQL may have written the system tables without raising the schema's version
-    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the contents have this mark
+    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the schemas have this mark
   };
   // Returns null if the table was not closed recently, or has changed since.
   std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name);
