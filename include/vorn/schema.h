@@ -187,6 +187,8 @@ struct ICodedValueDomain : IUnknown {
   // Returns S_FALSE if there is no code with this value and VARTYPE.
   virtual HRESULT DeleteCode(const VARIANT* code) noexcept = 0;
 };
+// Reorders the list. Names are compared exactly, and string codes as the user's locale sorts them, ignoring case. The
+// domain of a workspace that has no catalog cannot be sorted (error::NeedsNewerRelease).
 struct ICodedValueDomain2 : ICodedValueDomain {
   static constexpr Guid iid{"057E88C6-0E61-426E-B4BB-D192C481CF1F"};
   virtual HRESULT SortByName(VARIANT_BOOL descending) noexcept = 0;
