@@ -168,6 +168,7 @@ class XMLArray
     static_cast<void>(RemoveAll());
     int32_t count = 0;
     RETURN_IF_FAILED(document->get_Count(&count));
+    if (!elements_.Reset(count)) return E_OUTOFMEMORY;
     for (int32_t i = 0; i < count; ++i)
       RETURN_IF_FAILED(insert(-1, [&](Element& element) { return read(i, element); }));
     return S_OK;
