@@ -206,6 +206,9 @@ TEST(CollectionsTest, KeepTheirElementsInOrder) {
   EXPECT_EQ(fields->Insert(4, nullptr), S_OK);
   EXPECT_EQ(fields->Insert(-1, newField(u"e").get()), S_OK);
   EXPECT_EQ(names(fields), u"abcd-e");
+  EXPECT_EQ(names(throughXml(fields.get())), u"abcde");
+  EXPECT_EQ(query<IPersistStream>(fields)->Save(streamOf({}).get(), false), E_UNEXPECTED)
+      << "it could not be read back";
 
   Ref<IField> field;
   EXPECT_EQ(fields->get_Element(4, field.out()), S_OK);

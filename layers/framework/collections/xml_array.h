@@ -202,8 +202,9 @@ class XMLObjectArray : public XMLArray<Self, IColl, IXMLObjectArrayImpl, More...
     if (element) element->Release();
   }
 
+  // Fails for null, because LoadElement refuses it and the whole collection would be unreadable.
   static HRESULT SaveElement(IStream* stream, int32_t clearDirty, I* element) noexcept {
-    return SaveObject(element, stream, clearDirty);
+    return element ? SaveObject(element, stream, clearDirty) : E_UNEXPECTED;
   }
   static HRESULT LoadElement(IStream* stream, I*& element) noexcept {
     Ref<IUnknown> object;
