@@ -68,8 +68,7 @@ struct IClassFactory : IUnknown {
 inline constexpr uint32_t kAnyContext = 23;
 
 // Creates an object of any loaded library by class id. `outer` is null unless the object is to be aggregated.
-// Returns REGDB_E_CLASSNOTREG for an unknown id, and CLASS_E_CLASSNOTAVAILABLE for a class that is listed but not
-// implemented. create() in ref.h is the typed form.
+// Returns REGDB_E_CLASSNOTREG for an unknown id. create() in ref.h is the typed form.
 HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
