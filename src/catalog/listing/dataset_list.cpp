@@ -128,8 +128,10 @@ class ListBuilder {
     check(queryOrThrow<IWorkspaceDescribedDatasets>(workspace_)->CreateDatasetName(item.get(), fabric.out()));
     const auto classes = ask(*fabric, &IDatasetName::get_SubsetNames);
     std::u16string names;
-    for (Ref<IDatasetName> each; classes && fetched(classes->Next(each.out()));)
-      names += (names.empty() ? u"" : u",") + sqlText(MakeUpper(ask(*each, &IDatasetName::get_Name).view()));
+    for (Ref<IDatasetName> each; classes && fetched(classes->Next(each.out()));) {
+      if (!names.empty()) names += u',';
+      names += sqlText(MakeUpper(ask(*each, &IDatasetName::get_Name).view()));
+    }
     return search(isIn(c_fnCatalogItemsType, {kTableItemType, kFeatureClassItemType}) + u" AND PhysicalName IN (" +
                   names + u")");
   }
