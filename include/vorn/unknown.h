@@ -132,8 +132,8 @@ struct IPersist : IUnknown {
   virtual HRESULT GetClassID(Guid* clsid) noexcept = 0;
 };
 
-// Saves an object to a binary stream and loads it again. CLSID_MemoryStream (streams.h) is a stream in memory.
-// Save does not write the object's own class id: to load, create an object of the class that GetClassID returned.
+// Saves an object to a binary stream and loads it again. Save does not write the object's own class id: to load,
+// create an object of the class that GetClassID returned. SaveObject and LoadObject (persistence.h) do both.
 struct IPersistStream : IPersist {
   static constexpr Guid iid{"00000109-0000-0000-C000-000000000046"};
   // Returns S_OK if the object has unsaved changes, and S_FALSE if not. Geometries and filters do not track
