@@ -70,7 +70,8 @@ inline constexpr uint32_t kAnyContext = 23;
 // Creates an object of any loaded library by class id. `outer` is null unless the object is to be aggregated.
 // Returns REGDB_E_CLASSNOTREG for an unknown id, and CLASS_E_CLASSNOTAVAILABLE for a class that is listed but not
 // implemented. create() in ref.h is the typed form.
-HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
+extern "C" HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid,
+                                    void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
 
@@ -177,11 +178,15 @@ struct ICreateErrorInfo : IUnknown {
   virtual HRESULT SetHelpContext(uint32_t context) noexcept = 0;
 };
 
+extern "C" {
+
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept;
 HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info) noexcept;  // null clears
 
 // Takes it from the thread; S_FALSE and null if none.
 HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out) noexcept;
+
+}  // extern "C"
 
 // --- Connection points ------------------------------------------------------------------------
 
