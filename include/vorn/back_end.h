@@ -28,4 +28,20 @@ struct IEditorTrackedClass : IUnknown {
   virtual HRESULT GetFieldNames(BSTR* creator, BSTR* creationDate, BSTR* editor, BSTR* editDate) noexcept = 0;
 };
 
+// A workspace that names moments of its history.
+struct IHistoricalMarker : IUnknown {
+  static constexpr Guid iid{"5AF9A5B0-758A-46AE-A4F1-DFA76350F7DD"};
+  virtual HRESULT get_Name(BSTR* name) noexcept = 0;
+  virtual HRESULT get_TimeStamp(VARIANT* time) noexcept = 0;
+};
+struct IEnumHistoricalMarker : IUnknown {
+  static constexpr Guid iid{"4738F376-3398-4C40-A00D-59D144F5163A"};
+  virtual HRESULT Next(IHistoricalMarker** marker) noexcept = 0;  // S_FALSE and null at the end
+  virtual HRESULT Reset() noexcept = 0;
+};
+struct IHistoricalMarkers : IUnknown {
+  static constexpr Guid iid{"39C92BB1-28E4-4333-8FBC-4E32FB50AE63"};
+  virtual HRESULT get_HistoricalMarkers(IEnumHistoricalMarker** markers) noexcept = 0;
+};
+
 }  // namespace vorn

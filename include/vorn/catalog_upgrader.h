@@ -5,7 +5,7 @@
 //   upgrader->Upgrade();
 //
 // After a failure or a cancellation, the workspace is as it was before. Everything is logged in the file
-// GDBUpgrade.log, which is deleted after an upgrade without errors.
+// vorn/GDBUpgrade.log below $XDG_DATA_HOME or ~/.local/share, which is deleted after an upgrade without errors.
 #pragma once
 
 #include <vorn/catalog.h>
@@ -33,7 +33,8 @@ struct ICatalogUpgraderImpl : IUnknown {
   virtual HRESULT CheckPrerequisites(VARIANT_BOOL all) noexcept = 0;
   // Checks one dataset with everything in it. It logs in a temporary file.
   virtual HRESULT CheckDatasetPrerequisites(IDatasetName* name) noexcept = 0;
-  // Fails with error::NotSupported while the workspace is being edited, or if it already has a catalog.
+  // Fails with error::NotSupported while the workspace is being edited, if it already has a catalog, and if system
+  // tables have rows that no catalog can hold. Inside a transaction, the upgrade becomes part of it.
   virtual HRESULT Upgrade() noexcept = 0;
   virtual HRESULT putref_TrackCancel(ITrackCancel* tracker) noexcept = 0;
   virtual HRESULT putref_GPMessages(IGPMessages* messages) noexcept = 0;

@@ -1,6 +1,7 @@
 // How a workspace keeps track of a stored dataset.
 #pragma once
 
+#include <vorn/tables.h>
 #include <vorn/unused_slots.h>
 
 namespace vorn {
@@ -21,6 +22,14 @@ struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
   virtual HRESULT Reserved10() noexcept { return E_NOTIMPL; }
   // Returns the data element that describes the dataset, or S_OK and null if it keeps none.
   virtual HRESULT get_Description(IUnknown** description) noexcept = 0;
+};
+
+// Implemented by workspaces. Also registers the items of domains (vornDTAny) and replicas (vornDTContainer), which are
+// not datasets. An id is that in the system tables; tables and feature classes are both registered as vornDTTable.
+struct IWorkspaceItemRegistration : IUnknown {
+  static constexpr Guid iid{"E7D9021F-544E-4147-8493-3821FB3BF8EC"};
+  virtual HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept = 0;  // zero if there is none
+  virtual HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept = 0;
 };
 
 }  // namespace vorn

@@ -48,8 +48,11 @@ struct IWorkspaceFactory : IUnknown {
   // `is` is false if the file is missing or is not a workspace. An empty path fails with E_INVALIDARG.
   virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
   // Creates the empty workspace `name` in the folder `parent`, without opening it. An empty `parent` means the
-  // temporary folder. `properties` is ignored. `workspaceName` may be null; otherwise it receives a workspace name,
-  // whose Open returns the new workspace. An existing file is never replaced: error::DatasetExists.
+  // temporary folder. `workspaceName` may be null; otherwise it receives a workspace name, whose Open returns the new
+  // workspace. An existing file is never replaced: error::DatasetExists.
+  //
+  // The workspace has a catalog (see catalog.h) if the property "CATALOG" is "true", unless the factory is that of
+  // scratch or folder workspaces. `properties` may be null, and its other properties are ignored.
   virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
                          IName** workspaceName) noexcept = 0;
   // Like OpenFromFile, with the path in the property "DATABASE" (E_INVALIDARG if it is missing).

@@ -229,7 +229,7 @@ static constexpr ClassRow kRows[] = {
     {u"DocTypes", CLSID_DocTypes, classMaker<class DocTypes>},
     {u"GdbNode", CLSID_GdbNode, classMaker<class GdbNode>},
     {u"Nodes", CLSID_Nodes, classMaker<class Nodes>},
-    {u"CatalogUpgrader", CLSID_CatalogUpgrader, nullptr},
+    {u"CatalogUpgrader", CLSID_CatalogUpgrader, classMaker<class CatalogUpgrader>},
     {u"CatalogDatasetEnum", CLSID_CatalogDatasetEnum, classMaker<class CatalogDatasetEnum>},
     {u"FieldGroup", CLSID_FieldGroup, classMaker<class FieldGroup>},
     {u"FieldGroupSet", CLSID_FieldGroupSet, classMaker<class FieldGroupSet>},

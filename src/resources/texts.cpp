@@ -72,8 +72,12 @@ const struct Loaded {
 }  // namespace
 
 std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view> values) {
+  return formatText(loadString(id), values);
+}
+
+std::u16string formatText(std::u16string_view format, std::initializer_list<std::u16string_view> values) {
   constexpr std::u16string_view kAsInteger = u"!d!";
-  std::u16string_view rest = loadString(id);
+  std::u16string_view rest = format;
   std::u16string result;
   for (size_t next = 0, place; (place = rest.find(u'%')) != rest.npos && place + 1 < rest.size();) {
     const char16_t kind = rest[place + 1];

@@ -23,6 +23,7 @@ enum : uint32_t {
 
 // Loads a string and substitutes `values` for its placeholders: "%s" in order, "%1" to "%9" by number.
 std::u16string formatText(uint32_t id, std::initializer_list<std::u16string_view> values);
+std::u16string formatText(std::u16string_view format, std::initializer_list<std::u16string_view> values);
 
 // Returns the id of an error code's message, or 0 if it has none.
 uint32_t getMessageId(HRESULT code) noexcept;

@@ -5,6 +5,7 @@
 #include <vorn/integer_map.h>
 
 #include "attachments/overlays.h"
+#include "catalog_files/files.h"
 #include "platform/values/variant.h"
 
 namespace vorn::stored::attached {
@@ -186,18 +187,21 @@ TEST(AttachmentStorageTest, OnlyARefusedNameIsShortened) {
   const struct {
     const char16_t* owner;
     std::vector<HRESULT> refusals;
-    Names tried;
+    Names tried;  // # is the id of the class
     HRESULT result;
   } kCases[] = {
       {u"LongName", {error::InvalidName}, {"LongName__ATTACH", "Long__AT"}, S_OK},
-      {u"LongName", {error::TableExists, error::TableExists}, {"LongName__ATTACH", "Long__AT", "Lon2__AT"}, S_OK},
-      {u"Elm", {error::TableExists, error::InvalidName}, {"Elm__ATTACH", "Elm__AT", "Elm2__AT"}, S_OK},
-      {u"Elm", std::vector(3, error::InvalidName), {"Elm__ATTACH", "Elm__AT", "Elm2__AT"}, error::InvalidName},
+      {u"LongName", {error::TableExists, error::TableExists}, {"LongName__ATTACH", "Long__AT", "Lon#__AT"}, S_OK},
+      {u"Elm", {error::TableExists, error::InvalidName}, {"Elm__ATTACH", "Elm__AT", "Elm#__AT"}, S_OK},
+      {u"Elm", std::vector(3, error::InvalidName), {"Elm__ATTACH", "Elm__AT", "Elm#__AT"}, error::InvalidName},
       {u"LongName", {error::DatabaseError}, {"LongName__ATTACH"}, error::DatabaseError},
   };
-  for (const auto& [name, refusals, tried, result] : kCases) {
+  for (auto [name, refusals, tried, result] : kCases) {
     const BareTrees t;
     const auto owner = newTrees(t.workspace, Keys::ObjectIds, name);
+    const int32_t id = ask(*query<IObjectClass>(owner), &IObjectClass::get_ObjectClassID);
+    for (std::string& each : tried)
+      if (const size_t at = each.find('#'); at != each.npos) each.replace(at, 1, std::to_string(id));
     TableCreation creation(t.workspace);
     creation.refusals = refusals;
     EXPECT_EQ(t.manager.admin->CreateAttachmentStorage(owner.get()), result);
@@ -266,46 +270,15 @@ TEST(AttachmentStorageTest, VersioningDecidesThePrivilegesAndTheInheritedSetting
   }
 }
 
-// A catalog that is its own root folder.
-struct RootFolder final : Implements<RootFolder, ICatalogSearch, ICatalogItem> {
-  static constexpr ClassInfo about{};
-  static constexpr Guid kId{"0A1B2C3D-0000-4000-8000-00000000000C"};
-  using Items = ICatalogItemsResultPortion;
-  HRESULT GetRootFolder(ICatalogItem** root) noexcept override { return answer(root, this); }
-  HRESULT get_UUID(Guid* id) noexcept override { return answer(id, kId); }
-  HRESULT get_ObjectID(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DataElement(IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DatasetSubtype1(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CasedPhysicalName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT GetItemByName(const Guid&, BSTR, ICatalogItem**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRelationshipByEnds(const Guid&, const Guid&, const Guid&, ICatalogRelationship**) noexcept override {
-    return E_NOTIMPL;
-  }
-  HRESULT GetItemsOfType(const Guid&, IUnknown*, Items**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRelatedItemsOfType(const Guid&, vornRelationshipDirection, const Guid&, const Guid&, IUnknown*,
-                                Items**) noexcept override {
-    return E_NOTIMPL;
-  }
-};
-
-TEST(AttachmentStorageTest, WithACatalogTheRelationshipClassGoesIntoItsRootFolder) {
-  struct Catalog : Overlay<IWorkspaceCatalog> {
-    using Overlay::Overlay;
-    HRESULT GetCatalogDataset(IUnknown** out) noexcept override {
-      return answer(out, make<RootFolder, ICatalogSearch>());
-    }
-  };
-  struct Creation : Overlay<IWorkspaceDescribedDatasets> {
-    using Overlay::Overlay;
-    HRESULT CreateDescribedRelationshipClass(IDataElement*, BSTR, int32_t, const Guid& folder,
-                                             IRelationshipClass**) noexcept override {
-      return folder == RootFolder::kId ? E_ABORT : E_FAIL;
-    }
-  };
-  const BareTrees t;
-  const Catalog catalog(t.workspace);
-  const Creation creation(t.workspace);
-  EXPECT_EQ(t.createStorage(), E_ABORT);
+TEST(AttachmentStorageTest, TheCatalogHoldsTheRelationshipClassInItsRootFolder) {
+  const Folder folder;
+  const auto workspace = newWorkspaceOf(Kind::Newer, folder.file());
+  const auto trees = newTrees(workspace, Keys::GlobalIds);
+  ASSERT_EQ(Manager().admin->CreateAttachmentStorage(trees.get()), S_OK) << lastError();
+  const auto catalog = catalogOf(workspace);
+  for (const auto& [type, path] :
+       {std::pair{kTableItemType, u"\\Trees__ATTACH"}, {kRelationshipClassItemType, u"\\Trees__ATTACHREL"}})
+    EXPECT_EQ(catalog->GetItemByPath(type, BString(path), Ref<ICatalogItem>().out()), S_OK) << lastError();
 }
 
 TEST(AttachmentStorageTest, SettingsOfAnotherBackEndReachTheTable) {

@@ -53,6 +53,19 @@ TEST(FileKindsTest, ANewerFileHasACatalogInPlaceOfTheOlderSystemTables) {
   EXPECT_THAT(lastError(), HasSubstr("GDB_TopoRules"));
 }
 
+TEST(FileKindsTest, TheItemsOfEachNewFileHaveUuidsOfTheirOwn) {
+  const Folder folder;
+  std::vector<std::string> uuids;
+  for (const char* name : {"a.db", "b.db"}) {
+    newWorkspaceOf(Kind::Newer, folder.file(name));
+    EXPECT_THAT(rowsIn(folder.file(name), "PRAGMA integrity_check"), ElementsAre("ok"));
+    for (const std::string& uuid : rowsIn(folder.file(name), "SELECT UUID FROM GDB_Items")) uuids.push_back(uuid);
+  }
+  std::ranges::sort(uuids);
+  EXPECT_EQ(uuids.size(), 4u);
+  EXPECT_EQ(std::ranges::adjacent_find(uuids), uuids.end());
+}
+
 TEST(FileKindsTest, ClientsCannotCreateOrDropSystemTables) {
   for (const Kind kind : {Kind::Older, Kind::Newer}) {
     const Folder folder;

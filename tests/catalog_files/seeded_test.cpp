@@ -1,4 +1,6 @@
-// A file's kind does not affect its schema, and the catalog always describes the current schema.
+// A file's kind does not affect its schema, and the catalog always describes the current schema. That is also true for
+// a file that is upgraded to the newer kind.
+#include <vorn/catalog_upgrader.h>
 #include <vorn/topologies.h>
 
 #include "catalog_files/schema_changes.h"
@@ -121,19 +123,30 @@ void expectCurrentCatalog(const Ref<IWorkspace>& workspace, const std::string& p
 }
 
 TEST(SeededSchemaChangesTest, GiveBothKindsOfFilesTheSameSchemaAndTheNewerACurrentCatalog) {
+  constexpr int kSteps = 60, kUpgradedBefore = 30;
   for (uint32_t seed = 1; seed <= 4; ++seed) {
     const Folder folder;
     const auto older = newWorkspaceOf(Kind::Older, folder.file("older.db"));
     const auto newer = newWorkspaceOf(Kind::Newer, folder.file("newer.db"));
-    SchemaChanges olderChanges(older, seed), newerChanges(newer, seed);
-    for (int step = 0; step < 60 && !testing::Test::HasFailure(); ++step) {
+    const auto upgraded = newWorkspaceOf(Kind::Older, folder.file("upgraded.db"));
+    SchemaChanges olderChanges(older, seed), newerChanges(newer, seed), upgradedChanges(upgraded, seed);
+    for (int step = 0; step < kSteps && !testing::Test::HasFailure(); ++step) {
       SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
       const HRESULT expected = olderChanges.step();
       const std::string olderError = lastError();
       EXPECT_EQ(newerChanges.step(), expected) << lastError() << " in place of " << olderError;
       expectCurrentCatalog(newer, folder.file("newer.db"));
+      if (step == kUpgradedBefore) {
+        const auto upgrader = create<ICatalogUpgraderImpl>(CLSID_CatalogUpgrader);
+        check(upgrader->putref_Workspace(upgraded.get()));
+        ASSERT_EQ(upgrader->Upgrade(), S_OK);
+        expectCurrentCatalog(upgraded, folder.file("upgraded.db"));
+      }
+      EXPECT_EQ(upgradedChanges.step(), expected) << lastError() << " in place of " << olderError;
+      if (step >= kUpgradedBefore) expectCurrentCatalog(upgraded, folder.file("upgraded.db"));
     }
     EXPECT_EQ(schemaIn(folder.file("newer.db")), schemaIn(folder.file("older.db")));
+    EXPECT_EQ(schemaIn(folder.file("upgraded.db")), schemaIn(folder.file("older.db")));
   }
 }
 

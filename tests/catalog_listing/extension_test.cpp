@@ -7,6 +7,7 @@
 
 #include "catalog_files/files.h"
 #include "core/names/table_name_set.h"
+#include "support/slots.h"
 #include "topology/city.h"
 
 namespace vorn {
@@ -58,6 +59,13 @@ TEST_F(CatalogExtension, CreatesCatalogsThatAreFoundAgain) {
   ASSERT_EQ(find(u"Parcels", found), S_OK) << stored::lastError();
   Ref<ICatalogItemType> type;
   EXPECT_EQ(query<ICatalogSearch>(found)->GetItemType(kFolderItemType, type.out()), S_OK);
+}
+
+TEST(CatalogExtensionSlots, AreThoseOfCompiledHosts) {
+  EXPECT_EQ(slotOf(&IDatasetContainer2::GetDataset), 7u);
+  EXPECT_EQ(slotOf(&IDatasetContainer3::CreateDataset), 10u);
+  EXPECT_EQ(slotOf(&IWorkspaceDataElementsExtension2::UpdateDataset), 9u);
+  EXPECT_EQ(slotOf(&IWorkspaceDatasetExtensionTransfer::AddNameMappings), 12u);
 }
 
 TEST_F(CatalogExtension, RefusesOtherDatasets) {

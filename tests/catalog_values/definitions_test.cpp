@@ -4,6 +4,8 @@
 #include <vorn/spatial_reference.h>
 
 #include "catalog_edits/catalogs.h"
+#include "framework/files/private_files.h"
+#include "platform/system/registry.h"
 #include "storage/roads.h"
 #include "support/element_samples.h"
 
@@ -55,6 +57,25 @@ TEST(ItemDefinition, TheFootprintIsThatOfTheExtent) {
   EXPECT_TRUE(boundsFor({}, utm).IsEmpty());
   EXPECT_GT(boundsFor({7, 8, 7, 8}, utm).Area(), 0) << "a single point gets a small area";
   EXPECT_EQ(boundsFor({1, 2, 30, 40}, nullptr).XMin, -180) << "a dataset in an unknown system may be anywhere";
+}
+
+TEST(ItemDefinition, ADumpStaysInTheTemporaryDirectory) {
+  const auto enableDumps = [](uint32_t enabled) {
+    check(changeRegistry([&](Registry& registry) {
+      registry.set(u"HKEY_CURRENT_USER\\Software\\VORN\\Duzizidudod", u"XMLOutputEnabled", enabled);
+      return S_OK;
+    }));
+  };
+  const auto item = newItem(kTableItemType, u"../x\\Trees");
+  enableDumps(1);
+  EXPECT_EQ(item->putref_DataElement(elementSample(CLSID_TableDataElement).get()), S_OK);
+  enableDumps(0);
+  std::vector<std::filesystem::path> dumps;
+  for (const auto& file : std::filesystem::directory_iterator(privateTempDirectory()))
+    if (file.path().filename().string().starts_with(".._x_Trees_")) dumps.push_back(file.path());
+  ASSERT_EQ(dumps.size(), 1u);
+  EXPECT_THAT(readSmallFile(dumps[0], 1 << 20), testing::HasSubstr("<FieldInfos"));
+  std::filesystem::remove(dumps[0]);
 }
 
 class StoredDefinition : public CatalogTest {};

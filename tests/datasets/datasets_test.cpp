@@ -37,7 +37,7 @@ class DatasetsTest : public testing::Test {
   std::string listing() { return outline(datasetsOf(workspace_)); }
 
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_ = newOlderWorkspace(folder_.file());
   const Ref<IWorkspaceOpen> open_ = query<IWorkspaceOpen>(workspace_);
   const Ref<IWorkspaceDatasetCreation> creation_ = query<IWorkspaceDatasetCreation>(workspace_);
   const Roads roads_{workspace_};
@@ -351,7 +351,7 @@ TEST_F(DatasetsTest, DeletingAFeatureDatasetIsOneChange) {
 
 TEST(RolledBackDatasetTest, ItsObjectNeverBecomesAnotherDataset) {
   const Folder folder;
-  const auto workspace = newWorkspace(folder.file());
+  const auto workspace = newOlderWorkspace(folder.file());
   const auto edit = query<IWorkspaceEdit>(workspace);
   ASSERT_EQ(edit->StartEditing(), S_OK);
   ASSERT_EQ(edit->StartEditOperation(), S_OK);

@@ -25,7 +25,7 @@ class ListingsTest : public testing::Test {
   }
 
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_ = newOlderWorkspace(folder_.file());
   const Roads roads_{workspace_};
 };
 

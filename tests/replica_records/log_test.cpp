@@ -67,11 +67,11 @@ TEST_F(ReplicaLogTest, ReturnsFailures) {
   ASSERT_EQ(log->Reset(), S_OK);
   EXPECT_LT(log->Next(event.out()), 0);
   EXPECT_FALSE(event);
+  run("DELETE FROM GDB_ReplicaLog");  // ends the search, which would keep an older state of the file
   runAsOtherTool(folder.file(), "DROP TABLE GDB_ReplicaLog");
-  EXPECT_EQ(log->Reset(), error::TableNotFound);
-
   Ref<IEnumReplicaLog> none;
   EXPECT_EQ(replica->get_ReplicaLog(none.out()), error::TableNotFound);
+  EXPECT_EQ(log->Reset(), error::TableNotFound);
   EXPECT_EQ(create<IReplica2>(CLSID_Replica)->get_ReplicaLog(none.out()), E_FAIL);
   EXPECT_FALSE(none);
 }

@@ -13,7 +13,8 @@ using mapped::listOf;
 // StreetLanes. The table Owners and the relationship class StreetOwners are at the top level. Lanes has no GlobalIDs.
 struct ReplicatedTown {
   stored::Folder folder;
-  Ref<IWorkspace> workspace = stored::newWorkspace(folder.file()), target = stored::newWorkspace(folder.file("to.db"));
+  Ref<IWorkspace> workspace = stored::newOlderWorkspace(folder.file()),
+                  target = stored::newWorkspace(folder.file("to.db"));
   Ref<IWorkspaceName> workspaceName = nameOf(workspace);
   Ref<IFeatureDataset> roads = stored::newFeatureDataset(workspace, u"Roads", reference(kUtm32));
   Ref<IFeatureClass> streets = classInRoads(u"Streets", true), lanes = classInRoads(u"Lanes", false);

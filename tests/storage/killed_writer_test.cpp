@@ -105,7 +105,7 @@ TEST(KilledWriterTest, CommittedBatchesSurviveIntact) {
 #endif
   const Folder folder;
   const SharedNumber committing, committed;
-  newFeatureClass(newWorkspace(folder.file()), u"Places",
+  newFeatureClass(newOlderWorkspace(folder.file()), u"Places",
                   newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                              newField(u"Batch", vornFieldTypeInteger), newField(u"Number", vornFieldTypeInteger),
                              newField(u"Text", vornFieldTypeString, 300)}));

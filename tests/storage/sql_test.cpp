@@ -57,7 +57,7 @@ class StatementTest : public testing::Test {
   }
 
   const Folder folder;
-  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  const Ref<IWorkspace> workspace = newOlderWorkspace(folder.file());
 };
 
 TEST_F(StatementTest, ClientSqlIsTranslated) {

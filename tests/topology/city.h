@@ -29,7 +29,7 @@ Strings namesIn(const Ref<IEnum>& items) {
 class City : public testing::Test {
  protected:
   explicit City(const Guid& factory = CLSID_LocalWorkspaceFactory)
-      : workspace_(stored::newWorkspace(folder_.file(), factory)) {
+      : workspace_(stored::newOlderWorkspace(folder_.file(), factory)) {
     build();
   }
   explicit City(Ref<IWorkspace> (*newWorkspaceAt)(const std::string& path))

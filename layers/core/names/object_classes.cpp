@@ -1,22 +1,37 @@
 #include "core/names/object_classes.h"
 
+#include <algorithm>
+#include <unordered_map>
+
 #include <vorn/catalog.h>
+#include <vorn/catalog_datasets.h>
 #include <vorn/errors.h>
 #include <vorn/query.h>
 #include <vorn/table_naming.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
 #include "framework/text/utf8.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
+
+constexpr std::u16string_view kSystemTablePrefix = u"GDB_";
 
 Ref<ITable> openTableOf(IWorkspace* workspace, BSTR name) {
   Ref<ITable> table;
   check(queryOrThrow<IWorkspaceOpen>(Ref(workspace))->OpenTable(name, table.out()));
   return table;
+}
+
+Ref<ITable> openObjectClasses(IWorkspace* workspace) {
+  BString name;
+  check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses), name.out()));
+  return openTableOf(workspace, name);
 }
 
 // The item of a class has the id of the class.
@@ -56,10 +71,7 @@ HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BStri
   name = BString();
   return guard([&] {
     if (GdbCatalogUtil::IsCatalogSchema(workspace)) return nameOfItem(workspace, id, name);
-    BString tableName;
-    check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses),
-                                                                             tableName.out()));
-    const auto classes = openTableOf(workspace, tableName);
+    const auto classes = openObjectClasses(workspace);
     Ref<IQueryFilter> filter;
     check(create(CLSID_QueryFilter, filter));
     check(filter->put_WhereClause(BString(c_fnObjectClassesID + toUtf16(" = " + std::to_string(id)))));
@@ -75,6 +87,50 @@ HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BStri
     name = BString(view(value.bstrVal));
     return S_OK;
   });
+}
+
+std::vector<MerivalUtil::ObjectClassInfo> MerivalUtil::GetObjectClassesInfo(IWorkspace& workspace) {
+  std::unordered_map<std::u16string, vornDatasetType> listed;  // the classes that are datasets of their own
+  Ref<IEnumDatasetName> names;
+  check(queryOrThrow<IWorkspaceTableNames>(&workspace)->GetDatasetNames(VARIANT_TRUE, names.out()));
+  for (Ref<IDatasetName> name; fetched(names->Next(name.out()));)
+    listed.emplace(ask(*name, &IDatasetName::get_Name).view(), ask(*name, &IDatasetName::get_Type));
+
+  std::vector<ObjectClassInfo> classes;
+  const auto naming = queryOrThrow<IWorkspaceTableNaming>(&workspace);
+  const auto table = openObjectClasses(&workspace);
+  const int32_t idField = fieldIndexOf(*ask(*table, &ITable::get_Fields), c_fnObjectClassesID);
+  const int32_t nameField = fieldIndexOf(*ask(*table, &ITable::get_Fields), c_fnObjectClassesName);
+  Ref<ICursor> rows;
+  check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+    Variant id, value;
+    check(row->get_Value(idField, id.out()));
+    check(row->get_Value(nameField, value.out()));
+    if (value.vt != VT_BSTR || view(value.bstrVal).starts_with(kSystemTablePrefix)) continue;
+    const std::u16string name(view(value.bstrVal));
+    const auto found = listed.find(name);
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    if (found == listed.end()) check(naming->TableExists(value.bstrVal, &exists));
+    if (!exists)
+      classes.push_back({name, static_cast<int32_t>(wholeNumberOf(id).value_or(-1)),
+                         found != listed.end() && found->second == vornDTFeatureClass});
+  }
+  std::ranges::sort(classes, {}, &ObjectClassInfo::id);
+  return classes;
+}
+
+int32_t MerivalUtil::GetMaxObjectClassID(IWorkspace& workspace) {
+  const auto table = openObjectClasses(&workspace);
+  const std::u16string id = c_fnObjectClassesID, name = ask(*queryOrThrow<IDataset>(table), &IDataset::get_Name).str();
+  Ref<ICursor> rows;
+  check(table->Search(newFilter(id, id + u" = (SELECT MAX(" + id + u") FROM " + name + u")").get(), VARIANT_TRUE,
+                      rows.out()));
+  Ref<IRow> row;
+  if (!fetched(rows->NextRow(row.out()))) return -1;
+  Variant value;
+  check(row->get_Value(fieldIndexOf(*ask(*table, &ITable::get_Fields), id), value.out()));
+  return static_cast<int32_t>(wholeNumberOf(value).value_or(-1));
 }
 
 }  // namespace vorn

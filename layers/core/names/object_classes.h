@@ -1,6 +1,9 @@
 // Looks up the properties of a class by its name or id. A lookup by name fails if there is no such table.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
 
@@ -16,3 +19,20 @@ HRESULT GetObjectClassModelName(IWorkspace* workspace, BSTR name, BString& model
 HRESULT GetObjectClassName(IWorkspace* workspace, int32_t id, BString& name) noexcept;
 
 }  // namespace vorn::FdaCoreUtil
+
+namespace vorn::MerivalUtil {
+
+struct ObjectClassInfo {
+  std::u16string name;
+  int32_t id;
+  bool isFeatureClass;
+};
+// Lists the classes in the system table c_tnObjectClasses by id, also those whose tables no longer exist. Leaves out
+// system tables, and tables that are part of another dataset, such as those of relationship classes. Throws on a
+// failure.
+std::vector<ObjectClassInfo> GetObjectClassesInfo(IWorkspace& workspace);
+
+// Returns the highest id in that table, or -1 if it is empty. Throws on a failure.
+int32_t GetMaxObjectClassID(IWorkspace& workspace);
+
+}  // namespace vorn::MerivalUtil

@@ -1,11 +1,16 @@
 #include "storage/catalog/new_file.h"
 
+#include <algorithm>
+#include <vector>
+
 #include <vorn/class_ids.h>
 
 #include "core/workspace/release_info.h"
 #include "framework/files/private_files.h"
+#include "framework/text/utf8.h"
 #include "platform/or_throw.h"
 #include "storage/catalog/dataset_items.h"
+#include "storage/rows/row_ids.h"
 #include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"
 
@@ -24,21 +29,42 @@ void createCatalog(Workspace& workspace) {
   change.commit();
 }
 
+struct Model {
+  std::string content;
+  std::vector<std::string> uuids;  // of its items, sorted
+};
+
 // The catalog is created once, in a temporary file. Copying that is much faster.
-std::string buildFileWithCatalog() {
+Model buildModel() {
   constexpr WorkspaceKind kKind{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace, u"Local Database"};
   constexpr size_t kMaxSize = 1 << 24;
   const TemporaryDirectory directory;
   const std::string path = directory.path() / "new.db";
   createFile(path, buildEmptyFile(FileKind::Newer));
-  createCatalog(*Workspace::open(kKind, path));
-  return readSmallFile(path, kMaxSize);  // closing the workspace has written the log back
+  Model model;
+  {
+    const auto workspace = Workspace::open(kKind, path);
+    createCatalog(*workspace);
+    Statement uuids = workspace->connection().prepare("SELECT UUID FROM GDB_Items ORDER BY UUID");
+    while (uuids.step()) model.uuids.emplace_back(uuids.characters(0));
+  }
+  model.content = readSmallFile(path, kMaxSize);  // closing the workspace has written the log back
+  return model;
 }
 
 }  // namespace
 
+// The items of each file get UUIDs of their own. These are as long as those of the model and in the same order, so that
+// the indexes stay valid.
 void createFileWithCatalog(const std::string& path) {
-  static const std::string content = buildFileWithCatalog();
+  static const Model model = buildModel();
+  std::vector<std::string> uuids;
+  while (uuids.size() < model.uuids.size()) uuids.push_back(toUtf8(newGlobalId()));
+  std::ranges::sort(uuids);
+  std::string content = model.content;
+  for (size_t i = 0; i < uuids.size(); ++i)
+    for (size_t at = 0; (at = content.find(model.uuids[i], at)) != content.npos; at += uuids[i].size())
+      content.replace(at, uuids[i].size(), uuids[i]);
   createFile(path, content);
 }
 

@@ -7,7 +7,7 @@
 
 #include <vorn/serialize.h>
 
-#include "core/replicas/stored_datasets.h"
+#include "core/replicas/replica_items.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
 #include "platform/answer.h"
@@ -232,10 +232,7 @@ bool Publication::describeReplica(Subject& subject) {
   subject.type = kReplicaItemType;
   const auto record = objectOf<IReplicaRecord>(row.blob(1), u"A stored replica is damaged.");
   check(record->put_ReplicaID(subject.owner.id));
-  const auto element = createOrThrow<IReplicaElement>(CLSID_ReplicaDataElement);
-  check(element->putref_Record(record.get()));
-  check(queryOrThrow<IDataElement>(element)->put_Name(BString(subject.name)));
-  subject.definition = element;
+  subject.definition = GDBReplicationUtil::DescribeReplica(*record);
   return true;
 }
 
@@ -276,26 +273,10 @@ void Publication::add(Subject& subject) {
   const bool isIdTaken = connection_.prepare("SELECT 1 FROM GDB_Items WHERE ObjectID = ?", subject.owner.id).number();
   const auto method = isIdTaken ? &ICatalogDatasetImpl::AddItemKeepingUUID : &ICatalogDatasetImpl::AddItemKeepingIds;
   check((*catalog_.*method)(item.get(), subject.container, Ref<ICatalogItem>().out()));
-  if (subject.type == kReplicaItemType) addReplicaDatasets(subject);
-}
-
-void Publication::addReplicaDatasets(const Subject& replica) {
-  const auto record = ask(*queryOrThrow<IReplicaElement>(replica.definition), &IReplicaElement::get_Record);
-  for (const auto& dataset : storedDatasetsOf(*record)) {
-    const BString name = ask(*dataset, &IReplicaDatasetRecord::get_Name);
-    const auto element = createOrThrow<IReplicaDatasetElement>(CLSID_ReplicaDatasetDataElement);
-    check(element->putref_Record(dataset.get()));
-    check(queryOrThrow<IDataElement>(element)->put_Name(name));
-    const auto item = createOrThrow<ICatalogItem>(CLSID_CatalogItem);
-    fill(*item, kReplicaDatasetItemType, name.str(), element.get());
-    Ref<ICatalogItem> added;
-    check(edit_->AddItem(item.get(), replica.uuid, added.out()));
-
-    vornDatasetType type = ask(*dataset, &IReplicaDatasetRecord::get_DatasetType);
-    if (type == vornDTFeatureClass) type = vornDTTable;
-    const Guid source = itemOf(connection_, {type, ask(*dataset, &IReplicaDatasetRecord2::get_DatasetID)});
-    if (source != Guid{}) link(kDatasetOfReplicaDataset, ask(*added, &ICatalogItem::get_UUID), source);
-  }
+  if (subject.type == kReplicaItemType)
+    GDBReplicationUtil::AddReplicaDatasetItems(
+        workspace_, *edit_, subject.uuid,
+        *ask(*queryOrThrow<IReplicaElement>(subject.definition), &IReplicaElement::get_Record));
 }
 
 // --- Relationships -------------------------------------------------------------------------------

@@ -48,7 +48,6 @@ class Publication {
 
   void update(const Subject& subject);
   void add(Subject& subject);
-  void addReplicaDatasets(const Subject& replica);
   void relate(const Subject& subject);
   void link(const Guid& type, const Guid& origin, const Guid& destination, const Ref<IXMLSerialize>& attributes = {});
 

@@ -33,17 +33,22 @@ HRESULT WorkspaceCatalogSchema::get_UsesCatalog(VARIANT_BOOL* uses) noexcept {
   return produce<IWorkspaceCatalogSchema>(uses, [&] { return usesCatalog(connection()); });
 }
 
-// The plain system tables are dropped by an upgrade, and nothing in a catalog can hold their rows.
+// An upgrade drops every system table that is named by its constant, and nothing in a catalog can hold the rows of
+// most. In a file of an earlier release, these include some of today's engine tables.
 HRESULT WorkspaceCatalogSchema::CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept {
   return attempt<IWorkspaceCatalogSchema>([&] {
     const Statement snapshot = connection().readSnapshot();
     if (usesCatalog(connection())) throw Failure(error::NotSupported, u"The workspace already has a catalog.");
+    if (workspace().kind().type == vornFileSystemWorkspace)
+      throw Failure(error::NotSupported, u"A folder workspace cannot have a catalog.");
     if (connection().isReadOnly()) throw Failure(error::ReadOnly);
-    for (const SystemTable& table : systemTables())
-      if (table.kind == SystemTable::Plain && hasTable(connection(), table.sqlName()) &&
-          connection().prepare(fmt::format("SELECT 1 FROM {}", table.sqlName())).number())
+    for (const SystemTable& table : systemTables()) {
+      if (table.kind != SystemTable::Plain && table.kind != SystemTable::Engine) continue;
+      const std::string name = toUtf8(table.constant);
+      if (hasTable(connection(), name) && connection().prepare(fmt::format("SELECT 1 FROM {}", name)).number())
         throw Failure(error::NotSupported,
                       u"The upgrade would lose the rows of the table " + std::u16string(table.constant) + u".");
+    }
   });
 }
 
@@ -57,6 +62,7 @@ HRESULT WorkspaceCatalogSchema::ReinitializeCatalog() noexcept {
     workspace().closeCatalog();
     if (!usesCatalog(connection())) throw Failure(error::TableNotFound, u"The workspace has no catalog.");
     trackUnpublished(connection());
+    setItem(connection(), {vornDTAny, 0}, {});  // creates the table of items
     workspace().openCatalog();
   });
 }
@@ -73,6 +79,13 @@ HRESULT WorkspaceCatalogTables::CreateCatalogTable(BSTR name, IFields* fields, I
     change.commit();
     return workspace().openTable(schema.name);
   });
+}
+
+HRESULT WorkspaceItemRegistration::GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept {
+  return produce<IWorkspaceItemRegistration>(uuid, [&] { return itemOf(connection(), {type, id}); });
+}
+HRESULT WorkspaceItemRegistration::SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept {
+  return attempt<IWorkspaceItemRegistration>([&] { setItem(connection(), {type, id}, uuid); });
 }
 
 HRESULT WorkspaceDomainItems::GetItemID(BSTR domainName, Guid* id) noexcept {

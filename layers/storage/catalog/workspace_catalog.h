@@ -5,6 +5,7 @@
 
 #include <vorn/back_end.h>
 #include <vorn/catalog_internals.h>
+#include <vorn/dataset_registration.h>
 
 #include "storage/catalog/catalog_publisher.h"
 #include "storage/workspace/workspace_entry.h"
@@ -38,6 +39,12 @@ class WorkspaceCatalogSchema : public WorkspaceEntry<WorkspaceCatalogSchema, IWo
 class WorkspaceCatalogTables : public WorkspaceEntry<WorkspaceCatalogTables, IWorkspaceCatalogTables> {
  public:
   HRESULT CreateCatalogTable(BSTR name, IFields* fields, ITable** table) noexcept override;
+};
+
+class WorkspaceItemRegistration : public WorkspaceEntry<WorkspaceItemRegistration, IWorkspaceItemRegistration> {
+ public:
+  HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept override;
+  HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept override;
 };
 
 class WorkspaceDomainItems : public WorkspaceEntry<WorkspaceDomainItems, IWorkspaceDomainItems> {

@@ -185,7 +185,7 @@ void TableQuery::locateId(const TableSchema& table) {
 void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
   BString list;
   if (filter) check(filter->get_SubFields(list.out()));
-  std::optional<FieldSelection>& last = table.lastSelection.value;
+  std::optional<FieldSelection>& last = (list.empty() ? table.wholeSelection : table.lastSelection).value;
   if (!result_ && last && last->list == list.view()) {
     fields_ = last->fields;
     fieldColumns_ = last->columns;

@@ -269,6 +269,7 @@ void dropDependentTables(Connection& connection, int32_t id) {
 }
 
 void detachClass(Connection& connection, int32_t id) {
+  ++connection.newTableVersions();
   for (const ListedClass& table : dependentTables(connection, id))
     connection.run("UPDATE vorn_ObjectClasses SET CLSID = ?, Version = random() WHERE ID = ? AND CLSID = ?",
                    FormatGuidString(CLSID_Object), table.id, FormatGuidString(CLSID_AttributedRelationship));

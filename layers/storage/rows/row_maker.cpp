@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include <vorn/geometry.h>
@@ -22,7 +23,7 @@ std::vector<int> allFields(const TableSchema& table) {
 }
 
 Ref<IFields> fieldObjectsOf(const TableSchema& table, const std::vector<int>& fields) {
-  if (fields == allFields(table)) return table.fieldObjects;
+  if (std::ranges::equal(fields, std::views::iota(0, static_cast<int>(table.fields.size())))) return table.fieldObjects;
   std::optional<FieldSelection>& last = table.lastSelection.value;
   if (!last || last->fields != fields) return withFetchedFields(*table.fieldObjects, fields);
   if (!last->fieldObjects) last->fieldObjects = withFetchedFields(*table.fieldObjects, fields);

@@ -57,7 +57,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   if (!insert_) {
     std::string columns, parameters;
     for (int i = 0; i < count; ++i) {
-      columns += (i ? ", " : "") + table_->fields[i].sqlName;
+      (columns += i ? ", " : "") += table_->fields[i].sqlName;
       parameters += i ? ", ?" : "?";
     }
     insert_ = connection_.prepare(fmt::format("INSERT INTO {} ({}) VALUES ({})", table_->sqlName, columns, parameters));

@@ -421,6 +421,7 @@ std::u16string currentName(Connection& connection, const TableSchema& table) {
 }
 
 void touchTable(Connection& connection, const TableSchema& table) {
+  ++connection.newTableVersions();
   connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
 }
 

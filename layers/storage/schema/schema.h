@@ -50,7 +50,7 @@ struct SubtypeDefault {
   Variant value;
 };
 
-// The fields that the last search selected, with what is derived from them, because most searches repeat the selection.
+// The fields that a search selected, with what is derived from them, because most searches repeat a selection.
 struct FieldSelection {
   std::u16string list;  // as in the filter
   std::vector<int> fields;
@@ -83,7 +83,8 @@ struct TableSchema {
   bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
   int64_t version = 0;        // changes with every schema change
   Ref<IFields> fieldObjects;  // returned to clients; see fields.h
-  mutable LastSelection lastSelection;
+  // Inserts select every field, so a search for some fields must not replace that selection.
+  mutable LastSelection lastSelection, wholeSelection;
 
   std::vector<Subtype> subtypes;
   std::vector<SubtypeDefault> subtypeDefaults;

@@ -293,6 +293,14 @@ std::optional<Connection::ContentMark> Connection::readContentMark() {
   return mark;
 }
 
+std::optional<Connection::ContentMark> Connection::readSchemasMark() {
+  std::optional<ContentMark> mark = readContentMark();
+  if (!mark || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_WRITE) return mark;
+  mark->ownChanges = static_cast<int64_t>(newTableVersions_);  // no other connection can write now
+  mark->schemaVersion = schemaMark().version;
+  return mark;
+}
+
 sqlite3_file* Connection::findFileWithSharedIndex() {
   if (readOnly_) return nullptr;  // it may have a private copy of the index
   constexpr char kSharesIndex[] =
@@ -370,6 +378,7 @@ void Connection::commit() {
     throwError(result);
   } catch (...) {
     rollBack();
+    if (publisher_) publisher_->afterRollback();
     throw;
   }
 }
@@ -504,7 +513,7 @@ Connection::Change::Change(Connection& connection, Lifetime lifetime)
   connection_.requireWritable();
   connection_.flush();
   connection_.parkReaders();
-  connection_.execute(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
   connection_.openOperations_ += isOperation_;
 }
@@ -532,7 +541,7 @@ void Connection::Change::commit() {
   if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
   close();
   if (nested_)
-    connection_.execute("RELEASE change");
+    connection_.run("RELEASE change");
   else
     connection_.commit();
 }

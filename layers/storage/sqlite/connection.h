@@ -201,8 +201,8 @@ class Connection {
     bool open_ = true;
   };
 
-  // Updates what is derived from the system tables, in the transaction that changed them. If `publish` throws, the
-  // change or transaction is rolled back, and then `afterRollback` is called.
+  // Updates what is derived from the system tables, in the transaction that changed them. If `publish` throws or the
+  // commit fails, the change or transaction is rolled back, and then `afterRollback` is called.
   struct SchemaPublisher {
     virtual void publish() = 0;
     virtual void afterRollback() noexcept = 0;
@@ -236,10 +236,15 @@ class Connection {
     std::optional<CommitMark> lastCommit;  // outside a transaction
     unsigned snapshot = 0;                 // inside one
     int64_t ownChanges = 0;
+    int64_t schemaVersion = 0;  // only in a mark of the schemas
     uint64_t rollbacks = 0, clientWrites = 0;
     friend bool operator==(const ContentMark&, const ContentMark&) = default;
   };
   std::optional<ContentMark> readContentMark();
+  // The same for the tables' schemas. This mark stays the same while a transaction writes only rows.
+  std::optional<ContentMark> readSchemasMark();
+  // The number of times that this connection has given a table a new schema version; see touchTable.
+  uint64_t& newTableVersions() noexcept { return newTableVersions_; }
 
   // Starts the rowid sequence of a table, unless a table of that name whose creation was rolled back has left one.
   void addSequence(std::u16string_view table);
@@ -286,6 +291,7 @@ class Connection {
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   uint64_t clientWrites_ = 0;
+  uint64_t newTableVersions_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   std::optional<sqlite3_file*> fileWithSharedIndex_;  // looked up on first use; null if the index is not shared
   int64_t schemaVersion_ = 0;

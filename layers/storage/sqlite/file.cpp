@@ -33,6 +33,12 @@ constexpr int kApplicationId = 0x566F726E;
 constexpr int kFormatVersion = 2;
 constexpr int kWaitMilliseconds = 5000;  // how long to wait for another process to finish writing
 
+// A savepoint keeps copies of the pages that change. By default SQLite moves them to a temporary file when they exceed
+// 64 KB, and leaves them there for the rest of the transaction, which makes every later savepoint several times slower.
+// The setting holds for the whole process. SQLite ignores it once the host has opened a database.
+constexpr int kSavepointMemory = 1 << 20;
+[[maybe_unused]] const int savepointMemorySet = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kSavepointMemory);
+
 [[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
   throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
 }

@@ -10,14 +10,11 @@
 namespace vorn::storage {
 
 struct TableRows::ReadTools {
-  explicit ReadTools(Table& table)
-      : schema(table.schema()),
-        maker(table, schema),
-        selectOne(TableQuery(*schema, nullptr).select() + " WHERE " + kRowId + " = ?") {}
+  explicit ReadTools(Table& table) : schema(table.schema()), maker(table, schema) {}
 
   const Table::Schema schema;
   RowMaker maker;
-  const std::string selectOne;
+  std::string selectOne;  // SQL; empty until the first row is read
 };
 
 TableRows::TableRows() = default;
@@ -78,6 +75,8 @@ HRESULT TableRows::getWholeRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
     ReadTools& tools = readTools();
+    if (tools.selectOne.empty())
+      tools.selectOne = TableQuery(*schema(), nullptr).select() + " WHERE " + kRowId + " = ?";
     Statement found = connection().prepare(tools.selectOne, oid);
     table().requireRow(found.step(), oid);
     return tools.maker.make(found.get());

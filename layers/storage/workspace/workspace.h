@@ -38,14 +38,14 @@ class Workspace final
     : public Implements<
           Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
           WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceCatalog, WorkspaceCatalogTables,
-          WorkspaceDomainItems, WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions,
-          When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>,
-          WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains, WorkspaceApplocks,
-          WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList, WorkspaceExtensionLookup,
-          WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies, WorkspaceTopologyOpen,
-          WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames, WorkspaceExtensionDatasets,
-          WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas, WorkspaceMetadata,
-          WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
+          WorkspaceItemRegistration, WorkspaceDomainItems, WorkspaceSchemaCaches, WorkspaceNameRules,
+          WorkspaceTransactions, When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>,
+          When<WorkspaceFolderEdit>, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
+          WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList,
+          WorkspaceExtensionLookup, WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies,
+          WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames,
+          WorkspaceExtensionDatasets, WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas,
+          WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
           When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{

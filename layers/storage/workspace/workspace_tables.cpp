@@ -107,9 +107,9 @@ std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16strin
   const auto closed = std::ranges::find_if(
       closed_, [&](const ClosedTable& table) { return FoldCaseEqual()(table.schema->name, name); });
   if (closed == closed_.end()) return nullptr;
-  const auto mark = connection().readContentMark();
+  const auto mark = connection().readSchemasMark();
   if (mark && mark == closed->checkedAt) return closed->schema;
-  if (!isCurrent(connection(), *closed->schema)) {
+  if (closed->clientWrites != connection().clientWrites() || !isCurrent(connection(), *closed->schema)) {
     closed_.erase(closed);
     return nullptr;
   }
@@ -127,7 +127,7 @@ void WorkspaceTables::forget(Table& table) noexcept {
   if (known != closed_.end()) return;
   std::erase_if(closed_, [&](const ClosedTable& closed) { return closed.schema->id == schema->id; });
   if (closed_.size() == kMostClosed) closed_.erase(closed_.begin());
-  static_cast<void>(guard([&] { closed_.push_back({schema}); }));
+  static_cast<void>(guard([&] { closed_.push_back({schema, connection().clientWrites()}); }));
 }
 
 void WorkspaceTables::updateTables() {

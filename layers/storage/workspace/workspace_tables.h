@@ -59,7 +59,8 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Opening a table that was closed a short time ago must be fast, because catalogs open their tables for each search.
   struct ClosedTable {
     std::shared_ptr<const TableSchema> schema;
-    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the contents have this mark
+    uint64_t clientWrites;  // a client's SQL may have written the system tables without raising the schema's version
+    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the schemas have this mark
   };
   // Returns null if the table was not closed recently, or has changed since.
   std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name);

@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include <vorn/catalog.h>
@@ -29,13 +30,14 @@ class CachedTypes {
   Ref<I> find(const Guid& uuid) const { return valueAt(types_, uuid); }  // null if there is none
   Ref<I> findByName(std::u16string_view name) const { return valueAt(byName_, name); }
 
- private:
+ protected:
   template <class Map, class Key>
   static Ref<I> valueAt(const Map& map, const Key& key) {
     const auto found = map.find(key);
     return found == map.end() ? nullptr : found->second;
   }
 
+ private:
   std::map<Guid, Ref<I>, UuidOrder> types_;
   std::unordered_map<std::u16string, Ref<I>, FoldCaseHash, FoldCaseEqual> byName_;
 };
@@ -48,6 +50,22 @@ struct CachedItemTypes : CachedTypes<ICatalogItemType> {
   ParentIndex subtypes;
 };
 
-using CachedRelationshipTypes = CachedTypes<ICatalogRelationshipType>;
+struct CachedRelationshipTypes : CachedTypes<ICatalogRelationshipType> {
+  using Type = ICatalogRelationshipType;
+  explicit CachedRelationshipTypes(const std::vector<Ref<Type>>& rows) : CachedTypes(rows) {
+    for (const auto& [uuid, type] : all())
+      if (ask(*type, &Type::get_IsContainment) != VARIANT_FALSE)
+        containments_.emplace(std::pair(ask(*type, &Type::get_OriginItemTypeID), ask(*type, &Type::get_DestItemTypeID)),
+                              type);
+  }
+
+  // Null if there is none. Of several, the first by UUID is found.
+  Ref<Type> findContainment(const Guid& containerType, const Guid& itemType) const {
+    return valueAt(containments_, std::pair(containerType, itemType));
+  }
+
+ private:
+  std::map<std::pair<Guid, Guid>, Ref<Type>> containments_;
+};
 
 }  // namespace vorn::catalog

@@ -91,12 +91,7 @@ CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindRelationsh
 CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindContainmentType(const Guid& containerType,
                                                                                       const Guid& itemType) {
   if (!prepareTypes()) return std::nullopt;
-  for (const auto& [uuid, type] : relationshipTypes_->all())
-    if (ask(*type, &ICatalogRelationshipType::get_OriginItemTypeID) == containerType &&
-        ask(*type, &ICatalogRelationshipType::get_DestItemTypeID) == itemType &&
-        ask(*type, &ICatalogRelationshipType::get_IsContainment) != VARIANT_FALSE)
-      return type;
-  return nullptr;
+  return relationshipTypes_->findContainment(containerType, itemType);
 }
 
 CatalogCache::Answer<std::vector<Ref<ICatalogRelationshipType>>> CatalogCache::GetAllRelationshipTypes() {

@@ -22,8 +22,12 @@ namespace vorn {
 namespace {
 
 // The tables of a catalog, without its name. The first has the items.
-constexpr std::u16string_view kOwnedTables[] = {u"Items",     u"ItemRelationships", u"ItemRelationshipTypes",
-                                                u"ItemTypes", u"EditingTemplates",  u"EditingTemplateRelationships"};
+constexpr std::u16string_view kOwnedTables[] = {u"Items",
+                                                u"ItemTypes",
+                                                u"ItemRelationships",
+                                                u"ItemRelationshipTypes",
+                                                u"EditingTemplates",
+                                                u"EditingTemplateRelationships"};
 
 std::u16string ownedTable(std::u16string_view catalog, std::u16string_view table) {
   return std::u16string(catalog) + u'_' + std::u16string(table);

@@ -188,7 +188,7 @@ void completeDefinition(IUnknown& element, int32_t objectId) {
 Ref<IUnknown> fullDefinition(IUnknown& element, ITable* table, const Guid& item) {
   Ref<IDataElement> full;
   check(MerivalUtil::DataElementFromDataElementInfo(queryOrThrow<IDataElement>(&element).get(), table, full.out()));
-  check(queryOrThrow<IElementIdentity>(full)->put_ItemUUID(item));
+  if (const auto identity = query<IElementIdentity>(full)) check(identity->put_ItemUUID(item));
   return full;
 }
 

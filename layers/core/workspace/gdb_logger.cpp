@@ -1,0 +1,55 @@
+#include "core/workspace/gdb_logger.h"
+
+#include <fmt/format.h>
+
+#include "framework/text/utf8.h"
+#include "platform/failure.h"
+
+namespace vorn {
+void GdbLogger::SetLogPath(std::filesystem::path path) noexcept {
+  file_.reset();
+  path_ = std::move(path);
+}
+
+void GdbLogger::SetCurrentPhase(std::u16string_view phase) noexcept {
+  static_cast<void>(guard([&] { phase_ = toUtf8(phase); }));
+}
+
+void GdbLogger::write(std::string_view kind, HRESULT code, std::u16string_view text) noexcept {
+  static_cast<void>(guard([&] {
+    if (!file_) {
+      file_.emplace(path_.c_str());
+      file_->clear();
+      file_->write(toUtf8(title_) + '\n');
+    }
+    std::string line = localTimeOfDay() + ' ';
+    if (!phase_.empty()) line += phase_ + ": ";
+    line += kind;
+    if (code != S_OK) line += fmt::format("{:#010x}: ", static_cast<uint32_t>(code));
+    file_->write(line + toUtf8(text) + '\n');
+  }));
+}
+
+void GdbLogger::LogMessage(std::u16string_view text) noexcept {
+  write("", S_OK, text);
+  if (messages_) static_cast<void>(messages_->AddMessage(BString(text)));
+}
+
+void GdbLogger::LogWarning(HRESULT code, std::u16string_view text) noexcept {
+  write("WARNING: ", code, text);
+  if (messages_) static_cast<void>(messages_->AddWarning(BString(text)));
+}
+
+void GdbLogger::LogError(HRESULT code, std::u16string_view text) noexcept {
+  write("ERROR: ", code, text);
+  if (messages_) static_cast<void>(messages_->AddError(code, BString(text)));
+}
+
+void GdbLogger::RollbackLog() noexcept {
+  if (!file_) return;
+  file_.reset();
+  std::error_code ignored;
+  std::filesystem::remove(path_, ignored);
+}
+
+}  // namespace vorn

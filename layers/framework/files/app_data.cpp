@@ -1,0 +1,18 @@
+#include "framework/files/app_data.h"
+
+#include <cstdlib>
+
+namespace vorn {
+
+std::filesystem::path VornOSDir::GetAppDataLocalDir(std::string_view fileName) {
+  const char* data = std::getenv("XDG_DATA_HOME");
+  const char* home = std::getenv("HOME");
+  std::filesystem::path folder = data ? data : "";
+  if (!folder.is_absolute())  // other values are invalid
+    folder = home ? std::filesystem::path(home) / ".local/share" : std::filesystem::temp_directory_path();
+  folder /= "vorn";
+  std::filesystem::create_directories(folder);
+  return folder / fileName;
+}
+
+}  // namespace vorn
