@@ -4,16 +4,6 @@
 #include "rows/feature/feature.h"
 
 namespace vorn {
-namespace {
-
-bool sameSystem(ISpatialReference* a, ISpatialReference* b) noexcept {
-  if (a == b) return true;
-  const auto clone = query<IClone>(a);
-  VARIANT_BOOL equal = VARIANT_FALSE;
-  return clone && succeeded(clone->IsEqual(query<IClone>(b).get(), &equal)) && equal;
-}
-
-}  // namespace
 
 void resetChangeMark(IGeometry* shape) noexcept {
   if (const auto mark = query<IChangeMark>(shape)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
@@ -119,7 +109,7 @@ HRESULT ShapeChanges::cacheExtent(IGeometry* shape) noexcept {
   if (const auto dataset = query<IGeoDataset>(record().owner()))
     static_cast<void>(dataset->get_SpatialReference(ofTable.out()));
   Ref<IGeometry> projected(shape);
-  if (own && ofTable && !sameSystem(own.get(), ofTable.get())) {
+  if (own && ofTable && own != ofTable && !equalObjects(own.get(), ofTable.get())) {
     RETURN_IF_FAILED(copyObject(shape, projected));
     if (failed(projected->Project(ofTable.get()))) return S_OK;  // the table's system cannot represent it
   }

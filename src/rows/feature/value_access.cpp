@@ -145,8 +145,7 @@ HRESULT ValueAccess::PutOID64(int64_t oid) noexcept {
   if (record().oidField() == -1) return S_FALSE;
   RowValueSlot* slot = record().oidSlot();
   if (!slot) return error::IndexOutOfRange;
-  const bool isSmall = oid == static_cast<int32_t>(oid);
-  Variant next = isSmall ? Variant(static_cast<int32_t>(oid)) : Variant(oid);
+  Variant next = variantOfId(oid);
   std::swap(slot->value, static_cast<VARIANT&>(next));
   slot->changed = 1;
   return S_OK;
