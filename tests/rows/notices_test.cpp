@@ -1,6 +1,5 @@
 // The notifications that a stored row sends to its outer object and to its table, and their order.
-#include <vorn/relationships.h>
-
+#include "relationships/relations.h"
 #include "rows/recording_table.h"
 #include "support/forwarding.h"
 
@@ -98,47 +97,6 @@ TEST_F(NoticesTest, CallsTheHooksOfTheOuterObject) {
 
 // --- Related objects ---------------------------------------------------------------------------------
 
-class Relationship final : public Implements<Relationship, IRelationshipClass> {
- public:
-  static constexpr ClassInfo about{.name = u"Relationship"};
-  Relationship(Ref<IObjectClass> destination, bool isComposite)
-      : destination_(std::move(destination)), isComposite_(isComposite) {}
-  HRESULT get_DestinationClass(IObjectClass** c) noexcept override { return answer(c, destination_); }
-  HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept override { return answer(composite, isComposite_); }
-  HRESULT get_OriginPrimaryKey(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DestinationPrimaryKey(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OriginForeignKey(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DestinationForeignKey(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_RelationshipClassID(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OriginClass(IObjectClass**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_FeatureDataset(IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ForwardPathLabel(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_BackwardPathLabel(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Cardinality(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Notification(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_IsAttributed(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRelationship(IObject*, IObject*, IRelationship**) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteRelationship(IObject*, IObject*) noexcept override { return E_NOTIMPL; }
-  HRESULT GetObjectsRelatedToObject(IObject*, ISet**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRelationshipsForObject(IObject*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteRelationshipsForObject(IObject*) noexcept override { return E_NOTIMPL; }
-  HRESULT GetObjectsRelatedToObjectSet(ISet*, ISet**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRelationshipsForObjectSet(ISet*, IEnumRelationship**) noexcept override { return E_NOTIMPL; }
-  HRESULT EnumRelatedPairs(ISet*, IRelClassEnumRowPairs**) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteRelationshipsForObjectSet(ISet*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_RelationshipRules(IEnumRule**) noexcept override { return E_NOTIMPL; }
-  HRESULT AddRule(IRule*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteRule(IRule*) noexcept override { return E_NOTIMPL; }
-  HRESULT EnumRelatedPairsEx(ISet*, IQueryFilter*, VARIANT_BOOL, IRelClassEnumRowPairs**) noexcept override {
-    return E_NOTIMPL;
-  }
-
- private:
-  const Ref<IObjectClass> destination_;
-  const bool isComposite_;
-};
-
 // Aggregates a feature and supplies its own IFeatureEdit.
 class Mover final : public Implements<Mover, IFeatureEdit, Extends<Aggregating>> {
  public:
@@ -154,20 +112,26 @@ class Mover final : public Implements<Mover, IFeatureEdit, Extends<Aggregating>>
 };
 
 TEST_F(NoticesTest, OnlyCompositeDestinationsFollowTheOrigin) {
-  const auto others = newFeatureClass(
-      workspace, u"Places", newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
-  const auto streets = query<IObjectClass>(table);
+  const auto places = newTable(workspace, u"Places",
+                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger)}));
+  const auto relate = [](const char16_t* name, const Ref<ITable>& origin, const Ref<ITable>& destination,
+                         const char16_t* key, bool isComposite) {
+    return newRelation(
+        origin, destination,
+        {.name = name, .isComposite = isComposite, .originPrimaryKey = key, .originForeignKey = u"Kind"});
+  };
   const struct {
-    Ref<IObjectClass> destination;
-    bool isComposite, follows;
-  } cases[] = {{streets, true, true}, {streets, false, false}, {others, true, false}};
+    Ref<IRelationshipClass> relationship;
+    bool follows;
+  } cases[] = {{relate(u"Parts", places, table, u"ID", true), true},
+               {relate(u"Neighbours", places, table, u"ID", false), false},
+               {relate(u"Wholes", table, places, u"OBJECTID", true), false}};
   for (const auto& each : cases) {
     const auto object = make<Mover, IFeatureEdit>();
     const auto* mover = static_cast<Mover*>(object.get());
     const auto events = query<IRelatedObjectEvents>(recordedRow(newStoredRow(), false, object));
-    const auto relationship = make<Relationship, IRelationshipClass>(each.destination, each.isComposite);
-    EXPECT_EQ(events->OnRelatedMoved(relationship.get(), nullptr, nullptr), S_OK);
-    EXPECT_EQ(events->OnRelatedRotated(relationship.get(), nullptr, nullptr, 1), S_OK);
+    EXPECT_EQ(events->OnRelatedMoved(each.relationship.get(), nullptr, nullptr), S_OK);
+    EXPECT_EQ(events->OnRelatedRotated(each.relationship.get(), nullptr, nullptr, 1), S_OK);
     EXPECT_EQ(mover->moved != VARIANT_FALSE, each.follows);
     EXPECT_EQ(mover->rotated != VARIANT_FALSE, each.follows);
   }

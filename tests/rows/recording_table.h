@@ -7,7 +7,6 @@
 #include <vorn/back_end.h>
 #include <vorn/row_owner.h>
 #include <vorn/streams.h>
-#include <vorn/validation.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -18,11 +17,11 @@ namespace vorn {
 
 using Calls = std::vector<std::string>;
 
-// Records the calls that its rows make, and validates rows against the domains of their fields.
+// Records the calls that its rows make.
 class RecordingTable final
     : public Implements<RecordingTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
-                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, IValidationImpl,
-                        When<IUtilityNetworkClass>, Extends<Forwarding<ITable>>> {
+                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, When<IUtilityNetworkClass>,
+                        Extends<Forwarding<ITable>>> {
  public:
   static constexpr ClassInfo about{.name = u"RecordingTable"};
   explicit RecordingTable(Ref<ITable> table) : Implements(std::move(table)) {}
@@ -84,42 +83,6 @@ class RecordingTable final
                  ISelectionSet**) noexcept override {
     return E_NOTIMPL;
   }
-
-  HRESULT ValidateField(IRow* row, BSTR name, BSTR* message, VARIANT_BOOL* valid) noexcept override {
-    *valid = VARIANT_TRUE;
-    Ref<IDomain> domain;
-    int32_t code = 0;
-    RETURN_IF_FAILED(query<IRowSubtypes>(row)->get_SubtypeCode(&code));
-    if (query<IClassSubtypes>(inner_)->get_Domain(code, name, domain.out()) != S_OK) return S_OK;
-    const auto rule = create<IAttributeRuleImpl>(CLSID_AttributeRule);
-    RETURN_IF_FAILED(rule->put_FieldName(name));
-    return rule->Validate(row, message, valid);
-  }
-  HRESULT ValidateRow(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept override {
-    *valid = VARIANT_TRUE;
-    const auto fields = stored::fieldsOf(inner_);
-    int32_t count = 0;
-    RETURN_IF_FAILED(fields->get_FieldCount(&count));
-    for (int32_t i = 0; i < count && *valid; ++i) {
-      Ref<IField> field;
-      BString name;
-      RETURN_IF_FAILED(fields->get_Field(i, field.out()));
-      RETURN_IF_FAILED(field->get_Name(name.out()));
-      RETURN_IF_FAILED(ValidateField(row, name, message, valid));
-    }
-    return S_OK;
-  }
-  HRESULT ReplaceFieldRule(IAttributeRule*) noexcept override { return E_NOTIMPL; }
-  HRESULT RemoveFieldRule(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ClassRules(IEnumRule**) noexcept override { return E_NOTIMPL; }
-  HRESULT ReservedCheck(int32_t, int32_t, int32_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteSubtypeRules(int32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT GetBrokenRules(IRow*, IEnumRule**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetBrokenFieldRules(IRow*, BSTR, IEnumRule**) noexcept override { return E_NOTIMPL; }
-  HRESULT Init(IWorkspace*, ITable*, int32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT ResetLog() noexcept override { return E_NOTIMPL; }
-  HRESULT AddAttributeRule(IAttributeRule*) noexcept override { return E_NOTIMPL; }
-  HRESULT Refresh() noexcept override { return E_NOTIMPL; }
 
  private:
   HRESULT record(const char* call) {

@@ -99,7 +99,7 @@ TEST_F(RowSubtypesTest, ValidatesAgainstTheDomainsOfTheSubtype) {
       {kStreet, 2, u""},
       {kStreet, 9, u"Field Lanes attribute value 9 is not within range of 1 and 4 of range domain LaneCounts."},
       {kPath, 9, u""}};
-  const auto row = recordedRow(newStoredRow());
+  const auto row = newStoredRow();
   const auto validation = query<IValidate>(row);
   for (const auto& each : cases) {
     put(row, kKind, each.kind);
