@@ -111,6 +111,8 @@ static_assert(sizeof(RowValueSlot) == 32);
 
 struct IRowSetup : IUnknown {
   static constexpr Guid iid{"49643E31-2423-11D1-8805-0000F877762D"};
+  // The fields must implement IFieldsInfo, which maps them to the slots in `values`. `owner` may be null. If the index
+  // is -1, the ObjectID's field is looked up by the name that the owner gives.
   virtual HRESULT Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept = 0;
   virtual HRESULT ClearValues() noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
@@ -191,7 +193,8 @@ struct IRowImpl : IUnknown {
   virtual HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept = 0;
 };
 
-// Hooks for an object that aggregates the row. A failure cancels the operation.
+// Hooks for an object that aggregates the row. Store calls OnNew for a new row and OnChanged for any other, and a
+// failure cancels it. The library never calls the other hooks.
 struct IRowEvents : IUnknown {
   static constexpr Guid iid{"8C387320-12C6-11D2-AAD1-00C04FA37B81"};
   virtual HRESULT OnChanged() noexcept = 0;
@@ -200,6 +203,7 @@ struct IRowEvents : IUnknown {
   virtual HRESULT OnNew() noexcept = 0;
   virtual HRESULT OnValidate() noexcept = 0;
 };
+// Likewise for a feature. A split calls OnSplit before it stores any piece.
 struct IFeatureEvents : IUnknown {
   static constexpr Guid iid{"46097234-1224-11D2-AACF-00C04FA37B81"};
   virtual HRESULT OnMerge() noexcept = 0;
@@ -273,8 +277,13 @@ struct IRowSubtypes : IUnknown {
   // subtypes, set the code first. With a null code, this returns S_FALSE and changes nothing.
   virtual HRESULT InitDefaultValues() noexcept = 0;
 };
+// Checks the row, as it is in memory, against the rules of its table. The last three methods call GetBrokenRules,
+// GetBrokenFieldRules and ValidateRow of the table's IValidationImpl (validation.h). All fail with
+// error::ValidationNeedsSql if the table does not implement it.
 struct IValidate : IUnknown {
   static constexpr Guid iid{"80E4FF2C-475D-11D2-9932-0000F80372B4"};
+  // Returns the fields with invalid values. The first field, which is taken to be the ObjectID, and the shape are not
+  // checked.
   virtual HRESULT Validate(IFields** invalidFields) noexcept = 0;
   virtual HRESULT GetBrokenRules(IEnumRule** rules) noexcept = 0;
   virtual HRESULT GetBrokenRulesForField(BSTR fieldName, IEnumRule** rules) noexcept = 0;
