@@ -1,5 +1,6 @@
 // Stored domains and subtypes: how fields use them, and that they survive reopening the workspace.
 #include "platform/failure.h"
+#include "storage/file_kinds.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -24,7 +25,9 @@ Ref<IDomain> domainOf(const Ref<ITable>& table, int32_t subtype, const char16_t*
   return domain;
 }
 
-TEST(StoredDomainsTest, FieldsKeepTheirDomains) {
+class StoredDomainsTest : public EachKindTest {};
+
+TEST_P(StoredDomainsTest, FieldsKeepTheirDomains) {
   const Folder folder;
   {
     const auto workspace = newWorkspace(folder.file());
@@ -66,7 +69,7 @@ TEST(StoredDomainsTest, FieldsKeepTheirDomains) {
   EXPECT_EQ(all->Next(none.out()), S_FALSE);
 }
 
-TEST(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
+TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   const Folder folder;
   Ref<IDomain> domain;
   {
@@ -82,7 +85,7 @@ TEST(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(linked.out()), S_FALSE);
 }
 
-TEST(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
+TEST_P(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto others = openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory);
@@ -112,7 +115,7 @@ TEST(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
   EXPECT_EQ(lock(a, vornExclusiveSchemaLock), S_OK);
 }
 
-class SubtypesTest : public testing::Test {
+class SubtypesTest : public EachKindTest {
  protected:
   SubtypesTest() {
     const auto table =
@@ -139,7 +142,7 @@ class SubtypesTest : public testing::Test {
   Ref<IWorkspace> workspace = newWorkspace(folder.file());
 };
 
-TEST_F(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
+TEST_P(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
   workspace = nullptr;
   workspace = openWorkspace(folder.file());
   const auto table = openTable(workspace, u"Roads");
@@ -174,7 +177,7 @@ TEST_F(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
   EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
 }
 
-TEST_F(SubtypesTest, DeletingATableDeletesItsSubtypes) {
+TEST_P(SubtypesTest, DeletingATableDeletesItsSubtypes) {
   EXPECT_EQ(query<IDataset>(openTable(workspace, u"Roads"))->Delete(), S_OK) << lastError();
   for (const char16_t* table : {u"vorn_Subtypes", u"vorn_DefaultValues", u"vorn_ValidationRules",
                                 u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"}) {
@@ -183,6 +186,9 @@ TEST_F(SubtypesTest, DeletingATableDeletesItsSubtypes) {
     EXPECT_EQ(rows, 0);
   }
 }
+
+INSTANTIATE_FOR_EACH_KIND(StoredDomainsTest);
+INSTANTIATE_FOR_EACH_KIND(SubtypesTest);
 
 }  // namespace
 }  // namespace vorn
