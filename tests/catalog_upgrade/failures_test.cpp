@@ -121,6 +121,7 @@ TEST_F(UpgradeFailureTest, RefusesWhatItCannotUpgrade) {
   expectRefusal("The upgrade would lose the rows of the table GDB_TopoRules.");
   ASSERT_EQ(runSql(workspace, u"DELETE FROM GDB_TopoRules"), S_OK) << lastError();
 
+  EXPECT_EQ(newUpgrader(openWorkspace(folder_.file(), CLSID_FolderWorkspaceFactory))->Upgrade(), error::NotSupported);
   ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
   EXPECT_EQ(log(), "");
   expectRefusal("The workspace already has a catalog.");
@@ -143,6 +144,9 @@ TEST_F(UpgradeFailureTest, ChecksEverythingAndLogsAllProblems) {
     EXPECT_THAT(messages->texts(), Contains("Check succeeded (" + std::string(name) + ")."));
   EXPECT_EQ(messages->texts().back(), "error: Finished checking prerequisites with errors.");
   EXPECT_THAT(log(), HasSubstr("Check Datasets: ERROR: 0x"));
+
+  for (const auto& name : allNamesOf(workspace))
+    EXPECT_EQ(upgrader->CheckDatasetPrerequisites(name.get()) == S_OK, nameOf(name) != "Trees") << nameOf(name);
 
   EXPECT_NE(upgrader->Upgrade(), S_OK) << "the metadata would be lost";
   EXPECT_FALSE(GdbCatalogUtil::IsCatalogSchema(workspace.get()));

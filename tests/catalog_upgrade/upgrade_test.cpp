@@ -1,6 +1,8 @@
 // What an upgraded workspace contains.
 #include <vorn/back_end.h>
 #include <vorn/class_ids.h>
+#include <vorn/class_membership.h>
+#include <vorn/row_owner.h>
 #include <vorn/workspace_extensions.h>
 
 #include "catalog_upgrade/upgrades.h"
@@ -166,6 +168,66 @@ class Extensions final : public Overlay<IWorkspaceExtensionManager> {
  private:
   const Ref<Extension> only_;
 };
+
+// The table of a class that another dataset has added to its topology.
+class ManagedMember final : public Overlay<ITopologyParticipation> {
+ public:
+  using Overlay::Overlay;
+  HRESULT get_IsManaged(VARIANT_BOOL* isManaged) noexcept override { return answer(isManaged, true); }
+  HRESULT get_IsImplicit(VARIANT_BOOL* isImplicit) noexcept override { return answer(isImplicit, false); }
+};
+
+TEST_F(UpgradeTest, HidesTheRelationshipsOfManagedTopologyMembers) {
+  const auto workspace = older();
+  const Roads roads(workspace);
+  const ManagedMember managed(roads.streets);
+  const Without<IClassStoreNoticeFilter> hasNoMembership(roads.streets);
+  ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
+  EXPECT_THAT(rowsIn(folder_.file(),
+                     "SELECT link.Properties, CAST(Attributes AS TEXT) LIKE '%RoadTopology%', "
+                     "CAST(Definition AS TEXT) LIKE '%RoadTopology%' FROM GDB_ItemRelationships AS link "
+                     "JOIN GDB_Items AS item ON DestID = item.UUID JOIN GDB_ItemRelationshipTypes AS type "
+                     "ON type.UUID = link.Type WHERE type.Name = 'FeatureClassInTopology'"),
+              testing::ElementsAre("0|1|1"));
+}
+
+// Other code may have created a catalog, which does not make the file one of the newer kind.
+TEST_F(UpgradeTest, ReplacesExistingCatalogTables) {
+  for (const Guid& factory : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory}) {
+    const Folder folder;
+    const auto workspace = newWorkspaceOf(Kind::Older, folder.file(), factory);
+    const Roads roads(workspace);
+    const auto other = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+    ASSERT_EQ(other->Create(workspace.get(), BString(u"GDB"), 0, nullptr), S_OK) << lastError();
+    ASSERT_EQ(other->CreateRootFolder(0), S_OK) << lastError();
+    const auto messages = make<Messages, Messages>();
+    const auto upgrader = newUpgrader(workspace);
+    check(upgrader->putref_GPMessages(messages.get()));
+    ASSERT_EQ(upgrader->Upgrade(), S_OK) << log();
+    EXPECT_THAT(messages->texts(), Contains(factory == CLSID_ServerWorkspaceFactory
+                                                ? "warning: Catalog tables are not empty.  Truncating."
+                                                : "warning: Catalog tables already exist.  Deleting."));
+    EXPECT_EQ(rowsIn(folder.file(), "SELECT * FROM GDB_Items WHERE Path = '\\'").size(), 1u);
+    EXPECT_TRUE(itemNamed(workspace, kFeatureClassItemType, u"Streets"));
+  }
+}
+
+TEST_F(UpgradeTest, IsPartOfTheClientsTransaction) {
+  const auto workspace = older();
+  fill(workspace);
+  const auto transactions = query<ITransactions>(workspace);
+  for (const bool isKept : {false, true}) {
+    const auto before = contentOf(folder_.file());
+    check(transactions->StartTransaction());
+    ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
+    EXPECT_EQ(contentOf(folder_.file()), before) << "others still see the older file";
+    check(isKept ? transactions->CommitTransaction() : transactions->AbortTransaction());
+    newTable(workspace, isKept ? u"Late" : u"Early", newFields({newField(u"ID", vornFieldTypeOID)}));
+    if (!isKept) check(query<IDataset>(openTable(workspace, u"Early"))->Delete());
+  }
+  EXPECT_TRUE(itemNamed(workspace, kTableItemType, u"Trees"));
+  EXPECT_TRUE(itemNamed(workspace, kTableItemType, u"Late"));
+}
 
 TEST_F(UpgradeTest, ExtensionsTakePart) {
   const auto workspace = older();

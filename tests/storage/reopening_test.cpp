@@ -30,6 +30,24 @@ TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfOthers) {
   EXPECT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Trees"), table.out()), error::TableNotFound);
 }
 
+TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfItsTransaction) {
+  const auto createTrees = [&](const char16_t* field) {
+    newTable(workspace, u"Trees",
+             newFields({newField(u"ID", vornFieldTypeOID), newField(field, vornFieldTypeInteger)}));
+  };
+  createTrees(u"Kind");
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  insert(openTable(workspace, u"Trees"), {{}, 5});
+  EXPECT_EQ(count(openTable(workspace, u"Trees")), 1);
+
+  ASSERT_EQ(query<IDataset>(openTable(workspace, u"Trees"))->Delete(), S_OK);
+  createTrees(u"Height");
+  EXPECT_EQ(indexOf(openTable(workspace, u"Trees"), u"Height"), 1);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(indexOf(openTable(workspace, u"Trees"), u"Kind"), 1);
+}
+
 TEST_F(ReopeningTest, ComparisonsWithStringsFindTheSameRowsInEveryForm) {
   const auto table = newTable(workspace, u"Trees",
                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),

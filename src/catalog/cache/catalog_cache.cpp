@@ -18,6 +18,13 @@ std::vector<Ref<I>> selectCached(IWorkspace& workspace, const CatalogTable<I>& t
   return table.select(workspace, u"NOT " + isIn(u"Type", uncached) + std::u16string(condition));
 }
 
+uint64_t rollbacksOf(IWorkspace& workspace) noexcept {
+  uint64_t count = 0;
+  if (const auto changes = query<IWorkspaceAtomicChanges>(&workspace))
+    static_cast<void>(changes->get_Rollbacks(&count));
+  return count;
+}
+
 }  // namespace
 
 CatalogCache::CatalogCache(CatalogState& catalog) : catalog_(catalog) {}
@@ -82,16 +89,6 @@ void CatalogCache::drop(Table table) noexcept {
   }
 }
 
-uint64_t CatalogCache::rollbacksOf(IWorkspace& workspace) noexcept {
-  if (&workspace != workspace_) {
-    workspace_ = &workspace;
-    changes_ = query<IWorkspaceAtomicChanges>(&workspace).get();
-  }
-  uint64_t count = 0;
-  if (changes_) static_cast<void>(changes_->get_Rollbacks(&count));
-  return count;
-}
-
 void CatalogCache::checkForRollbacks(IWorkspace& workspace) {
   const uint64_t rollbacks = rollbacksOf(workspace);
   if (rollbacks == rollbacks_) return;
@@ -99,7 +96,7 @@ void CatalogCache::checkForRollbacks(IWorkspace& workspace) {
   reset();
 }
 
-bool CatalogCache::isAt(uint64_t version, IWorkspace& workspace) noexcept {
+bool CatalogCache::isAt(uint64_t version, IWorkspace& workspace) const noexcept {
   return version == version_ && rollbacks_ == rollbacksOf(workspace);
 }
 
@@ -202,7 +199,6 @@ void CatalogCache::typesChanged() noexcept {
 
 void CatalogCache::reset() noexcept {
   release();
-  workspace_ = nullptr;
   catalog_.tableNames = {};
 }
 

@@ -23,10 +23,6 @@
 #include "catalog/cache/cached_items.h"
 #include "catalog/cache/cached_types.h"
 
-namespace vorn {
-struct IWorkspaceAtomicChanges;
-}
-
 namespace vorn::catalog {
 
 class CatalogState;
@@ -115,7 +111,7 @@ class CatalogCache {
   // Grows with every row that is read or removed.
   uint64_t version() const noexcept { return version_; }
   // Whether the cache still has this version, and nothing has been rolled back since the last check.
-  bool isAt(uint64_t version, IWorkspace& workspace) noexcept;
+  bool isAt(uint64_t version, IWorkspace& workspace) const noexcept;
   // Call this after a rollback that took back nothing that the cache has read.
   void ignoreRollbacks(IWorkspace& workspace) noexcept;
 
@@ -134,7 +130,6 @@ class CatalogCache {
   bool holdsRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType) const;
   bool isContainment(const CachedRelationship& relationship) const;
 
-  uint64_t rollbacksOf(IWorkspace& workspace) noexcept;
   void load(IWorkspace& workspace, size_t tableCount);
   void reload(Table table);
   void drop(Table table) noexcept;
@@ -147,9 +142,6 @@ class CatalogCache {
   bool haveTypesChanged_ = false;  // since they were last loaded
   uint64_t version_ = 0;
   uint64_t rollbacks_ = 0;  // of the workspace, at the last check
-  // Non-owning, and used only during calls that have found the workspace open. They save a query in each lookup.
-  IWorkspace* workspace_ = nullptr;
-  IWorkspaceAtomicChanges* changes_ = nullptr;
   // The copies of the tables. Each has a timestamp object from the first attempt to load it until it is dropped.
   std::optional<CachedItemTypes> itemTypes_;
   std::optional<CachedRelationshipTypes> relationshipTypes_;
