@@ -179,12 +179,10 @@ TEST_P(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
 
 TEST_P(SubtypesTest, DeletingATableDeletesItsSubtypes) {
   EXPECT_EQ(query<IDataset>(openTable(workspace, u"Roads"))->Delete(), S_OK) << lastError();
+  const auto empty = newWorkspace(folder.file("empty.db"));
   for (const char16_t* table : {u"vorn_Subtypes", u"vorn_DefaultValues", u"vorn_ValidationRules",
-                                u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"}) {
-    int64_t rows = -1;
-    EXPECT_EQ(openTable(workspace, table)->RowCount(nullptr, &rows), S_OK) << lastError();
-    EXPECT_EQ(rows, 0);
-  }
+                                u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"})
+    EXPECT_EQ(count(openTable(workspace, table)), count(openTable(empty, table))) << toUtf8(table);
 }
 
 INSTANTIATE_FOR_EACH_KIND(StoredDomainsTest);
