@@ -1,5 +1,8 @@
-// Ordered collections of database objects. All have the same six methods, and can be cloned, compared and written
-// to XML and JSON. All but the catalog collections can also be written to streams.
+// Ordered collections of database objects. All have the same six methods.
+//
+// A collection is saved as its elements are: a stream or an XML document fails if one of them does not support it, and
+// JSON leaves those out. IClone copies and compares the streams. Catalog objects, coded values and workspace field
+// infos have none, so a collection of them cannot be cloned, and IsEqual always returns VARIANT_FALSE for it.
 #pragma once
 
 #include <vorn/query.h>

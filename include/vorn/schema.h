@@ -11,7 +11,7 @@ namespace vorn {
 struct IArray;
 struct IEnumIndex;
 struct IFieldsInfo;
-struct IGPMessage;
+struct IName;
 struct ISpatialReference;
 struct ISQLSyntax;
 struct IWorkspace;
@@ -87,14 +87,10 @@ struct IGeometryDefImpl : IUnknown {
 
 struct ISqlServerSpatialIndex;
 
-// Supplies the settings of a database's native spatial index when they are first accessed.
+// Implemented by a database's tables to supply the settings of their native spatial index.
 struct ISpatialIndexFiller : IUnknown {
   static constexpr Guid iid{"A53E933C-287D-4F9F-9A7C-D09D1DFA63D3"};
   virtual HRESULT Fill(ISqlServerSpatialIndex* settings) noexcept = 0;
-};
-struct ISpatialIndexSource : IUnknown {
-  static constexpr Guid iid{"8D1B6A0C-5F0E-4C58-9E0B-3B7B1D0C2A51"};
-  virtual HRESULT GetObject(IUnknown** filler) noexcept = 0;
 };
 
 // The settings of a database's native grid index. Levels are numbered from 1 to 4.
@@ -110,7 +106,8 @@ struct ISqlServerSpatialIndex : IUnknown {
   virtual HRESULT get_HasBoundingBox(VARIANT_BOOL* has) noexcept = 0;
   virtual HRESULT putref_BoundingBox(IUnknown* box) noexcept = 0;
   virtual HRESULT get_BoundingBox(IUnknown** box) noexcept = 0;
-  virtual HRESULT putref_SettingsSource(ISpatialIndexSource* source) noexcept = 0;
+  // The name of an object that implements ISpatialIndexFiller. It is opened when the settings are first accessed.
+  virtual HRESULT putref_SettingsSource(IName* source) noexcept = 0;
 };
 
 // The definition of a raster field. The library stores it without interpreting it.
@@ -190,6 +187,8 @@ struct ICodedValueDomain : IUnknown {
   // Returns S_FALSE if there is no code with this value and VARTYPE.
   virtual HRESULT DeleteCode(const VARIANT* code) noexcept = 0;
 };
+// Reorders the list. Names are compared exactly, and string codes as the user's locale sorts them, ignoring case. The
+// domain of a workspace that has no catalog cannot be sorted (error::NeedsNewerRelease).
 struct ICodedValueDomain2 : ICodedValueDomain {
   static constexpr Guid iid{"057E88C6-0E61-426E-B4BB-D192C481CF1F"};
   virtual HRESULT SortByName(VARIANT_BOOL descending) noexcept = 0;

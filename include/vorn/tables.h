@@ -292,6 +292,9 @@ struct IEnumSubtypeImpl : IUnknown {
 };
 
 enum vornSchemaLock : int32_t { vornSharedSchemaLock = 1, vornExclusiveSchemaLock = 2 };
+// While a client holds the exclusive lock of a table, no other client can lock or change its schema
+// (error::LockRefused). The lock ends with the table object. The exclusive lock of a domain covers every table that
+// uses the domain. Always change it back to shared: until then, the domain keeps these tables and the workspace open.
 struct ISchemaLock : IUnknown {
   static constexpr Guid iid{"DCA648E5-0FBB-11D3-80A5-00C04F686238"};
   virtual HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept = 0;

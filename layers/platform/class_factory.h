@@ -12,7 +12,7 @@ struct IUnloadNotify : IUnknown {
   virtual HRESULT OnUnloadCheck() noexcept = 0;
 };
 
-// Creates the factory for a row whose class is built. The factory's LockServer changes `lockCount`.
+// Creates the factory for a row. The factory's LockServer changes `lockCount`.
 Ref<IClassFactory> makeFactory(const ClassRow& row, std::atomic<int32_t>& lockCount);
 
 }  // namespace vorn

@@ -41,6 +41,7 @@ struct ClassMaker {
 };
 template <class T>
 const ClassMaker* classMaker() noexcept;
+using MakerFunction = const ClassMaker*() noexcept;
 
 enum class FactoryKind : uint8_t {
   Plain,       // creates a new object for every call
@@ -54,12 +55,11 @@ enum class Threading : uint8_t { Apartment = 0, Free = 1, Both = 2 };
 struct ClassRow {
   const char16_t* name;
   const Guid& clsid;
-  const ClassMaker* (*maker)() noexcept;  // null: the class is not available
+  MakerFunction& maker;  // a reference, so that no row can be without a class
   FactoryKind kind = FactoryKind::Plain;
   const Guid* category = nullptr;
   Threading threading = Threading::Apartment;
 
-  bool built() const noexcept { return maker != nullptr; }
   bool isSingleton() const noexcept { return kind == FactoryKind::PerThread || kind == FactoryKind::PerProcess; }
 };
 
@@ -81,7 +81,7 @@ class ObjectMap {
   ObjectMap& operator=(const ObjectMap&) = delete;
 
   std::span<const ClassRow> rows() const noexcept { return rows_; }
-  // Returns a non-owning pointer, or null if the id is unknown or its class is not built.
+  // Returns a non-owning pointer, or null if the id is unknown.
   IClassFactory* find(const Guid& clsid) const noexcept;
   HRESULT getClassObject(const Guid& clsid, const Guid& iid, void** out) const noexcept;
   // Releases unused singletons, then returns whether no objects and no locks remain.

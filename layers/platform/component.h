@@ -243,7 +243,7 @@ namespace component {
 // Implements mentions `maker<Self>`, which makes the compiler emit classMaker<Self> in the class's own file.
 // The condition is inside a function so that it is evaluated only when Self is complete.
 template <class T>
-[[gnu::used]] decltype(ClassRow::maker) makerIfCreatable() noexcept {
+[[gnu::used]] MakerFunction* makerIfCreatable() noexcept {
   if constexpr (T::about.clsid != Guid{} && T::about.isCreatable)
     return classMaker<T>;
   else

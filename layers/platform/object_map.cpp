@@ -40,19 +40,12 @@ constinit struct LoadedMaps {
   }
 } loadedMaps;
 
-// Returns the error for a class id without a factory: the class is either not built or unknown.
-[[gnu::cold]] HRESULT whyNoFactory(const Guid& clsid) noexcept {
-  bool hasRow = false;
-  forEachClass([&](const ClassRow& row) { return !(hasRow = row.clsid == clsid); });
-  return hasRow ? CLASS_E_CLASSNOTAVAILABLE : REGDB_E_CLASSNOTREG;
-}
-
 }  // namespace
 
 ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockCount)
     : rows_(rows), lockCount_(lockCount) {
   factories_.reserve(rows.size());
-  for (const ClassRow& row : rows) factories_.push_back(row.built() ? makeFactory(row, lockCount) : nullptr);
+  for (const ClassRow& row : rows) factories_.push_back(makeFactory(row, lockCount));
   // A linear scan is faster for a few rows. The hash table is at most half full, which keeps probes short.
   if (rows.size() > 5) {
     slots_.resize(std::max<size_t>(16, std::bit_ceil(2 * rows.size())));
@@ -110,7 +103,7 @@ HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Gui
   *out = nullptr;
   IClassFactory* factory = nullptr;
   loadedMaps.newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
-  return factory ? factory->CreateInstance(outer, iid, out) : whyNoFactory(clsid);
+  return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
 }
 
 }  // namespace vorn

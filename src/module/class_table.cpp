@@ -1,5 +1,4 @@
-// Every class that the library hands out, in the order in which it registers them. A row with
-// nullptr in place of its maker yields "class not available".
+// Every class that the library hands out, in the order in which it registers them.
 #include "module/class_table.h"
 
 #include <vorn/class_ids.h>

@@ -19,6 +19,7 @@ class OwnershipBasedAccessControl final
                                    .errorSource = u"\"vorn.OwnershipBasedAccessControl\"",
                                    .helpFile = u"\"ZavOdururovAdovuz.hlp\"",
                                    .xmlType = u"OwnershipBasedAccessControl"};
+  static constexpr bool usesDocumentNamespace = true;
   static const StreamForm<OwnershipBasedAccessControl> streamForm;
   static const DocumentForm<OwnershipBasedAccessControl> documentForm;
 

@@ -35,25 +35,13 @@ TEST(ClassTableTest, ListsEveryClassInOrder) {
   }
 }
 
-static bool isBuilt(const Guid& clsid) {
-  bool built = false;
-  forEachClass([&](const ClassRow& row) { return !(built = row.clsid == clsid && row.built()); });
-  return built;
-}
-
-// Creates each class standalone and aggregated. A class that isn't built must be reported as not available.
+// Creates each class standalone and aggregated.
 TEST(ClassTableTest, EveryClassIsCreatedByItsFactory) {
   const auto outer = create<IUnknown>(CLSID_Fields);
   for (const auto& [name, clsid, kind] : kExpected) {
     SCOPED_TRACE(std::string(name.begin(), name.end()));
     void* out = nullptr;
-    const HRESULT result = DllGetClassObject(clsid, IClassFactory::iid, &out);
-    if (!isBuilt(clsid)) {
-      EXPECT_EQ(result, CLASS_E_CLASSNOTAVAILABLE);
-      EXPECT_EQ(QxCreateInstance(clsid, nullptr, kAnyContext, IUnknown::iid, &out), CLASS_E_CLASSNOTAVAILABLE);
-      continue;
-    }
-    ASSERT_EQ(result, S_OK);
+    ASSERT_EQ(DllGetClassObject(clsid, IClassFactory::iid, &out), S_OK);
     const auto factory = Ref<IClassFactory>::adopt(static_cast<IClassFactory*>(out));
 
     ASSERT_EQ(factory->CreateInstance(nullptr, IClassID::iid, &out), S_OK);
@@ -75,19 +63,8 @@ TEST(ClassTableTest, EveryClassIsCreatedByItsFactory) {
   }
 }
 
-// No other test would fail if one of these were missing. The collections have their own test.
-TEST(ClassTableTest, ErrorAndEventClassesAreAvailable) {
-  for (const Guid& clsid :
-       {CLSID_DuzIzidudodError, CLSID_FdoErrorManager, CLSID_DuzIzidudodELS, CLSID_VersionEventsHelper,
-        CLSID_VersionEventsServicesHelper, CLSID_RelationshipClassEventsHelper, CLSID_InternalObjectClassEventsHelper,
-        CLSID_InternalCursorEventsHelper, CLSID_ObjectClassEventsHelper, CLSID_ObjectClassSchemaEventsHelper,
-        CLSID_WorkspaceEditEventsHelper, CLSID_WorkspaceEventsHelper, CLSID_WorkspaceEvents2Helper})
-    EXPECT_TRUE(create<IUnknown>(clsid)) << std::hex << clsid.Data1;
-}
-
 TEST(ClassTableTest, CreationReportsOutOfMemoryAndLeaksNothing) {
   for (const auto& [name, clsid, kind] : kExpected) {
-    if (!isBuilt(clsid)) continue;
     SCOPED_TRACE(std::string(name.begin(), name.end()));
     const Guid& id = clsid;
     EXPECT_EQ(withFailingMemory([&] {

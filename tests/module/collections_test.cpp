@@ -1,4 +1,4 @@
-// The collection classes, which all share the same methods and persisted forms.
+// The methods that all collection classes share. persistence_test.cpp tests their persisted forms.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,167 +13,11 @@
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
 #include "platform/answer.h"
-#include "platform/component.h"
-#include "platform/values/text_literal.h"
+#include "support/class_samples.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
-
-struct IPiece : IUnknown {
-  static constexpr Guid iid{"5A9C1D10-0003-4000-8000-000000000001"};
-  virtual HRESULT get_Text(BSTR* text) noexcept = 0;
-  virtual HRESULT put_Text(BSTR text) noexcept = 0;
-};
-
-struct BlankField : IField {
-  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Type(vornFieldType*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Domain(IDomain**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DefaultValue(VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Length(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Precision(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Scale(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_IsNullable(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_GeometryDef(IGeometryDef**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_VarType(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_DomainFixed(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Required(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Editable(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT CheckValue(const VARIANT*, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_RasterDef(IRasterDef**) noexcept override { return E_NOTIMPL; }
-};
-
-struct BlankCodedValue : ICodedValue {
-  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Name(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Code(VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Code(const VARIANT*) noexcept override { return E_NOTIMPL; }
-};
-
-struct BlankFieldInfo : IWorkspaceFieldInfo {
-  HRESULT Init(BSTR, BSTR, int16_t) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Text1(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Text1(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Text2(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Text2(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Value16(int16_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Value16(int16_t) noexcept override { return E_NOTIMPL; }
-};
-
-struct BlankAttachmentInfo : IAttachmentInfo {
-  HRESULT get_AttachmentID(int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Name(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Name(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ParentID(int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_ParentID(int64_t) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ContentType(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_ContentType(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Size(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_HasParentGlobalID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_GlobalID(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_GlobalID(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_ParentGlobalID(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_ParentGlobalID(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT SetValue(AttachmentFieldRole, const VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT GetValue(AttachmentFieldRole, VARIANT*) noexcept override { return E_NOTIMPL; }
-};
-
-struct BlankAttachmentData : IAttachmentData {
-  HRESULT get_Data(SAFEARRAY**) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Data(SAFEARRAY*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_AttachmentInfo(IAttachmentInfo**) noexcept override { return E_NOTIMPL; }
-  HRESULT putref_AttachmentInfo(IAttachmentInfo*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_URL(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_URL(BSTR) noexcept override { return E_NOTIMPL; }
-  HRESULT get_TransportType(vornTransportType*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_TransportType(vornTransportType) noexcept override { return E_NOTIMPL; }
-};
-
-// A collection calls no method of its elements, so the id is enough.
-template <class I>
-struct OnlyId : IUnknown {
-  static constexpr Guid iid = I::iid;
-};
-
-struct BlankRecord : IRecord {
-  HRESULT get_Count(int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Value(int32_t, VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT AddValue(const VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
-};
-
-// An element that fits every collection. It holds a string and supports every persisted form.
-class Piece final : public Implements<Piece, IPiece, BlankField, BlankCodedValue, BlankRecord, IFilterDef,
-                                      BlankFieldInfo, BlankAttachmentInfo, BlankAttachmentData, OnlyId<IItemInfo>,
-                                      OnlyId<ICatalogItem>, OnlyId<ICatalogItemType>, OnlyId<ICatalogRelationshipType>,
-                                      OnlyId<ICatalogRelationship>, OnlyId<IDocMap>, OnlyId<IDocType>, OnlyId<IDocProp>,
-                                      OnlyId<INode>, IPersistStream, IXMLSerialize, IJSONObjectSerialize> {
- public:
-  static constexpr ClassInfo about{
-      .clsid = Guid{"5A9C1D10-0000-4000-8000-000000000010"}, .name = u"Piece", .xmlType = u"Piece"};
-
-  HRESULT get_Text(BSTR* text) noexcept override { return answer(text, text_); }
-  HRESULT put_Text(BSTR text) noexcept override { return keep(text_, text); }
-
-  HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, about.clsid); }
-  HRESULT IsDirty() noexcept override { return S_FALSE; }
-  HRESULT Load(IStream* stream) noexcept override { return read(stream, text_); }
-  HRESULT Save(IStream* stream, int32_t) noexcept override { return write(stream, text_); }
-  HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }
-
-  HRESULT Serialize(IXMLSerializeData* data) noexcept override {
-    RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
-    return data->AddString(BString(u"Text"), BString(text_));
-  }
-  HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
-    int32_t index = 0;
-    BString text;
-    RETURN_IF_FAILED(data->Find(BString(u"Text"), &index));
-    RETURN_IF_FAILED(data->GetString(index, text.out()));
-    return put_Text(text);
-  }
-  HRESULT SerializeJSONObject(IPropertySet*, IJSONObject* json) noexcept override {
-    return json->PutString(BString(u"text"), BString(text_));
-  }
-  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObject* json) noexcept override {
-    VARIANT_BOOL found = VARIANT_FALSE;
-    BString text;
-    RETURN_IF_FAILED(json->TryGetAsString(BString(u"text"), text.out(), &found));
-    return found ? put_Text(text) : E_FAIL;
-  }
-
- private:
-  std::u16string text_;
-};
-
-// JSON has no element types: each collection creates the class that it expects.
-template <TextLiteral xmlType>
-const ClassMaker* pieceAs() noexcept {
-  static constexpr ClassInfo info{.clsid = Piece::about.clsid, .name = u"Piece", .xmlType = xmlType.text};
-  static constexpr ClassMaker maker{info, []() -> Unknown* { return new Piece; }};
-  return &maker;
-}
-static constexpr ClassRow kRows[] = {
-    {u"Piece", Piece::about.clsid, classMaker<Piece>},
-    {u"Piece", Piece::about.clsid, pieceAs<u"Field">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"CodedValue">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"Record">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"FilterDef">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"WorkspaceFieldInfo">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"AttachmentInfo">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"AttachmentData">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"ItemInfo">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogItem">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogItemType">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogRelationshipType">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"CatalogRelationship">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"DocMap">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"DocType">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"DocProp">},
-    {u"Piece", Piece::about.clsid, pieceAs<u"Node">},
-};
 
 namespace {
 
@@ -183,6 +27,7 @@ template <class IColl>
 struct Row {
   const char* name;
   const Guid& clsid;
+  const Guid& elementClass;
   int32_t since;
   Kind kind = Kind::Stream;
   using I = IColl;
@@ -199,41 +44,42 @@ void forEachCollection(Test&& test) {
         }(),
         ...);
   };
-  run(Row<IFieldArray>{"FieldArray", CLSID_FieldArray, 1}, Row<ICodedValues>{"XMLCodedValues", CLSID_XMLCodedValues, 1},
-      Row<IRecordArray>{"RecordArray", CLSID_RecordArray, 1}, Row<IFilterDefs>{"FilterDefs", CLSID_FilterDefs, 2},
-      Row<IWorkspaceFieldInfos>{"WorkspaceFieldInfos", CLSID_WorkspaceFieldInfos, 4},
-      Row<IAttachmentInfoArray>{"AttachmentInfoArray", CLSID_AttachmentInfoArray, 4},
-      Row<IAttachmentDataArray>{"AttachmentDataArray", CLSID_AttachmentDataArray, 4},
-      Row<IItemInfos>{"ItemInfos", CLSID_ItemInfos, 4},
-      Row<ICatalogItems>{"CatalogItems", CLSID_CatalogItems, 4, Kind::Catalog},
-      Row<ICatalogItemTypes>{"CatalogItemTypes", CLSID_CatalogItemTypes, 4, Kind::Catalog},
-      Row<ICatalogRelationshipTypes>{"CatalogRelationshipTypes", CLSID_CatalogRelationshipTypes, 4, Kind::Catalog},
-      Row<ICatalogRelationships>{"CatalogRelationships", CLSID_CatalogRelationships, 4, Kind::Catalog},
-      Row<IDocMaps>{"DocMaps", CLSID_DocMaps, 4, Kind::Catalog},
-      Row<IDocTypes>{"DocTypes", CLSID_DocTypes, 4, Kind::Catalog},
-      Row<IDocProps>{"DocProps", CLSID_DocProps, 4, Kind::Catalog},
-      Row<INodes>{"Nodes", CLSID_Nodes, 4, Kind::Catalog});
+  run(Row<IFieldArray>{"FieldArray", CLSID_FieldArray, CLSID_Field, 1},
+      Row<ICodedValues>{"XMLCodedValues", CLSID_XMLCodedValues, CLSID_XMLCodedValue, 1},
+      Row<IRecordArray>{"RecordArray", CLSID_RecordArray, CLSID_Record, 1},
+      Row<IFilterDefs>{"FilterDefs", CLSID_FilterDefs, CLSID_FieldValuesFilterDef, 2},
+      Row<IWorkspaceFieldInfos>{"WorkspaceFieldInfos", CLSID_WorkspaceFieldInfos, CLSID_WorkspaceFieldInfo, 4},
+      Row<IAttachmentInfoArray>{"AttachmentInfoArray", CLSID_AttachmentInfoArray, CLSID_AttachmentInfo, 4},
+      Row<IAttachmentDataArray>{"AttachmentDataArray", CLSID_AttachmentDataArray, CLSID_AttachmentData, 4},
+      Row<IItemInfos>{"ItemInfos", CLSID_ItemInfos, CLSID_ItemInfo, 4},
+      Row<ICatalogItems>{"CatalogItems", CLSID_CatalogItems, CLSID_CatalogItem, 4, Kind::Catalog},
+      Row<ICatalogItemTypes>{"CatalogItemTypes", CLSID_CatalogItemTypes, CLSID_CatalogItemType, 4, Kind::Catalog},
+      Row<ICatalogRelationshipTypes>{"CatalogRelationshipTypes", CLSID_CatalogRelationshipTypes,
+                                     CLSID_CatalogRelationshipType, 4, Kind::Catalog},
+      Row<ICatalogRelationships>{"CatalogRelationships", CLSID_CatalogRelationships, CLSID_CatalogRelationship, 4,
+                                 Kind::Catalog},
+      Row<IDocMaps>{"DocMaps", CLSID_DocMaps, CLSID_DocMap, 4, Kind::Catalog},
+      Row<IDocTypes>{"DocTypes", CLSID_DocTypes, CLSID_DocType, 4, Kind::Catalog},
+      Row<IDocProps>{"DocProps", CLSID_DocProps, CLSID_DocProp, 4, Kind::Catalog},
+      Row<INodes>{"Nodes", CLSID_Nodes, CLSID_GdbNode, 4, Kind::Catalog});
 }
 
-template <class I = IField>
-Ref<I> piece(std::u16string_view text) {
-  const auto made = create<IPiece>(Piece::about.clsid);
-  EXPECT_EQ(made->put_Text(BString(text)), S_OK);
-  return query<I>(made);
+Ref<IField> newField(std::u16string_view name) {
+  const auto field = create<IFieldEdit>(CLSID_Field);
+  EXPECT_EQ(field->put_Name(BString(name)), S_OK);
+  return field;
 }
 
-template <class IColl>
-Ref<IColl> filled(const Guid& clsid, std::initializer_list<std::u16string_view> texts) {
-  using I = std::remove_pointer_t<typename IColl::Element>;
-  const auto collection = create<IColl>(clsid);
-  for (const auto text : texts) EXPECT_EQ(collection->Add(piece<I>(text).get()), S_OK);
-  return collection;
+Ref<IFieldArray> fieldsNamed(std::initializer_list<std::u16string_view> names) {
+  const auto fields = create<IFieldArray>(CLSID_FieldArray);
+  for (const auto name : names) EXPECT_EQ(fields->Add(newField(name).get()), S_OK);
+  return fields;
 }
 
-// Returns the elements' strings concatenated, with "-" for null.
+// Returns the fields' names concatenated, with "-" for null.
 template <class C>
-std::u16string texts(const C& collection) {
-  const auto objects = query<IXMLObjectArrayImpl>(collection);
+std::u16string names(const C& fields) {
+  const auto objects = query<IXMLObjectArrayImpl>(fields);
   if (!objects) return u"none";
   std::u16string result;
   int32_t count = 0;
@@ -241,9 +87,7 @@ std::u16string texts(const C& collection) {
   for (int32_t i = 0; i < count; ++i) {
     Ref<IUnknown> object;
     EXPECT_EQ(objects->get_Object(i, object.out()), S_OK);
-    BString text;
-    if (object) static_cast<void>(query<IPiece>(object)->get_Text(text.out()));
-    result += object ? text.view() : u"-";
+    result += object ? ask(*query<IField>(object), &IField::get_Name).view() : u"-";
   }
   return result;
 }
@@ -271,12 +115,7 @@ HRESULT load(const C& object, std::string_view bytes) {
   return query<IPersistStream>(object)->Load(streamOf(bytes).get());
 }
 
-class CollectionsTest : public testing::Test {
- protected:
-  const ObjectMap map{kRows};
-};
-
-TEST_F(CollectionsTest, EachReportsItsInterfacesClassIdAndFirstVersion) {
+TEST(CollectionsTest, EachReportsItsInterfacesClassIdAndFirstVersion) {
   forEachCollection([](const auto& row) {
     const auto collection = create<typename std::decay_t<decltype(row)>::I>(row.clsid);
     ASSERT_TRUE(collection);
@@ -300,20 +139,35 @@ TEST_F(CollectionsTest, EachReportsItsInterfacesClassIdAndFirstVersion) {
   });
 }
 
-TEST_F(CollectionsTest, RoundTripAndSurviveDamage) {
+TEST(CollectionsTest, EachHoldsItsElements) {
   forEachCollection([](const auto& row) {
-    const auto collection = filled<typename std::decay_t<decltype(row)>::I>(row.clsid, {u"a", u"\u00fc<&", u"c"});
-    const auto expected = texts(collection);
-    if (row.kind == Kind::Stream) {
-      EXPECT_EQ(texts(throughStream(collection.get())), expected);
-    }
-    EXPECT_EQ(texts(throughXml(collection.get())), expected);
-    EXPECT_EQ(texts(throughJson(collection.get())), expected);
-    expectDamageIsSurvived(collection.get());
+    using IColl = typename std::decay_t<decltype(row)>::I;
+    using I = std::remove_pointer_t<typename IColl::Element>;
+    const auto element = create<I>(row.elementClass);
+    ASSERT_TRUE(element);
+    const auto collection = create<IColl>(row.clsid);
+    EXPECT_EQ(collection->Add(element.get()), S_OK);
+    Ref<I> held;
+    EXPECT_EQ(collection->get_Element(0, held.out()), S_OK);
+    EXPECT_EQ(held, element);
   });
 }
 
-TEST_F(CollectionsTest, FieldTypesAreNumbersInStreamsAndNamesInDocuments) {
+TEST(CollectionsTest, SavingFailsForElementsWithoutThatForm) {
+  const auto codes = create<ICodedValues>(CLSID_XMLCodedValues);
+  EXPECT_EQ(codes->Add(query<ICodedValue>(sampleOf(CLSID_XMLCodedValue)).get()), S_OK);
+  EXPECT_EQ(savedXml(throughXml(codes.get()).get()), savedXml(codes.get()));
+  EXPECT_EQ(savedJson(throughJson(codes.get()).get()), savedJson(codes.get()));
+  Ref<IClone> copy;
+  EXPECT_EQ(query<IClone>(codes)->Clone(copy.out()), E_NOINTERFACE) << "coded values have no stream form";
+
+  const auto infos = create<IWorkspaceFieldInfos>(CLSID_WorkspaceFieldInfos);
+  EXPECT_EQ(infos->Add(create<IWorkspaceFieldInfo>(CLSID_WorkspaceFieldInfo).get()), S_OK);
+  std::string xml;
+  EXPECT_TRUE(failed(saveXml(infos.get(), u"Infos", nullptr, xml)));
+}
+
+TEST(CollectionsTest, FieldTypesAreNumbersInStreamsAndNamesInDocuments) {
   const auto create = [] { return vorn::create<IArrayOfFieldType>(CLSID_ArrayOfFieldType); };
   const auto types = create();
   ASSERT_TRUE(types);
@@ -345,13 +199,16 @@ TEST_F(CollectionsTest, FieldTypesAreNumbersInStreamsAndNamesInDocuments) {
       << "fewer elements than the count says";
 }
 
-TEST_F(CollectionsTest, KeepTheirElementsInOrder) {
-  const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"b", u"d"});
-  EXPECT_EQ(fields->Insert(0, piece(u"a").get()), S_OK);
-  EXPECT_EQ(fields->Insert(2, piece(u"c").get()), S_OK);
+TEST(CollectionsTest, KeepTheirElementsInOrder) {
+  const auto fields = fieldsNamed({u"b", u"d"});
+  EXPECT_EQ(fields->Insert(0, newField(u"a").get()), S_OK);
+  EXPECT_EQ(fields->Insert(2, newField(u"c").get()), S_OK);
   EXPECT_EQ(fields->Insert(4, nullptr), S_OK);
-  EXPECT_EQ(fields->Insert(-1, piece(u"e").get()), S_OK);
-  EXPECT_EQ(texts(fields), u"abcd-e");
+  EXPECT_EQ(fields->Insert(-1, newField(u"e").get()), S_OK);
+  EXPECT_EQ(names(fields), u"abcd-e");
+  EXPECT_EQ(names(throughXml(fields.get())), u"abcde");
+  EXPECT_EQ(query<IPersistStream>(fields)->Save(streamOf({}).get(), false), E_UNEXPECTED)
+      << "it could not be read back";
 
   Ref<IField> field;
   EXPECT_EQ(fields->get_Element(4, field.out()), S_OK);
@@ -367,25 +224,25 @@ TEST_F(CollectionsTest, KeepTheirElementsInOrder) {
   EXPECT_EQ(fields->Remove(6), E_INVALIDARG);
   EXPECT_EQ(fields->Remove(4), S_OK);
   EXPECT_EQ(fields->Remove(0), S_OK);
-  EXPECT_EQ(texts(fields), u"bcde");
+  EXPECT_EQ(names(fields), u"bcde");
 
   // An object is found by any of its interfaces.
   const auto objects = query<IXMLObjectArrayImpl>(fields);
   ASSERT_EQ(fields->get_Element(1, field.out()), S_OK);
-  EXPECT_EQ(objects->RemoveObject(query<IPiece>(field).get()), S_OK);
+  EXPECT_EQ(objects->RemoveObject(query<IPersistStream>(field).get()), S_OK);
   EXPECT_EQ(objects->RemoveObject(field.get()), S_FALSE);
   EXPECT_EQ(objects->RemoveObject(nullptr), E_POINTER);
-  EXPECT_EQ(texts(fields), u"bde");
+  EXPECT_EQ(names(fields), u"bde");
   EXPECT_EQ(fields->RemoveAll(), S_OK);
-  EXPECT_EQ(texts(fields), u"");
+  EXPECT_EQ(names(fields), u"");
 }
 
-TEST_F(CollectionsTest, TrackTheDirtyFlag) {
+TEST(CollectionsTest, TrackTheDirtyFlag) {
   const auto fields = create<IFieldArray>(CLSID_FieldArray);
   const auto persisted = query<IPersistStream>(fields);
   EXPECT_EQ(persisted->IsDirty(), S_FALSE);
   EXPECT_EQ(bytesOf(fields), std::string("\1\0\0\0\0\0", 6));
-  EXPECT_EQ(fields->Add(piece(u"a").get()), S_OK);
+  EXPECT_EQ(fields->Add(newField(u"a").get()), S_OK);
   EXPECT_EQ(persisted->IsDirty(), S_OK);
   const std::string bytes = bytesOf(fields);
   EXPECT_EQ(persisted->IsDirty(), S_OK);
@@ -397,12 +254,12 @@ TEST_F(CollectionsTest, TrackTheDirtyFlag) {
   EXPECT_EQ(persisted->IsDirty(), S_FALSE);
 }
 
-TEST_F(CollectionsTest, AreClonedAndComparedByContent) {
-  const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"a", u"b"});
+TEST(CollectionsTest, AreClonedAndComparedByContent) {
+  const auto fields = fieldsNamed({u"a", u"b"});
   const auto original = query<IClone>(fields);
   Ref<IClone> copy;
   ASSERT_EQ(original->Clone(copy.out()), S_OK);
-  EXPECT_EQ(texts(copy), u"ab");
+  EXPECT_EQ(names(copy), u"ab");
   EXPECT_EQ(query<IPersistStream>(fields)->IsDirty(), S_OK);
 
   const auto equals = [&](const auto& other) {
@@ -413,8 +270,8 @@ TEST_F(CollectionsTest, AreClonedAndComparedByContent) {
   EXPECT_TRUE(equals(copy));
   EXPECT_TRUE(equals(original));
   EXPECT_FALSE(equals(Ref<IClone>()));
-  EXPECT_FALSE(equals(filled<IFieldArray>(CLSID_FieldArray, {u"b", u"a"})));
-  EXPECT_FALSE(equals(filled<IRecordArray>(CLSID_RecordArray, {u"a", u"b"})));
+  EXPECT_FALSE(equals(fieldsNamed({u"b", u"a"})));
+  EXPECT_FALSE(equals(sampleOf(CLSID_RecordArray)));
   EXPECT_EQ(original->IsEqual(copy.get(), nullptr), E_POINTER);
 
   VARIANT_BOOL identical = 7;
@@ -424,26 +281,26 @@ TEST_F(CollectionsTest, AreClonedAndComparedByContent) {
   EXPECT_EQ(identical, VARIANT_TRUE);
   EXPECT_EQ(original->IsIdentical(nullptr, &identical), S_FALSE);
 
-  EXPECT_EQ(copy->Assign(query<IClone>(filled<IFieldArray>(CLSID_FieldArray, {u"c"})).get()), S_OK);
-  EXPECT_EQ(texts(copy), u"c");
-  EXPECT_EQ(copy->Assign(query<IClone>(filled<IRecordArray>(CLSID_RecordArray, {u"x"})).get()), E_FAIL);
-  EXPECT_EQ(texts(copy), u"c");
+  EXPECT_EQ(copy->Assign(query<IClone>(fieldsNamed({u"c"})).get()), S_OK);
+  EXPECT_EQ(names(copy), u"c");
+  EXPECT_EQ(copy->Assign(query<IClone>(sampleOf(CLSID_RecordArray)).get()), E_FAIL);
+  EXPECT_EQ(names(copy), u"c");
   EXPECT_EQ(copy->Assign(nullptr), E_INVALIDARG);
   EXPECT_EQ(copy->Clone(nullptr), E_INVALIDARG);
 
-  const auto items = query<IClone>(filled<ICatalogItems>(CLSID_CatalogItems, {u"a"}));
+  const auto items = query<IClone>(sampleOf(CLSID_CatalogItems));
   EXPECT_EQ(items->Clone(copy.out()), E_FAIL) << "catalog collections have no stream form";
   EXPECT_FALSE(equals(items));
 }
 
-TEST_F(CollectionsTest, DamagedStreamsFailInLittleMemory) {
-  const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"old"});
+TEST(CollectionsTest, DamagedStreamsFailInLittleMemory) {
+  const auto fields = fieldsNamed({u"old"});
   EXPECT_EQ(load(fields, std::string_view("\2\0\0\0\0\0", 6)), E_FAIL) << "a newer version";
-  EXPECT_EQ(texts(fields), u"old");
+  EXPECT_EQ(names(fields), u"old");
   EXPECT_EQ(load(fields, std::string_view("\1\0\xff\xff\xff\xff", 6)), S_OK) << "a negative count loads as empty";
-  EXPECT_EQ(texts(fields), u"");
+  EXPECT_EQ(names(fields), u"");
 
-  const std::string bytes = bytesOf(filled<IFieldArray>(CLSID_FieldArray, {u"one", u"two"}));
+  const std::string bytes = bytesOf(fieldsNamed({u"one", u"two"}));
   for (size_t length = 0; length < bytes.size(); ++length)
     EXPECT_TRUE(failed(load(fields, std::string_view(bytes).substr(0, length)))) << length;
   for (size_t at = 0; at < bytes.size(); ++at) {
@@ -457,14 +314,14 @@ TEST_F(CollectionsTest, DamagedStreamsFailInLittleMemory) {
     }
   }
   EXPECT_EQ(load(fields, bytes), S_OK);
-  EXPECT_EQ(texts(fields), u"onetwo");
+  EXPECT_EQ(names(fields), u"onetwo");
 }
 
-TEST_F(CollectionsTest, ReportOutOfMemory) {
-  const auto fields = filled<IFieldArray>(CLSID_FieldArray, {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8"});
-  const auto ninth = piece(u"9");
+TEST(CollectionsTest, ReportOutOfMemory) {
+  const auto fields = fieldsNamed({u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8"});
+  const auto ninth = newField(u"9");
   EXPECT_EQ(withFailingMemory([&] { return fields->Add(ninth.get()); }), S_OK);
-  EXPECT_EQ(texts(fields), u"123456789");
+  EXPECT_EQ(names(fields), u"123456789");
   const auto stream = streamOf(bytesOf(fields));
   const auto loaded = create<IPersistStream>(CLSID_FieldArray);
   EXPECT_EQ(withFailingMemory([&] {
@@ -472,7 +329,7 @@ TEST_F(CollectionsTest, ReportOutOfMemory) {
               return loaded->Load(stream.get());
             }),
             S_OK);
-  EXPECT_EQ(texts(loaded), u"123456789");
+  EXPECT_EQ(names(loaded), u"123456789");
 }
 
 }  // namespace

@@ -82,7 +82,6 @@ class Watchful final : public Implements<Watchful, IUnloadNotify> {
 static constexpr Guid kPerThread{"5A9C1D10-0000-4000-8000-000000000004"};
 static constexpr Guid kPerProcess{"5A9C1D10-0000-4000-8000-000000000005"};
 static constexpr Guid kRow{"5A9C1D10-0000-4000-8000-000000000006"};
-static constexpr Guid kUnbuilt{"5A9C1D10-0000-4000-8000-000000000007"};
 static constexpr ClassRow kRows[] = {
     {u"Counter", Counter::about.clsid, classMaker<Counter>},
     {u"LoudCounter", LoudCounter::about.clsid, classMaker<LoudCounter>},
@@ -90,7 +89,6 @@ static constexpr ClassRow kRows[] = {
     {u"PerThread", kPerThread, classMaker<Counter>, FactoryKind::PerThread},
     {u"PerProcess", kPerProcess, classMaker<Counter>, FactoryKind::PerProcess},
     {u"Row", kRow, classMaker<Counter>, FactoryKind::Row},
-    {u"Unbuilt", kUnbuilt, nullptr},
     {u"Second", Counter::about.clsid, classMaker<LoudCounter>},
 };
 
@@ -155,10 +153,9 @@ TEST_F(ComponentTest, FailedCreationsLeakNothing) {
   EXPECT_EQ(create(Throwing::about.clsid, clone), E_FAIL);
   EXPECT_EQ(create(kPerThread, clone), E_NOINTERFACE);
   finalReleases = 0;
-  EXPECT_EQ(create(kUnbuilt, clone), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_EQ(create(IClone::iid, clone), REGDB_E_CLASSNOTREG) << "not in any class table";
   void* factory = nullptr;
-  EXPECT_EQ(map.getClassObject(kUnbuilt, IClassFactory::iid, &factory), CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_EQ(map.getClassObject(IClone::iid, IClassFactory::iid, &factory), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_TRUE(map.canUnload());
   static_cast<void>(create<IReader>(Counter::about.clsid));
   EXPECT_EQ(finalReleases, 1);
@@ -259,8 +256,8 @@ TEST_F(ComponentTest, LockServerKeepsTheLibraryLoaded) {
 
 TEST(ObjectMapTest, FindsTheFirstRowOfAnIdWithAndWithoutAnIndex) {
   // These ids share their first 32 bits, so they collide in the hash index.
-  for (const auto& [rows, capacity] : {std::pair{5, 0}, {6, 16}, {8, 16}}) {
-    const ObjectMap map(std::span<const ClassRow>(kRows).subspan(8 - rows));
+  for (const auto& [rows, capacity] : {std::pair{5, 0}, {6, 16}, {7, 16}}) {
+    const ObjectMap map(std::span<const ClassRow>(kRows).subspan(std::size(kRows) - rows));
     EXPECT_EQ(map.capacity(), capacity);
     EXPECT_TRUE(map.find(kRow));
     EXPECT_FALSE(map.find(IReader::iid));

@@ -289,6 +289,20 @@ TEST_F(DefinitionTest, ALockOnTheRelationshipTableProtectsItFromOtherClients) {
   EXPECT_EQ(listing(), kParksOutline);
 }
 
+TEST_F(DefinitionTest, TheLockOfADomainIncludesRelationshipTables) {
+  const auto quality = newField(u"Quality", vornFieldTypeInteger);
+  const auto qualities = newRange(u"Qualities", 1, 5);
+  ASSERT_EQ(quality->putref_Domain(qualities.get()), S_OK);
+  ASSERT_EQ(links_->AddField(quality.get()), S_OK) << lastError();
+  Ref<IDomain> domain;
+  ASSERT_EQ(query<IWorkspaceDomains>(workspace_)->get_DomainByName(BString(u"Qualities"), domain.out()), S_OK);
+  const auto theirs = query<ISchemaLock>(openTable(otherClient(), u"TreeCrews"));
+  ASSERT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(theirs->ChangeSchemaLock(vornExclusiveSchemaLock), error::LockRefused);
+  ASSERT_EQ(query<ISchemaLock>(domain)->ChangeSchemaLock(vornSharedSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(theirs->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
+}
+
 TEST_F(DefinitionTest, TheLinksSurviveWhenAnotherToolRenamesAnEnd) {
   runInOtherTool("ALTER TABLE Crews RENAME TO Teams");
   newClass(u"Notes");

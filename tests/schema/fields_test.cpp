@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <vorn/errors.h>
+#include <vorn/names.h>
 
 #include "platform/answer.h"
+#include "platform/component.h"
 #include "schema/samples.h"
 #include "support/persisted.h"
 
@@ -206,6 +208,29 @@ TEST(FieldsTest, ServicesChooseTheFieldsAndGetTheShapeLast) {
   const auto served = create<IFields>(CLSID_Fields);
   ASSERT_EQ(loadJson(json, options.get(), served.get()), S_OK);
   EXPECT_EQ(namesOf(served), (std::vector<std::u16string>{u"Day", u"SHAPE"}));
+}
+
+class PrefixRules final : public Implements<PrefixRules, INamingRules> {
+ public:
+  static constexpr ClassInfo about{.clsid = CLSID_NamingRules, .name = u"PrefixRules"};
+  HRESULT MapName(BSTR name, BSTR* mapped) noexcept override { return answer(mapped, u"f_" + std::u16string(name)); }
+  HRESULT CheckFields(IFields*) noexcept override { return S_OK; }
+  HRESULT ParseTableName(BSTR, BSTR*, BSTR*, BSTR*) noexcept override { return E_NOTIMPL; }
+};
+
+TEST(FieldsTest, NamingRulesChangeTheNamesInJson) {
+  static constexpr ClassRow kRows[] = {{u"PrefixRules", CLSID_NamingRules, classMaker<PrefixRules>}};
+  const ObjectMap map(kRows);
+  const auto options = create<IPropertySet>(CLSID_PropertySet), chosen = create<IPropertySet>(CLSID_PropertySet);
+  const Variant services(u"fsRestAPI"), names(chosen), any(1);
+  for (const char16_t* name : {u"f_A", u"B"}) check(chosen->SetProperty(BString(name), &any));
+  check(options->SetProperty(BString(u"serializationObjective"), &services));
+  check(options->SetProperty(BString(u"fieldNames"), &names));
+  std::u16string json;
+  ASSERT_EQ(saveJson(fieldsNamed({u"A", u"B", u"C"}).get(), options.get(), json), S_OK);
+  const auto served = create<IFields>(CLSID_Fields);
+  ASSERT_EQ(loadJson(json, nullptr, served.get()), S_OK);
+  EXPECT_EQ(namesOf(served), (std::vector<std::u16string>{u"f_A", u"f_B"}));
 }
 
 }  // namespace

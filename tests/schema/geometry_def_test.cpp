@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <vorn/errors.h>
+#include <vorn/names.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -78,12 +79,14 @@ TEST(GeometryDefTest, TheNativeIndexIsComparedOnlyWithoutASpatialReference) {
   EXPECT_EQ(index->putref_BoundingBox(nullptr), E_POINTER);
 }
 
-// A settings source that supplies the index settings on demand.
-class Database final : public Implements<Database, ISpatialIndexSource, ISpatialIndexFiller> {
+// The name of a table, which can be opened only while its database is available.
+class Database final : public Implements<Database, IName, ISpatialIndexFiller> {
  public:
   static constexpr ClassInfo about{.name = u"Database"};
-  HRESULT GetObject(IUnknown** filler) noexcept override {
-    return isOpen ? answer(filler, static_cast<ISpatialIndexFiller*>(this)) : E_FAIL;
+  HRESULT put_NameString(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT get_NameString(BSTR*) noexcept override { return E_NOTIMPL; }
+  HRESULT Open(IUnknown** table) noexcept override {
+    return isOpen ? answer(table, static_cast<ISpatialIndexFiller*>(this)) : E_FAIL;
   }
   HRESULT Fill(ISqlServerSpatialIndex* settings) noexcept override { return settings->put_CellsPerObject(64); }
   inline static bool isOpen = false;
@@ -91,7 +94,7 @@ class Database final : public Implements<Database, ISpatialIndexSource, ISpatial
 
 TEST(GeometryDefTest, NativeIndexSettingsAreLoadedOnFirstUse) {
   const auto definition = sample::geometryDef(1);
-  const auto source = make<Database, ISpatialIndexSource>();
+  const auto source = make<Database, IName>();
   EXPECT_EQ(indexOf(definition)->putref_SettingsSource(source.get()), S_OK);
   for (const auto& [isOpen, cells] : {std::pair{false, 16}, {true, 64}, {false, 64}}) {
     Database::isOpen = isOpen;

@@ -28,6 +28,8 @@ TEST(OwnershipBasedAccessControlTest, SettingsRoundTripThroughStreamsAndXml) {
     EXPECT_EQ(ask(*read, &IOwnershipBasedAccessControl::get_AllowOthersToUpdate), VARIANT_FALSE);
   }
   EXPECT_EQ(savedXml(newControl(VARIANT_FALSE, VARIANT_TRUE).get()).find("AllowOthers"), std::string::npos);
+  EXPECT_EQ(savedXml(control.get(), 5).find("schemas/current"), std::string::npos)
+      << "an older document uses its own namespace for the type";
 
   // A truncated stream does not leave a mix of old and new settings.
   const auto stream = saved(control.get());

@@ -1,6 +1,7 @@
 #include "schema/samples.h"
 
 #include <vorn/spatial_reference.h>
+#include <vorn/time_values.h>
 
 #include "platform/failure.h"
 
@@ -30,6 +31,8 @@ Ref<IFieldEdit> sample::field() {
 
 Ref<IFieldsEdit> sample::fields() {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  const auto timestamp = create<ITimestampOffset>(CLSID_TimestampOffset);
+  check(timestamp->put_Text(BString(u"2024-05-06T07:08:09+02:00")));
   const struct {
     const char16_t* name;
     vornFieldType type;
@@ -42,6 +45,7 @@ Ref<IFieldsEdit> sample::fields() {
       {u"Big", vornFieldTypeBigInteger, int64_t{1} << 40},
       {u"Straße", vornFieldTypeString, u"<ä & 𝄞>"},
       {u"Day", vornFieldTypeDate, Variant::ofDate(45000.25)},
+      {u"Seen", vornFieldTypeTimestampOffset, timestamp},
       {u"Picture", vornFieldTypeRaster, {}},
   };
   for (const auto& [name, type, value] : columns) {

@@ -1,5 +1,5 @@
 // Stored domains and subtypes: how fields use them, and that they survive reopening the workspace.
-#include "platform/failure.h"
+#include "platform/answer.h"
 #include "storage/file_kinds.h"
 #include "storage/rows.h"
 
@@ -113,6 +113,41 @@ TEST_P(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
   EXPECT_EQ(openTable(workspace, u"A")->AddField(more.get()), S_OK) << "who has the lock may";
   EXPECT_EQ(lock(domain, vornSharedSchemaLock), S_OK);
   EXPECT_EQ(lock(a, vornExclusiveSchemaLock), S_OK);
+}
+
+// The names of the codes, in order.
+std::u16string codeNames(const Ref<IDomain>& domain) {
+  const auto codes = query<ICodedValueDomain>(domain);
+  std::u16string names;
+  for (int32_t i = 0; i < ask(*codes, &ICodedValueDomain::get_CodeCount); ++i) {
+    BString name;
+    EXPECT_EQ(codes->get_Name(i, name.out()), S_OK);
+    names += name.view();
+  }
+  return names;
+}
+
+TEST_P(StoredDomainsTest, OnlyACatalogAllowsSortingTheCodes) {
+  const Folder folder;
+  const auto stored = [](const Ref<IWorkspace>& workspace) {
+    Ref<IDomain> domain;
+    EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Sizes"), domain.out()), S_OK);
+    return domain;
+  };
+  const bool hasCatalog = GetParam() != Kind::Older;
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto domains = query<IWorkspaceDomains>(workspace);
+    int32_t id = 0;
+    ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK) << lastError();
+    const auto sizes = stored(workspace);
+    const auto sorted = query<ICodedValueDomain2>(sizes);
+    EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(codeNames(sizes), hasCatalog ? u"BCA" : u"ABC");
+    EXPECT_EQ(sorted->SortByName(VARIANT_TRUE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(domains->AlterDomain(sizes.get()), S_OK) << lastError();
+  }
+  EXPECT_EQ(codeNames(stored(openWorkspace(folder.file()))), hasCatalog ? u"CBA" : u"ABC");
 }
 
 class SubtypesTest : public EachKindTest {

@@ -40,10 +40,15 @@
 namespace vorn {
 namespace {
 
-Ref<IFieldArray> fieldArray(const Guid& clsid) {
-  const auto fields = made<IFieldArray>(clsid);
-  for (int i = 0; i < 2; ++i) check(fields->Add(sample::field().get()));
-  return fields;
+// A collection of two samples of its element class.
+template <class IColl, const Guid& elementClass>
+Ref<IColl> twoOf(const Guid& clsid) {
+  const auto collection = made<IColl>(clsid);
+  for (int i = 0; i < 2; ++i) {
+    const auto element = query<std::remove_pointer_t<typename IColl::Element>>(sampleOf(elementClass));
+    check(element ? collection->Add(element.get()) : E_NOINTERFACE);
+  }
+  return collection;
 }
 
 Ref<IArrayOfFieldType> fieldTypes(const Guid& clsid) {
@@ -59,13 +64,11 @@ Ref<IXmlPropertySet2> metadataDocument(const Guid& clsid) {
   return document;
 }
 
-Ref<IFilterDefs> filterDefs(const Guid& clsid) {
-  const auto definitions = made<IFilterDefs>(clsid);
-  const auto definition = made<IXMLFilterDef>(CLSID_XMLFilterDef);
+Ref<IXMLFilterDef> xmlFilter(const Guid& clsid) {
+  const auto definition = made<IXMLFilterDef>(clsid);
   check(definition->put_FieldName(BString(u"Notes")));
   check(definition->put_Expression(BString(u"//town[@name < 'M']")));
-  check(definitions->Add(query<IFilterDef>(definition).get()));
-  return definitions;
+  return definition;
 }
 
 Ref<IQueryFilter> filter(const Guid& clsid) {
@@ -224,13 +227,6 @@ Ref<IAttachmentData> attachmentData() {
   check(data->putref_AttachmentInfo(attachmentInfo().get()));
   check(data->put_URL(BString(u"files/oak.jpg")));
   return data;
-}
-
-template <class I, auto element>
-Ref<I> arrayOfTwo(const Guid& clsid) {
-  const auto array = made<I>(clsid);
-  for (int i = 0; i < 2; ++i) check(array->Add(element().get()));
-  return array;
 }
 
 Ref<IDatasetName> datasetName(const Guid& clsid) {
@@ -482,20 +478,27 @@ constexpr struct {
     {CLSID_Array, filled<objects>},
     {CLSID_ArrayOfFieldType, filled<fieldTypes>},
     {CLSID_AttachmentData, filled<attachmentData>},
-    {CLSID_AttachmentDataArray, filled<arrayOfTwo<IAttachmentDataArray, attachmentData>>},
+    {CLSID_AttachmentDataArray, filled<twoOf<IAttachmentDataArray, CLSID_AttachmentData>>},
     {CLSID_AttachmentInfo, filled<attachmentInfo>},
-    {CLSID_AttachmentInfoArray, filled<arrayOfTwo<IAttachmentInfoArray, attachmentInfo>>},
+    {CLSID_AttachmentInfoArray, filled<twoOf<IAttachmentInfoArray, CLSID_AttachmentInfo>>},
     {CLSID_CatalogItem, filled<catalogItem>},
     {CLSID_CatalogItemType, filled<catalogType<ICatalogItemType>>},
+    {CLSID_CatalogItemTypes, filled<twoOf<ICatalogItemTypes, CLSID_CatalogItemType>>},
     {CLSID_CatalogItemTypesResultPortion, filled<typesPortion>},
+    {CLSID_CatalogItems, filled<twoOf<ICatalogItems, CLSID_CatalogItem>>},
     {CLSID_CatalogItemsResultPortion, filled<itemsPortion>},
     {CLSID_CatalogRelationshipType, filled<catalogType<ICatalogRelationshipType>>},
+    {CLSID_CatalogRelationshipTypes, filled<twoOf<ICatalogRelationshipTypes, CLSID_CatalogRelationshipType>>},
+    {CLSID_CatalogRelationships, filled<twoOf<ICatalogRelationships, CLSID_CatalogRelationship>>},
     {CLSID_CatalogRelationshipsResultPortion, filled<relationshipsPortion>},
     {CLSID_CodedValueDomain, filled<sample::codes>},
     {CLSID_DBTableName, filled<dbTableName>},
     {CLSID_DocMap, filled<docMap>},
+    {CLSID_DocMaps, filled<twoOf<IDocMaps, CLSID_DocMap>>},
     {CLSID_DocProp, filled<docProp>},
+    {CLSID_DocProps, filled<twoOf<IDocProps, CLSID_DocProp>>},
     {CLSID_DocType, filled<docType>},
+    {CLSID_DocTypes, filled<twoOf<IDocTypes, CLSID_DocType>>},
     {CLSID_DocumentationInfo, filled<linkedData<IDocumentationInfo>>},
     {CLSID_EditorTrackingInfo, filled<editorTracking>},
     {CLSID_FIDSet, filled<ids>},
@@ -503,9 +506,9 @@ constexpr struct {
     {CLSID_FeatureDatasetName, filled<datasetName>},
     {CLSID_FeatureQueryName, filled<queryName>},
     {CLSID_Field, filled<sample::field>},
-    {CLSID_FieldArray, filled<fieldArray>},
+    {CLSID_FieldArray, filled<twoOf<IFieldArray, CLSID_Field>>},
     {CLSID_Fields, filled<sample::fields>},
-    {CLSID_FilterDefs, filled<filterDefs>},
+    {CLSID_FilterDefs, filled<twoOf<IFilterDefs, CLSID_XMLFilterDef>>},
     {CLSID_GUIDSet, filled<globalIds>},
     {CLSID_GdbNode, filled<node>},
     {CLSID_GeometricNetworkName, filled<nameInFeatureDataset<IGeometricNetworkName>>},
@@ -515,8 +518,10 @@ constexpr struct {
      }>},
     {CLSID_Indexes, filled<indexes>},
     {CLSID_ItemInfo, filled<itemInfo>},
+    {CLSID_ItemInfos, filled<twoOf<IItemInfos, CLSID_ItemInfo>>},
     {CLSID_MemoryRelationshipClassName, filled<memoryRelationshipName>},
     {CLSID_Multipoint, filled<corners>},
+    {CLSID_Nodes, filled<twoOf<INodes, CLSID_GdbNode>>},
     {CLSID_OwnershipBasedAccessControl, filled<accessControl>},
     {CLSID_Point, filled<point>},
     {CLSID_Polygon, filled<corners>},
@@ -527,6 +532,7 @@ constexpr struct {
     {CLSID_RasterData, filled<rasterData>},
     {CLSID_RasterValue, filled<rasterValue>},
     {CLSID_Record, filled<record>},
+    {CLSID_RecordArray, filled<twoOf<IRecordArray, CLSID_Record>>},
     {CLSID_RecordSet, filled<recordSet>},
     {CLSID_GeometryResultOptions, filled<resultOptions>},
     {CLSID_RelQueryTableName, filled<joinName>},
@@ -547,6 +553,7 @@ constexpr struct {
     {CLSID_WorkspaceName, filled<serverWorkspaceName>},
     {CLSID_XmlPropertySet, filled<metadataDocument>},
     {CLSID_XMLCodedValue, filled<codedValue>},
+    {CLSID_XMLFilterDef, filled<xmlFilter>},
     {CLSID_XMLIndex, filled<sample::xmlIndex>},
     {CLSID_XMLIndexTag, filled<[] { return sample::xmlTag(u"a<&>", 2); }>},
     {CLSID_XMLIndexTags, filled<[] {

@@ -253,16 +253,23 @@ class DocumentForm {
   std::vector<Element> elements_;
 };
 
-// Implements IXMLSerialize from Self::documentForm, as an element of type Self::about.xmlType.
+// Implements IXMLSerialize from Self::documentForm, as an element of type Self::about.xmlType. The type belongs to the
+// newest namespace. A class that defines `static constexpr bool usesDocumentNamespace = true` uses the document's own
+// instead, so that readers of an older document version recognize the type.
 struct XmlDocumented {
   using Interface = IXMLSerialize;
   template <class Self>
   struct Body : Face<Self, IXMLSerialize> {
     HRESULT Serialize(IXMLSerializeData* data) noexcept override {
       if (!data) return E_POINTER;
-      static_cast<void>(data->put_TypeName(BString(Self::about.xmlType)));
-      static_cast<void>(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-      return Self::documentForm.save(static_cast<const Self&>(*this), DocumentPlace(data));
+      return guard([&] {
+        check(data->put_TypeName(BString(Self::about.xmlType)));
+        if constexpr (requires { Self::usesDocumentNamespace; })
+          check(data->put_TypeNamespaceURI(BString(XmlNamespaceUtil::GetDocumentNamespace(data))));
+        else
+          check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+        return Self::documentForm.save(static_cast<const Self&>(*this), DocumentPlace(data));
+      });
     }
     HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
       if (!data) return E_POINTER;

@@ -6,6 +6,7 @@
 #include "platform/failure.h"
 
 namespace vorn {
+
 void GdbLogger::SetLogPath(std::filesystem::path path) noexcept {
   file_.reset();
   path_ = std::move(path);

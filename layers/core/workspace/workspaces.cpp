@@ -91,11 +91,9 @@ HRESULT MerivalUtil::GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16
                                                  Ref<ISet>& classes) noexcept {
   RETURN_IF_FAILED(create(CLSID_Set, classes));
   return guard([&] {
-    for (const auto type : {vornDTTable, vornDTFeatureClass, vornDTFeatureDataset}) {
-      Ref<IEnumDataset> datasets;
-      check(workspace->get_Datasets(type, datasets.out()));
-      collectUsers(datasets.get(), domain, *classes);
-    }
+    Ref<IEnumDataset> datasets;
+    check(workspace->get_Datasets(vornDTAny, datasets.out()));
+    collectUsers(datasets.get(), domain, *classes);
     int32_t count = 0;
     check(classes->get_Count(&count));
     return count ? S_OK : S_FALSE;

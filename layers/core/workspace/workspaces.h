@@ -16,8 +16,8 @@ namespace vorn::MerivalUtil {
 // Gets the name of the connected user. Fails if the connection properties do not include it.
 HRESULT GetUserProperty(IWorkspace* workspace, BString& user) noexcept;
 
-// Collects the tables and feature classes in which a field has the domain, directly or for a subtype. Returns
-// S_FALSE if there are none.
+// Collects the tables, feature classes and relationship tables in which a field has the domain, directly or for a
+// subtype. Returns S_FALSE if there are none.
 HRESULT GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view domain, Ref<ISet>& classes) noexcept;
 
 // Returns the class id of the workspace's factory, or zero if it cannot be determined.

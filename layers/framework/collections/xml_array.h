@@ -168,6 +168,7 @@ class XMLArray
     static_cast<void>(RemoveAll());
     int32_t count = 0;
     RETURN_IF_FAILED(document->get_Count(&count));
+    if (!elements_.Reset(count)) return E_OUTOFMEMORY;
     for (int32_t i = 0; i < count; ++i)
       RETURN_IF_FAILED(insert(-1, [&](Element& element) { return read(i, element); }));
     return S_OK;
@@ -201,8 +202,9 @@ class XMLObjectArray : public XMLArray<Self, IColl, IXMLObjectArrayImpl, More...
     if (element) element->Release();
   }
 
+  // Fails for null, because LoadElement refuses it and the whole collection would be unreadable.
   static HRESULT SaveElement(IStream* stream, int32_t clearDirty, I* element) noexcept {
-    return SaveObject(element, stream, clearDirty);
+    return element ? SaveObject(element, stream, clearDirty) : E_UNEXPECTED;
   }
   static HRESULT LoadElement(IStream* stream, I*& element) noexcept {
     Ref<IUnknown> object;

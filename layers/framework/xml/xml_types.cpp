@@ -41,8 +41,7 @@ struct XmlTypes {
     changes = 0;
     classes.clear();
     forEachClass([this](const ClassRow& row) {
-      const ClassMaker* maker = row.built() ? row.maker() : nullptr;
-      if (maker && maker->info.xmlType) classes.emplace(maker->info.xmlType, row.clsid);
+      if (const char16_t* type = row.maker()->info.xmlType) classes.emplace(type, row.clsid);
       return true;
     });
     for (const auto& [type, name] : kXmlByteTypes)  // aliases for the geometry classes

@@ -291,7 +291,7 @@ std::vector<Guid> classesOfCategory(const Guid& category) {
     }
   }));
   forEachClass([&](const ClassRow& row) {
-    if (row.built() && row.category && *row.category == category && !std::ranges::count(classes, row.clsid))
+    if (row.category && *row.category == category && !std::ranges::count(classes, row.clsid))
       classes.push_back(row.clsid);
     return true;
   });

@@ -113,9 +113,10 @@ HRESULT CatalogUpgrader::Upgrade() noexcept {
     catalog::requireUpgradable(context_, *this);  // inside the change, so that no other process can interfere
     phases_.emplace(context_, *this).runAll();
     log_.require(text::ReleaseNotRecorded, {}, [&] { change->commit(); });
-    log_.write(text::UpgradeFinished);
   });
-  if (failed(result)) {
+  if (succeeded(result)) {
+    static_cast<void>(guard([&] { log_.write(text::UpgradeFinished); }));
+  } else {
     if (log_.fatalError() == S_OK) log_.writeError(result, {});  // such as a lack of memory
     undo(change);
   }

@@ -66,8 +66,8 @@ void UpgradePhases::runAll() {
   }
 }
 
-const UpgradePhases::ClassItem* UpgradePhases::findClass(std::u16string_view name) const {
-  const auto found = classes_.find(std::u16string(name));
+const UpgradePhases::ClassItem* UpgradePhases::findClass(std::u16string_view name) const noexcept {
+  const auto found = classes_.find(name);
   return found == classes_.end() ? nullptr : &found->second;
 }
 

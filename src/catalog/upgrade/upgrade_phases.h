@@ -4,6 +4,8 @@
 // The functions throw on a failure, after logging it.
 #pragma once
 
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -31,7 +33,7 @@ class UpgradePhases {
     Guid uuid{};
     Ref<IArray> memberships{};  // in topologies and networks
   };
-  const ClassItem* findClass(std::u16string_view name) const;  // null if it has no item yet
+  const ClassItem* findClass(std::u16string_view name) const noexcept;  // null if it has no item yet
 
  private:
   struct Phase;
@@ -97,7 +99,7 @@ class UpgradePhases {
   int32_t lastItemId_ = -1;  // the highest ObjectID of an item
   std::vector<Container> featureDatasets_;
   std::unordered_map<std::u16string, Guid> domains_;  // by name
-  std::unordered_map<std::u16string, ClassItem> classes_;
+  std::map<std::u16string, ClassItem, std::less<>> classes_;
 };
 
 }  // namespace vorn::catalog

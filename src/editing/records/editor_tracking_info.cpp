@@ -19,6 +19,7 @@ class EditorTrackingInfo final
                                    .errorSource = u"\"vorn.EditorTrackingInfo\"",
                                    .helpFile = u"\"ZavOdururovAdovuz.hlp\"",
                                    .xmlType = u"EditorTrackingInfo"};
+  static constexpr bool usesDocumentNamespace = true;
   static const StreamForm<EditorTrackingInfo> streamForm;
   static const DocumentForm<EditorTrackingInfo> documentForm;
 
@@ -38,7 +39,6 @@ class EditorTrackingInfo final
   HRESULT ToJSON(IJSONObject* parent) noexcept override { return ToJSONWithOptions(parent, nullptr); }
   HRESULT ToJSONWithOptions(IJSONObject* parent, IPropertySet* options) noexcept override;
 
-  HRESULT Serialize(IXMLSerializeData* data) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
  private:
@@ -109,16 +109,6 @@ HRESULT EditorTrackingInfo::writeOtherTimeReference(const EditorTrackingInfo& se
     check(
         json->PutBoolean(u"respectsDaylightSaving"_bstr, ask(reference, &ITimeReference::get_RespectsDaylightSaving)));
     return place.json()->PutObject(name.json, json.get());
-  });
-}
-
-// Uses the document's own namespace for the type, so that readers of that document version recognize it.
-HRESULT EditorTrackingInfo::Serialize(IXMLSerializeData* data) noexcept {
-  if (!data) return E_POINTER;
-  return guard([&] {
-    check(data->put_TypeName(BString(about.xmlType)));
-    check(data->put_TypeNamespaceURI(BString(XmlNamespaceUtil::GetDocumentNamespace(data))));
-    return documentForm.save(*this, DocumentPlace(data));
   });
 }
 

@@ -20,7 +20,7 @@ class QueryFilter
     : public Implements<QueryFilter, Also<IQueryFilter, IQueryFilter3>, Also<IQueryFilter2, IQueryFilter3>,
                         IQueryFilter3, IQueryFilterFIDSet, IQueryFilterOptions, IClone, IPersistStream,
                         Also<IPersist, IPersistStream>, Also<IQueryFilterDefinition, IQueryFilterDefinition3>,
-                        Also<IQueryFilterDefinition2, IQueryFilterDefinition3>, IQueryFilterDefinition3, IXMLSerialize,
+                        Also<IQueryFilterDefinition2, IQueryFilterDefinition3>, IQueryFilterDefinition3, XmlDocumented,
                         SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_QueryFilter,
@@ -28,6 +28,7 @@ class QueryFilter
                                    .errorSource = u"\"vorn.QueryFilter\"",
                                    .helpFile = u"\"ZavOdururovAdovuz.hlp\"",
                                    .xmlType = u"QueryFilter"};
+  static constexpr bool usesDocumentNamespace = true;
   static const StreamForm<QueryFilter> streamForm;
   static const DocumentForm<QueryFilter> documentForm;
   QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
@@ -79,8 +80,6 @@ class QueryFilter
     return stream ? streamForm.save(*this, stream) : E_POINTER;
   }
   HRESULT GetSizeMax(uint64_t* size) noexcept override { return answer(size, 0); }
-  HRESULT Serialize(IXMLSerializeData* data) noexcept override;
-  HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
   std::u16string GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
                                 std::u16string_view whereClause) noexcept override;

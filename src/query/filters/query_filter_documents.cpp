@@ -81,18 +81,4 @@ const DocumentForm<QueryFilter> QueryFilter::documentForm = {
     Element(u"OutputTimeOffset", nullptr, u"TimeOffset", &QueryFilter::outputTimeOffset_).when(since<4>),
 };
 
-// Uses the document's own namespace for the type, so that readers of that document version recognize it.
-HRESULT QueryFilter::Serialize(IXMLSerializeData* data) noexcept {
-  if (!data) return E_POINTER;
-  return guard([&] {
-    check(data->put_TypeName(BString(about.xmlType)));
-    check(data->put_TypeNamespaceURI(BString(XmlNamespaceUtil::GetDocumentNamespace(data))));
-    return documentForm.save(*this, DocumentPlace(data));
-  });
-}
-
-HRESULT QueryFilter::Deserialize(IXMLSerializeData* data) noexcept {
-  return data ? documentForm.load(*this, DocumentPlace(data)) : E_POINTER;
-}
-
 }  // namespace vorn

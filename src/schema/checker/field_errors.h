@@ -1,12 +1,9 @@
 // The errors that the field checker reports, and their enumerator.
 #pragma once
 
-#include <vector>
-
 #include <vorn/field_checker.h>
 
-#include "platform/answer.h"
-#include "platform/component.h"
+#include "framework/collections/enumerators.h"
 
 namespace vorn {
 
@@ -27,25 +24,12 @@ class FieldError final : public Implements<FieldError, IFieldError> {
   const vornFieldNameErrorType error_;
 };
 
-class FieldErrorEnum final : public Implements<FieldErrorEnum, IEnumFieldError, IEnumFieldErrorImpl> {
+class FieldErrorEnum final
+    : public enumerators::List<FieldErrorEnum, IEnumFieldError, Ref<IFieldError>, IEnumFieldErrorImpl> {
  public:
   static constexpr ClassInfo about{.name = u"FieldErrorEnum"};
 
-  HRESULT Next(IFieldError** error) noexcept override {
-    RETURN_IF_FAILED(clearOut(error));
-    return position_ == errors_.size() ? S_FALSE : answer(error, errors_[position_++]);
-  }
-  HRESULT Reset() noexcept override {
-    position_ = 0;
-    return S_OK;
-  }
-  HRESULT Add(IFieldError* error) noexcept override {
-    return error ? guard([&] { errors_.emplace_back(error); }) : E_POINTER;
-  }
-
- private:
-  std::vector<Ref<IFieldError>> errors_;
-  size_t position_ = 0;
+  HRESULT Add(IFieldError* error) noexcept override { return error ? append(error) : E_POINTER; }
 };
 
 }  // namespace vorn

@@ -12,13 +12,18 @@ bool isIdentity(vornFieldType type) { return type == vornFieldTypeOID || type ==
 
 constexpr int32_t kGuidLength = 38;  // with braces and dashes
 
+// Returns the type's name, or an empty string for an unknown type.
+Variant describeType(vornFieldType type) {
+  BString name;
+  if (const auto names = create<ITypeNameProvider>(CLSID_TypeNameProvider))
+    static_cast<void>(names->GetValueName(type, name.out()));
+  return name.view();
+}
+
 }  // namespace
 
 HRESULT Field::get_AliasName(BSTR* alias) noexcept {
-  if (aliasNameSet_) return answer(alias, aliasName_);
-  std::u16string_view name = name_;
-  if (name.size() >= 2 && name.front() == u'"' && name.back() == u'"') name = name.substr(1, name.size() - 2);
-  return answer(alias, name);
+  return answer(alias, aliasNameSet_ ? aliasName_ : withoutQuotes(name_));
 }
 
 HRESULT Field::get_Domain(IDomain** domain) noexcept {
@@ -234,8 +239,8 @@ HRESULT Field::Describe(BSTR property, VARIANT* value) noexcept {
       {u"AliasName", [](Field& self) { return Variant(self.aliasName_.empty() ? self.name_ : self.aliasName_); }},
       {u"ModelName", [](Field& self) { return Variant(self.modelName_); }},
       {u"QueryName", [](Field& self) { return Variant(self.queryName_); }},
-      {u"FieldType", [](Field& self) { return Variant(nameOf(kFieldTypeNames, self.type_)); }},
-      {u"Type", [](Field& self) { return Variant(nameOf(kFieldTypeNames, self.type_)); }},
+      {u"FieldType", [](Field& self) { return describeType(self.type_); }},
+      {u"Type", [](Field& self) { return describeType(self.type_); }},
       {u"Length", [](Field& self) { return Variant(self.length_); }},
       {u"Precision", [](Field& self) { return Variant(self.precision_); }},
       {u"Scale", [](Field& self) { return Variant(self.scale_); }},

@@ -19,6 +19,13 @@ struct IFieldAttachment : IUnknown {
   static constexpr Guid iid{"ABEC5727-2A92-410A-B300-71C90757B543"};
 };
 
+// Removes the double quotes around a name, if it has them.
+constexpr std::u16string_view withoutQuotes(std::u16string_view name) noexcept {
+  return name.size() >= 2 && name.front() == u'"' && name.back() == u'"' ? name.substr(1, name.size() - 2) : name;
+}
+// Gets the name that JSON uses for a field, which naming rules may change.
+HRESULT jsonNameOf(BSTR name, BString& jsonName) noexcept;
+
 class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEdit>, IFieldEdit, IModelInfo, Cloned,
                                       Streamed, Also<IPersist, IPersistStream>, IFieldImpl, XmlDocumented,
                                       GeoprocessingValue, IGPDescribe, SinceDocumentVersion<1>, JsonDocumented> {

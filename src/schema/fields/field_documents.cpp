@@ -1,5 +1,6 @@
 // The stream, XML and JSON formats of a field.
 #include <vorn/collections.h>
+#include <vorn/names.h>
 
 #include "core/schema/field_types.h"
 #include "framework/text/value_text.h"
@@ -43,13 +44,25 @@ const StreamForm<Field> Field::streamForm(
         StreamForm<Field>::Item(&Field::attachmentFlag_).since(3),
     });
 
+HRESULT jsonNameOf(BSTR name, BString& jsonName) noexcept {
+  Ref<INamingRules> rules;
+  RETURN_IF_FAILED(create(CLSID_NamingRules, rules));
+  return rules->MapName(name, jsonName.out());
+}
+
 namespace {
 using Element = DocumentForm<Field>::Element;
 }  // namespace
 
 // The rules of a field type can make a setter reject a value. The lenient setters ignore that.
 const DocumentForm<Field> Field::documentForm = {
-    {u"Name", u"name", &Field::name_, &Field::put_Name},
+    Element(u"Name", u"name", &Field::name_, &Field::put_Name)
+        .writing([](const Field& self, const DocumentPlace& place, const ElementName& name) {
+          if (place.xml()) return place.put(name, self.name_);
+          BString jsonName;
+          RETURN_IF_FAILED(jsonNameOf(BString(self.name_), jsonName));
+          return place.put(name, jsonName);
+        }),
     Element(u"Type", u"type", kFieldTypeNames, &Field::type_, lenient(&Field::put_Type))
         .writing([](const Field& self, const DocumentPlace& place, const ElementName& name) {
           // An unknown type is written as an empty string, which fails to load. A null would be skipped.

@@ -5,12 +5,10 @@
 
 #include <vorn/workspace.h>
 
+#include "schema/fields/field.h"
+
 namespace vorn {
 namespace {
-
-std::u16string_view withoutQuotes(std::u16string_view name) {
-  return name.size() >= 2 && name.front() == u'"' && name.back() == u'"' ? name.substr(1, name.size() - 2) : name;
-}
 
 // Calls `use` with the field's unquoted name. The name is not copied if the field is one of ours.
 template <class Use>

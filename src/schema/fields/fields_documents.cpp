@@ -2,6 +2,7 @@
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
 
+#include "schema/fields/field.h"
 #include "schema/fields/fields.h"
 
 namespace vorn {
@@ -70,12 +71,21 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
 
 namespace {
 
-// JSON for services includes only the fields listed in the option "fieldNames". When it is read, the
-// geometry field is moved to the end.
+// JSON for services includes only the fields that the option "fieldNames" lists by their JSON names or their own
+// names. When it is read, the geometry field is moved to the end.
 bool isForServices(IPropertySet* options) {
   Variant objective;
   return options && succeeded(options->GetProperty(BString(u"serializationObjective"), objective.out())) &&
          objective.vt == VT_BSTR && MerivalUtil::CompareFoldCase(view(objective.bstrVal), u"fsRestAPI") == 0;
+}
+
+HRESULT findServed(IPropertySet& served, IField& field, bool& found) noexcept {
+  BString name, jsonName;
+  Variant value;
+  RETURN_IF_FAILED(field.get_Name(name.out()));
+  RETURN_IF_FAILED(jsonNameOf(name, jsonName));
+  found = succeeded(served.GetProperty(jsonName, value.out())) || succeeded(served.GetProperty(name, value.out()));
+  return S_OK;
 }
 
 }  // namespace
@@ -93,10 +103,9 @@ HRESULT FieldSet::SerializeJSONObject(IPropertySet* options, IJSONObject* json) 
   RETURN_IF_FAILED(json->PutNewArray(BString(u"fieldArray"), array.out()));
   for (const Ref<IField>& field : fields_) {
     if (!field) continue;
-    BString name;
-    Variant known;
-    RETURN_IF_FAILED(field->get_Name(name.out()));
-    if (served && failed(served->GetProperty(name, known.out()))) continue;
+    bool isServed = true;
+    if (served) RETURN_IF_FAILED(findServed(*served, *field, isServed));
+    if (!isServed) continue;
     Ref<IJSONObject> element;
     RETURN_IF_FAILED(array->AddNewObject(element.out()));
     const auto writer = query<IJSONObjectSerialize>(field);

@@ -39,7 +39,7 @@ HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
 GeometryDef::NativeIndex& GeometryDef::native() noexcept {
   if (settingsSource_) {
     Ref<IUnknown> object;
-    if (succeeded(settingsSource_->GetObject(object.out()))) {
+    if (succeeded(settingsSource_->Open(object.out()))) {
       settingsSource_ = nullptr;  // cleared first: Fill calls the setters, which call native()
       if (const auto filler = query<ISpatialIndexFiller>(object)) static_cast<void>(filler->Fill(this));
     }
@@ -80,7 +80,7 @@ HRESULT GeometryDef::putref_BoundingBox(IUnknown* box) noexcept {
   return S_OK;
 }
 
-HRESULT GeometryDef::putref_SettingsSource(ISpatialIndexSource* source) noexcept {
+HRESULT GeometryDef::putref_SettingsSource(IName* source) noexcept {
   settingsSource_ = source;
   return S_OK;
 }

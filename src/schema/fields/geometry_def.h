@@ -5,6 +5,7 @@
 #include <array>
 #include <vector>
 
+#include <vorn/names.h>
 #include <vorn/schema.h>
 #include <vorn/spatial_reference.h>
 
@@ -58,7 +59,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   HRESULT get_HasBoundingBox(VARIANT_BOOL* has) noexcept override { return answer(has, native().hasBoundingBox); }
   HRESULT putref_BoundingBox(IUnknown* box) noexcept override;
   HRESULT get_BoundingBox(IUnknown** box) noexcept override { return answer(box, native().boundingBox); }
-  HRESULT putref_SettingsSource(ISpatialIndexSource* source) noexcept override;
+  HRESULT putref_SettingsSource(IName* source) noexcept override;
 
  private:
   // The settings of a database's native grid index. They are read from the database, not persisted.
@@ -85,7 +86,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   VARIANT_BOOL hasZ_ = VARIANT_FALSE, hasM_ = VARIANT_FALSE;
   VARIANT_BOOL internalFlag_ = VARIANT_TRUE;
   NativeIndex native_;
-  Ref<ISpatialIndexSource> settingsSource_;
+  Ref<IName> settingsSource_;
 };
 
 }  // namespace vorn

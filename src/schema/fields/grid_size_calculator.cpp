@@ -7,6 +7,7 @@
 #include <vorn/grid_size.h>
 #include <vorn/tables.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/workspace/cancellation.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -55,13 +56,10 @@ class GridSizeCalc {
 
 vornGeometryType shapeTypeOf(IFeatureClass& featureClass) {
   const auto fields = ask(featureClass, &IFeatureClass::get_Fields);
-  if (!fields) throw Failure(E_FAIL);
-  int32_t index = -1;
-  Ref<IField> field;
-  check(fields->FindField(ask(featureClass, &IFeatureClass::get_ShapeFieldName), &index));
-  check(fields->get_Field(index, field.out()));
-  const auto definition = ask(*field, &IField::get_GeometryDef);
-  if (!definition) throw Failure(E_FAIL);
+  const BString name = ask(featureClass, &IFeatureClass::get_ShapeFieldName);
+  const auto shape = fields ? fieldNamed(*fields, name.view()) : nullptr;
+  const auto definition = shape ? ask(*shape, &IField::get_GeometryDef) : nullptr;
+  if (!definition) throw Failure(E_FAIL, u"The feature class has no geometry definition.");
   return ask(*definition, &IGeometryDef::get_GeometryType);
 }
 
