@@ -1,6 +1,5 @@
 // Stored domains and subtypes: how fields use them, and that they survive reopening the workspace.
-#include "catalog_files/files.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 #include "storage/file_kinds.h"
 #include "storage/rows.h"
 
@@ -128,31 +127,27 @@ std::u16string codeNames(const Ref<IDomain>& domain) {
   return names;
 }
 
-TEST(SortedDomainTest, CodesCanBeSortedInAWorkspaceWithACatalog) {
+TEST_P(StoredDomainsTest, OnlyACatalogAllowsSortingTheCodes) {
   const Folder folder;
   const auto stored = [](const Ref<IWorkspace>& workspace) {
     Ref<IDomain> domain;
     EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Sizes"), domain.out()), S_OK);
     return domain;
   };
-  for (const Kind kind : {Kind::Older, Kind::Newer}) {
-    const bool hasCatalog = kind == Kind::Newer;
-    const std::string file = folder.file(hasCatalog ? "newer" : "older");
-    {
-      const auto workspace = newWorkspaceOf(kind, file);
-      const auto domains = query<IWorkspaceDomains>(workspace);
-      int32_t id = 0;
-      ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK)
-          << lastError();
-      const auto sizes = stored(workspace);
-      const auto sorted = query<ICodedValueDomain2>(sizes);
-      EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);
-      EXPECT_EQ(codeNames(sizes), hasCatalog ? u"BCA" : u"ABC");
-      EXPECT_EQ(sorted->SortByName(VARIANT_TRUE), hasCatalog ? S_OK : error::NeedsNewerRelease);
-      EXPECT_EQ(domains->AlterDomain(sizes.get()), S_OK) << lastError();
-    }
-    EXPECT_EQ(codeNames(stored(openWorkspace(file))), hasCatalog ? u"CBA" : u"ABC");
+  const bool hasCatalog = GetParam() != Kind::Older;
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto domains = query<IWorkspaceDomains>(workspace);
+    int32_t id = 0;
+    ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK) << lastError();
+    const auto sizes = stored(workspace);
+    const auto sorted = query<ICodedValueDomain2>(sizes);
+    EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(codeNames(sizes), hasCatalog ? u"BCA" : u"ABC");
+    EXPECT_EQ(sorted->SortByName(VARIANT_TRUE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(domains->AlterDomain(sizes.get()), S_OK) << lastError();
   }
+  EXPECT_EQ(codeNames(stored(openWorkspace(folder.file()))), hasCatalog ? u"CBA" : u"ABC");
 }
 
 class SubtypesTest : public EachKindTest {
