@@ -163,6 +163,11 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(changed->put_URL(BString(u"http://example.org")), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK) << lastError();
   EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name).str(), u"New");
+  Ref<ICatalogItem> found;
+  EXPECT_EQ(search_->GetItemByPath(kFolderItemType, BString(u"\\new"), found.out()), S_OK) << lastError();
+  add(kFolderItemType, u"New");
+  EXPECT_EQ(result_, error::ItemPathExists);
+  folder(u"Old");
   ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK);
   EXPECT_FALSE(item(uuid));

@@ -1,5 +1,6 @@
 #include <vorn/catalog_types.h>
 #include <vorn/data_elements.h>
+#include <vorn/item_info.h>
 #include <vorn/names.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/versions.h>
@@ -163,7 +164,7 @@ TEST_F(CatalogTablesTest, EveryPropertyOfAnItemIsStoredAndPartialItemsKeepTheRes
   expectStored(u"Roads", u"");
 }
 
-TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdates) {
+TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdatesAndCopies) {
   const Guid town = addWithShape(u"Town", {500000, 5500000, 510000, 5510000}, 32632);
   WKSEnvelope bounds;
   const auto boundsOf = [&](const Guid& uuid) {
@@ -189,8 +190,19 @@ TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdates) {
   const auto item = this->item(town);
   ASSERT_TRUE(item) << lastError();
   EXPECT_EQ(item->put_URL(BString(u"http://town")), S_OK);
+  const auto info = create<IItemInfo>(CLSID_ItemInfo);
+  EXPECT_EQ(info->put_Title(BString(u"Our town")), S_OK);
+  EXPECT_EQ(item->putref_ItemInfo(info.get()), S_OK);
   ASSERT_EQ(edit_->UpdateItem(item.get()), S_OK) << lastError();
   EXPECT_TRUE(boundsOf(town));
+
+  Ref<ICatalogItem> copy;
+  ASSERT_EQ(edit_->AddItem(this->item(town).get(), folder(u"Copies"), copy.out()), S_OK) << lastError();
+  const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);
+  EXPECT_TRUE(boundsOf(uuid));
+  const auto copied = ask(*this->item(uuid), &ICatalogItem::get_ItemInfo);
+  ASSERT_TRUE(copied);
+  EXPECT_EQ(ask(*copied, &IItemInfo::get_Title).view(), u"Our town");
 }
 
 TEST_F(CatalogTablesTest, TheVisibilityOfARelationshipIsFixed) {
