@@ -64,6 +64,10 @@ TEST_F(CatalogTablesTest, StartWithAllTypesOrOnlyWithThoseThatWorkspacesNeed) {
   EXPECT_EQ(core->CreateDefaultCategories(), error::ItemNotFound);  // it has no type for them
   EXPECT_EQ(rows(u"Core_Items"), 0);
 
+  ASSERT_EQ(core->PopulateBuiltinTypes(VARIANT_TRUE), S_OK) << lastError();  // adds only the missing ones
+  EXPECT_EQ(rows(u"Core_ItemTypes"), 93);
+  EXPECT_EQ(rows(u"Core_ItemRelationshipTypes"), 33);
+
   ASSERT_EQ(catalog_->CreateDefaultCategories(), S_OK) << lastError();
   EXPECT_EQ(rows(u"Test_Items", u"Type = '{566A2AFB-BC91-4F15-BAE9-F4E13C41FB53}' AND Properties = 1"), 32);
   EXPECT_EQ(rows(u"Test_ItemRelationships", u"OriginID IN (SELECT UUID FROM Test_Items) AND Properties = 1"), 31);

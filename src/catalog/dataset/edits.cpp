@@ -118,8 +118,6 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
   StoredIds ids;
   if (kept == Keeping::BothIds) ids.objectId = ask(source, &ICatalogItem::get_ObjectID);
   if (kept != Keeping::Nothing) ids.uuid = ask(source, &ICatalogItem::get_UUID);
-  if (ids.uuid != Guid{} && catalog().items.first(change.workspace(), equals(c_fnCatalogItemsUUID, ids.uuid)))
-    throw Failure(E_INVALIDARG, u"There is an item with this UUID.");
   ids = catalog().items.insert(change.workspace(), *item, ids);
   if (place) {
     check(place->put_DestID(ids.uuid));
