@@ -113,6 +113,12 @@ TEST_F(CatalogEdits, WithoutARootFolderItemsNeedAContainer) {
   Ref<ICatalogItem> root;
   ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
   ASSERT_EQ(edit_->DeleteItem(ask(*root, &ICatalogItem::get_UUID)), S_OK);
+  EXPECT_EQ(search_->GetRootFolder(root.out()), error::ItemNotFound);
+  const auto transaction = query<ITransactions>(workspace_);
+  ASSERT_EQ(transaction->StartTransaction(), S_OK);
+  EXPECT_EQ(catalog_->CreateRootFolder(0), S_OK) << lastError();
+  folder(u"Found");
+  ASSERT_EQ(transaction->AbortTransaction(), S_OK);
   add(kFolderItemType, u"Lost");
   EXPECT_EQ(result_, error::ItemNotFound);
   add(kFolderItemType, u"Free", kNoContainer);

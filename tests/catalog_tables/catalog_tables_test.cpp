@@ -97,10 +97,11 @@ TEST_F(CatalogTablesTest, ACatalogGainsTheNewerTypesWhenItIsOpened) {
 }
 
 TEST_F(CatalogTablesTest, OpeningFindsTheFolderThatNothingContains) {
-  folder(u"Town");
+  Ref<ICatalogItem> root, same;
+  ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
+  ASSERT_EQ(relate(folder(u"Town"), ask(*root, &ICatalogItem::get_UUID)), S_OK) << lastError();  // no containment
   const auto opened = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
   ASSERT_EQ(opened->Init(workspace_.get(), BString(u"Test")), S_OK) << lastError();
-  Ref<ICatalogItem> root, same;
   ASSERT_EQ(query<ICatalogSearch>(opened)->GetRootFolder(root.out()), S_OK) << lastError();
   EXPECT_EQ(ask(*root, &ICatalogItem::get_Path).view(), u"\\");
   EXPECT_EQ(ask(*root, &ICatalogItem::get_Visible), VARIANT_TRUE);

@@ -12,6 +12,8 @@
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
+#include "core/workspace/catalog.h"
+#include "core/workspace/catalog_path.h"
 #include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
 
@@ -41,12 +43,6 @@ bool describeSameDataset(ICatalogItem& item, ICatalogItem& other) {
 std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
   const auto batch = std::span(items).subspan(start, std::min(kItemsPerStatement, items.size() - start));
   return {batch.begin(), batch.end()};
-}
-
-std::u16string pathIn(std::u16string_view container, std::u16string_view name) {
-  std::u16string path(container);
-  if (!path.ends_with(u'\\')) path += u'\\';
-  return path += name;
 }
 
 }  // namespace
@@ -82,10 +78,12 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
   if (!catalog().items.first(*workspace, isNamesake)) return;  // a faster search, which usually finds nothing
 
   Guid type = ask(item, &ICatalogItem::get_Type);
-  if (place)
-    isNamesake += u" AND " + isRelatedTo(catalog(), ask(*place, &ICatalogRelationship::get_OriginID), vornFromOrigin,
-                                         ask(*place, &ICatalogRelationship::get_Type));
-  else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
+  if (place) {
+    const Guid container = ask(*place, &ICatalogRelationship::get_OriginID);
+    const Guid containment = ask(*place, &ICatalogRelationship::get_Type);
+    isNamesake += u" AND " + isDestination(catalog(), equals(c_fnCatalogRelationshipsOriginID, container) + u" AND " +
+                                                          equals(c_fnCatalogRelationshipsType, containment));
+  } else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
     type = kDomainItemType;
   for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
@@ -94,23 +92,21 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
 
 // Returns the relationship that places the item into a container, and sets the item's path.
 Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogItem& item) {
-  Ref<ICatalogItem> holder;
-  if (container == Guid{}) check(catalog().GetRootFolder(holder.out()));
-  // The row of the root folder may be gone, too.
-  const Guid origin = holder ? ask(*holder, &ICatalogItem::get_UUID) : container;
-  check(catalog().GetItem(origin, holder.out()));
+  const Ref<ICatalogItem> holder = container == Guid{} ? catalog().rootFolder() : catalog().findItem(container);
+  if (!holder) throw Failure(error::ItemNotFound, u"The container does not exist.");
   const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
-  check(item.put_Path(BString(pathIn(path.view(), name.view()))));
+  check(item.put_Path(
+      BString(MerivalUtil::MakePath(path.empty() ? GdbCatalogUtil::GetRootFolderPath() : path.view(), name.view()))));
   return newRelationship(
       {.type = containmentType(ask(*holder, &ICatalogItem::get_Type), ask(item, &ICatalogItem::get_Type)),
-       .origin = origin,
+       .origin = ask(*holder, &ICatalogItem::get_UUID),
        .isVisible = ask(item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
 }
 
 Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
   CatalogChange change(catalog());
   const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
-  ask(source, &ICatalogItem::get_Documentation);  // read it now: the copy could not find it by its new UUID
+  ask(source, &ICatalogItem::get_Documentation);  // read it now: the source gets another UUID below
   const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
   const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
   requireNoNamesake(*item, place.get());
@@ -148,10 +144,8 @@ void CatalogEdits::requireNewPair(ICatalogRelationship& relationship, const Guid
                                                    equals(c_fnCatalogRelationshipsOriginID, origin) + u" AND " +
                                                        equals(c_fnCatalogRelationshipsDestID, destination));
   if (other && ask(*other, &ICatalogRelationship::get_UUID) != uuid) throw Failure(error::ItemRelationshipExists);
-  for (const Guid& end : {origin, destination}) {
-    Ref<ICatalogItem> item;
-    check(catalog().GetItem(end, item.out()));
-  }
+  for (const Guid& end : {origin, destination})
+    if (!catalog().findItem(end)) throw Failure(error::ItemNotFound, u"An end of the relationship does not exist.");
 }
 
 HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept {

@@ -86,9 +86,7 @@ HRESULT CatalogInternals::Init(IWorkspace* workspace, BSTR name) noexcept {
   const HRESULT result = attempt<ICatalogDatasetImpl>([&] {
     catalog().attach(*workspace, view(name));
     addNewerTypes(catalog());
-    catalog().rootFolder = catalog().items.first(
-        *workspace, equals(u"Type", kFolderItemType) + u" AND NOT EXISTS (SELECT 1 FROM " +
-                        catalog().relationships.name() + u" WHERE DestID = " + catalog().items.name() + u".UUID)");
+    catalog().rootFolder();  // fails if there is no table of items
   });
   if (result == error::TableNotFound) static_cast<void>(SetErrorInfo(0, nullptr));  // there is no catalog yet
   return result;
@@ -99,7 +97,8 @@ HRESULT CatalogInternals::InitFromCatalog(ICatalogDatasetImpl* other, IWorkspace
   return attempt<ICatalogDatasetImpl>([&] {
     catalog().attach(*workspace, view(name));
     addNewerTypes(catalog());
-    catalog().rootFolder = ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder);
+    catalog().rootFolderId =
+        ask(*ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
   });
 }
 
@@ -109,14 +108,13 @@ HRESULT CatalogInternals::CreateRootFolder(int32_t objectId) noexcept {
     CatalogChange change(catalog());
     const StoredIds ids =
         catalog().items.insert(change.workspace(), *folder, {.objectId = objectId < 1 ? -1 : objectId});
-    catalog().rootFolder = catalog().items.first(change.workspace(), equals(u"UUID", ids.uuid));
     change.commit();
+    catalog().rootFolderId = ids.uuid;
     catalog().cache.ReplaceItem(ids.uuid);
   });
 }
 
 HRESULT CatalogInternals::TruncateTables() noexcept {
-  catalog().rootFolder = nullptr;
   return emptyTables(catalog(),
                      {&catalog().itemTypes, &catalog().relationshipTypes, &catalog().items, &catalog().relationships});
 }
@@ -124,7 +122,6 @@ HRESULT CatalogInternals::TruncateTypeTables() noexcept {
   return emptyTables(catalog(), {&catalog().itemTypes, &catalog().relationshipTypes});
 }
 HRESULT CatalogInternals::TruncateItemTables() noexcept {
-  catalog().rootFolder = nullptr;
   return emptyTables(catalog(), {&catalog().items, &catalog().relationships});
 }
 
