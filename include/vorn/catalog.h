@@ -33,8 +33,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;  // -1 until the item is stored
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT put_Name(BSTR name) noexcept = 0;
-  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. While both are the
-  // same, put_Name changes both.
+  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. If it was the
+  // old name, put_Name empties it.
   virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
   virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
