@@ -45,6 +45,14 @@ std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
   return {batch.begin(), batch.end()};
 }
 
+// The item has the same relationship to the same container.
+std::u16string isPlacedLike(const CatalogState& catalog, ICatalogRelationship& place) {
+  const Guid container = ask(place, &ICatalogRelationship::get_OriginID);
+  const Guid type = ask(place, &ICatalogRelationship::get_Type);
+  return isDestination(catalog, equals(c_fnCatalogRelationshipsOriginID, container) + u" AND " +
+                                    equals(c_fnCatalogRelationshipsType, type));
+}
+
 }  // namespace
 
 // --- Adding ----------------------------------------------------------------------------------------
@@ -78,12 +86,9 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
   if (!catalog().items.first(*workspace, isNamesake)) return;  // a faster search, which usually finds nothing
 
   Guid type = ask(item, &ICatalogItem::get_Type);
-  if (place) {
-    const Guid container = ask(*place, &ICatalogRelationship::get_OriginID);
-    const Guid containment = ask(*place, &ICatalogRelationship::get_Type);
-    isNamesake += u" AND " + isDestination(catalog(), equals(c_fnCatalogRelationshipsOriginID, container) + u" AND " +
-                                                          equals(c_fnCatalogRelationshipsType, containment));
-  } else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
+  if (place)
+    isNamesake += u" AND " + isPlacedLike(catalog(), *place);
+  else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
     type = kDomainItemType;
   for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
     if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
