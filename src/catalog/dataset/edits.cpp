@@ -7,6 +7,7 @@
 
 #include <vorn/data_elements.h>
 #include <vorn/errors.h>
+#include <vorn/replicas.h>
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
@@ -26,18 +27,21 @@ bool isReplicatedDataset(const Guid& type) noexcept {
   return type == kReplicaDatasetItemType || type == kSyncDatasetItemType;
 }
 
-// Datasets of the same name in one replica are told apart by this id.
-std::optional<int32_t> replicatedDatasetOf(ICatalogItem& item) {
+// Replicas may share a name, and so may the datasets in one. They are told apart by this id.
+std::optional<int32_t> replicationIdOf(ICatalogItem& item) {
   Ref<IUnknown> element;
   const HRESULT result = item.get_DataElement(element.out());
   if (result == error::ItemHasNoDefinition || result == error::XmlNotParsed) return std::nullopt;
   check(result);
-  const auto dataset = query<IReplicaDatasetElement>(element);
-  return dataset ? std::optional(ask(*dataset, &IReplicaDatasetElement::get_DatasetID)) : std::nullopt;
+  if (const auto dataset = query<IReplicaDatasetElement>(element))
+    return ask(*dataset, &IReplicaDatasetElement::get_DatasetID);
+  const auto replica = query<IReplicaElement>(element);
+  const auto record = replica ? ask(*replica, &IReplicaElement::get_Record) : nullptr;
+  return record ? std::optional(ask(*record, &IReplicaRecord::get_ReplicaID)) : std::nullopt;
 }
-bool describeSameDataset(ICatalogItem& item, ICatalogItem& other) {
-  const auto dataset = replicatedDatasetOf(item);
-  return dataset && dataset == replicatedDatasetOf(other);
+bool haveSameReplicationId(ICatalogItem& item, ICatalogItem& other) {
+  const auto id = replicationIdOf(item);
+  return id && id == replicationIdOf(other);
 }
 
 std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
@@ -90,9 +94,9 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
     isNamesake += u" AND " + isPlacedLike(catalog(), *place);
   else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
     type = kDomainItemType;
+  const bool mayShareName = place ? isReplicatedDataset(type) : type == kReplicaItemType;
   for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
-    if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
-      throw Failure(error::ItemPathExists, name.str());
+    if (!mayShareName || haveSameReplicationId(item, *namesake)) throw Failure(error::ItemPathExists, name.str());
 }
 
 // Returns the relationship that places the item into a container, and sets the item's path.

@@ -167,10 +167,8 @@ void writeItem(IUnknown& value, RowChange& change) {
   write(Info2Column, [&] { return textOrNull(ask(*item, &ICatalogItem::get_DatasetInfo2)); });
   write(DefinitionColumn, [&] { return bytesOrNull(*details, &ICatalogItemImpl::get_DefinitionValue); });
   write(DocumentationColumn, [&] {
-    Variant document;
-    const HRESULT result = details->get_DocumentationValue(document.out());
-    if (result != E_NOINTERFACE) check(result);
-    return document.isNull() ? Variant::null() : document;
+    if (!ask(*item, &ICatalogItem::get_Documentation)) return Variant::null();
+    return ask(*details, &ICatalogItemImpl::get_DocumentationValue);  // fails unless it is an XML document
   });
   write(ItemInfoColumn, [&] { return bytesOrNull(*details, &ICatalogItemImpl::get_ItemInfoValue); });
   write(ShapeColumn, [&] {
