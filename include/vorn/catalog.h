@@ -33,7 +33,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;  // -1 until the item is stored
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT put_Name(BSTR name) noexcept = 0;
-  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead.
+  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. If it was the
+  // old name, put_Name empties it.
   virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
   virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
@@ -70,7 +71,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
   // The physical name in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
-  virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;  // S_FALSE and null if there is none
+  // Read from the catalog on first use; S_FALSE and null if there is none.
+  virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };
 
@@ -236,7 +238,8 @@ struct ICatalogEdit : IUnknown {
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item.
   virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
-  // Finds the stored item by its UUID; S_OK if there is none.
+  // Finds the stored item by its UUID; S_OK if there is none. A new name changes neither the item's path nor the paths
+  // of its contents.
   virtual HRESULT UpdateItem(ICatalogItem* item) noexcept = 0;
   // Fails with error::ItemRelationshipExists if these ends already have a relationship in this direction, of any type.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;

@@ -102,7 +102,8 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   // SQLite refuses INDEXED BY if the condition cannot use the index.
   BString condition;
   ASSERT_EQ(catalog_->GetNameCondition(BString(u"o'hara's oaks"), condition.out()), S_OK);
-  const Texts index = sql("SELECT name FROM sqlite_master WHERE type = 'index' AND sql LIKE '%PhysicalName%'");
+  const Texts index =
+      sql("SELECT name FROM sqlite_master WHERE tbl_name = 'Test_Items' AND sql LIKE '%INDEX%PhysicalName%'");
   ASSERT_EQ(index.size(), 1u);
   EXPECT_EQ(sql("SELECT Name FROM Test_Items INDEXED BY \"" + index[0] + "\" WHERE " + toUtf8(condition.view())),
             Texts{"O'Hara's oaks"});

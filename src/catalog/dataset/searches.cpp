@@ -43,10 +43,10 @@ std::vector<std::u16string> namesIn(std::u16string_view path) {
 }
 
 // Follows the path from the root folder, one level in each query.
-Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& type, const std::vector<std::u16string>& names,
-                             std::u16string_view path) {
+Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid& type,
+                             const std::vector<std::u16string>& names, std::u16string_view path) {
   const Ref<IWorkspace> workspace = catalog.workspace();
-  std::vector<Guid> containers{ask(*catalog.rootFolder, &ICatalogItem::get_UUID)};
+  std::vector<Guid> containers{root};
   for (size_t level = 0; level + 1 < names.size(); ++level) {
     const auto found =
         catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContainedIn(catalog, containers));
@@ -75,10 +75,7 @@ std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, 
 // --- Single objects ---------------------------------------------------------------------------------
 
 HRESULT CatalogSearches::GetItem(const Guid& uuid, ICatalogItem** item) noexcept {
-  return produce<ICatalogSearch>(item, [&] {
-    if (auto cached = catalog().cache.FindItem(uuid)) return *cached;
-    return required(catalog().items.first(*catalog().workspace(), equals(c_fnCatalogItemsUUID, uuid)));
-  });
+  return produce<ICatalogSearch>(item, [&] { return required(catalog().findItem(uuid)); });
 }
 
 HRESULT CatalogSearches::GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept {
@@ -115,12 +112,13 @@ HRESULT CatalogSearches::GetItemByPhysicalName(const Guid& type, BSTR name, ICat
 HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept {
   return produce<ICatalogSearch>(item, [&] {
     if (view(path).empty()) throw Failure(E_INVALIDARG);
-    const Ref<ICatalogItem> root = required(catalog().rootFolder, view(path));
+    const Ref<ICatalogItem> root = required(catalog().rootFolder(), view(path));
     if (FoldCaseEqual()(ask(*root, &ICatalogItem::get_Path).view(), view(path))) return root;
     const std::vector<std::u16string> names = namesIn(view(path));
     if (names.empty()) throw Failure(error::ItemNotFound, std::u16string(view(path)));
-    const auto cached = catalog().cache.FindItemsByPath(names, type);
-    if (!cached) return required(findByPath(catalog(), type, names, view(path)));
+    const Guid rootId = ask(*root, &ICatalogItem::get_UUID);
+    const auto cached = catalog().cache.FindItemsByPath(rootId, names, type);
+    if (!cached) return required(findByPath(catalog(), rootId, type, names, view(path)));
     if (cached->size() > 1) throw Failure(error::InvalidCatalogPath);
     return required(cached->empty() ? nullptr : cached->front());
   });
@@ -158,7 +156,7 @@ HRESULT CatalogSearches::GetRelationshipTypeByName(BSTR name, ICatalogRelationsh
 }
 
 HRESULT CatalogSearches::GetRootFolder(ICatalogItem** folder) noexcept {
-  return produce<ICatalogSearch>(folder, [&] { return required(catalog().rootFolder); });
+  return produce<ICatalogSearch>(folder, [&] { return required(catalog().rootFolder()); });
 }
 
 HRESULT CatalogSearches::GetRelationshipByEnds(const Guid& type, const Guid& origin, const Guid& destination,

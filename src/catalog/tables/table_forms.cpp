@@ -138,7 +138,8 @@ void writeItem(IUnknown& value, RowChange& change) {
   const auto details = queryOrThrow<ICatalogItemImpl>(&value, E_INVALIDARG);
   const auto columns = query<ICatalogItemColumns>(&value);
   uint32_t known = columns ? ask(*columns, &ICatalogItemColumns::get_KnownColumns) : ~0u;
-  if (change.isNew) known |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn;
+  if (change.isNew)
+    known |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn | ShapeColumn | ItemInfoColumn;
   const auto write = [&](ItemColumns column, auto&& make) {
     if (known & column) change.set(itemColumn(column), make());
   };
@@ -171,6 +172,7 @@ void writeItem(IUnknown& value, RowChange& change) {
   });
   write(ItemInfoColumn, [&] { return bytesOrNull(*details, &ICatalogItemImpl::get_ItemInfoValue); });
   write(ShapeColumn, [&] {
+    if (!change.reference) return Variant::null();
     const Ref<IGeometry> footprint = footprintOf(ask(*details, &ICatalogItemImpl::get_Shape), *change.reference);
     return footprint ? Variant(footprint) : Variant::null();
   });
