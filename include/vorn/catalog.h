@@ -182,6 +182,7 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetItem(const Guid& uuid, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept = 0;
   virtual HRESULT GetItemByObjectID(int32_t id, ICatalogItem** item) noexcept = 0;
+  // Ignores the case of ASCII letters only. The next method is faster, because it uses an index.
   virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   // Fails with error::InvalidCatalogPath if a container in the path does not exist.
