@@ -204,9 +204,9 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
   // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps
-  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if no
-  // search was started in pages; error::ItemNotFound for an unknown id, and E_INVALIDARG for one of a search for other
-  // objects.
+  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if the
+  // first page had the whole result, or if no search was started in pages. error::ItemNotFound for an unknown id, which
+  // may be that of a search a thousand searches ago, and E_INVALIDARG for one of a search for other objects.
   virtual HRESULT GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
   virtual HRESULT GetChildItems(const Guid& container, IResultPortionInfo* portion,
                                 ICatalogItemsResultPortion** items) noexcept = 0;
