@@ -184,6 +184,7 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetItem(const Guid& uuid, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept = 0;
   virtual HRESULT GetItemByObjectID(int32_t id, ICatalogItem** item) noexcept = 0;
+  // Ignores the case of ASCII letters only. The next method is faster, because it uses an index.
   virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   // Fails with error::InvalidCatalogPath if a container in the path does not exist.
@@ -205,9 +206,9 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
   // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps
-  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if no
-  // search was started in pages; error::ItemNotFound for an unknown id, and E_INVALIDARG for one of a search for other
-  // objects.
+  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if the
+  // first page had the whole result, or if no search was started in pages. error::ItemNotFound for an unknown id, which
+  // may be that of a search a thousand searches ago, and E_INVALIDARG for one of a search for other objects.
   virtual HRESULT GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
   virtual HRESULT GetChildItems(const Guid& container, IResultPortionInfo* portion,
                                 ICatalogItemsResultPortion** items) noexcept = 0;

@@ -46,7 +46,8 @@ inline constexpr ColumnDef kItems[] = {{c_fnCatalogItemsObjectID, vornFieldTypeO
                                        {c_fnCatalogItemsDocumentation, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemInfo, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob}};
-inline constexpr IndexDef kItemIndexes[] = {{c_fnCatalogItemsUUID}, {c_fnCatalogItemsPhysicalName}};
+inline constexpr IndexDef kItemIndexes[] = {
+    {c_fnCatalogItemsUUID}, {c_fnCatalogItemsPhysicalName}, {c_fnCatalogItemsType}};
 }  // namespace catalog_columns
 inline constexpr TableDef s_tblCatalogItems{catalog_columns::kItems, catalog_columns::kItemIndexes};
 

@@ -12,10 +12,11 @@
 #include "catalog/trees/parent_index.h"
 #include "catalog/values/new_values.h"
 #include "core/sql/sql.h"
+#include "core/workspace/catalog_path.h"
 #include "core/workspace/catalog_tables.h"
 #include "framework/text/text.h"
-#include "framework/text/upper_case.h"
 #include "platform/answer.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn::catalog {
 namespace {
@@ -28,17 +29,15 @@ Ref<I> required(Ref<I> found, std::u16string_view sought = {}) {
   return found;
 }
 
-// Ignores case, without an index.
-std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = " + sqlText(MakeUpper(name)); }
+// Ignores the case of ASCII letters. There is no index for this.
+std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = UPPER(" + sqlText(name) + u")"; }
 
 // The names in a path, from the outermost container to the item.
 std::vector<std::u16string> namesIn(std::u16string_view path) {
   std::vector<std::u16string> names;
-  while (!path.empty()) {
-    const size_t end = std::min(path.find(u'\\'), path.size());
-    if (end > 0) names.emplace_back(path.substr(0, end));
-    path.remove_prefix(std::min(end + 1, path.size()));
-  }
+  for (GPCatalogPath rest(path); !rest.GetFile().empty(); rest = GPCatalogPath(rest.GetPath()))
+    names.emplace_back(rest.GetFile());
+  std::ranges::reverse(names);
   return names;
 }
 
@@ -126,32 +125,39 @@ HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem
 
 HRESULT CatalogSearches::GetItemType(const Guid& type, ICatalogItemType** itemType) noexcept {
   return produce<ICatalogSearch>(itemType, [&] {
-    if (auto cached = catalog().cache.FindItemType(type)) return required(*cached);
-    return required(catalog().itemTypes.first(*catalog().workspace(), equals(c_fnCatalogItemTypesUUID, type)));
+    const auto cached = catalog().cache.FindItemType(type);
+    const auto found =
+        cached ? *cached : catalog().itemTypes.first(*catalog().workspace(), equals(c_fnCatalogItemTypesUUID, type));
+    return found ? found : throw Failure(error::ItemNotFound, u"ItemType: " + FormatGuidString(type));
   });
 }
 
 HRESULT CatalogSearches::GetRelationshipType(const Guid& type, ICatalogRelationshipType** relationshipType) noexcept {
   return produce<ICatalogSearch>(relationshipType, [&] {
-    if (auto cached = catalog().cache.FindRelationshipType(type)) return required(*cached);
-    return required(
-        catalog().relationshipTypes.first(*catalog().workspace(), equals(c_fnCatalogRelationshipTypesUUID, type)));
+    const auto cached = catalog().cache.FindRelationshipType(type);
+    const auto found = cached ? *cached
+                              : catalog().relationshipTypes.first(*catalog().workspace(),
+                                                                  equals(c_fnCatalogRelationshipTypesUUID, type));
+    return found ? found : throw Failure(error::ItemNotFound, u"RelationshipType: " + FormatGuidString(type));
   });
 }
 
 HRESULT CatalogSearches::GetItemTypeByName(BSTR name, ICatalogItemType** type) noexcept {
   if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(type, [&] {
-    if (auto cached = catalog().cache.FindItemTypeByName(view(name))) return required(*cached, view(name));
-    return required(catalog().itemTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+    const auto cached = catalog().cache.FindItemTypeByName(view(name));
+    const auto found = cached ? *cached : catalog().itemTypes.first(*catalog().workspace(), isNameEqualTo(view(name)));
+    return found ? found : throw Failure(error::ItemNotFound, u"ItemType: " + std::u16string(view(name)));
   });
 }
 
 HRESULT CatalogSearches::GetRelationshipTypeByName(BSTR name, ICatalogRelationshipType** type) noexcept {
   if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(type, [&] {
-    if (auto cached = catalog().cache.FindRelationshipTypeByName(view(name))) return required(*cached, view(name));
-    return required(catalog().relationshipTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+    const auto cached = catalog().cache.FindRelationshipTypeByName(view(name));
+    const auto found =
+        cached ? *cached : catalog().relationshipTypes.first(*catalog().workspace(), isNameEqualTo(view(name)));
+    return found ? found : throw Failure(error::ItemNotFound, u"RelationshipType: " + std::u16string(view(name)));
   });
 }
 
