@@ -25,11 +25,11 @@ class Sample final : public Implements<Sample, IGeometryDefImpl, IModelInfo, ICl
 // The extra rows make the lookup work as it does in the library's class table.
 constexpr ClassRow kRows[] = {
     {u"Sample", Sample::about.clsid, classMaker<Sample>},
-    {u"", IGeometryDefImpl::iid, nullptr},
-    {u"", IModelInfo::iid, nullptr},
-    {u"", IClassID::iid, nullptr},
-    {u"", IClone::iid, nullptr},
-    {u"", IStream::iid, nullptr},
+    {u"", IGeometryDefImpl::iid, classMaker<Sample>},
+    {u"", IModelInfo::iid, classMaker<Sample>},
+    {u"", IClassID::iid, classMaker<Sample>},
+    {u"", IClone::iid, classMaker<Sample>},
+    {u"", IStream::iid, classMaker<Sample>},
 };
 const ObjectMap map(kRows);
 

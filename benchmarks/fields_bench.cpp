@@ -9,9 +9,9 @@
 #include <unordered_map>
 #include <vector>
 
+#include <vorn/persistence.h>
 #include <vorn/schema.h>
 
-#include "framework/documents/document.h"
 #include "framework/text/text.h"
 #include "pairs.h"
 

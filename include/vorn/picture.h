@@ -14,6 +14,7 @@ struct IPicture : Unused<IUnknown, 3, 14> {
 
 // Reads a BMP, GIF, JPEG, PNG or ICO file of `size` bytes from the stream's position; 0 reads to the end. Returns
 // E_FAIL if the bytes do not start like one of these. `runMode` has no effect.
-HRESULT OleLoadPicture(IStream* stream, int32_t size, int32_t runMode, const Guid& iid, void** picture) noexcept;
+extern "C" HRESULT OleLoadPicture(IStream* stream, int32_t size, int32_t runMode, const Guid& iid,
+                                  void** picture) noexcept;
 
 }  // namespace vorn

@@ -92,7 +92,8 @@ struct IQueryFilterImpl : IUnknown {
   virtual HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept = 0;
 };
 
-// A condition that a where clause cannot express. The workspace translates it to SQL.
+// A condition that a where clause cannot express. The workspace translates it to SQL. This library's workspaces
+// evaluate only IXMLFilterDef; a search with another definition fails with error::NotSupported.
 struct IFilterDef : IUnknown {
   static constexpr Guid iid{"8B67E76A-B7F8-4CDB-ACA2-B647581BD9EA"};
 };

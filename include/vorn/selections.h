@@ -3,7 +3,7 @@
 // ITable::Select chooses one of three classes, which differ in where they keep their ids:
 //
 //   CLSID_Selection        in the tables "Selections" and "SelectedObjects" of a workspace
-//   CLSID_FIDSetSelection  in a FIDSet; it can hold GlobalIDs instead
+//   CLSID_FIDSetSelection  in a FIDSet, which also takes ids beyond 32 bits; it can hold GlobalIDs instead
 //   CLSID_FileSelection    in a RecordNumberSet, for tables whose ObjectIDs are record numbers
 //
 // Each is either in row mode, in which it holds row objects, or in id mode. A search or a combination may switch it

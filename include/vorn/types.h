@@ -89,6 +89,9 @@ struct VARIANT {
 };
 static_assert(sizeof(VARIANT) == 24);
 
+// These functions have C linkage, so that any language can load them by name.
+extern "C" {
+
 // Strings.
 BSTR SysAllocString(const char16_t* text) noexcept;                      // null for null
 BSTR SysAllocStringLen(const char16_t* text, uint32_t length) noexcept;  // uninitialized if `text` is null
@@ -120,5 +123,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* index, const void* 
 // Memory that one side allocates and the other frees.
 void* CoTaskMemAlloc(size_t size) noexcept;
 void CoTaskMemFree(void* memory) noexcept;
+
+}  // extern "C"
 
 }  // namespace vorn

@@ -69,7 +69,8 @@ inline constexpr uint32_t kAnyContext = 23;
 
 // Creates an object of any loaded library by class id. `outer` is null unless the object is to be aggregated.
 // Returns REGDB_E_CLASSNOTREG for an unknown id. create() in ref.h is the typed form.
-HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid, void** out) noexcept;
+extern "C" HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid,
+                                    void** out) noexcept;
 
 // --- Identity and persistence ---------------------------------------------------------------
 
@@ -131,8 +132,8 @@ struct IPersist : IUnknown {
   virtual HRESULT GetClassID(Guid* clsid) noexcept = 0;
 };
 
-// Saves an object to a binary stream and loads it again. CLSID_MemoryStream (streams.h) is a stream in memory.
-// Save does not write the object's own class id: to load, create an object of the class that GetClassID returned.
+// Saves an object to a binary stream and loads it again. Save does not write the object's own class id: to load,
+// create an object of the class that GetClassID returned. SaveObject and LoadObject (persistence.h) do both.
 struct IPersistStream : IPersist {
   static constexpr Guid iid{"00000109-0000-0000-C000-000000000046"};
   // Returns S_OK if the object has unsaved changes, and S_FALSE if not. Geometries and filters do not track
@@ -176,11 +177,15 @@ struct ICreateErrorInfo : IUnknown {
   virtual HRESULT SetHelpContext(uint32_t context) noexcept = 0;
 };
 
+extern "C" {
+
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) noexcept;
 HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info) noexcept;  // null clears
 
 // Takes it from the thread; S_FALSE and null if none.
 HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** out) noexcept;
+
+}  // extern "C"
 
 // --- Connection points ------------------------------------------------------------------------
 

@@ -32,7 +32,9 @@ std::u16string classKey(const Guid& clsid) { return root(u"CLSID\\") + FormatGui
 std::u16string libraryPath() {
   Dl_info library;
   if (!dladdr(reinterpret_cast<void*>(&registerObjectMap), &library)) throw Failure(error::ResourceMissing);
-  return toUtf16(std::filesystem::canonical(library.dli_fname).string());
+  // The file's own name may be a link to the current version, which must not be resolved.
+  const auto path = std::filesystem::absolute(library.dli_fname);
+  return toUtf16((std::filesystem::canonical(path.parent_path()) / path.filename()).string());
 }
 
 struct Names {

@@ -87,16 +87,11 @@ TEST_F(RowPumpTest, ProjectsACopyOfTheShape) {
   EXPECT_NEAR(boundsOf(query<IGeometry>(valueOf(getRow(table, 1), 1).punkVal)).XMin, 1113194.9, 0.1);
 }
 
-TEST_F(RowPumpTest, ASyntaxMatchesQualifiedNamesAfterTheExactOnes) {
+TEST_F(RowPumpTest, EachFieldIsMappedToOneOfTheSameName) {
   const auto named = [](const char16_t* name) { return newField(name, vornFieldTypeInteger); };
   const auto source = newFields({named(u"T.A"), named(u"a"), named(u"T.B"), named(u"C")});
   const auto target = newFields({named(u"B"), named(u"A")});
-  FieldMap map;
-  ASSERT_EQ(FdaCoreUtil::SetupFieldMap(source.get(), nullptr, target.get(), nullptr, map), S_OK);
-  EXPECT_EQ(map, (FieldMap{-1, 1, -1, -1}));
-  ASSERT_EQ(FdaCoreUtil::SetupFieldMap(source.get(), query<ISQLSyntax>(workspace).get(), target.get(), nullptr, map),
-            S_OK);
-  EXPECT_EQ(map, (FieldMap{-1, 1, 0, -1}));
+  EXPECT_EQ(mapFieldsByName(*source, *target), (FieldMap{-1, 1, -1, -1}));
 }
 
 }  // namespace

@@ -6,10 +6,10 @@
 #include <vorn/class_ids.h>
 #include <vorn/data_elements.h>
 #include <vorn/errors.h>
+#include <vorn/persistence.h>
 #include <vorn/serialize.h>
 #include <vorn/workspace_items.h>
 
-#include "framework/documents/document.h"
 #include "platform/answer.h"
 #include "platform/values/text_literal.h"
 #include "support/class_samples.h"

@@ -207,8 +207,6 @@ TEST(SqlQueryTest, EvaluatesAsSqliteDoes) {
 TEST(SqlQueryTest, EvaluatesSeveralRows) {
   SqlQuery query(u"\"T\".\"N\" IS NOT NULL AND c2 = 'x' OR T.N = 3");
   EXPECT_THAT(query.QueryExpressionColumns(), ElementsAre(u"\"T\".\"N\"", u"c2"));
-  EXPECT_TRUE(query.ColumnHasNullTest(u"t.n"));
-  EXPECT_FALSE(query.ColumnHasNullTest(u"c2"));
   query.SetColumnTypes({{vornFieldTypeInteger, vornFieldTypeString}});
   EXPECT_TRUE(query.EvaluateExpression({{1, u"x"}}));
   EXPECT_FALSE(query.EvaluateExpression({{Variant::null(), u"x"}}));

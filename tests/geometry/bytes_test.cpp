@@ -4,9 +4,9 @@
 #include <cstring>
 #include <ctime>
 
+#include <vorn/persistence.h>
 #include <vorn/streams.h>
 
-#include "framework/documents/document.h"
 #include "framework/streams/stream.h"
 #include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"

@@ -66,9 +66,9 @@ void loadFunctions(void* library) {
   };
   load("DllGetClassObject", getClassObject);
   load("DllCanUnloadNow", canUnload);
-  load("_ZN4vorn12GetErrorInfoEjPPNS_10IErrorInfoE", getErrorInfo);
-  load("_ZN4vorn16QxCreateInstanceERKNS_4GuidEPNS_8IUnknownEjS2_PPv", createAny);
-  load("_ZN4vorn13SysFreeStringEPDs", freeText);
+  load("GetErrorInfo", getErrorInfo);
+  load("QxCreateInstance", createAny);
+  load("SysFreeString", freeText);
   int32_t (*function)();
   for (const char* name : {"vornDllRegisterServer", "vornDllUnregisterServer"}) load(name, function);
   for (const char* name : {"DllRegisterServer", "DllUnregisterServer"}) {

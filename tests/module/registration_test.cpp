@@ -70,7 +70,7 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
     EXPECT_EQ(registered(key), value);
   EXPECT_EQ(registered(session + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
   EXPECT_EQ(registered(location, u"ThreadingModel"), u"Both");
-  EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so"));
+  EXPECT_TRUE(registered(location).ends_with(u"/libduzizidudod.so.1"));
   Categories categories = registeredCategories();
   const auto id = [](const Guid& guid) { return FormatGuidString(guid); };
   const std::u16string programmable = u"{40FC6ED5-2438-11CF-A3DB-080036F12502}";

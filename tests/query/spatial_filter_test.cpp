@@ -93,6 +93,18 @@ TEST(SpatialFilterTest, StreamsAndDocumentsOfEveryVersionReadBackEqual) {
   expectDamageIsSurvived(filter.get());
 }
 
+TEST(SpatialFilterTest, ATruncatedStreamLeavesNothingOfTheOldCondition) {
+  const auto stream = saved(create<ISpatialFilter>(CLSID_SpatialFilter).get());
+  for (uint64_t length = bytesLeft(stream.get()); length-- > sizeof(int16_t);) {
+    ASSERT_EQ(stream->SetSize(length), S_OK);
+    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+    const auto filter = townsWithin();
+    ASSERT_LT(query<IPersistStream>(filter)->Load(stream.get()), 0) << length;
+    EXPECT_EQ(get(filter, &ISpatialFilter::get_SpatialRel), vornSpatialRelUndefined) << length;
+    EXPECT_FALSE(get(filter, &ISpatialFilter::get_Geometry)) << length;
+  }
+}
+
 TEST(SpatialFilterTest, TheRelationIsShownAfterTheSql) {
   const auto filter = townsWithin();
   const auto shown = [&] { return query<IQueryFilterText>(filter)->GetDisplayText(u"Towns", u"", u""); };

@@ -5,11 +5,11 @@
 
 #include <vorn/collections.h>
 #include <vorn/errors.h>
+#include <vorn/persistence.h>
 #include <vorn/schema.h>
 #include <vorn/tables.h>
 #include <vorn/workspace.h>
 
-#include "framework/documents/document.h"
 #include "framework/streams/stream.h"
 #include "schema/foreign_workspace.h"
 #include "schema/samples.h"

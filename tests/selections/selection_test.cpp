@@ -2,6 +2,10 @@
 #include <random>
 #include <set>
 
+#include <vorn/query_definitions.h>
+
+#include "platform/component.h"
+#include "relationships/relations.h"
 #include "selections/selections.h"
 
 namespace vorn {
@@ -332,6 +336,81 @@ TEST_F(TableSelectTest, AFolderWorkspaceGivesFileSelectionsAndStoresNothing) {
   EXPECT_TRUE(query<IFileSelectionSetImpl>(selection));
   EXPECT_EQ(oidsOf(searchIn(selection)), range(1, 150));
   EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+}
+
+// The tables of every kind that have ObjectIDs. Query tables and joined tables have tests of their own.
+TEST_F(TableSelectTest, EveryKindOfTableSelectsItsRows) {
+  const auto expectSelects = [&](const Ref<ITable>& table, const Guid& kind) {
+    const Oids all = oidsOf(search(table));
+    for (const auto type : {vornSelectionTypeIDs, vornSelectionTypeRows, vornSelectionTypeRowsOrIDs}) {
+      Ref<ISelectionSet> selection;
+      ASSERT_EQ(table->Select(nullptr, type, vornSelectionOptionAll, nullptr, selection.out()), S_OK) << lastError();
+      EXPECT_TRUE(implementationOf<Unknown>(selection.get(), kind));
+      EXPECT_EQ(ask(*selection, &ISelectionSet::get_Target), table);
+      EXPECT_EQ(sorted(idsOf(selection)), sorted(all));
+      EXPECT_EQ(sorted(oidsOf(searchIn(selection))), sorted(all));
+      ASSERT_EQ(table->Select(among({all[1]}).get(), type, vornSelectionOptionFirst, nullptr, selection.out()), S_OK);
+      EXPECT_EQ(oidsOf(searchIn(selection)), Oids{all[1]});
+    }
+  };
+  const struct {
+    const char* file;
+    Guid factory, kind;
+  } workspaces[] = {{"local", CLSID_LocalWorkspaceFactory, CLSID_Selection},
+                    {"server", CLSID_ServerWorkspaceFactory, CLSID_Selection},
+                    {"personal", CLSID_PersonalWorkspaceFactory, CLSID_Selection},
+                    {"sql", CLSID_SqlWorkspaceFactory, CLSID_Selection},
+                    {"scratch", CLSID_ScratchWorkspaceFactory, CLSID_Selection},
+                    {"folder", CLSID_FolderWorkspaceFactory, CLSID_FileSelection}};
+  for (const auto& [file, factory, kind] : workspaces) {
+    SCOPED_TRACE(file);
+    workspace = newWorkspace(folder.file(file), factory);
+    plant(101);
+    EXPECT_TRUE(get(trees, &IVirtualTableImpl::get_EvaluatesFIDSet));
+    expectSelects(trees, kind);
+  }
+
+  workspace = newWorkspace(folder.file("related.db"));
+  plant(3);
+  const auto crews = newTable(workspace, u"Crews", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
+  insert(crews, {});
+  const auto visits = newRelation(trees, crews,
+                                  {.name = u"Visits",
+                                   .cardinality = vornRelCardinalityManyToMany,
+                                   .originPrimaryKey = u"OBJECTID",
+                                   .destinationPrimaryKey = u"OBJECTID",
+                                   .originForeignKey = u"Tree",
+                                   .destinationForeignKey = u"Crew"});
+  for (const int64_t tree : {1, 3})
+    ASSERT_EQ(visits->CreateRelationship(objectAt(trees, tree).get(), objectAt(crews, 1).get(), nullptr), S_OK);
+  expectSelects(query<ITable>(visits), CLSID_Selection);
+
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  ASSERT_EQ(definition->put_Tables(BString(u"Trees")), S_OK);
+  ASSERT_EQ(definition->put_SubFields(BString(u"OBJECTID, Height")), S_OK);
+  Ref<ITable> found;
+  ASSERT_EQ(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Found"), definition.get(), found.out()),
+            S_OK);
+  expectSelects(found, CLSID_FIDSetSelection);
+
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Trees SET OBJECTID = 4294967297 WHERE OBJECTID = 2")), S_OK);
+  expectSelects(trees, CLSID_FIDSetSelection);
+}
+
+TEST_F(TableSelectTest, ASelectionThatCannotBeMadeIsRefused) {
+  plant(1);
+  Ref<ISelectionSet> selection;
+  for (const auto type : {vornSelectionTypeIDs, vornSelectionTypeGlobalIDs}) {
+    ASSERT_EQ(trees->Select(nullptr, type, vornSelectionOptionAll, nullptr, selection.out()), S_OK);
+    EXPECT_EQ(query<ISelectionSet3>(selection) != nullptr, type == vornSelectionTypeGlobalIDs);
+    EXPECT_EQ(trees->Select(where(u"Missing = 1").get(), type, vornSelectionOptionAll, nullptr, selection.out()),
+              error::ColumnNotFound);
+    EXPECT_NE(lastError().find("Missing"), std::string::npos);
+    EXPECT_FALSE(selection);
+  }
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+  EXPECT_EQ(notes->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()),
+            error::NoOidField);
 }
 
 }  // namespace

@@ -7,9 +7,9 @@
 #include <vorn/errors.h>
 #include <vorn/file_stream.h>
 #include <vorn/geometry_exchange.h>
+#include <vorn/persistence.h>
 
 #include "framework/cloning/cloning.h"
-#include "framework/documents/document.h"
 #include "framework/files/private_files.h"
 #include "geometry/shapes.h"
 #include "platform/values/variant.h"

@@ -6,7 +6,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -55,8 +54,6 @@ class SqlClause {
 
   // Returns each column once, in order of first use and spelled as it is there. Names in subqueries are excluded.
   const std::vector<std::u16string>& columns() const noexcept { return columns_; }
-  // Returns true if the clause tests the column with IS [NOT] NULL. The name's quotes and case are ignored.
-  bool isNullTested(std::u16string_view column) const;
   bool hasSubquery() const noexcept { return hasSubquery_; }
 
   // Returns the clause as SQL for SQLite. A column is replaced by the result of `rename`, unless that is empty.
@@ -73,7 +70,6 @@ class SqlClause {
 
   std::u16string text_;
   std::vector<std::u16string> columns_;
-  std::set<std::u16string, FoldCaseLess> nullTested_;
   std::vector<Place> places_;
   bool hasSubquery_ = false;
 };

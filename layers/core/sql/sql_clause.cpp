@@ -220,21 +220,8 @@ class SqlClauseReader {
     if (isFunction || isAllOfTable || subquery_) return;
     const auto [known, isNew] = columns_.try_emplace(withoutSqlQuotes(name), clause_.columns_.size());
     if (isNew) clause_.columns_.push_back(std::move(name));
-    if (isNullTested()) clause_.nullTested_.insert(known->first);
     const size_t end = token().text.data() + token().text.size() - clause_.text_.data();
     clause_.places_.push_back({start, end - start, {}, known->second});
-  }
-
-  bool isNullTested() const {
-    size_t next = 1;
-    while (isSymbol(token(next), u')')) ++next;
-    if (is(token(next), u"ISNULL") || is(token(next), u"NOTNULL")) return true;
-    if (is(token(next), u"IS"))
-      ++next;
-    else if (!is(token(next), u"NOT"))
-      return false;
-    if (is(token(next), u"NOT")) ++next;
-    return is(token(next), u"NULL");
   }
 
   void place(std::u16string_view written, std::u16string text) {
@@ -251,10 +238,6 @@ class SqlClauseReader {
 };
 
 SqlClause::SqlClause(std::u16string_view text) : text_(text) { SqlClauseReader{*this}; }
-
-bool SqlClause::isNullTested(std::u16string_view column) const {
-  return nullTested_.contains(withoutSqlQuotes(column));
-}
 
 std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& rename) const {
   std::u16string sql;

@@ -33,7 +33,6 @@ class SqlQuery {
   int32_t GetReturnCode() const noexcept { return code_; }
   // Returns each column once, in order of first use and spelled as it is there.
   const std::vector<std::u16string>& QueryExpressionColumns() const noexcept { return clause_.columns(); }
-  bool ColumnHasNullTest(std::u16string_view name) const { return clause_.isNullTested(name); }
 
   // Types and values are in the order of QueryExpressionColumns.
   void SetColumnTypes(std::span<const vornFieldType> types);

@@ -36,24 +36,17 @@ int32_t findUnmappedField(IFields& target, std::u16string_view name, const Field
   return -1;
 }
 
-// Maps those source fields that have no target yet, to target fields that have no source yet.
-void extendFieldMap(IFields& source, IFields& target, ISQLSyntax* syntax, FieldMap& map) {
-  for (int32_t from = 0; from < std::ssize(map); ++from) {
-    if (map[from] != -1) continue;
-    const Ref<IField> field = fieldAt(source, from);
-    const BString name = ask(*field, &IField::get_Name);
-    int32_t to = -1;
-    if (!name.empty()) check(syntax ? target.FindFieldWithSyntax(syntax, name, &to) : target.FindField(name, &to));
-    const bool isTaken = to != -1 && std::ranges::count(map, to);
-    map[from] = name.empty() || isTaken ? findUnmappedField(target, name.view(), map) : to;
-  }
-}
-
 }  // namespace
 
 FieldMap mapFieldsByName(IFields& source, IFields& target) {
   FieldMap map(ask(source, &IFields::get_FieldCount), -1);
-  extendFieldMap(source, target, nullptr, map);
+  for (int32_t from = 0; from < std::ssize(map); ++from) {
+    const BString name = ask(*fieldAt(source, from), &IField::get_Name);
+    int32_t to = -1;
+    if (!name.empty()) check(target.FindField(name, &to));
+    const bool isTaken = to != -1 && std::ranges::count(map, to);
+    map[from] = name.empty() || isTaken ? findUnmappedField(target, name.view(), map) : to;
+  }
   return map;
 }
 
@@ -165,15 +158,6 @@ HRESULT FdaCoreUtil::SetupIdentityFieldMap(IFields* fields, FieldMap& map) noexc
   return guard([&] {
     map.resize(ask(*fields, &IFields::get_FieldCount));
     std::iota(map.begin(), map.end(), 0);
-  });
-}
-
-HRESULT FdaCoreUtil::SetupFieldMap(IFields* source, ISQLSyntax* sourceSyntax, IFields* target, ISQLSyntax* targetSyntax,
-                                   FieldMap& map) noexcept {
-  if (!source || !target) return E_POINTER;
-  return guard([&] {
-    map = mapFieldsByName(*source, *target);
-    if (ISQLSyntax* syntax = targetSyntax ? targetSyntax : sourceSyntax) extendFieldMap(*source, *target, syntax, map);
   });
 }
 

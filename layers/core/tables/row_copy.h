@@ -9,8 +9,6 @@
 
 namespace vorn {
 
-struct ISQLSyntax;
-
 // For each source field, the index of the target field, or -1 to skip the field.
 using FieldMap = std::vector<int32_t>;
 
@@ -81,11 +79,6 @@ namespace FdaCoreUtil {
 
 // Builds the map for two rows with the same fields.
 HRESULT SetupIdentityFieldMap(IFields* fields, FieldMap& map) noexcept;
-
-// Builds the map by name. With a syntax for either side, a name without an exact match is compared without its
-// qualifiers. No two source fields are mapped to the same target field.
-HRESULT SetupFieldMap(IFields* source, ISQLSyntax* sourceSyntax, IFields* target, ISQLSyntax* targetSyntax,
-                      FieldMap& map) noexcept;
 
 // Copies one row as FieldPlan does.
 HRESULT CopyRowBuffer(IRowBuffer* source, IRowBuffer* target, std::span<const int32_t> map) noexcept;

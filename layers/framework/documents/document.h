@@ -1,10 +1,10 @@
-// Saves and loads objects as XML or JSON documents, and defines the document versions.
+// The versions and namespaces of XML and JSON documents.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-#include <vorn/ref.h>
+#include <vorn/persistence.h>
 #include <vorn/serialize.h>
 
 namespace vorn {
@@ -40,18 +40,7 @@ std::u16string GetNamespace(IPropertySet* properties);
 // The name of the property that selects a document's namespace.
 inline constexpr char16_t c_xml_doc_ns_property[] = u"DocumentNamespace";
 
-// Serializes an object as UTF-8 XML. `properties` may be null; its document namespace selects the version that
-// is written.
-HRESULT saveXml(IUnknown* object, std::u16string_view elementName, IPropertySet* properties, std::string& xml) noexcept;
-// Creates and deserializes the object that the root element's type names. For malformed XML the error
-// information gives the line and column.
-HRESULT loadXml(std::string_view xml, IPropertySet* properties, Ref<IUnknown>& object) noexcept;
-
 // Finds the class for a document type name, among all classes in the process.
 bool findXmlType(std::u16string_view typeName, Guid& clsid) noexcept;
-
-// Serializes an object as a JSON object or array, depending on the interface that it implements.
-HRESULT saveJson(IUnknown* object, IPropertySet* options, std::u16string& json) noexcept;
-HRESULT loadJson(std::u16string_view json, IPropertySet* options, IUnknown* object) noexcept;
 
 }  // namespace vorn

@@ -10,7 +10,7 @@
 #include <type_traits>
 #include <vector>
 
-#include <vorn/ref.h>
+#include <vorn/persistence.h>
 
 #include "platform/failure.h"
 
@@ -35,12 +35,6 @@ Elements readBlock(IStream* stream, size_t count) {
   }
   return elements;
 }
-
-// Save and load an object, which may be null. The format is the 16-byte class id, 4 unused bytes, then the
-// object's own data. An object that the stream's document version does not support is replaced by the result of
-// its ConvertToSupportedObject, which may be null.
-HRESULT SaveObject(IUnknown* object, IStream* stream, int32_t clearDirty) noexcept;
-HRESULT LoadObject(void** out, const Guid& iid, IStream* stream, IUnknown* outer = nullptr) noexcept;
 
 // Creates an empty, growable stream in memory.
 HRESULT CreateMemoryStream(IStream** stream) noexcept;

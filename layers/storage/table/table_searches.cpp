@@ -1,5 +1,7 @@
 #include "storage/table/table_searches.h"
 
+#include <fmt/format.h>
+
 #include <vorn/cursors.h>
 #include <vorn/selections.h>
 
@@ -11,11 +13,18 @@
 namespace vorn::storage {
 namespace {
 
+// Stored selections and record numbers are limited to 32 bits.
+bool hasWideIds(Table& table, const TableSchema& schema) {
+  return table.connection()
+             .prepare(fmt::format("SELECT max({}) FROM {}", schema.fields[schema.key].sqlName, schema.sqlName))
+             .number() > INT32_MAX;
+}
+
 // Only a database that can be written keeps selected ids in its tables.
-const Guid& selectionClass(Workspace& workspace, vornSelectionType type) {
-  if (type == vornSelectionTypeGlobalIDs) return CLSID_FIDSetSelection;
-  if (workspace.kind().type == vornFileSystemWorkspace) return CLSID_FileSelection;
-  return workspace.connection().isReadOnly() ? CLSID_FIDSetSelection : CLSID_Selection;
+const Guid& selectionClass(Table& table, const TableSchema& schema, vornSelectionType type) {
+  if (type == vornSelectionTypeGlobalIDs || hasWideIds(table, schema)) return CLSID_FIDSetSelection;
+  if (table.workspace().kind().type == vornFileSystemWorkspace) return CLSID_FileSelection;
+  return table.connection().isReadOnly() ? CLSID_FIDSetSelection : CLSID_Selection;
 }
 
 }  // namespace
@@ -86,9 +95,10 @@ HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
 HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                               IWorkspace* container, ISelectionSet** selection) noexcept {
   return produce<ITable>(selection, [&] {
-    if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
+    const Table::Schema schema = table().currentSchema();
+    if (schema->key < 0) throw Failure(error::NoOidField, schema->name);
     Ref<ISelectionSetImpl> made;
-    check(create(selectionClass(table().workspace(), type), made));
+    check(create(selectionClass(table(), *schema, type), made));
     check(made->Init(this, filter, type, option, container));
     return query<ISelectionSet>(made);
   });

@@ -41,17 +41,31 @@ HRESULT SpatialFilter::compare(QueryFilter& other, bool& equal) noexcept {
 
 // --- Persisted forms -----------------------------------------------------------------------------------
 
-const StreamForm<SpatialFilter> SpatialFilter::streamForm(
-    {1}, {
-             {[](const SpatialFilter& self, IStream* stream) { return QueryFilter::streamForm.save(self, stream); },
-              [](SpatialFilter& self, IStream* stream) { return QueryFilter::streamForm.load(self, stream); }},
-             &SpatialFilter::searchOrder_,
-             &SpatialFilter::spatialRel_,
-             &SpatialFilter::spatialRelDescription_,
-             &SpatialFilter::geometry_,
-             &SpatialFilter::geometryFieldName_,
-             &SpatialFilter::filterOwnsGeometry_,
-         });
+const StreamForm<SpatialFilter> SpatialFilter::streamForm({1}, {
+                                                                   {[](const SpatialFilter& self, IStream* stream) {
+                                                                      return QueryFilter::streamForm.save(self, stream);
+                                                                    },
+                                                                    [](SpatialFilter& self, IStream* stream) {
+                                                                      self.clearCondition();
+                                                                      return QueryFilter::streamForm.load(self, stream);
+                                                                    }},
+                                                                   &SpatialFilter::searchOrder_,
+                                                                   &SpatialFilter::spatialRel_,
+                                                                   &SpatialFilter::spatialRelDescription_,
+                                                                   &SpatialFilter::geometry_,
+                                                                   &SpatialFilter::geometryFieldName_,
+                                                                   &SpatialFilter::filterOwnsGeometry_,
+                                                               });
+
+// Keeps a truncated stream from leaving the old condition with the new search.
+void SpatialFilter::clearCondition() noexcept {
+  searchOrder_ = vornSearchOrderSpatial;
+  spatialRel_ = vornSpatialRelUndefined;
+  spatialRelDescription_.clear();
+  geometry_ = nullptr;
+  geometryFieldName_.clear();
+  filterOwnsGeometry_ = VARIANT_FALSE;
+}
 
 const DocumentForm<SpatialFilter> SpatialFilter::documentForm = {
     {u"SearchOrder", nullptr, kSearchOrderNames, &SpatialFilter::searchOrder_, &SpatialFilter::put_SearchOrder},

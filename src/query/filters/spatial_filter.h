@@ -62,6 +62,8 @@ class SpatialFilter final : public Implements<SpatialFilter, ISpatialFilter, Ext
   std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept override;
 
  private:
+  void clearCondition() noexcept;
+
   vornSearchOrder searchOrder_ = vornSearchOrderSpatial;
   vornSpatialRelEnum spatialRel_ = vornSpatialRelUndefined;
   std::u16string spatialRelDescription_;
