@@ -8,6 +8,11 @@
 // host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
 // change replaces the definition.
 //
+// Writing rows does not update the items, except that the end of load mode updates the extents (ITableLoadMode). So the
+// extent in a definition may be outdated: a search by location finds a dataset where it was at its last update, or
+// everywhere if it was empty then. To update an item, pass it a new data element (IDataElementMaker), and the item to
+// ICatalogEdit::UpdateItem.
+//
 // Unless noted, getters of objects return S_OK and null if there is none, and ids are those of catalog_types.h.
 #pragma once
 
