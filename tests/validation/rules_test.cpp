@@ -117,6 +117,16 @@ TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {
   EXPECT_EQ(rulesOfField(u""), Lines{});
 }
 
+TEST_P(RulesInFilesTest, ARuleMayPrecedeItsSubtype) {
+  addRule(3, u"Size", u"Large");
+  reopen();
+  EXPECT_EQ(rulesOf(pipes, 3), Lines{"3 Size Large"});
+  check(query<IClassSubtypes>(pipes)->AddSubtype(3, BString(u"Drain")));
+  const int64_t small = addPipe(3, 5);
+  addPipe(3, 50);
+  EXPECT_EQ(invalidIds(pipes), Ids{small});
+}
+
 TEST_P(RulesInFilesTest, EveryKindOfChangeShowsAtOnce) {
   const int64_t small = addPipe(kMain, 5), large = addPipe(kMain, 50, u"wood");
   const auto subtypes = query<IClassSubtypes>(pipes);
