@@ -8,6 +8,11 @@
 // host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
 // change replaces the definition.
 //
+// Writing rows does not update the items, except that the end of load mode updates the extents (ITableLoadMode). So the
+// extent in a definition may be outdated: a search by location finds a dataset where it was at its last update, or
+// everywhere if it was empty then. To update an item, pass it a new data element (IDataElementMaker), and the item to
+// ICatalogEdit::UpdateItem.
+//
 // Unless noted, getters of objects return S_OK and null if there is none, and ids are those of catalog_types.h.
 #pragma once
 
@@ -33,7 +38,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;  // -1 until the item is stored
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT put_Name(BSTR name) noexcept = 0;
-  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead.
+  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. If it was the
+  // old name, put_Name empties it.
   virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
   virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
@@ -70,7 +76,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
   // The physical name in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
-  virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;  // S_FALSE and null if there is none
+  // Read from the catalog on first use; S_FALSE and null if there is none.
+  virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };
 
@@ -182,6 +189,7 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetItem(const Guid& uuid, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept = 0;
   virtual HRESULT GetItemByObjectID(int32_t id, ICatalogItem** item) noexcept = 0;
+  // Ignores the case of ASCII letters only. The next method is faster, because it uses an index.
   virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   // Fails with error::InvalidCatalogPath if a container in the path does not exist.
@@ -203,9 +211,9 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
   // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps
-  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if no
-  // search was started in pages; error::ItemNotFound for an unknown id, and E_INVALIDARG for one of a search for other
-  // objects.
+  // its results, so items that were deleted meanwhile are missing and new ones do not appear. S_OK and null if the
+  // first page had the whole result, or if no search was started in pages. error::ItemNotFound for an unknown id, which
+  // may be that of a search a thousand searches ago, and E_INVALIDARG for one of a search for other objects.
   virtual HRESULT GetNextItemsPortion(IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
   virtual HRESULT GetChildItems(const Guid& container, IResultPortionInfo* portion,
                                 ICatalogItemsResultPortion** items) noexcept = 0;
@@ -236,7 +244,8 @@ struct ICatalogEdit : IUnknown {
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item.
   virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
-  // Finds the stored item by its UUID; S_OK if there is none.
+  // Finds the stored item by its UUID; S_OK if there is none. A new name changes neither the item's path nor the paths
+  // of its contents.
   virtual HRESULT UpdateItem(ICatalogItem* item) noexcept = 0;
   // Fails with error::ItemRelationshipExists if these ends already have a relationship in this direction, of any type.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;

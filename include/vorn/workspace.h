@@ -51,7 +51,7 @@ struct IWorkspaceFactory : IUnknown {
   // temporary folder. `workspaceName` may be null; otherwise it receives a workspace name, whose Open returns the new
   // workspace. An existing file is never replaced: error::DatasetExists.
   //
-  // The workspace has a catalog (see catalog.h) if the property "CATALOG" is "true", unless the factory is that of
+  // The workspace has a catalog (see catalog.h), unless the property "CATALOG" is "false" or the factory is that of
   // scratch or folder workspaces. `properties` may be null, and its other properties are ignored.
   virtual HRESULT Create(BSTR parent, BSTR name, IPropertySet* properties, int32_t window,
                          IName** workspaceName) noexcept = 0;

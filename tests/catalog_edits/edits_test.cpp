@@ -113,6 +113,12 @@ TEST_F(CatalogEdits, WithoutARootFolderItemsNeedAContainer) {
   Ref<ICatalogItem> root;
   ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
   ASSERT_EQ(edit_->DeleteItem(ask(*root, &ICatalogItem::get_UUID)), S_OK);
+  EXPECT_EQ(search_->GetRootFolder(root.out()), error::ItemNotFound);
+  const auto transaction = query<ITransactions>(workspace_);
+  ASSERT_EQ(transaction->StartTransaction(), S_OK);
+  EXPECT_EQ(catalog_->CreateRootFolder(0), S_OK) << lastError();
+  folder(u"Found");
+  ASSERT_EQ(transaction->AbortTransaction(), S_OK);
   add(kFolderItemType, u"Lost");
   EXPECT_EQ(result_, error::ItemNotFound);
   add(kFolderItemType, u"Free", kNoContainer);
@@ -163,6 +169,11 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(changed->put_URL(BString(u"http://example.org")), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK) << lastError();
   EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_Name).str(), u"New");
+  Ref<ICatalogItem> found;
+  EXPECT_EQ(search_->GetItemByPath(kFolderItemType, BString(u"\\new"), found.out()), S_OK) << lastError();
+  add(kFolderItemType, u"New");
+  EXPECT_EQ(result_, error::ItemPathExists);
+  folder(u"Old");
   ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
   EXPECT_EQ(edit_->UpdateItem(changed.get()), S_OK);
   EXPECT_FALSE(item(uuid));

@@ -32,6 +32,7 @@ TEST_F(CatalogTypes, TheRootTypeStays) {
   const auto before = everything();
   EXPECT_EQ(itemTypes_->DeleteItemType(kItemItemType), E_INVALIDARG);
   EXPECT_EQ(addType(u"Second root", kSketch, {}), E_INVALIDARG);
+  EXPECT_EQ(addType(u"Second folder", kFolderItemType, kItemItemType), E_INVALIDARG);  // the UUID is in use
   EXPECT_EQ(itemTypes_->AddItemType(nullptr, kSketch, kItemItemType, Ref<ICatalogItemType>().out()), E_POINTER);
   EXPECT_EQ(everything(), before);
 }

@@ -13,19 +13,9 @@
 
 #include "datasets/listed.h"
 #include "relationships/relations.h"
+#include "storage/file_kinds.h"
 
 namespace vorn::stored {
-
-enum class Kind { Older, Newer };
-
-inline Ref<IWorkspace> newWorkspaceOf(Kind kind, const std::string& path,
-                                      const Guid& factory = CLSID_LocalWorkspaceFactory) {
-  if (kind == Kind::Older) return newOlderWorkspace(path, factory);
-  const auto properties = create<IPropertySet>(CLSID_PropertySet);
-  const Variant yes(u"true");
-  check(properties->SetProperty(BString(u"CATALOG"), &yes));
-  return newWorkspace(path, factory, properties);
-}
 
 // Runs SQL without the library. Returns one string for each row, sorted.
 inline std::vector<std::string> rowsIn(const std::string& path, const std::string& sql) {

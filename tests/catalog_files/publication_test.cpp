@@ -6,7 +6,9 @@
 #include <vorn/replicas.h>
 
 #include "catalog_files/files.h"
+#include "core/tables/row_pump.h"
 #include "replica_records/replicas.h"
+#include "spatial/classes.h"
 #include "support/other_process.h"
 
 namespace vorn::stored {
@@ -61,6 +63,25 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
   Guid uuid{};
   EXPECT_EQ(query<IWorkspaceDomainItems>(workspace_)->GetItemID(BString(u"heights"), &uuid), S_OK) << lastError();
   EXPECT_EQ(uuid, ask(*itemNamed(workspace_, kDomainItemType, u"Heights"), &ICatalogItem::get_UUID));
+}
+
+// Writing a row does not update the item of its class.
+TEST_F(PublicationTest, SearchesByLocationFindAClassThatWasFilledLater) {
+  const auto trees =
+      query<ITable>(newClassIn(newFeatureDataset(workspace_, u"Town", reference(kUtm32)), u"Trees", vornGeometryPoint));
+  const auto isFoundAt = [&](double x) {
+    const auto isHere = lying(vornSpatialRelIntersects, in(kUtm32, envelope(x, 0, x + 50, 50)), u"Name = 'Trees'");
+    Ref<ICatalogItemsResultPortion> portion;
+    EXPECT_EQ(catalogOf(workspace_)->SearchItems(isHere.get(), nullptr, portion.out()), S_OK) << lastError();
+    return ask(*ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems), &ICatalogItems::get_Count) == 1;
+  };
+  insert(trees, {{}, point(400010, 10)});
+  EXPECT_TRUE(isFoundAt(400000));
+  LoadMode loading(trees.get());
+  insert(trees, {{}, point(400020, 20)});
+  loading.finish();
+  EXPECT_TRUE(isFoundAt(400000));
+  EXPECT_FALSE(isFoundAt(600000)) << "the end of load mode updates the item";
 }
 
 TEST_F(PublicationTest, FollowsRenamesAndDeletions) {

@@ -61,6 +61,7 @@ TEST_F(CatalogSearch, ContingentValuesBelongToTables) {
   addItem(kCodedValueDomainItemType, u"Codes");
   EXPECT_EQ(catalog_->GetContingentValues(BString(u"Trees"), found.out()), S_FALSE);
   EXPECT_EQ(catalog_->GetContingentValues(BString(u"Codes"), found.out()), error::ItemNotFound);
+  EXPECT_EQ(catalog_->SetContingentValues(BString(u"Codes"), &values), error::ItemNotFound);
   EXPECT_EQ(catalog_->SetContingentValues(BString(u"trees"), &values), S_OK) << lastError();
   expectStored(u"Trees");
   EXPECT_EQ(sql("SELECT Name FROM Test_Items WHERE ItemContingentValues IS NOT NULL"), Texts{"Trees"});

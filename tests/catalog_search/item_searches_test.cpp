@@ -44,6 +44,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   } names[] = {
       {kFeatureClassItemType, u"o'hara'S OAKS", "O'Hara's oaks"},
       {kDatasetItemType, u"O'Hara's oaks", "O'Hara's oaks"},  // of a subtype
+      {kFeatureClassItemType, u"Größen", "Größen"},
       {kDomainItemType, u"a/b \"CODES\"", "A/B \"codes\""},
       {kTableItemType, u"O'Hara's oaks", notFound},
       {kItemItemType, u"x' OR '1'='1", notFound},
@@ -58,6 +59,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
       {kFolderItemType, u"\\town", "Town"},
       {kFeatureClassItemType, u"\\Town\\PARKS\\O'HARA'S oaks", "O'Hara's oaks"},
       {kFeatureClassItemType, u"\\Town\\GRÖSSEN", "Größen"},
+      {kFeatureDatasetItemType, u"/Town/Parks/", "Parks"},
       {kFeatureClassItemType, u"\\Town\\O'Hara's oaks", notFound},
       {kFeatureClassItemType, u"\\Town\\x' OR 1) --", notFound},
       {kFeatureClassItemType, u"", codeOf(E_INVALIDARG)},
@@ -102,7 +104,8 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   // SQLite refuses INDEXED BY if the condition cannot use the index.
   BString condition;
   ASSERT_EQ(catalog_->GetNameCondition(BString(u"o'hara's oaks"), condition.out()), S_OK);
-  const Texts index = sql("SELECT name FROM sqlite_master WHERE type = 'index' AND sql LIKE '%PhysicalName%'");
+  const Texts index =
+      sql("SELECT name FROM sqlite_master WHERE tbl_name = 'Test_Items' AND sql LIKE '%INDEX%PhysicalName%'");
   ASSERT_EQ(index.size(), 1u);
   EXPECT_EQ(sql("SELECT Name FROM Test_Items INDEXED BY \"" + index[0] + "\" WHERE " + toUtf8(condition.view())),
             Texts{"O'Hara's oaks"});
@@ -145,6 +148,7 @@ TEST_F(CatalogSearch, OnlyTablesAreFoundByTableName) {
     EXPECT_EQ(catalog_->GetTableItemUUID(BString(u"ROADS"), &found), S_OK) << lastError();
     EXPECT_EQ(found, table);
     EXPECT_EQ(catalog_->GetTableItemName(table, name.out()), S_OK);
+    EXPECT_EQ(name.view(), u"Roads");
   });
   EXPECT_EQ(edit_->DeleteItem(table), S_OK);
   EXPECT_EQ(catalog_->GetTableItemUUID(BString(u"Roads"), &found), error::ItemNotFound);

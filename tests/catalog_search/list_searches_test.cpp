@@ -181,6 +181,17 @@ TEST_F(CatalogLists, APagedSearchRemembersWhatItReads) {
             S_OK);
   EXPECT_EQ(search_->GetNextItemsPortion(links.get(), found.out()), E_INVALIDARG);  // it does not find items
 
+  // The cache returns the whole list, and nothing after it.
+  enableCache(true);
+  EXPECT_EQ(info->put_Start(0), S_OK);
+  EXPECT_EQ(info->put_Count(1), S_OK);
+  const BString queryId = ask(*info, &IResultPortionInfo::get_QueryID);
+  ASSERT_EQ(search_->GetChildItems(town, info.get(), found.out()), S_OK) << lastError();
+  EXPECT_EQ(uuidsIn(found).size(), 2u);
+  EXPECT_EQ(search_->GetNextItemsPortion(info.get(), found.out()), S_OK) << lastError();
+  EXPECT_FALSE(found);
+  EXPECT_EQ(info->put_QueryID(queryId), S_OK);
+
   // An open search does not keep the workspace open.
   EXPECT_EQ(info->put_Start(0), S_OK);
   workspace_ = nullptr;

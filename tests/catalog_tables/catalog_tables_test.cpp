@@ -1,5 +1,6 @@
 #include <vorn/catalog_types.h>
 #include <vorn/data_elements.h>
+#include <vorn/item_info.h>
 #include <vorn/names.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/versions.h>
@@ -63,6 +64,10 @@ TEST_F(CatalogTablesTest, StartWithAllTypesOrOnlyWithThoseThatWorkspacesNeed) {
   EXPECT_EQ(core->CreateDefaultCategories(), error::ItemNotFound);  // it has no type for them
   EXPECT_EQ(rows(u"Core_Items"), 0);
 
+  ASSERT_EQ(core->PopulateBuiltinTypes(VARIANT_TRUE), S_OK) << lastError();  // adds only the missing ones
+  EXPECT_EQ(rows(u"Core_ItemTypes"), 93);
+  EXPECT_EQ(rows(u"Core_ItemRelationshipTypes"), 33);
+
   ASSERT_EQ(catalog_->CreateDefaultCategories(), S_OK) << lastError();
   EXPECT_EQ(rows(u"Test_Items", u"Type = '{566A2AFB-BC91-4F15-BAE9-F4E13C41FB53}' AND Properties = 1"), 32);
   EXPECT_EQ(rows(u"Test_ItemRelationships", u"OriginID IN (SELECT UUID FROM Test_Items) AND Properties = 1"), 31);
@@ -92,10 +97,11 @@ TEST_F(CatalogTablesTest, ACatalogGainsTheNewerTypesWhenItIsOpened) {
 }
 
 TEST_F(CatalogTablesTest, OpeningFindsTheFolderThatNothingContains) {
-  folder(u"Town");
+  Ref<ICatalogItem> root, same;
+  ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
+  ASSERT_EQ(relate(folder(u"Town"), ask(*root, &ICatalogItem::get_UUID)), S_OK) << lastError();  // no containment
   const auto opened = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
   ASSERT_EQ(opened->Init(workspace_.get(), BString(u"Test")), S_OK) << lastError();
-  Ref<ICatalogItem> root, same;
   ASSERT_EQ(query<ICatalogSearch>(opened)->GetRootFolder(root.out()), S_OK) << lastError();
   EXPECT_EQ(ask(*root, &ICatalogItem::get_Path).view(), u"\\");
   EXPECT_EQ(ask(*root, &ICatalogItem::get_Visible), VARIANT_TRUE);
@@ -163,7 +169,7 @@ TEST_F(CatalogTablesTest, EveryPropertyOfAnItemIsStoredAndPartialItemsKeepTheRes
   expectStored(u"Roads", u"");
 }
 
-TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdates) {
+TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdatesAndCopies) {
   const Guid town = addWithShape(u"Town", {500000, 5500000, 510000, 5510000}, 32632);
   WKSEnvelope bounds;
   const auto boundsOf = [&](const Guid& uuid) {
@@ -189,8 +195,19 @@ TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdates) {
   const auto item = this->item(town);
   ASSERT_TRUE(item) << lastError();
   EXPECT_EQ(item->put_URL(BString(u"http://town")), S_OK);
+  const auto info = create<IItemInfo>(CLSID_ItemInfo);
+  EXPECT_EQ(info->put_Title(BString(u"Our town")), S_OK);
+  EXPECT_EQ(item->putref_ItemInfo(info.get()), S_OK);
   ASSERT_EQ(edit_->UpdateItem(item.get()), S_OK) << lastError();
   EXPECT_TRUE(boundsOf(town));
+
+  Ref<ICatalogItem> copy;
+  ASSERT_EQ(edit_->AddItem(this->item(town).get(), folder(u"Copies"), copy.out()), S_OK) << lastError();
+  const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);
+  EXPECT_TRUE(boundsOf(uuid));
+  const auto copied = ask(*this->item(uuid), &ICatalogItem::get_ItemInfo);
+  ASSERT_TRUE(copied);
+  EXPECT_EQ(ask(*copied, &IItemInfo::get_Title).view(), u"Our town");
 }
 
 TEST_F(CatalogTablesTest, TheVisibilityOfARelationshipIsFixed) {

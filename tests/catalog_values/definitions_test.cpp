@@ -54,7 +54,7 @@ TEST(ItemDefinition, TheFootprintIsThatOfTheExtent) {
     return bounds;
   };
   EXPECT_EQ(boundsFor({1, 2, 30, 40}, utm).XMax, 30);
-  EXPECT_TRUE(boundsFor({}, utm).IsEmpty());
+  EXPECT_EQ(boundsFor({}, utm).XMin, -180) << "an empty dataset may get shapes anywhere";
   EXPECT_GT(boundsFor({7, 8, 7, 8}, utm).Area(), 0) << "a single point gets a small area";
   EXPECT_EQ(boundsFor({1, 2, 30, 40}, nullptr).XMin, -180) << "a dataset in an unknown system may be anywhere";
 }

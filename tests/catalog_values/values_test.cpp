@@ -77,6 +77,17 @@ TEST(CatalogValues, APageOfTypesReadsBackUnderTheNameOfRelationships) {
             E_INVALIDARG);
 }
 
+TEST(CatalogValues, ADeepTreeIsReleased) {
+  Ref<INode> root;
+  for (int i = 0; i < 100'000; ++i) {
+    const auto children = made<INodes>(CLSID_Nodes);
+    if (root) check(children->Add(root.get()));
+    root = made<INode>(CLSID_GdbNode);
+    check(root->putref_Children(children.get()));
+  }
+  root = nullptr;
+}
+
 TEST(CatalogValues, AnUnknownFieldTypeIsRefused) {
   std::string xml = savedXml(sampleOf(CLSID_DocProp).get());
   const std::string known = "vornFieldTypeString";

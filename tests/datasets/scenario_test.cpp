@@ -18,6 +18,8 @@ namespace {
 
 using namespace stored;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::UnorderedElementsAre;
 
 HRESULT lockExclusively(const Ref<IAutoAppLock>& lock, const Ref<IWorkspace>& workspace) {
   EXPECT_EQ(lock->Init(workspace.get()), S_OK);
@@ -36,7 +38,8 @@ void openSavedNames(const std::string& file) {
     EXPECT_EQ(ask(*dataset, &IDataset::get_Type), ask(*name, &IDatasetName::get_Type));
     opened.push_back(nameOf(dataset));
   }
-  ASSERT_THAT(opened, ElementsAre("Roads", "Junctions", "Streets", "StreetJunctions", "RoadNetwork", "RoadTopology"));
+  ASSERT_THAT(opened,
+              UnorderedElementsAre("Roads", "Junctions", "Streets", "StreetJunctions", "RoadNetwork", "RoadTopology"));
 
   const auto metadata = create<IPropertySet>(CLSID_PropertySet);
   const Variant author(u"the other process");
@@ -51,7 +54,10 @@ Ref<IWorkspace> openFromXml(const std::string& file) {
   return query<IWorkspace>(ask(*query<IName>(name), &IName::Open));
 }
 
-TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
+// The parameter says whether the workspace has a catalog. Only without one does it offer schema caches.
+class ScenarioTest : public testing::TestWithParam<bool> {};
+
+TEST_P(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   const Folder folder;
   const std::string namesFile = folder.file("names"), xmlFile = folder.file("workspace.xml");
   enum { kOpenNames, kLock };
@@ -63,9 +69,12 @@ TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
     });
   });
 
+  const auto properties = create<IPropertySet>(CLSID_PropertySet);
+  const Variant hasCatalog(GetParam() ? u"true" : u"false");
+  ASSERT_EQ(properties->SetProperty(BString(u"CATALOG"), &hasCatalog), S_OK);
   Ref<IName> workspaceName;
   ASSERT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
-                ->Create(wide(folder.file("")), BString(u"town.db"), nullptr, 0, workspaceName.out()),
+                ->Create(wide(folder.file("")), BString(u"town.db"), properties.get(), 0, workspaceName.out()),
             S_OK);
   const auto workspace = query<IWorkspace>(ask(*workspaceName, &IName::Open));
   const Roads roads(workspace);
@@ -81,14 +90,15 @@ TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   ASSERT_EQ(metadata->GetProperty(BString(u"Author"), author.out()), S_OK);
   EXPECT_EQ(view(author.bstrVal), u"the other process");
 
-  EXPECT_EQ(outline(namesOf(workspace)), kRoadsOutline);
+  const std::string contents = outline(namesOf(workspace));
+  EXPECT_TRUE(GetParam() || contents == kRoadsOutline) << contents;
   {
     const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace);
     MerivalUtil::AutoWorkspaceSchemaCache span;
     ASSERT_EQ(span.Activate(u"test", caches.get()), S_OK);
     Ref<ISchemaCacheImpl> cache;
-    EXPECT_EQ(caches->GetSchemaCache(vornSCTopologies, cache.out()), S_OK);
-    EXPECT_EQ(outline(namesOf(workspace)), kRoadsOutline);
+    EXPECT_EQ(caches->GetSchemaCache(vornSCTopologies, cache.out()), GetParam() ? S_FALSE : S_OK);
+    EXPECT_EQ(outline(namesOf(workspace)), contents);
     EXPECT_EQ(outline(datasetsOf(workspace)), kRoadsOutline);
   }
 
@@ -101,7 +111,8 @@ TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   std::vector<std::string> opened;
   for (BString table; fetched(tables->Next(table.out()));)
     opened.push_back(nameOf(query<IDataset>(openTable(workspace, table))));
-  EXPECT_THAT(opened, ElementsAre("T_1_DirtyAreas", "T_1_PolyErrors", "T_1_LineErrors", "T_1_PointErrors"));
+  EXPECT_THAT(opened, ElementsAre(EndsWith("_DirtyAreas"), EndsWith("_PolyErrors"), EndsWith("_LineErrors"),
+                                  EndsWith("_PointErrors")));
 
   auto lock = create<IAutoAppLock>(CLSID_AutoAppLock);
   ASSERT_EQ(lockExclusively(lock, workspace), S_OK);
@@ -109,6 +120,9 @@ TEST(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   lock = nullptr;
   EXPECT_EQ(other.ask(kLock), S_OK);
 }
+
+INSTANTIATE_TEST_SUITE_P(, ScenarioTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "WithCatalog" : "WithoutCatalog"; });
 
 }  // namespace
 }  // namespace vorn

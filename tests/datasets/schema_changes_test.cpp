@@ -59,8 +59,14 @@ std::multiset<std::string> pathsOf(const std::vector<Ref<Item>>& items) {
   return paths;
 }
 
-// The parameter says whether a caching span is open during the whole run. Both runs make the same changes.
-class SchemaChangesTest : public testing::TestWithParam<bool> {
+// Where the listings find the datasets. All runs make the same changes.
+enum class Source { Catalog, SystemTables, SchemaCaches };
+std::string nameOfSource(const testing::TestParamInfo<Source>& info) {
+  constexpr const char* kNames[] = {"FromCatalog", "FromSql", "FromCaches"};
+  return kNames[static_cast<size_t>(info.param)];
+}
+
+class SchemaChangesTest : public testing::TestWithParam<Source> {
  protected:
   void step() {
     const size_t choice = below(20);
@@ -75,7 +81,8 @@ class SchemaChangesTest : public testing::TestWithParam<bool> {
   }
 
   const Folder folder_;
-  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<IWorkspace> workspace_ =
+      GetParam() == Source::Catalog ? newWorkspace(folder_.file()) : newOlderWorkspace(folder_.file());
   Model model_;
 
  private:
@@ -187,14 +194,20 @@ class SchemaChangesTest : public testing::TestWithParam<bool> {
 };
 
 TEST_P(SchemaChangesTest, TheListingsEqualTheModelAfterEveryStep) {
+  std::map<std::u16string, int64_t> rows;
+  for (const auto* table : {u"vorn_ObjectClasses", u"vorn_FeatureClasses", u"vorn_FieldInfo", u"vorn_FeatureDatasets",
+                            u"vorn_Topologies", u"vorn_TopoClasses", u"vorn_GeomNetworks", u"vorn_RelationshipClasses"})
+    rows[table] = count(openTable(workspace_, table));
+
+  const bool usesCaches = GetParam() == Source::SchemaCaches;
   const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace_);
   MerivalUtil::AutoWorkspaceSchemaCache span;
-  if (GetParam()) {
+  if (usesCaches) {
     ASSERT_EQ(span.Activate(u"test", caches.get()), S_OK);
   }
   std::map<int32_t, Ref<ISchemaCacheImpl>> held;
   for (const int32_t type : {vornSCRelationshipClasses, vornSCGeometricNetworks, vornSCTopologies})
-    ASSERT_EQ(caches->GetSchemaCache(type, held[type].out()), GetParam() ? S_OK : S_FALSE);
+    ASSERT_EQ(caches->GetSchemaCache(type, held[type].out()), usesCaches ? S_OK : S_FALSE);
 
   std::set<vornDatasetType> seenTypes;
   for (int i = 0; i < 300 && !HasFailure(); ++i) {
@@ -203,7 +216,7 @@ TEST_P(SchemaChangesTest, TheListingsEqualTheModelAfterEveryStep) {
     EXPECT_EQ(pathsOf(namesOf(workspace_)), model_.paths());
     EXPECT_EQ(pathsOf(datasetsOf(workspace_)), model_.paths());
     for (const auto& [key, entry] : model_.entries) seenTypes.insert(entry.type);
-    if (!GetParam() || namesOf(workspace_, vornDTFeatureDataset).empty()) continue;
+    if (!usesCaches || namesOf(workspace_, vornDTFeatureDataset).empty()) continue;
     // Only the listings can have refreshed the caches, which shows that they used them.
     for (const auto& [type, cache] : held) {
       int32_t current = 0;
@@ -214,13 +227,12 @@ TEST_P(SchemaChangesTest, TheListingsEqualTheModelAfterEveryStep) {
   EXPECT_EQ(seenTypes.size(), 5u);
 
   while (!datasetsOf(workspace_).empty()) ASSERT_EQ(datasetsOf(workspace_).front()->Delete(), S_OK);
-  for (const auto* table : {u"vorn_ObjectClasses", u"vorn_FeatureClasses", u"vorn_FieldInfo", u"vorn_FeatureDatasets",
-                            u"vorn_Topologies", u"vorn_TopoClasses", u"vorn_GeomNetworks", u"vorn_RelationshipClasses"})
-    EXPECT_EQ(count(openTable(workspace_, table)), 0) << toUtf8(table);
+  for (const auto& [table, before] : rows)
+    EXPECT_EQ(count(openTable(workspace_, table.c_str())), before) << toUtf8(table);
 }
 
-INSTANTIATE_TEST_SUITE_P(, SchemaChangesTest, testing::Bool(),
-                         [](const auto& info) { return info.param ? "FromCaches" : "FromSql"; });
+INSTANTIATE_TEST_SUITE_P(, SchemaChangesTest,
+                         testing::Values(Source::Catalog, Source::SystemTables, Source::SchemaCaches), nameOfSource);
 
 }  // namespace
 }  // namespace vorn

@@ -48,6 +48,13 @@ TEST(DataElementTest, ADefinitionForACatalogHasNoChildrenAndNoMetadata) {
   EXPECT_FALSE(ask(*query<IMetadata>(definition), &IMetadata::GetMetadata));
 }
 
+TEST(DataElementTest, TheTypeOfMixedShapesSurvivesADocument) {
+  const auto element = create<IFeatureClassElement>(CLSID_FeatureClassDataElement);
+  check(element->put_ShapeType(vornGeometryAny));
+  const auto read = query<IFeatureClassElement>(throughXml(element.get()));
+  EXPECT_EQ(ask(*read, &IFeatureClassElement::get_ShapeType), vornGeometryAny);
+}
+
 TEST(DataElementTest, OnlyARelationshipClassWithATableHasTheInterfacesOfATable) {
   EXPECT_TRUE(query<IDETable>(elementSample(CLSID_RelationshipClassDataElement)));
   const auto simple = create<IDataElement>(CLSID_RelationshipClassDataElement);

@@ -110,7 +110,7 @@ TEST_F(DatasetSynchronizationTest, AStrayVertexCostsOnlyTheGeographicExtent) {
 
 TEST_F(DatasetSynchronizationTest, StoresNothingUnlessTheDocumentIsDue) {
   EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNotNew), S_FALSE);
-  EXPECT_EQ(stored::count(stored::openTable(workspace_, u"GDB_UserMetadata")), 0);
+  EXPECT_EQ(stored::count(stored::openTable(workspace_, u"GDB_Items"), stored::where(u"Documentation NOT NULL")), 0);
   EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNew), S_OK);
   EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNew), S_FALSE);
   EXPECT_EQ(synchronize(roads_.streets, vornSyncIfNotNew, 600), S_FALSE);

@@ -1,6 +1,8 @@
 // Opening, listing and saving the names of stored datasets.
 #include "core/names/dataset_name.h"
 
+#include <gmock/gmock.h>
+
 #include <fstream>
 #include <iterator>
 
@@ -194,8 +196,8 @@ TEST_F(DatasetNameTest, ANewWorkspaceNameDropsTheFeatureDatasetExceptForATopolog
 
 TEST_F(DatasetNameTest, AFeatureDatasetNameListsItsContentsByKind) {
   const auto roads = town_.name(CLSID_FeatureDatasetName, u"Roads");
-  EXPECT_EQ(namesIn(ask(*roads, &IDatasetName::get_SubsetNames)),
-            (Strings{"Lanes", "Signs", "Streets", "StreetSigns", "Traffic", "Rules"}));
+  EXPECT_THAT(namesIn(ask(*roads, &IDatasetName::get_SubsetNames)),
+              testing::UnorderedElementsAre("Lanes", "Signs", "Streets", "StreetSigns", "Traffic", "Rules"));
   for (const auto& [type, expected] : {std::pair{vornDTFeatureClass, Strings{"Lanes", "Signs", "Streets"}},
                                        {vornDTGeometricNetwork, {"Traffic"}},
                                        {vornDTTopology, {"Rules"}},

@@ -137,8 +137,11 @@ TEST_F(RecordSetFormsTest, EachShapeIsWrittenAsBytesOfItsOwnType) {
     insert(table, {Variant(), each});
   }
   check(query<IShapeTypeEdit>(table)->AlterShapeType(vornGeometryAny));
-  EXPECT_THAT(elementOf(recordSetOf(table), byteFormFlags()),
-              testing::ContainsRegex(":PointB.*:MultipointB.*:PolylineB"));
+  const std::string xml = elementOf(recordSetOf(table), byteFormFlags());
+  EXPECT_THAT(xml, testing::ContainsRegex(":PointB.*:MultipointB.*:PolylineB"));
+  const auto copy = emptyRecordSet();
+  ASSERT_EQ(readElement(copy, xml), S_OK) << lastError();
+  EXPECT_TRUE(sameRows(snapshotOf(copy), snapshotOf(table)));
 }
 
 TEST_F(RecordSetFormsTest, AValueOfATypeThatNoFieldHasIsNotWrittenAsNil) {

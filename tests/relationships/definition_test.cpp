@@ -69,6 +69,16 @@ Ref<IRelationshipRule> newRule(int32_t originSubtype) {
   check(rule->put_OriginSubtypeCode(originSubtype));
   return rule;
 }
+// Its codes and cardinalities are the numbers from 2 to 7.
+Ref<IRelationshipRule> newNumberedRule() {
+  const auto rule = newRule(2);
+  check(rule->put_OriginMinimumCardinality(3));
+  check(rule->put_OriginMaximumCardinality(4));
+  check(rule->put_DestinationSubtypeCode(5));
+  check(rule->put_DestinationMinimumCardinality(6));
+  check(rule->put_DestinationMaximumCardinality(7));
+  return rule;
+}
 std::vector<Ref<IRule>> rulesOf(const Ref<IRelationshipClass>& relation) {
   return itemsOf<IRule>(ask(*relation, &IRelationshipClass::get_RelationshipRules));
 }
@@ -309,16 +319,9 @@ TEST_F(DefinitionTest, TheNameOfATableThatAnotherToolDroppedIsFreeAgain) {
   EXPECT_EQ(listing(), kParksOutline);
 }
 
-TEST_F(DefinitionTest, RulesAreStoredAndReachTheSchemaCache) {
-  const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace_);
-  MerivalUtil::AutoWorkspaceSchemaCache span;
-  ASSERT_EQ(span.Activate(u"test", caches.get()), S_OK);
-  const auto first = newRule(1), second = newRule(2);
-  for (const HRESULT result :
-       {second->put_OriginMinimumCardinality(3), second->put_OriginMaximumCardinality(4),
-        second->put_DestinationSubtypeCode(5), second->put_DestinationMinimumCardinality(6),
-        second->put_DestinationMaximumCardinality(7), second->put_HelpString(BString(u"It's'); --"))})
-    ASSERT_EQ(result, S_OK);
+TEST_F(DefinitionTest, RulesAreStored) {
+  const auto first = newRule(1), second = newNumberedRule();
+  check(second->put_HelpString(BString(u"It's'); --")));
   ASSERT_EQ(parkTrees_->AddRule(first.get()), S_OK) << lastError();
   ASSERT_EQ(parkTrees_->AddRule(second.get()), S_OK);
   EXPECT_EQ(treeCrews_->DeleteRule(first.get()), E_INVALIDARG);
@@ -339,12 +342,26 @@ TEST_F(DefinitionTest, RulesAreStoredAndReachTheSchemaCache) {
             ask(*query<IObjectClass>(trees_), &IObjectClass::get_ObjectClassID));
   EXPECT_EQ(treeCrews_->AddRule(read.get()), E_INVALIDARG) << "it names other classes";
   EXPECT_EQ(treeCrews_->AddRule(create<IRule>(CLSID_AttributeRule).get()), E_INVALIDARG);
+}
+
+TEST(OlderFileTest, RulesReachTheSchemaCache) {
+  const Folder folder;
+  const auto workspace = newOlderWorkspace(folder.file());
+  const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace);
+  MerivalUtil::AutoWorkspaceSchemaCache span;
+  ASSERT_EQ(span.Activate(u"test", caches.get()), S_OK);
+  const auto trees = newTable(
+      workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Parent", vornFieldTypeInteger)}));
+  const auto descent =
+      newRelation(trees, trees, {.name = u"Descent", .originPrimaryKey = u"ID", .originForeignKey = u"Parent"});
+  const auto rule = newNumberedRule();
+  ASSERT_EQ(descent->AddRule(rule.get()), S_OK) << lastError();
 
   Ref<ISchemaCacheImpl> cache;
   ASSERT_EQ(caches->GetSchemaCache(vornSCRelationshipRules, cache.out()), S_OK);
   int32_t v[6] = {};
-  EXPECT_EQ(query<IRelationshipRulesSchemaCacheImpl>(cache)->GetRelationshipRule(ask(*read, &I::get_ID), v, v + 1,
-                                                                                 v + 2, v + 3, v + 4, v + 5),
+  EXPECT_EQ(query<IRelationshipRulesSchemaCacheImpl>(cache)->GetRelationshipRule(ask(*rule, &IRelationshipRule::get_ID),
+                                                                                 v, v + 1, v + 2, v + 3, v + 4, v + 5),
             S_OK);
   EXPECT_THAT(v, testing::ElementsAre(2, 3, 4, 5, 6, 7));
 }

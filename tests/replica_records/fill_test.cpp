@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <vorn/dataset_registration.h>
 #include <vorn/table_naming.h>
 
 #include "framework/cloning/cloning.h"
@@ -52,8 +53,8 @@ TEST_F(ReplicaFillTest, AStoredReplicaHasTheValuesOfItsRecord) {
   const auto replica = listed(record);
   ASSERT_TRUE(replica);
   const auto impl = query<IReplicaImpl>(replica);
-  EXPECT_EQ(ask(*record, &IReplicaRecord::get_ReplicaID), 1);
-  EXPECT_EQ(ask(*replica, &IReplica::get_ReplicaID), 1);
+  EXPECT_GT(ask(*record, &IReplicaRecord::get_ReplicaID), 0);
+  EXPECT_EQ(ask(*replica, &IReplica::get_ReplicaID), ask(*record, &IReplicaRecord::get_ReplicaID));
 
   int16_t number = 0;
   for (const auto getter : {&IReplica2::get_Value1, &IReplica2::get_Value2, &IReplica2::get_Value3,
@@ -104,15 +105,18 @@ TEST_F(ReplicaFillTest, ListsDatasetsOfEveryKindWithTheirIds) {
   addDataset(*record, u"Unknown", vornDatasetType{9});
   const auto replica = listed(record);
   ASSERT_TRUE(replica);
-  const auto idOf = [](const auto& featureClass) { return ask(*featureClass, &IFeatureClass::get_FeatureClassID); };
-  const std::string others = fmt::format("Streets={} StreetJunctions={}", idOf(roads.streets),
-                                         ask(*roads.relationshipClass, &IRelationshipClass::get_RelationshipClassID));
+  const auto withId = [](const char* name, const auto& dataset) {
+    return fmt::format("{}={} ", name,
+                       ask(*query<IDatasetRegistration>(dataset), &IDatasetRegistration::get_RegistrationID));
+  };
+  const std::string container = withId("Roads", roads.dataset), junctions = withId("Junctions", roads.junctions);
+  const std::string others = withId("Streets", roads.streets) + withId("StreetJunctions", roads.relationshipClass);
+  const std::string groups = withId("RoadNetwork", roads.network) + withId("RoadTopology", roads.topology);
   EXPECT_EQ(namesIn(ask(*query<IReplicaImpl>(replica), &IReplicaImpl::get_AllDatasets)),
-            fmt::format("Roads=1 {} Junctions={} RoadNetwork=1 RoadTopology=1 Elsewhere=77 Unknown=-1", others,
-                        idOf(roads.junctions)));
+            container + others + junctions + groups + "Elsewhere=77 Unknown=-1");
   EXPECT_EQ(namesIn(ask(*replica, &IReplica2::get_IncludedDatasets)),
-            fmt::format("Roads=1 {} RoadNetwork=1 RoadTopology=1 Elsewhere=77 Unknown=-1", others));
-  EXPECT_EQ(namesIn(ask(*replica, &IReplica::get_ReplicaDatasets)), others + " Elsewhere=77")
+            container + others + groups + "Elsewhere=77 Unknown=-1");
+  EXPECT_EQ(namesIn(ask(*replica, &IReplica::get_ReplicaDatasets)), others + "Elsewhere=77")
       << "a description has only tables and relationship classes";
 }
 

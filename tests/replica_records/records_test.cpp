@@ -22,19 +22,20 @@ class ReplicaRecordTest : public testing::Test {
 };
 
 TEST_F(ReplicaRecordTest, AWorkspaceStoresRecords) {
-  const auto record = newRecord();
+  const auto record = newRecord(), second = newRecord();  // they have the same name
   ASSERT_EQ(replicas->AddReplicaRecord(record.get()), S_OK) << lastError();
-  ASSERT_EQ(replicas->AddReplicaRecord(create<IReplicaRecord>(CLSID_ReplicaRecord).get()), S_OK) << lastError();
+  ASSERT_EQ(replicas->AddReplicaRecord(second.get()), S_OK) << lastError();
   const auto all = ask(*replicas, &IWorkspaceReplicas::get_ReplicaRecords);
   Ref<IReplicaRecord> stored;
   ASSERT_EQ(all->Next(stored.out()), S_OK);
   EXPECT_TRUE(equalObjects(saved(stored.get()).get(), saved(record.get()).get()));
   ASSERT_EQ(all->Next(stored.out()), S_OK);
-  EXPECT_EQ(ask(*stored, &IReplicaRecord::get_ReplicaID), 2);
+  EXPECT_EQ(ask(*stored, &IReplicaRecord::get_ReplicaID), ask(*second, &IReplicaRecord::get_ReplicaID));
   EXPECT_EQ(all->Next(stored.out()), S_FALSE);
 
   const auto datasets = openTable(workspace, u"vorn_ReplicaDatasets");
-  EXPECT_EQ(count(datasets, where(u"ReplicaID = 1 AND DatasetType = 5 AND DatasetID = -1")), 1);
+  const std::string id = std::to_string(ask(*record, &IReplicaRecord::get_ReplicaID));
+  EXPECT_EQ(count(datasets, where(toUtf16("DatasetType = 5 AND DatasetID = -1 AND ReplicaID = " + id))), 1);
   EXPECT_EQ(replicas->AddReplicaRecord(nullptr), E_POINTER);
 }
 
@@ -46,7 +47,7 @@ TEST_F(ReplicaRecordTest, APasswordIsStoredEncrypted) {
 
 TEST_F(ReplicaRecordTest, ADamagedRecordIsAnError) {
   ASSERT_EQ(replicas->AddReplicaRecord(newRecord().get()), S_OK);
-  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE vorn_Replicas SET Definition = substr(Definition, 1, 100)")), S_OK);
+  runAsOtherTool(folder.file(), "UPDATE vorn_Replicas SET Definition = substr(Definition, 1, 100)");
   Ref<IEnumReplica> listed;
   Ref<IEnumReplicaRecord> records;
   EXPECT_EQ(replicas->get_ReplicaRecords(records.out()), error::DatabaseError);

@@ -47,6 +47,8 @@ TEST(GeometryDefTest, DocumentsNameTheGeometryTypeExactly) {
     EXPECT_EQ(loadJson(json, nullptr, definition.get()), error::InvalidRestParameter);
   EXPECT_EQ(loadJson(u"{\"gridSize1\":7}", nullptr, definition.get()), S_OK);
   EXPECT_TRUE(equal(definition.get(), sample::geometryDef(1).get())) << "a level without the one below it";
+  check(definition->put_GeometryType(vornGeometryAny));
+  EXPECT_TRUE(equal(throughXml(definition.get()).get(), definition.get())) << "the name of mixed shapes is empty";
 }
 
 TEST(GeometryDefTest, AssignKeepsUnsetPropertiesAndTheInternalFlag) {

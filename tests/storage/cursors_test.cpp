@@ -10,6 +10,7 @@
 #include "geometry/shapes.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
+#include "storage/file_kinds.h"
 #include "storage/rows.h"
 #include "support/failing_memory.h"
 #include "support/full_disk.h"
@@ -21,7 +22,7 @@ using namespace stored;
 using Oids = std::vector<int64_t>;
 
 // Ten rows of squares side by side, named a to e in turn. Row 10 has neither name nor shape.
-class CursorTest : public testing::Test {
+class CursorTest : public EachKindTest {
  protected:
   CursorTest() {
     squares = query<ITable>(newFeatureClass(
@@ -43,7 +44,7 @@ class CursorTest : public testing::Test {
   Ref<ITable> squares;
 };
 
-TEST_F(CursorTest, SearchesHonourTheirFilter) {
+TEST_P(CursorTest, SearchesHonourTheirFilter) {
   const auto strip = polygon({{3, -1}, {3, 1}, {32, 1}, {32, -1}});
   const struct {
     Ref<IQueryFilter> filter;
@@ -74,7 +75,7 @@ TEST_F(CursorTest, SearchesHonourTheirFilter) {
   }
 }
 
-TEST_F(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
+TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   const auto documents = newTable(
       workspace, u"Documents", newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"X", vornFieldTypeXML)}));
   for (const std::string_view text : {"<a><b n='1'/></a>", "<a/>", "broken <", "<a><b n='2'/></a>"}) {
@@ -106,7 +107,7 @@ TEST_F(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   EXPECT_EQ(found(u"//b["), Oids());
 }
 
-TEST_F(CursorTest, RowsHoldOnlyTheRequestedFields) {
+TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {
   const auto rows = search(squares, where(u"OBJECTID = 2", u"Squares.Size, \"Name\""));
   const auto row = next(rows);
   EXPECT_EQ(valueOf(row, 0).vt, VT_EMPTY);
@@ -120,7 +121,7 @@ TEST_F(CursorTest, RowsHoldOnlyTheRequestedFields) {
 }
 
 // The text of a filter must never change what the statement does.
-TEST_F(CursorTest, ClausesCannotInjectSql) {
+TEST_P(CursorTest, ClausesCannotInjectSql) {
   const auto prefixed = [](const char16_t* prefix) {
     auto filter = where(u"");
     EXPECT_EQ(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(prefix)), S_OK);
@@ -160,7 +161,7 @@ Variant listOf(const std::vector<int32_t>& oids) {
   return list;
 }
 
-TEST_F(CursorTest, CursorsContinueAfterWrites) {
+TEST_P(CursorTest, CursorsContinueAfterWrites) {
   const auto opened = [&](const Ref<IQueryFilter>& filter) {
     return [this, filter] { return search(squares, filter); };
   };
@@ -197,7 +198,7 @@ TEST_F(CursorTest, CursorsContinueAfterWrites) {
   }
 }
 
-TEST_F(CursorTest, CursorsContinueAfterARollback) {
+TEST_P(CursorTest, CursorsContinueAfterARollback) {
   const auto transactions = query<ITransactions>(workspace);
   ASSERT_EQ(transactions->StartTransaction(), S_OK);
   insert(squares, {{}, {}, u"new", 100});
@@ -210,7 +211,7 @@ TEST_F(CursorTest, CursorsContinueAfterARollback) {
 }
 
 // A caller that still holds a rolled-back row must not reach another row through its ObjectID.
-TEST_F(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
+TEST_P(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   const auto transactions = query<ITransactions>(workspace);
   const auto edit = query<IWorkspaceEdit>(workspace);
   const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Squares");
@@ -242,7 +243,7 @@ TEST_F(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
 }
 
 // In a table without an ObjectID field, the next insert reuses the rowid of a deleted row.
-TEST_F(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
+TEST_P(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
   const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
   for (const int32_t list : {1, 1, 1}) insert(lists, {list});
   const auto rows = update(lists, where(u"List = 1"));
@@ -255,7 +256,7 @@ TEST_F(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
 }
 
 // Such rows have no rowid from which a cursor could resume.
-TEST_F(CursorTest, ViewsAndTablesWithOtherKeysAreReadCompletely) {
+TEST_P(CursorTest, ViewsAndTablesWithOtherKeysAreReadCompletely) {
   ASSERT_EQ(execute(u"CREATE VIEW Large AS SELECT Size FROM Squares WHERE Size >= 70"), S_OK);
   ASSERT_EQ(execute(u"CREATE TABLE Keyed (Size INTEGER PRIMARY KEY) WITHOUT ROWID"), S_OK);
   ASSERT_EQ(execute(u"CREATE TABLE Pairs (Size INTEGER, Other INTEGER, PRIMARY KEY (Size, Other))"), S_OK);
@@ -278,7 +279,7 @@ TEST_F(CursorTest, ViewsAndTablesWithOtherKeysAreReadCompletely) {
   }
 }
 
-TEST_F(CursorTest, DeletingATableInvalidatesItsWriteCursors) {
+TEST_P(CursorTest, DeletingATableInvalidatesItsWriteCursors) {
   const auto objects = create<IObjectCursorImpl>(CLSID_ObjectCursor);
   ASSERT_EQ(objects->Setup(squares.get(), VARIANT_TRUE, nullptr), S_OK);
   const Ref<ICursor> updating[] = {update(squares), query<ICursor>(objects)};
@@ -293,7 +294,7 @@ TEST_F(CursorTest, DeletingATableInvalidatesItsWriteCursors) {
   EXPECT_EQ(count(other), 1);
 }
 
-TEST_F(CursorTest, DistinctResultsSurviveDeletingTheRows) {
+TEST_P(CursorTest, DistinctResultsSurviveDeletingTheRows) {
   ASSERT_EQ(execute(u"DELETE FROM Squares WHERE Name IS NULL"), S_OK);
   std::vector<Ref<ICursor>> cursors;
   for (const auto& names : {where(u"", u"Name"), where(u"Size >= 0", u"Name")}) {
@@ -308,7 +309,7 @@ TEST_F(CursorTest, DistinctResultsSurviveDeletingTheRows) {
   }
 }
 
-TEST_F(CursorTest, SchemaChangesInvalidateOnlyAffectedCursors) {
+TEST_P(CursorTest, SchemaChangesInvalidateOnlyAffectedCursors) {
   const auto whole = search(squares), names = search(squares, where(u"", u"OBJECTID, Name"));
   next(whole);
   next(names);
@@ -337,7 +338,7 @@ TEST_F(CursorTest, SchemaChangesInvalidateOnlyAffectedCursors) {
 
 // --- Cursors that write ----------------------------------------------------------------------------
 
-TEST_F(CursorTest, RowsAreUpdatedAndDeletedDuringAScan) {
+TEST_P(CursorTest, RowsAreUpdatedAndDeletedDuringAScan) {
   for (const auto& filter : {Ref<IQueryFilter>(), where(u"Size < 1000")}) {
     const auto rows = update(squares, filter);
     while (const auto row = next(rows)) {
@@ -356,7 +357,7 @@ TEST_F(CursorTest, RowsAreUpdatedAndDeletedDuringAScan) {
   EXPECT_TRUE(failed(rows->DeleteRow()));
 }
 
-TEST_F(CursorTest, EachKindOfCursorRejectsUnsupportedMethods) {
+TEST_P(CursorTest, EachKindOfCursorRejectsUnsupportedMethods) {
   const auto reading = search(squares), inserting = openInsert(squares);
   const auto row = next(reading);
   Ref<IRow> none;
@@ -369,7 +370,7 @@ TEST_F(CursorTest, EachKindOfCursorRejectsUnsupportedMethods) {
   EXPECT_EQ(inserting->DeleteRow(), error::CursorOperationNotSupported);
 }
 
-TEST_F(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
+TEST_P(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
   const auto notes = newTable(workspace, u"Notes",
                               newFields({newField(u"A", vornFieldTypeInteger), newField(u"B", vornFieldTypeString)}));
   for (int32_t i = 0; i < 5; ++i) insert(notes, {i, u"old"});
@@ -397,7 +398,7 @@ TEST_F(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
 
 // --- Failures ----------------------------------------------------------------------------------------
 
-TEST_F(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
+TEST_P(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   Ref<ICursor> rows;
   ASSERT_EQ(query<IStoredClassImpl>(squares)->CreateInsertCursorWithIDs(VARIANT_TRUE, rows.out()), S_OK);
   const auto buffer = newBuffer(squares, {{}, {}, u"kept"});
@@ -414,7 +415,7 @@ TEST_F(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
 }
 
-TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
+TEST_P(CursorTest, AFullDiskLosesNothingThatWasStored) {
   const auto rows = openInsert(squares);
   const auto buffer = newBuffer(squares, {{}, {}, std::u16string(1000, u'x')});
   ASSERT_EQ(rows->InsertRow(buffer.get(), nullptr), S_OK);
@@ -435,7 +436,7 @@ TEST_F(CursorTest, AFullDiskLosesNothingThatWasStored) {
   EXPECT_EQ(count(squares, among({lost.lVal})), 0) << "ObjectIDs are not reused";
 }
 
-TEST_F(CursorTest, RunningOutOfMemoryLeavesNoExtraRows) {
+TEST_P(CursorTest, RunningOutOfMemoryLeavesNoExtraRows) {
   const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"once"});
   for (const bool buffered : {false, true}) {
     const auto rows = openInsert(squares, buffered);
@@ -463,7 +464,7 @@ TEST_F(CursorTest, RunningOutOfMemoryLeavesNoExtraRows) {
   }
 }
 
-TEST_F(CursorTest, ALongScanTakesNoMoreMemoryThanAShortOne) {
+TEST_P(CursorTest, ALongScanTakesNoMoreMemoryThanAShortOne) {
   constexpr int32_t kRows = 40000;
   const auto lines = newTable(workspace, u"Lines", newFields({newField(u"Text", vornFieldTypeString)}));
   const auto writer = openInsert(lines);
@@ -479,6 +480,8 @@ TEST_F(CursorTest, ALongScanTakesNoMoreMemoryThanAShortOne) {
     EXPECT_LT(mallinfo2().uordblks, before + 100'000);
   }
 }
+
+INSTANTIATE_FOR_EACH_KIND(CursorTest);
 
 }  // namespace
 }  // namespace vorn

@@ -2,6 +2,7 @@
 #include <vorn/events.h>
 
 #include "platform/component.h"
+#include "storage/file_kinds.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -28,7 +29,9 @@ class EditListener final : public Implements<EditListener, IWorkspaceEditEvents>
   }
 };
 
-TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
+class EditingTest : public EachKindTest {};
+
+TEST_P(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto notes = newTable(workspace, u"Notes",
@@ -88,7 +91,7 @@ TEST(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
-TEST(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {
+TEST_P(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {
   const Folder folder;
   {
     const auto workspace = newWorkspace(folder.file());
@@ -99,6 +102,8 @@ TEST(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {
   }
   EXPECT_EQ(count(openTable(openWorkspace(folder.file()), u"Notes")), 0);
 }
+
+INSTANTIATE_FOR_EACH_KIND(EditingTest);
 
 }  // namespace
 }  // namespace vorn

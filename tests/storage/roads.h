@@ -81,7 +81,7 @@ inline Ref<IRelationshipClass> newRelationshipClass(const Ref<IFeatureDataset>& 
   return created;
 }
 
-// Creates the feature dataset Roads, in UTM zone 32. In a new workspace, the topology has the id 1.
+// Creates the feature dataset Roads, in UTM zone 32. In a new workspace without a catalog, the topology has the id 1.
 struct Roads {
   explicit Roads(const Ref<IWorkspace>& workspace)
       : dataset(newFeatureDataset(workspace, u"Roads", reference(kUtm32))),

@@ -287,5 +287,21 @@ TEST(StoredRowsTest, RowsWithManyFieldsRoundTrip) {
   }
 }
 
+// SQLite keeps copies of all changed pages until the statement has ended.
+TEST(StoredRowsTest, ALongChangeWithinATransactionIsStored) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto notes = newTable(workspace, u"Notes",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
+  insert(notes, {{}, std::u16string(3000, u'x')});
+  for (int i = 0; i < 10; ++i)
+    ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Notes (Text) SELECT Text FROM Notes")), S_OK) << lastError();
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Notes SET Text = 'y' || Text")), S_OK) << lastError();
+  ASSERT_EQ(transactions->CommitTransaction(), S_OK);
+  EXPECT_EQ(count(notes, where(u"Text LIKE 'yx%'")), 1024);
+}
+
 }  // namespace
 }  // namespace vorn

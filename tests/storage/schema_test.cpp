@@ -4,7 +4,7 @@
 #include "geometry/shapes.h"
 #include "platform/component.h"
 #include "platform/failure.h"
-#include "storage/workspaces.h"
+#include "storage/file_kinds.h"
 
 namespace vorn {
 namespace {
@@ -68,7 +68,9 @@ Ref<IFields> everyField() {
   return fields;
 }
 
-TEST(StoredSchemaTest, FieldsRoundTrip) {
+class StoredSchemaTest : public EachKindTest {};
+
+TEST_P(StoredSchemaTest, FieldsRoundTrip) {
   const Folder folder;
   const auto fields = everyField();
   for (const bool again : {false, true}) {
@@ -101,7 +103,7 @@ TEST(StoredSchemaTest, FieldsRoundTrip) {
   }
 }
 
-TEST(StoredSchemaTest, InvalidTableDefinitionsAreRejected) {
+TEST_P(StoredSchemaTest, InvalidTableDefinitionsAreRejected) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto open = query<IWorkspaceOpen>(workspace);
@@ -159,7 +161,7 @@ class SchemaListener final : public Implements<SchemaListener, IObjectClassSchem
   }
 };
 
-TEST(StoredSchemaTest, FieldsAreAddedAndDeleted) {
+TEST_P(StoredSchemaTest, FieldsAreAddedAndDeleted) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto table = newTable(
@@ -189,7 +191,7 @@ TEST(StoredSchemaTest, FieldsAreAddedAndDeleted) {
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
 }
 
-TEST(StoredSchemaTest, IndexesRoundTrip) {
+TEST_P(StoredSchemaTest, IndexesRoundTrip) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto a = newField(u"A", vornFieldTypeInteger);
@@ -223,6 +225,8 @@ TEST(StoredSchemaTest, IndexesRoundTrip) {
   EXPECT_EQ(table->DeleteIndex(read.get()), S_OK);
   EXPECT_LT(table->DeleteIndex(read.get()), 0);
 }
+
+INSTANTIATE_FOR_EACH_KIND(StoredSchemaTest);
 
 }  // namespace
 }  // namespace vorn

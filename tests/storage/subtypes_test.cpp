@@ -1,5 +1,7 @@
 // Stored domains and subtypes: how fields use them, and that they survive reopening the workspace.
-#include "catalog_files/files.h"
+#include "platform/answer.h"
+#include "storage/file_kinds.h"
+#include "storage/rows.h"
 
 namespace vorn {
 namespace {
@@ -23,7 +25,9 @@ Ref<IDomain> domainOf(const Ref<ITable>& table, int32_t subtype, const char16_t*
   return domain;
 }
 
-TEST(StoredDomainsTest, FieldsKeepTheirDomains) {
+class StoredDomainsTest : public EachKindTest {};
+
+TEST_P(StoredDomainsTest, FieldsKeepTheirDomains) {
   const Folder folder;
   {
     const auto workspace = newWorkspace(folder.file());
@@ -65,7 +69,7 @@ TEST(StoredDomainsTest, FieldsKeepTheirDomains) {
   EXPECT_EQ(all->Next(none.out()), S_FALSE);
 }
 
-TEST(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
+TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   const Folder folder;
   Ref<IDomain> domain;
   {
@@ -81,7 +85,7 @@ TEST(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(linked.out()), S_FALSE);
 }
 
-TEST(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
+TEST_P(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto others = openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory);
@@ -123,34 +127,30 @@ std::u16string codeNames(const Ref<IDomain>& domain) {
   return names;
 }
 
-TEST(StoredDomainsTest, CodesCanBeSortedInAWorkspaceWithACatalog) {
+TEST_P(StoredDomainsTest, OnlyACatalogAllowsSortingTheCodes) {
   const Folder folder;
   const auto stored = [](const Ref<IWorkspace>& workspace) {
     Ref<IDomain> domain;
     EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Sizes"), domain.out()), S_OK);
     return domain;
   };
-  for (const Kind kind : {Kind::Older, Kind::Newer}) {
-    const bool hasCatalog = kind == Kind::Newer;
-    const std::string file = folder.file(hasCatalog ? "newer" : "older");
-    {
-      const auto workspace = newWorkspaceOf(kind, file);
-      const auto domains = query<IWorkspaceDomains>(workspace);
-      int32_t id = 0;
-      ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK)
-          << lastError();
-      const auto sizes = stored(workspace);
-      const auto sorted = query<ICodedValueDomain2>(sizes);
-      EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);
-      EXPECT_EQ(codeNames(sizes), hasCatalog ? u"BCA" : u"ABC");
-      EXPECT_EQ(sorted->SortByName(VARIANT_TRUE), hasCatalog ? S_OK : error::NeedsNewerRelease);
-      EXPECT_EQ(domains->AlterDomain(sizes.get()), S_OK) << lastError();
-    }
-    EXPECT_EQ(codeNames(stored(openWorkspace(file))), hasCatalog ? u"CBA" : u"ABC");
+  const bool hasCatalog = GetParam() != Kind::Older;
+  {
+    const auto workspace = newWorkspace(folder.file());
+    const auto domains = query<IWorkspaceDomains>(workspace);
+    int32_t id = 0;
+    ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK) << lastError();
+    const auto sizes = stored(workspace);
+    const auto sorted = query<ICodedValueDomain2>(sizes);
+    EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(codeNames(sizes), hasCatalog ? u"BCA" : u"ABC");
+    EXPECT_EQ(sorted->SortByName(VARIANT_TRUE), hasCatalog ? S_OK : error::NeedsNewerRelease);
+    EXPECT_EQ(domains->AlterDomain(sizes.get()), S_OK) << lastError();
   }
+  EXPECT_EQ(codeNames(stored(openWorkspace(folder.file()))), hasCatalog ? u"CBA" : u"ABC");
 }
 
-class SubtypesTest : public testing::Test {
+class SubtypesTest : public EachKindTest {
  protected:
   SubtypesTest() {
     const auto table =
@@ -177,7 +177,7 @@ class SubtypesTest : public testing::Test {
   Ref<IWorkspace> workspace = newWorkspace(folder.file());
 };
 
-TEST_F(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
+TEST_P(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
   workspace = nullptr;
   workspace = openWorkspace(folder.file());
   const auto table = openTable(workspace, u"Roads");
@@ -212,15 +212,16 @@ TEST_F(SubtypesTest, SubtypesSelectDefaultsAndDomains) {
   EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
 }
 
-TEST_F(SubtypesTest, DeletingATableDeletesItsSubtypes) {
+TEST_P(SubtypesTest, DeletingATableDeletesItsSubtypes) {
   EXPECT_EQ(query<IDataset>(openTable(workspace, u"Roads"))->Delete(), S_OK) << lastError();
+  const auto empty = newWorkspace(folder.file("empty.db"));
   for (const char16_t* table : {u"vorn_Subtypes", u"vorn_DefaultValues", u"vorn_ValidationRules",
-                                u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"}) {
-    int64_t rows = -1;
-    EXPECT_EQ(openTable(workspace, table)->RowCount(nullptr, &rows), S_OK) << lastError();
-    EXPECT_EQ(rows, 0);
-  }
+                                u"vorn_AttributeRules", u"vorn_FieldInfo", u"vorn_ObjectClasses"})
+    EXPECT_EQ(count(openTable(workspace, table)), count(openTable(empty, table))) << toUtf8(table);
 }
+
+INSTANTIATE_FOR_EACH_KIND(StoredDomainsTest);
+INSTANTIATE_FOR_EACH_KIND(SubtypesTest);
 
 }  // namespace
 }  // namespace vorn

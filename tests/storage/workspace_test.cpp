@@ -1,6 +1,6 @@
 // Workspaces: their files, their properties and their tables.
 #include "platform/answer.h"
-#include "storage/workspaces.h"
+#include "storage/file_kinds.h"
 
 namespace vorn {
 namespace {
@@ -12,7 +12,9 @@ Ref<IFields> roadFields() {
                     newField(u"Name", vornFieldTypeString, 40)});
 }
 
-TEST(WorkspaceTest, TablesPersistWhenTheFileIsReopened) {
+class WorkspaceTest : public EachKindTest {};
+
+TEST_P(WorkspaceTest, TablesPersistWhenTheFileIsReopened) {
   const Folder folder;
   const auto fields = roadFields();
   {
@@ -32,7 +34,7 @@ TEST(WorkspaceTest, TablesPersistWhenTheFileIsReopened) {
   EXPECT_FALSE(query<IFeatureClass>(openTable(workspace, u"Notes")));
 }
 
-TEST(WorkspaceTest, ATableWithShapesHoldsFeatures) {
+TEST_P(WorkspaceTest, ATableWithShapesHoldsFeatures) {
   const Folder folder;
   const auto roads = query<IFeatureClass>(newTable(newWorkspace(folder.file()), u"Roads", roadFields()));
   ASSERT_TRUE(roads);
@@ -40,7 +42,7 @@ TEST(WorkspaceTest, ATableWithShapesHoldsFeatures) {
   EXPECT_TRUE(ask(*roads, &IFeatureClass::CreateFeature));
 }
 
-TEST(WorkspaceTest, OpeningTwiceReturnsTheSameObject) {
+TEST_P(WorkspaceTest, OpeningTwiceReturnsTheSameObject) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   EXPECT_EQ(openWorkspace(folder.file("./test.db")), workspace);
@@ -49,7 +51,7 @@ TEST(WorkspaceTest, OpeningTwiceReturnsTheSameObject) {
   EXPECT_EQ(openTable(workspace, u"notes"), table);
 }
 
-TEST(WorkspaceTest, EachKindReportsItsTypeFactoryAndProperties) {
+TEST_P(WorkspaceTest, EachKindReportsItsTypeFactoryAndProperties) {
   const Folder folder;
   newWorkspace(folder.file());
   for (const auto& [kind, type] : {std::pair{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace},
@@ -92,7 +94,7 @@ std::u16string list(const Ref<IWorkspace>& workspace, vornDatasetType type) {
   return names;
 }
 
-TEST(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
+TEST_P(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto open = query<IWorkspaceOpen>(workspace);
@@ -122,7 +124,7 @@ TEST(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   EXPECT_EQ(roads->AddField(newField(u"Number", vornFieldTypeInteger).get()), error::TableNotFound);
 }
 
-TEST(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
+TEST_P(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto transactions = query<ITransactions>(workspace);
@@ -143,7 +145,7 @@ TEST(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
   EXPECT_TRUE(newFeatureClass(workspace, u"Roads", roadFields()));
 }
 
-TEST(WorkspaceTest, AnIgnoredFailureDoesNotAppearInTheNextDescription) {
+TEST_P(WorkspaceTest, AnIgnoredFailureDoesNotAppearInTheNextDescription) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto edit = query<IWorkspaceEdit>(workspace);
@@ -158,7 +160,7 @@ TEST(WorkspaceTest, AnIgnoredFailureDoesNotAppearInTheNextDescription) {
   EXPECT_EQ(lastError(), alone);
 }
 
-TEST(WorkspaceTest, IsWorkspaceSetsNoErrorInformationForAMissingFile) {
+TEST(WorkspaceFactoryTest, IsWorkspaceSetsNoErrorInformationForAMissingFile) {
   const Folder folder;
   static_cast<void>(lastError());
   VARIANT_BOOL is = VARIANT_TRUE;
@@ -166,6 +168,8 @@ TEST(WorkspaceTest, IsWorkspaceSetsNoErrorInformationForAMissingFile) {
   EXPECT_FALSE(is);
   EXPECT_EQ(lastError(), "");
 }
+
+INSTANTIATE_FOR_EACH_KIND(WorkspaceTest);
 
 }  // namespace
 }  // namespace vorn

@@ -9,6 +9,7 @@
 #include "core/schema/values.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/file_kinds.h"
 #include "storage/listeners.h"
 #include "storage/rows.h"
 #include "support/forwarding.h"
@@ -22,7 +23,7 @@ enum Field { kId, kName, kGlobalId };
 
 std::string textOf(const Variant& value) { return value.vt == VT_BSTR ? toUtf8(view(value.bstrVal)) : "-"; }
 
-class WritesTest : public testing::Test {
+class WritesTest : public EachKindTest {
  protected:
   WritesTest() {
     for (const char16_t* name : {u"a", u"b", u"c"}) insert(things, {{}, name});
@@ -42,7 +43,7 @@ class WritesTest : public testing::Test {
   const Ref<ITable> things = newTable(workspace, u"Things", fields());
 };
 
-TEST_F(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
+TEST_P(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
   std::string events;
   const RowListener listener(things, [&](char what, IObject& object) {
     const Ref<IRow> row(&object);
@@ -101,7 +102,7 @@ class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents, Extends
   HRESULT OnValidate() noexcept override { return S_OK; }
 };
 
-TEST_F(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
+TEST_P(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
   static constexpr ClassRow kRows[] = {{u"SelfNamingRow", SelfNamingRow::about.clsid, classMaker<SelfNamingRow>}};
   const ObjectMap map(kRows);
   const auto rowClass = create<IUID>(CLSID_UID);
@@ -114,7 +115,7 @@ TEST_F(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
 }
 
 // The table's cached insert statement must be released before the connection closes.
-TEST_F(WritesTest, ATableMayHoldTheLastReferenceToItsWorkspace) {
+TEST_P(WritesTest, ATableMayHoldTheLastReferenceToItsWorkspace) {
   const Folder other;
   const auto table = newTable(newWorkspace(other.file()), u"Things", fields());
   Ref<IRow> row;
@@ -122,7 +123,7 @@ TEST_F(WritesTest, ATableMayHoldTheLastReferenceToItsWorkspace) {
   EXPECT_EQ(row->Store(), S_OK) << lastError();
 }
 
-TEST_F(WritesTest, ASetThatFailedCanBeWrittenAgain) {
+TEST_P(WritesTest, ASetThatFailedCanBeWrittenAgain) {
   const auto changed = getRow(things, 1), gone = getRow(things, 2), added = createRow(things, {{}, u"new"});
   setValue(changed, kName, u"new");
   ASSERT_EQ(things->DeleteSearchedRows(among({2}).get()), S_OK);
@@ -134,7 +135,7 @@ TEST_F(WritesTest, ASetThatFailedCanBeWrittenAgain) {
 }
 
 // Ids are reserved in blocks, so an explicit id may fall inside a reserved block.
-TEST_F(WritesTest, AnExplicitIdIsNotIssuedAgain) {
+TEST_P(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   int64_t last = 0;
   for (int i = 0; i < 4; ++i) last = oidOf(createRow(things));
   const auto buffer = newBuffer(things, {});
@@ -143,7 +144,7 @@ TEST_F(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   EXPECT_EQ(createRow(things)->Store(), S_OK) << lastError();
 }
 
-TEST_F(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
+TEST_P(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
   const auto expectOwn = [](const Ref<ITable>& table, size_t rows) {
     std::set<std::string> ids;
     const auto all = search(table);
@@ -173,6 +174,8 @@ TEST_F(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
   expectOwn(things, 10);
   EXPECT_EQ(things->DeleteField(fieldOf(things, u"GlobalID").get()), S_OK) << lastError();
 }
+
+INSTANTIATE_FOR_EACH_KIND(WritesTest);
 
 }  // namespace
 }  // namespace vorn

@@ -9,7 +9,7 @@
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 
-#include "relationships/relations.h"
+#include "catalog_files/files.h"
 
 namespace vorn::stored {
 
@@ -76,7 +76,7 @@ class PipesTest : public testing::Test {
   enum { kMain = 1, kService = 2 };
   enum { kKind = 1, kSize, kMaterial };
 
-  PipesTest() {
+  explicit PipesTest(Kind kind = Kind::Older) : workspace(newWorkspaceOf(kind, folder.file())) {
     if (const char* directory = std::getenv("TMPDIR")) formerTemporary_ = directory;
     setenv("TMPDIR", folder.file("").c_str(), 1);  // gives the test a log of its own
     int32_t id = 0;
@@ -143,7 +143,7 @@ class PipesTest : public testing::Test {
   }
 
   const Folder folder;
-  Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  Ref<IWorkspace> workspace;
   Ref<ITable> pipes;
 
  private:

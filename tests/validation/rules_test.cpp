@@ -48,6 +48,7 @@ struct TableWithOwnRules final : Implements<TableWithOwnRules, IClassSubtypes, E
 };
 
 struct RulesTest : PipesTest {
+  using PipesTest::PipesTest;
   const Lines kOwnDomains = {"1 Size Small", "2 Size Small"};
 
   using Counts = std::pair<int64_t, int64_t>;
@@ -76,7 +77,13 @@ struct RulesTest : PipesTest {
   }
 };
 
-TEST_F(RulesTest, RulesSurviveAddReplaceDeleteAndReopen) {
+// A file of the newer kind keeps its rules in the descriptions of the classes.
+struct RulesInFilesTest : RulesTest, testing::WithParamInterface<Kind> {
+  RulesInFilesTest() : RulesTest(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, RulesInFilesTest, testing::Values(Kind::Older, Kind::Newer));
+
+TEST_P(RulesInFilesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   addRule(kService, u"Material", u"Metals");
   addRule(kMain, u"Size", u"Small");
   const auto large = addRule(kMain, u"SIZE", u"Large");
@@ -85,12 +92,14 @@ TEST_F(RulesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   const Lines added = {"1 SIZE Large", "2 Material Metals", "2 Size Small"};
   EXPECT_EQ(rulesOf(pipes), added);
   reopen();
-  EXPECT_EQ(rulesOf(pipes), added);
+  const bool isNewer = GetParam() == Kind::Newer;
+  const Lines described = {"1 Size Large", "2 Material Metals", "2 Size Small"};  // with the field's own name
+  EXPECT_EQ(rulesOf(pipes), isNewer ? described : added);
 
   EXPECT_EQ(validation()->DeleteRule(large.get()), S_OK) << lastError();
   const Lines left = {"1 Size Small", "2 Material Metals", "2 Size Small"};
   EXPECT_EQ(rulesOf(pipes), left) << "the field's own domain applies again";
-  EXPECT_EQ(validation()->DeleteRule(large.get()), E_FAIL);
+  EXPECT_EQ(validation()->DeleteRule(large.get()), isNewer ? S_OK : E_FAIL);
   reopen();
   EXPECT_EQ(rulesOf(pipes), left);
   EXPECT_EQ(query<IValidationImpl>(pipes)->DeleteSubtypeRules(kService), S_OK) << lastError();
@@ -108,7 +117,7 @@ TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {
   EXPECT_EQ(rulesOfField(u""), Lines{});
 }
 
-TEST_F(RulesTest, EveryKindOfChangeShowsAtOnce) {
+TEST_P(RulesInFilesTest, EveryKindOfChangeShowsAtOnce) {
   const int64_t small = addPipe(kMain, 5), large = addPipe(kMain, 50, u"wood");
   const auto subtypes = query<IClassSubtypes>(pipes);
   EXPECT_EQ(invalidIds(pipes), Ids{large});
@@ -132,7 +141,7 @@ TEST_F(RulesTest, EveryKindOfChangeShowsAtOnce) {
   EXPECT_EQ(rulesOf(pipes), Lines{});
 }
 
-TEST_F(RulesTest, ARuleOfAnotherConnectionShowsAtOnce) {
+TEST_P(RulesInFilesTest, ARuleOfAnotherConnectionShowsAtOnce) {
   const auto row = getRow(pipes, addPipe(kMain, 50));
   EXPECT_NE(messageOf(row), "");
   const auto other = openTable(openWorkspace(folder.file(), CLSID_ScratchWorkspaceFactory), u"Pipes");
@@ -153,7 +162,7 @@ TEST_F(RulesTest, AnUnstoredRuleIsDeletedByItsSubtypeAndField) {
   EXPECT_EQ(rulesOf(pipes), (Lines{"1 Bore Small", "1 Size Small", "2 Bore Small"}));
 }
 
-TEST_F(RulesTest, RefusesRulesThatItCannotKeep) {
+TEST_P(RulesInFilesTest, RefusesRulesThatItCannotKeep) {
   const auto relationshipRule = create<IRule>(CLSID_RelationshipRule);
   EXPECT_EQ(validation()->AddRule(relationshipRule.get()), E_INVALIDARG);
   EXPECT_EQ(validation()->DeleteRule(relationshipRule.get()), E_INVALIDARG);
@@ -164,7 +173,7 @@ TEST_F(RulesTest, RefusesRulesThatItCannotKeep) {
   EXPECT_EQ(storedRows(), Counts(0, 0));
 }
 
-TEST_F(RulesTest, AFailedReplacementKeepsTheOldRuleEvenInTheCallersTransaction) {
+TEST_P(RulesInFilesTest, AFailedReplacementKeepsTheOldRuleEvenInTheCallersTransaction) {
   addRule(kMain, u"Size", u"Large");
   addRule(kService, u"Material", u"Metals");
   const auto validator = newValidator(pipes);
@@ -199,7 +208,7 @@ TEST_F(RulesTest, WithoutAtomicChangesTheValidatorEndsOnlyItsOwnTransaction) {
   EXPECT_EQ(storedRows(), Counts(1, 1));
 }
 
-TEST_F(RulesTest, ADeletedFieldLeavesNoRuleBehind) {
+TEST_P(RulesInFilesTest, ADeletedFieldLeavesNoRuleBehind) {
   addRule(kMain, u"MATERIAL", u"Metals");
   addRule(kService, u"Material", u"Metals");
   addRule(kService, u"Size", u"Large");
@@ -215,7 +224,7 @@ TEST_F(RulesTest, ATableThatSuppliesItsOwnRulesHasNoStoredOnes) {
   EXPECT_EQ(rulesOf(newValidator(table)), kOwnDomains);
 }
 
-TEST_F(RulesTest, UndoRevertsAChangeOfRules) {
+TEST_P(RulesInFilesTest, UndoRevertsAChangeOfRules) {
   const auto large = addRule(kMain, u"Size", u"Large");
   const Lines before = rulesOf(pipes);
   const auto session = query<IWorkspaceEdit>(workspace);
@@ -257,6 +266,37 @@ TEST_F(RulesTest, SqlAndTheSchemaCachesLoadTheSameRules) {
   expectLoaded(validator);
   addRule(kService, u"Material", u"Large");
   EXPECT_EQ(rulesOf(newValidator(pipes)), Lines{"2 Material Large"});
+}
+
+struct RulesInCatalogTest : RulesTest {
+  RulesInCatalogTest() : RulesTest(Kind::Newer) {}
+  Lines relatedDomains() const {
+    return rowsIn(folder.file(),
+                  "SELECT domain.Name FROM GDB_ItemRelationships AS link "
+                  "JOIN GDB_ItemRelationshipTypes AS type ON link.Type = type.UUID AND type.Name = 'DomainInDataset' "
+                  "JOIN GDB_Items AS domain ON domain.UUID = DestID");
+  }
+};
+
+TEST_F(RulesInCatalogTest, TheClassIsRelatedToTheDomainsThatItUses) {
+  EXPECT_EQ(relatedDomains(), Lines{"Small"});
+  const auto metals = addRule(kMain, u"Material", u"Metals");
+  addRule(kService, u"Material", u"Metals");
+  addRule(kMain, u"Size", u"Large");
+  EXPECT_EQ(relatedDomains(), (Lines{"Large", "Metals", "Small"}));
+  const auto small = addRule(kMain, u"Size", u"Small");
+  EXPECT_EQ(relatedDomains(), (Lines{"Metals", "Small"}));
+  EXPECT_EQ(validation()->DeleteRule(small.get()), S_OK) << lastError();
+  EXPECT_EQ(validation()->DeleteRule(metals.get()), S_OK) << lastError();
+  EXPECT_EQ(relatedDomains(), (Lines{"Metals", "Small"})) << "the field and the other subtype still use them";
+  EXPECT_EQ(query<IValidationImpl>(pipes)->DeleteSubtypeRules(kService), S_OK) << lastError();
+  EXPECT_EQ(relatedDomains(), Lines{"Small"});
+
+  // A validator loads the rules from the description even while the schema caches are in use.
+  addRule(kService, u"Material", u"Metals");
+  MerivalUtil::AutoWorkspaceSchemaCache caching;
+  check(caching.Activate(u"rules", query<IWorkspaceSchemaCacheImpl>(workspace).get()));
+  EXPECT_EQ(rulesOf(newValidator(pipes)), Lines{"2 Material Metals"});
 }
 
 TEST_F(RulesTest, ChangesInMemoryLastUntilTheNextLoad) {

@@ -137,7 +137,7 @@ struct FeatureClassPart {
   using Interface = IFeatureClassElement;
   template <class Self>
   struct Body : Face<Self, IFeatureClassElement>, Face<Self, IMeasuredElement> {
-    VORN_PROPERTY(vornGeometryType, ShapeType, shapeType_, vornGeometryNull)
+    VORN_PROPERTY(vornGeometryType, ShapeType, shapeType_, vornGeometryAny)  // documents omit this value
     VORN_PROPERTY(int32_t, FeatureType, featureType_, -1)
     VORN_PROPERTY(BString, ShapeFieldName, shapeFieldName_, {})
     VORN_PROPERTY(BString, AreaFieldName, areaFieldName_, {})

@@ -1,4 +1,4 @@
-// The names of the geometry types in XML and JSON.
+// The names of the geometry types in documents.
 #pragma once
 
 #include <vorn/schema.h>
@@ -7,10 +7,12 @@
 
 namespace vorn {
 
-inline constexpr NamedValue kGeometryTypeNames[] = {
+// In the XML form of a geometry definition, shapes of any type have an empty name. No other document names that type.
+inline constexpr NamedValue kXmlGeometryTypeNames[] = {
     {vornGeometryPoint, u"vornGeometryPoint"},           {vornGeometryMultipoint, u"vornGeometryMultipoint"},
     {vornGeometryPolyline, u"vornGeometryPolyline"},     {vornGeometryPolygon, u"vornGeometryPolygon"},
-    {vornGeometryMultiPatch, u"vornGeometryMultiPatch"},
+    {vornGeometryMultiPatch, u"vornGeometryMultiPatch"}, {vornGeometryAny, u""},
 };
+inline constexpr NamedValues kGeometryTypeNames = NamedValues(kXmlGeometryTypeNames).first(5);
 
 }  // namespace vorn

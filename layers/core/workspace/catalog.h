@@ -21,10 +21,9 @@ HRESULT GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept;
 // Reports whether any subtype of the described class assigns the domain to a field.
 HRESULT DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain, bool& uses) noexcept;
 
-// The type of the items of a kind of datasets. The first two functions are each other's inverse.
-// CatalogTypeGUID returns zero for a
-// kind that has no items of its own, and DatasetTypeFromCatalogType nothing for other items.
+// The type of the items of a kind of datasets; zero if the kind has no items of its own.
 Guid CatalogTypeGUID(vornDatasetType type) noexcept;
+// The inverse. Returns nothing for the items of other things than datasets.
 std::optional<vornDatasetType> DatasetTypeFromCatalogType(const Guid& itemType) noexcept;
 // The name of that item type, such as "Feature Class"; empty if there is none.
 std::u16string_view CatalogTypeName(vornDatasetType type) noexcept;

@@ -46,7 +46,10 @@ inline constexpr ColumnDef kItems[] = {{c_fnCatalogItemsObjectID, vornFieldTypeO
                                        {c_fnCatalogItemsDocumentation, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemInfo, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob}};
-inline constexpr IndexDef kItemIndexes[] = {{c_fnCatalogItemsUUID}, {c_fnCatalogItemsPhysicalName}};
+// Of two indexes that fit a search, SQLite takes the one that was created last. For a search by type and name, that must
+// be the one of names.
+inline constexpr IndexDef kItemIndexes[] = {
+    {c_fnCatalogItemsUUID}, {c_fnCatalogItemsType}, {c_fnCatalogItemsPhysicalName}};
 }  // namespace catalog_columns
 inline constexpr TableDef s_tblCatalogItems{catalog_columns::kItems, catalog_columns::kItemIndexes};
 

@@ -1,5 +1,7 @@
 #include "storage/catalog/dataset_items.h"
 
+#include <fmt/format.h>
+
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
 #include "storage/schema/schema_tables.h"
@@ -30,12 +32,20 @@ void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid) {
   change.commit();
 }
 
+void publishExtent(Connection& connection, int32_t classId) {
+  if (!usesCatalog(connection)) return;
+  Connection::Change change(connection);
+  connection.run(fmt::format("INSERT OR IGNORE INTO {} SELECT 10, ID FROM vorn_ObjectClasses WHERE ID = ?1 UNION ALL "
+                             "SELECT 4, DatasetID FROM vorn_ObjectClasses WHERE ID = ?1",
+                             kUnpublishedTable),
+                 classId);
+  change.commit();
+}
+
 Ref<IDataElement> describe(Connection& connection, IDataset& dataset) {
   if (!usesCatalog(connection)) return nullptr;
-  const auto options = createOrThrow<IDataElementOptions>(CLSID_DataElementOptions);
   Ref<IDataElement> element;
-  check(createOrThrow<IDataElementMaker>(CLSID_DataElementMaker)
-            ->CreateDataElement(&dataset, options.get(), element.out()));
+  check(createOrThrow<IDataElementMaker>(CLSID_DataElementMaker)->CreateDataElement(&dataset, nullptr, element.out()));
   return element;
 }
 

@@ -20,6 +20,10 @@ Guid itemOf(Connection& connection, const ItemOwner& owner);
 // A zero UUID deletes the entry.
 void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid);
 
+// Updates the items of a class and of its feature dataset, which schema changes do by themselves. Does nothing if the
+// file has no catalog.
+void publishExtent(Connection& connection, int32_t classId);
+
 // Makes the data element of a dataset. Returns null if the file has no catalog.
 Ref<IDataElement> describe(Connection& connection, IDataset& dataset);
 

@@ -1,5 +1,6 @@
 #include "storage/catalog/item_metadata.h"
 
+#include "core/metadata/plain_metadata.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/release_info.h"
 #include "platform/or_throw.h"
@@ -24,13 +25,13 @@ Ref<IPropertySet> readItemMetadata(Workspace& workspace, const MetadataOwner& ow
   const HRESULT result = queryOrThrow<ICatalogDatasetMetadata>(workspace.openCatalog())
                              ->GetDocumentation(item.type, item.name, metadata.out());
   check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);  // a table without a registration
-  return metadata;
+  return metadata ? metadataOfDocument(metadata) : nullptr;
 }
 
 void writeItemMetadata(Workspace& workspace, const MetadataOwner& owner, IPropertySet& metadata) {
   const ItemKey item(owner);
   check(queryOrThrow<ICatalogDatasetMetadata>(workspace.openCatalog())
-            ->SetDocumentation(item.type, item.name, &metadata));
+            ->SetDocumentation(item.type, item.name, documentOfMetadata(metadata).get()));
 }
 
 }  // namespace vorn::storage

@@ -7,7 +7,7 @@ namespace vorn::storage {
 
 class Workspace;
 
-// Returns null if the owner has no metadata. Unlike an older file, the catalog can store only XML documents.
+// Returns null if the owner has no metadata.
 Ref<IPropertySet> readItemMetadata(Workspace& workspace, const MetadataOwner& owner);
 void writeItemMetadata(Workspace& workspace, const MetadataOwner& owner, IPropertySet& metadata);
 

@@ -35,8 +35,9 @@ constexpr int kWaitMilliseconds = 5000;  // how long to wait for another process
 
 // A savepoint keeps copies of the pages that change. By default SQLite moves them to a temporary file when they exceed
 // 64 KB, and leaves them there for the rest of the transaction, which makes every later savepoint several times slower.
-// The setting holds for the whole process. SQLite ignores it once the host has opened a database.
-constexpr int kSavepointMemory = 1 << 20;
+// The setting holds for the whole process. SQLite ignores it once the host has opened a database. It moves the copies
+// with one write, and can write no more than this at once: with a larger value, long changes fail with SQLITE_FULL.
+constexpr int kSavepointMemory = (1 << 17) - 1;
 [[maybe_unused]] const int savepointMemorySet = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kSavepointMemory);
 
 [[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "storage/catalog/dataset_items.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -19,7 +20,13 @@ HRESULT setForField(const TableSchema& table, int position, BSTR name, bool& set
 HRESULT TableLoadMode::get_LoadMode(VARIANT_BOOL* on) noexcept { return answer(on, isLoading_); }
 
 HRESULT TableLoadMode::put_LoadMode(VARIANT_BOOL on) noexcept {
-  return on ? store(isLoading_, true) : attempt<ITableLoadMode>([&] { endLoad(); });
+  if (on) return store(isLoading_, true);
+  return attempt<ITableLoadMode>([&] {
+    const bool hasLoaded = batch_ != 0;
+    endLoad();
+    // The rows are committed, so a catalog that cannot be updated is no failure.
+    if (hasLoaded && schema()->shape >= 0) static_cast<void>(guard([&] { publishExtent(connection(), schema()->id); }));
+  });
 }
 
 void TableLoadMode::requireBatchKept(uint64_t batch) {

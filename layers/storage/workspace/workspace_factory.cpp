@@ -158,7 +158,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
  private:
   static bool createsCatalog(IPropertySet* properties) {
     if (Self::kind.type == vornFileSystemWorkspace || Self::kind.factory == CLSID_ScratchWorkspaceFactory) return false;
-    return properties && FoldCaseEqual()(stringProperty(*properties, kCatalogProperty), u"true");
+    return !properties || !FoldCaseEqual()(stringProperty(*properties, kCatalogProperty), u"false");
   }
   // The name has an absolute path, because it may be opened from another working directory.
   Ref<IWorkspaceName> makeName(const std::string& path) {

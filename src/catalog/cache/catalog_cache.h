@@ -59,9 +59,9 @@ class CatalogCache {
   Answer<Ref<ICatalogItem>> FindItemByObjectID(int32_t id);            // never null
   Answer<Items> FindItemsByObjectID(const std::vector<int32_t>& ids);  // in this order; null for one that is not cached
   Answer<Ref<ICatalogItem>> FindItemByName(const Guid& type, std::u16string_view name);
-  // The items at the end of a path whose names follow that of the root folder. `type` is the exact type of the items;
+  // The items at the end of a path of names that starts in the root folder. `type` is the exact type of the items;
   // without one, any will do.
-  Answer<Items> FindItemsByPath(const std::vector<std::u16string>& names, std::optional<Guid> type);
+  Answer<Items> FindItemsByPath(const Guid& root, const std::vector<std::u16string>& names, std::optional<Guid> type);
   Answer<Items> GetItemsOfType(const Guid& type, bool visibleOnly);
   Answer<Items> GetContainedItems(const Guid& container, bool visibleOnly);
   // The visible items below an item. A null node stands for a hidden item.

@@ -154,10 +154,11 @@ CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindItemByName(const Guid&
 }
 
 // Follows relationships of any type.
-CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByPath(const std::vector<std::u16string>& names,
+CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByPath(const Guid& root,
+                                                                        const std::vector<std::u16string>& names,
                                                                         std::optional<Guid> type) {
-  if (!catalog_.rootFolder || !(type ? prepareItemsOfType(*type) : prepareItems())) return std::nullopt;
-  std::vector<Guid> level{ask(*catalog_.rootFolder, &ICatalogItem::get_UUID)};
+  if (!(type ? prepareItemsOfType(*type) : prepareItems())) return std::nullopt;
+  std::vector<Guid> level{root};
   for (const std::u16string& name : names) {
     std::vector<Guid> next;
     for (const CachedItem* item : items_->physicallyNamed(name))

@@ -1,5 +1,7 @@
 #include "catalog/dataset/catalog_state.h"
 
+#include "catalog/dataset/conditions.h"
+#include "core/workspace/catalog_tables.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 
@@ -23,13 +25,26 @@ Ref<IWorkspace> CatalogState::workspace() {
 void CatalogState::attach(IWorkspace& workspace, std::u16string_view name) {
   helper_ = ask(*queryOrThrow<IWorkspaceHelperSource>(&workspace), &IWorkspaceHelperSource::get_Helper);
   name_ = name;
-  for (CatalogTableBase* table :
-       std::initializer_list<CatalogTableBase*>{&items, &itemTypes, &relationships, &relationshipTypes})
-    table->setCatalogName(name);
+  for (CatalogTableBase* table : tables()) table->setCatalogName(name);
   heldTables.clear();
   pagedSearches.clear();
-  rootFolder = nullptr;
+  rootFolderId = {};
   cache.reset();
+}
+
+Ref<ICatalogItem> CatalogState::findItem(const Guid& uuid) {
+  if (auto cached = cache.FindItem(uuid)) return std::move(*cached);
+  return items.first(*workspace(), equals(c_fnCatalogItemsUUID, uuid));
+}
+
+// The folder that was found before may have been deleted, or its creation rolled back.
+Ref<ICatalogItem> CatalogState::rootFolder() {
+  Ref<ICatalogItem> folder = rootFolderId == Guid{} ? nullptr : findItem(rootFolderId);
+  if (folder) return folder;
+  folder = items.first(*workspace(), equals(c_fnCatalogItemsType, kFolderItemType) + u" AND NOT " +
+                                         isDestination(*this, isContainment(*this)));
+  rootFolderId = folder ? ask(*folder, &ICatalogItem::get_UUID) : Guid{};
+  return folder;
 }
 
 }  // namespace vorn::catalog

@@ -30,14 +30,18 @@ class CatalogState : public Unknown {
   CatalogTable<ICatalogItemType> itemTypes;
   CatalogTable<ICatalogRelationship> relationships;
   CatalogTable<ICatalogRelationshipType> relationshipTypes;
-  std::array<const CatalogTableBase*, 4> tables() const noexcept {
+  std::array<CatalogTableBase*, 4> tables() noexcept {
     return {&items, &itemTypes, &relationships, &relationshipTypes};
   }
   std::vector<Ref<ITable>> heldTables;  // see ICatalogDatasetImpl::HoldTables
   CatalogCache cache;
   TableNames tableNames;  // the names and UUIDs of tables that were looked up
   PagedSearches pagedSearches;
-  Ref<ICatalogItem> rootFolder;  // null until it is found or created
+  Guid rootFolderId{};  // where rootFolder looks first
+
+  // These return null if there is none.
+  Ref<ICatalogItem> findItem(const Guid& uuid);
+  Ref<ICatalogItem> rootFolder();  // the folder that no item contains
 
  protected:
   CatalogState();

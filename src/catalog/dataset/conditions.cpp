@@ -35,12 +35,21 @@ std::u16string isOfType(CatalogState& catalog, const Guid& type) {
 }
 
 std::u16string isContainedIn(const CatalogState& catalog, const std::vector<Guid>& containers) {
-  std::u16string relationships = isIn(c_fnCatalogRelationshipsOriginID, containers);
-  relationships.append(u" AND ").append(c_fnCatalogRelationshipsType).append(u" IN (SELECT ");
-  relationships.append(c_fnCatalogRelationshipTypesUUID).append(u" FROM ");
-  relationships.append(sqlName(catalog.relationshipTypes.name())).append(u" WHERE ");
-  relationships.append(equals(c_fnCatalogRelationshipTypesIsContainment, 1)).append(u")");
-  return isAtEnd(catalog, c_fnCatalogRelationshipsDestID, relationships);
+  return isAtEnd(catalog, c_fnCatalogRelationshipsDestID,
+                 isIn(c_fnCatalogRelationshipsOriginID, containers) + u" AND " + isContainment(catalog));
+}
+
+std::u16string isDestination(const CatalogState& catalog, const std::u16string& relationship) {
+  std::u16string condition = u"EXISTS (SELECT 1 FROM " + sqlName(catalog.relationships.name()) + u" WHERE ";
+  condition.append(c_fnCatalogRelationshipsDestID).append(u" = ").append(sqlName(catalog.items.name()));
+  return condition.append(u".").append(c_fnCatalogItemsUUID).append(u" AND ").append(relationship).append(u")");
+}
+
+std::u16string isContainment(const CatalogState& catalog) {
+  std::u16string condition = c_fnCatalogRelationshipsType;
+  condition.append(u" IN (SELECT ").append(c_fnCatalogRelationshipTypesUUID).append(u" FROM ");
+  condition.append(sqlName(catalog.relationshipTypes.name())).append(u" WHERE ");
+  return condition.append(equals(c_fnCatalogRelationshipTypesIsContainment, 1)).append(u")");
 }
 
 std::u16string isRelatedTo(const CatalogState& catalog, const Guid& item, vornRelationshipDirection direction,

@@ -7,11 +7,14 @@
 
 #include <vorn/data_elements.h>
 #include <vorn/errors.h>
+#include <vorn/replicas.h>
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
+#include "core/workspace/catalog.h"
+#include "core/workspace/catalog_path.h"
 #include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
 
@@ -24,18 +27,21 @@ bool isReplicatedDataset(const Guid& type) noexcept {
   return type == kReplicaDatasetItemType || type == kSyncDatasetItemType;
 }
 
-// Datasets of the same name in one replica are told apart by this id.
-std::optional<int32_t> replicatedDatasetOf(ICatalogItem& item) {
+// Replicas may share a name, and so may the datasets in one. They are told apart by this id.
+std::optional<int32_t> replicationIdOf(ICatalogItem& item) {
   Ref<IUnknown> element;
   const HRESULT result = item.get_DataElement(element.out());
   if (result == error::ItemHasNoDefinition || result == error::XmlNotParsed) return std::nullopt;
   check(result);
-  const auto dataset = query<IReplicaDatasetElement>(element);
-  return dataset ? std::optional(ask(*dataset, &IReplicaDatasetElement::get_DatasetID)) : std::nullopt;
+  if (const auto dataset = query<IReplicaDatasetElement>(element))
+    return ask(*dataset, &IReplicaDatasetElement::get_DatasetID);
+  const auto replica = query<IReplicaElement>(element);
+  const auto record = replica ? ask(*replica, &IReplicaElement::get_Record) : nullptr;
+  return record ? std::optional(ask(*record, &IReplicaRecord::get_ReplicaID)) : std::nullopt;
 }
-bool describeSameDataset(ICatalogItem& item, ICatalogItem& other) {
-  const auto dataset = replicatedDatasetOf(item);
-  return dataset && dataset == replicatedDatasetOf(other);
+bool haveSameReplicationId(ICatalogItem& item, ICatalogItem& other) {
+  const auto id = replicationIdOf(item);
+  return id && id == replicationIdOf(other);
 }
 
 std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
@@ -43,10 +49,12 @@ std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
   return {batch.begin(), batch.end()};
 }
 
-std::u16string pathIn(std::u16string_view container, std::u16string_view name) {
-  std::u16string path(container);
-  if (!path.ends_with(u'\\')) path += u'\\';
-  return path += name;
+// The item has the same relationship to the same container.
+std::u16string isPlacedLike(const CatalogState& catalog, ICatalogRelationship& place) {
+  const Guid container = ask(place, &ICatalogRelationship::get_OriginID);
+  const Guid type = ask(place, &ICatalogRelationship::get_Type);
+  return isDestination(catalog, equals(c_fnCatalogRelationshipsOriginID, container) + u" AND " +
+                                    equals(c_fnCatalogRelationshipsType, type));
 }
 
 }  // namespace
@@ -83,34 +91,31 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
 
   Guid type = ask(item, &ICatalogItem::get_Type);
   if (place)
-    isNamesake += u" AND " + isRelatedTo(catalog(), ask(*place, &ICatalogRelationship::get_OriginID), vornFromOrigin,
-                                         ask(*place, &ICatalogRelationship::get_Type));
+    isNamesake += u" AND " + isPlacedLike(catalog(), *place);
   else if (type == kRangeDomainItemType || type == kCodedValueDomainItemType)
     type = kDomainItemType;
+  const bool mayShareName = place ? isReplicatedDataset(type) : type == kReplicaItemType;
   for (const auto& namesake : catalog().items.select(*workspace, isNamesake + u" AND " + isOfType(catalog(), type)))
-    if (!place || !isReplicatedDataset(type) || describeSameDataset(item, *namesake))
-      throw Failure(error::ItemPathExists, name.str());
+    if (!mayShareName || haveSameReplicationId(item, *namesake)) throw Failure(error::ItemPathExists, name.str());
 }
 
 // Returns the relationship that places the item into a container, and sets the item's path.
 Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogItem& item) {
-  Ref<ICatalogItem> holder;
-  if (container == Guid{}) check(catalog().GetRootFolder(holder.out()));
-  // The row of the root folder may be gone, too.
-  const Guid origin = holder ? ask(*holder, &ICatalogItem::get_UUID) : container;
-  check(catalog().GetItem(origin, holder.out()));
+  const Ref<ICatalogItem> holder = container == Guid{} ? catalog().rootFolder() : catalog().findItem(container);
+  if (!holder) throw Failure(error::ItemNotFound, u"The container does not exist.");
   const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
-  check(item.put_Path(BString(pathIn(path.view(), name.view()))));
+  check(item.put_Path(
+      BString(MerivalUtil::MakePath(path.empty() ? GdbCatalogUtil::GetRootFolderPath() : path.view(), name.view()))));
   return newRelationship(
       {.type = containmentType(ask(*holder, &ICatalogItem::get_Type), ask(item, &ICatalogItem::get_Type)),
-       .origin = origin,
+       .origin = ask(*holder, &ICatalogItem::get_UUID),
        .isVisible = ask(item, &ICatalogItem::get_Visible) != VARIANT_FALSE});
 }
 
 Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
   CatalogChange change(catalog());
   const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
-  ask(source, &ICatalogItem::get_Documentation);  // read it now: the copy could not find it by its new UUID
+  ask(source, &ICatalogItem::get_Documentation);  // read it now: the source gets another UUID below
   const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
   const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
   requireNoNamesake(*item, place.get());
@@ -118,8 +123,6 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
   StoredIds ids;
   if (kept == Keeping::BothIds) ids.objectId = ask(source, &ICatalogItem::get_ObjectID);
   if (kept != Keeping::Nothing) ids.uuid = ask(source, &ICatalogItem::get_UUID);
-  if (ids.uuid != Guid{} && catalog().items.first(change.workspace(), equals(c_fnCatalogItemsUUID, ids.uuid)))
-    throw Failure(E_INVALIDARG, u"There is an item with this UUID.");
   ids = catalog().items.insert(change.workspace(), *item, ids);
   if (place) {
     check(place->put_DestID(ids.uuid));
@@ -150,10 +153,8 @@ void CatalogEdits::requireNewPair(ICatalogRelationship& relationship, const Guid
                                                    equals(c_fnCatalogRelationshipsOriginID, origin) + u" AND " +
                                                        equals(c_fnCatalogRelationshipsDestID, destination));
   if (other && ask(*other, &ICatalogRelationship::get_UUID) != uuid) throw Failure(error::ItemRelationshipExists);
-  for (const Guid& end : {origin, destination}) {
-    Ref<ICatalogItem> item;
-    check(catalog().GetItem(end, item.out()));
-  }
+  for (const Guid& end : {origin, destination})
+    if (!catalog().findItem(end)) throw Failure(error::ItemNotFound, u"An end of the relationship does not exist.");
 }
 
 HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept {

@@ -2,7 +2,7 @@
 //
 //   ElementItems(edits).add(featureDataset, folder);  // with its classes, topologies and relationship classes
 //
-// If a step fails, the items that were added before stay.
+// If a step fails, the caller has to roll back the items that were added before.
 #pragma once
 
 #include <map>

@@ -15,7 +15,7 @@ auto valuesOf(std::vector<Value> described, Make make) {
   return values;
 }
 
-// Returns the newer types that the table lacks.
+// Returns the types that the table lacks.
 template <class I, class Value>
 std::vector<Value> missingIn(const CatalogTable<I>& table, IWorkspace& workspace, std::vector<Value> wanted) {
   std::vector<Guid> uuids;
@@ -25,35 +25,31 @@ std::vector<Value> missingIn(const CatalogTable<I>& table, IWorkspace& workspace
   return wanted;
 }
 
+void addBuiltinTypes(CatalogState& catalog, BuiltinTypes wanted) {
+  CatalogChange change(catalog);
+  IWorkspace& workspace = change.workspace();
+  catalog.itemTypes.insertAll(workspace,
+                              valuesOf(missingIn(catalog.itemTypes, workspace, builtinItemTypes(wanted)), newItemType));
+  catalog.relationshipTypes.insertAll(
+      workspace,
+      valuesOf(missingIn(catalog.relationshipTypes, workspace, builtinRelationshipTypes(wanted)), newRelationshipType));
+  change.commit();
+  catalog.cache.typesChanged();
+}
+
 // A catalog that cannot be written now is used as it is.
 bool isTolerated(HRESULT result) noexcept {
   return result == E_FAIL || result == E_ACCESSDENIED || result == error::ReadOnly || result == error::LockRefused;
 }
 
+// Most catalogs have the newer types, and are opened without locking the workspace.
 void addNewerTypes(CatalogState& catalog) {
   const auto workspace = catalog.workspace();
-  auto itemTypes = missingIn(catalog.itemTypes, *workspace, builtinItemTypes(BuiltinTypes::Newer));
-  auto relationshipTypes =
-      missingIn(catalog.relationshipTypes, *workspace, builtinRelationshipTypes(BuiltinTypes::Newer));
-  if (itemTypes.empty() && relationshipTypes.empty()) return;
-  const HRESULT result = guard([&] {
-    CatalogChange change(catalog);
-    catalog.itemTypes.insertAll(*workspace, valuesOf(std::move(itemTypes), newItemType));
-    catalog.relationshipTypes.insertAll(*workspace, valuesOf(std::move(relationshipTypes), newRelationshipType));
-    change.commit();
-    catalog.cache.typesChanged();
-  });
-  if (!isTolerated(result)) check(result);
-}
-
-void populate(CatalogState& catalog, bool all) {
-  const BuiltinTypes wanted = all ? BuiltinTypes::All : BuiltinTypes::Core;
-  CatalogChange change(catalog);
-  catalog.itemTypes.insertAll(change.workspace(), valuesOf(builtinItemTypes(wanted), newItemType));
-  catalog.relationshipTypes.insertAll(change.workspace(),
-                                      valuesOf(builtinRelationshipTypes(wanted), newRelationshipType));
-  change.commit();
-  catalog.cache.typesChanged();
+  if (missingIn(catalog.itemTypes, *workspace, builtinItemTypes(BuiltinTypes::Newer)).empty() &&
+      missingIn(catalog.relationshipTypes, *workspace, builtinRelationshipTypes(BuiltinTypes::Newer)).empty())
+    return;
+  const HRESULT result = guard([&] { addBuiltinTypes(catalog, BuiltinTypes::Newer); });
+  check(isTolerated(result) ? SetErrorInfo(0, nullptr) : result);
 }
 
 // Every table is tried. A table that does not exist is empty already.
@@ -75,24 +71,22 @@ HRESULT CatalogInternals::Create(IWorkspace* workspace, BSTR name, int32_t allTy
     catalog().attach(*workspace, view(name));
     CatalogChange change(catalog());
     for (const CatalogTableBase* table : catalog().tables()) table->define(*workspace);
-    populate(catalog(), allTypes != 0);
+    addBuiltinTypes(catalog(), allTypes ? BuiltinTypes::All : BuiltinTypes::Core);
     change.commit();
   });
 }
 
 HRESULT CatalogInternals::PopulateBuiltinTypes(VARIANT_BOOL all) noexcept {
-  return attempt<ICatalogDatasetImpl>([&] { populate(catalog(), all != VARIANT_FALSE); });
+  return attempt<ICatalogDatasetImpl>(
+      [&] { addBuiltinTypes(catalog(), all ? BuiltinTypes::All : BuiltinTypes::Core); });
 }
 
-// The root folder is the folder that no other item contains.
 HRESULT CatalogInternals::Init(IWorkspace* workspace, BSTR name) noexcept {
   if (!workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   const HRESULT result = attempt<ICatalogDatasetImpl>([&] {
     catalog().attach(*workspace, view(name));
     addNewerTypes(catalog());
-    catalog().rootFolder = catalog().items.first(
-        *workspace, equals(u"Type", kFolderItemType) + u" AND NOT EXISTS (SELECT 1 FROM " +
-                        catalog().relationships.name() + u" WHERE DestID = " + catalog().items.name() + u".UUID)");
+    catalog().rootFolder();  // fails if there is no table of items
   });
   if (result == error::TableNotFound) static_cast<void>(SetErrorInfo(0, nullptr));  // there is no catalog yet
   return result;
@@ -103,7 +97,8 @@ HRESULT CatalogInternals::InitFromCatalog(ICatalogDatasetImpl* other, IWorkspace
   return attempt<ICatalogDatasetImpl>([&] {
     catalog().attach(*workspace, view(name));
     addNewerTypes(catalog());
-    catalog().rootFolder = ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder);
+    catalog().rootFolderId =
+        ask(*ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
   });
 }
 
@@ -113,14 +108,13 @@ HRESULT CatalogInternals::CreateRootFolder(int32_t objectId) noexcept {
     CatalogChange change(catalog());
     const StoredIds ids =
         catalog().items.insert(change.workspace(), *folder, {.objectId = objectId < 1 ? -1 : objectId});
-    catalog().rootFolder = catalog().items.first(change.workspace(), equals(u"UUID", ids.uuid));
     change.commit();
+    catalog().rootFolderId = ids.uuid;
     catalog().cache.ReplaceItem(ids.uuid);
   });
 }
 
 HRESULT CatalogInternals::TruncateTables() noexcept {
-  catalog().rootFolder = nullptr;
   return emptyTables(catalog(),
                      {&catalog().itemTypes, &catalog().relationshipTypes, &catalog().items, &catalog().relationships});
 }
@@ -128,7 +122,6 @@ HRESULT CatalogInternals::TruncateTypeTables() noexcept {
   return emptyTables(catalog(), {&catalog().itemTypes, &catalog().relationshipTypes});
 }
 HRESULT CatalogInternals::TruncateItemTables() noexcept {
-  catalog().rootFolder = nullptr;
   return emptyTables(catalog(), {&catalog().items, &catalog().relationships});
 }
 

@@ -110,7 +110,7 @@ void remember(TableNames& tables, std::u16string_view name, const Guid& uuid) {
 }
 
 // Tables, and the relationship classes that have one.
-std::u16string hasContingentValues(CatalogState& catalog, std::u16string_view name) {
+std::u16string canHaveContingentValues(CatalogState& catalog, std::u16string_view name) {
   return isNamed(name) + u" AND (" + isOfType(catalog, kAbstractTableItemType) + u" OR " +
          equals(c_fnCatalogItemsType, kRelationshipClassItemType) + u" AND " +
          equals(c_fnCatalogItemsDatasetSubtype2, 1) + u")";
@@ -261,10 +261,10 @@ HRESULT CatalogInternals::GetTableItemUUID(BSTR table, Guid* uuid) noexcept {
     check(queryOrThrow<IWorkspaceTableNaming>(workspace)->QualifyDatasetName(table, name.out()));
     TableNames& known = catalog().tableNames;
     if (const auto found = known.uuids.find(name.str()); found != known.uuids.end()) return found->second;
-    const auto item = namedItem(catalog(), kAbstractTableItemType, name.view(), c_fnCatalogItemsUUID);
+    const auto item = namedItem(catalog(), kAbstractTableItemType, name.view(), u"UUID,Name");
     if (!item) throw Failure(error::ItemNotFound, name.str());
     const Guid found = ask(*item, &ICatalogItem::get_UUID);
-    remember(known, name.view(), found);
+    remember(known, ask(*item, &ICatalogItem::get_Name).view(), found);
     return found;
   });
 }
@@ -320,7 +320,7 @@ HRESULT CatalogInternals::GetContingentValues(BSTR table, IByteBufferStream** va
         fieldIndex(*catalog().items.open(*catalog().workspace()), c_fnCatalogItemsItemContingentValues);
     if (column < 0) return nullptr;  // the catalog of an older release
     Variant stored;
-    if (!readFirst(catalog(), hasContingentValues(catalog(), view(table)), c_fnCatalogItemsItemContingentValues,
+    if (!readFirst(catalog(), canHaveContingentValues(catalog(), view(table)), c_fnCatalogItemsItemContingentValues,
                    [&](IRow& row) { check(row.get_Value(column, stored.out())); }))
       throw Failure(error::ItemNotFound, std::u16string(view(table)));
     auto stream = query<IByteBufferStream>(stored.vt == VT_UNKNOWN ? stored.punkVal : nullptr);
@@ -331,6 +331,9 @@ HRESULT CatalogInternals::GetContingentValues(BSTR table, IByteBufferStream** va
 HRESULT CatalogInternals::SetContingentValues(BSTR table, const VARIANT* values) noexcept {
   if (view(table).empty() || !values) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   return attempt<ICatalogDatasetImpl>([&] {
+    const std::u16string isSought = canHaveContingentValues(catalog(), view(table));
+    if (!firstItem(catalog(), isSought, c_fnCatalogItemsUUID))
+      throw Failure(error::ItemNotFound, std::u16string(view(table)));
     const Ref<IWorkspace> workspace = catalog().workspace();
     const Ref<ITable> items = catalog().items.open(*workspace);
     int32_t column = fieldIndex(*items, c_fnCatalogItemsItemContingentValues);
@@ -342,8 +345,7 @@ HRESULT CatalogInternals::SetContingentValues(BSTR table, const VARIANT* values)
     }
     const Ref<IRowBuffer> row = ask(*items, &ITable::CreateRowBuffer);
     check(row->put_Value(column, values));
-    const auto filter = newFilter(c_fnCatalogItemsItemContingentValues, hasContingentValues(catalog(), view(table)));
-    check(items->UpdateSearchedRows(filter.get(), row.get()));
+    check(items->UpdateSearchedRows(newFilter(c_fnCatalogItemsItemContingentValues, isSought).get(), row.get()));
   });
 }
 

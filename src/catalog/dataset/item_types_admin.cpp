@@ -34,7 +34,7 @@ HRESULT CatalogItemTypesAdmin::AddItemType(BSTR name, const Guid& uuid, const Gu
     if (uuid == Guid{} || parent == Guid{}) throw Failure(E_INVALIDARG, u"An item type needs a UUID and a parent.");
     const auto added = newItemType({.uuid = uuid, .parent = parent, .name = std::u16string(view(name))});
     CatalogChange change(catalog());
-    catalog().itemTypes.insert(change.workspace(), *added);
+    catalog().itemTypes.insert(change.workspace(), *added, {.uuid = uuid});
     change.commit();
     catalog().cache.typesChanged();
     return added;

@@ -92,13 +92,20 @@ std::vector<Ref<I>> find(CatalogState& catalog, const CatalogTable<I>& table, IQ
   check(CoCreateGuid(&id));
   const std::u16string queryId = FormatGuidString(id);
   check(portion->put_QueryID(BString(queryId)));
-  catalog.pagedSearches.emplace(queryId, std::move(paged));
+  catalog.pagedSearches.add(queryId, std::move(paged));
   return page;
 }
 
 template <class I>
 auto list(CatalogState& catalog, const CatalogTable<I>& table, std::u16string_view where, const ListOptions& options) {
   return portionOf(collectionOf(find(catalog, table, *newFilter(options.fields, where), options.portion)));
+}
+
+// The cache returns whole lists, so a client that asks for the next page gets none.
+template <class I>
+auto wholeList(const std::vector<Ref<I>>& values, const ListOptions& options) {
+  if (options.portion) check(options.portion->put_QueryID(nullptr));
+  return portionOf(collectionOf(values));
 }
 
 // Returns the items in the order of the ids, and null for those that are not cached.
@@ -118,14 +125,13 @@ bool isKnown(vornRelationshipDirection direction) {
 }  // namespace
 
 Ref<ICatalogItemsResultPortion> itemsOfType(CatalogState& catalog, const Guid& type, const ListOptions& options) {
-  if (const auto cached = catalog.cache.GetItemsOfType(type, !options.withHidden))
-    return portionOf(collectionOf(*cached));
+  if (const auto cached = catalog.cache.GetItemsOfType(type, !options.withHidden)) return wholeList(*cached, options);
   return list(catalog, catalog.items, bothClauses(isOfType(catalog, type), visibility(options)), options);
 }
 
 Ref<ICatalogItemsResultPortion> childItems(CatalogState& catalog, const Guid& container, const ListOptions& options) {
   if (const auto cached = catalog.cache.GetContainedItems(container, !options.withHidden))
-    return portionOf(collectionOf(*cached));
+    return wholeList(*cached, options);
   return list(catalog, catalog.items, bothClauses(isContainedIn(catalog, {container}), visibility(options)), options);
 }
 
@@ -134,7 +140,7 @@ Ref<ICatalogItemsResultPortion> relatedItems(CatalogState& catalog, const Guid& 
                                              std::optional<Guid> itemType, const ListOptions& options) {
   if (const auto cached =
           catalog.cache.GetRelatedItems(item, direction, relationshipType, itemType, !options.withHidden))
-    return portionOf(collectionOf(*cached));
+    return wholeList(*cached, options);
   std::u16string where;
   if (isKnown(direction)) where = isRelatedTo(catalog, item, direction, relationshipType);
   if (isKnown(direction) && itemType) where = bothClauses(where, isOfType(catalog, *itemType));
@@ -158,25 +164,25 @@ Ref<ICatalogItemsResultPortion> matchingItems(CatalogState& catalog, IQueryFilte
   std::erase(items, nullptr);
   const auto others = readByIds(*workspace, catalog.items, formOf(*own).get(), missing);
   items.insert(items.end(), others.begin(), others.end());
-  return portionOf(collectionOf(items));
+  return wholeList(items, options);
 }
 
 Ref<ICatalogItemsResultPortion> nextItems(CatalogState& catalog, IResultPortionInfo* portion) {
   if (catalog.pagedSearches.empty()) return nullptr;
   if (!portion) throw Failure(E_INVALIDARG);
   const BString id = ask(*portion, &IResultPortionInfo::get_QueryID);
-  const auto search = catalog.pagedSearches.find(id.str());
-  if (search == catalog.pagedSearches.end()) throw Failure(error::ItemNotFound, u"There is no search with this id.");
-  if (!search->second.findsItems) throw Failure(E_INVALIDARG, u"The search does not find items.");
-  return portionOf(collectionOf(readPage(*catalog.workspace(), catalog.items, search->second, *portion)));
+  if (id.empty()) return nullptr;
+  const PagedSearch* search = catalog.pagedSearches.find(id.view());
+  if (!search) throw Failure(error::ItemNotFound, u"There is no search with this id.");
+  if (!search->findsItems) throw Failure(E_INVALIDARG, u"The search does not find items.");
+  return portionOf(collectionOf(readPage(*catalog.workspace(), catalog.items, *search, *portion)));
 }
 
 Ref<ICatalogRelationshipsResultPortion> relationshipsOfItem(CatalogState& catalog, const Guid& item,
                                                             vornRelationshipDirection direction,
                                                             const ListOptions& options) {
   if (!options.withHidden)
-    if (const auto cached = catalog.cache.GetRelationshipsOfItem(item, direction))
-      return portionOf(collectionOf(*cached));
+    if (const auto cached = catalog.cache.GetRelationshipsOfItem(item, direction)) return wholeList(*cached, options);
   const std::u16string fromOrigin = equals(c_fnCatalogRelationshipsOriginID, item);
   const std::u16string fromDestination = equals(c_fnCatalogRelationshipsDestID, item);
   std::u16string where;
@@ -189,14 +195,14 @@ Ref<ICatalogRelationshipsResultPortion> relationshipsOfItem(CatalogState& catalo
 Ref<ICatalogRelationshipsResultPortion> relationshipsOfType(CatalogState& catalog, const Guid& type,
                                                             const ListOptions& options) {
   if (!options.withHidden)
-    if (const auto cached = catalog.cache.GetRelationshipsOfType(type)) return portionOf(collectionOf(*cached));
+    if (const auto cached = catalog.cache.GetRelationshipsOfType(type)) return wholeList(*cached, options);
   const std::u16string where = equals(c_fnCatalogRelationshipsType, type);
   return list(catalog, catalog.relationships, bothClauses(where, visibility(options)), options);
 }
 
 Ref<ICatalogItemTypesResultPortion> childItemTypes(CatalogState& catalog, const Guid& type,
                                                    const ListOptions& options) {
-  if (const auto cached = catalog.cache.GetChildItemTypes(type)) return portionOf(collectionOf(*cached));
+  if (const auto cached = catalog.cache.GetChildItemTypes(type)) return wholeList(*cached, options);
   return list(catalog, catalog.itemTypes, equals(c_fnCatalogItemTypesParentTypeID, type), options);
 }
 

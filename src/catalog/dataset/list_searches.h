@@ -22,7 +22,7 @@ Ref<ICatalogItemsResultPortion> relatedItems(CatalogState& catalog, const Guid& 
                                              vornRelationshipDirection direction, const Guid& relationshipType,
                                              std::optional<Guid> itemType, const ListOptions& options);
 Ref<ICatalogItemsResultPortion> matchingItems(CatalogState& catalog, IQueryFilter* filter, const ListOptions& options);
-// Returns null if no search was started in pages.
+// Returns null if no search was started in pages, or if the first page had the whole list.
 Ref<ICatalogItemsResultPortion> nextItems(CatalogState& catalog, IResultPortionInfo* portion);
 
 Ref<ICatalogRelationshipsResultPortion> relationshipsOfItem(CatalogState& catalog, const Guid& item,

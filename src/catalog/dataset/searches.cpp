@@ -12,10 +12,11 @@
 #include "catalog/trees/parent_index.h"
 #include "catalog/values/new_values.h"
 #include "core/sql/sql.h"
+#include "core/workspace/catalog_path.h"
 #include "core/workspace/catalog_tables.h"
 #include "framework/text/text.h"
-#include "framework/text/upper_case.h"
 #include "platform/answer.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn::catalog {
 namespace {
@@ -28,25 +29,23 @@ Ref<I> required(Ref<I> found, std::u16string_view sought = {}) {
   return found;
 }
 
-// Ignores case, without an index.
-std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = " + sqlText(MakeUpper(name)); }
+// Ignores the case of ASCII letters. There is no index for this.
+std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = UPPER(" + sqlText(name) + u")"; }
 
 // The names in a path, from the outermost container to the item.
 std::vector<std::u16string> namesIn(std::u16string_view path) {
   std::vector<std::u16string> names;
-  while (!path.empty()) {
-    const size_t end = std::min(path.find(u'\\'), path.size());
-    if (end > 0) names.emplace_back(path.substr(0, end));
-    path.remove_prefix(std::min(end + 1, path.size()));
-  }
+  for (GPCatalogPath rest(path); !rest.GetFile().empty(); rest = GPCatalogPath(rest.GetPath()))
+    names.emplace_back(rest.GetFile());
+  std::ranges::reverse(names);
   return names;
 }
 
 // Follows the path from the root folder, one level in each query.
-Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& type, const std::vector<std::u16string>& names,
-                             std::u16string_view path) {
+Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid& type,
+                             const std::vector<std::u16string>& names, std::u16string_view path) {
   const Ref<IWorkspace> workspace = catalog.workspace();
-  std::vector<Guid> containers{ask(*catalog.rootFolder, &ICatalogItem::get_UUID)};
+  std::vector<Guid> containers{root};
   for (size_t level = 0; level + 1 < names.size(); ++level) {
     const auto found =
         catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContainedIn(catalog, containers));
@@ -75,10 +74,7 @@ std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, 
 // --- Single objects ---------------------------------------------------------------------------------
 
 HRESULT CatalogSearches::GetItem(const Guid& uuid, ICatalogItem** item) noexcept {
-  return produce<ICatalogSearch>(item, [&] {
-    if (auto cached = catalog().cache.FindItem(uuid)) return *cached;
-    return required(catalog().items.first(*catalog().workspace(), equals(c_fnCatalogItemsUUID, uuid)));
-  });
+  return produce<ICatalogSearch>(item, [&] { return required(catalog().findItem(uuid)); });
 }
 
 HRESULT CatalogSearches::GetRelationship(const Guid& uuid, ICatalogRelationship** relationship) noexcept {
@@ -115,12 +111,13 @@ HRESULT CatalogSearches::GetItemByPhysicalName(const Guid& type, BSTR name, ICat
 HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept {
   return produce<ICatalogSearch>(item, [&] {
     if (view(path).empty()) throw Failure(E_INVALIDARG);
-    const Ref<ICatalogItem> root = required(catalog().rootFolder, view(path));
+    const Ref<ICatalogItem> root = required(catalog().rootFolder(), view(path));
     if (FoldCaseEqual()(ask(*root, &ICatalogItem::get_Path).view(), view(path))) return root;
     const std::vector<std::u16string> names = namesIn(view(path));
     if (names.empty()) throw Failure(error::ItemNotFound, std::u16string(view(path)));
-    const auto cached = catalog().cache.FindItemsByPath(names, type);
-    if (!cached) return required(findByPath(catalog(), type, names, view(path)));
+    const Guid rootId = ask(*root, &ICatalogItem::get_UUID);
+    const auto cached = catalog().cache.FindItemsByPath(rootId, names, type);
+    if (!cached) return required(findByPath(catalog(), rootId, type, names, view(path)));
     if (cached->size() > 1) throw Failure(error::InvalidCatalogPath);
     return required(cached->empty() ? nullptr : cached->front());
   });
@@ -128,37 +125,44 @@ HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem
 
 HRESULT CatalogSearches::GetItemType(const Guid& type, ICatalogItemType** itemType) noexcept {
   return produce<ICatalogSearch>(itemType, [&] {
-    if (auto cached = catalog().cache.FindItemType(type)) return required(*cached);
-    return required(catalog().itemTypes.first(*catalog().workspace(), equals(c_fnCatalogItemTypesUUID, type)));
+    const auto cached = catalog().cache.FindItemType(type);
+    const auto found =
+        cached ? *cached : catalog().itemTypes.first(*catalog().workspace(), equals(c_fnCatalogItemTypesUUID, type));
+    return found ? found : throw Failure(error::ItemNotFound, u"ItemType: " + FormatGuidString(type));
   });
 }
 
 HRESULT CatalogSearches::GetRelationshipType(const Guid& type, ICatalogRelationshipType** relationshipType) noexcept {
   return produce<ICatalogSearch>(relationshipType, [&] {
-    if (auto cached = catalog().cache.FindRelationshipType(type)) return required(*cached);
-    return required(
-        catalog().relationshipTypes.first(*catalog().workspace(), equals(c_fnCatalogRelationshipTypesUUID, type)));
+    const auto cached = catalog().cache.FindRelationshipType(type);
+    const auto found = cached ? *cached
+                              : catalog().relationshipTypes.first(*catalog().workspace(),
+                                                                  equals(c_fnCatalogRelationshipTypesUUID, type));
+    return found ? found : throw Failure(error::ItemNotFound, u"RelationshipType: " + FormatGuidString(type));
   });
 }
 
 HRESULT CatalogSearches::GetItemTypeByName(BSTR name, ICatalogItemType** type) noexcept {
   if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(type, [&] {
-    if (auto cached = catalog().cache.FindItemTypeByName(view(name))) return required(*cached, view(name));
-    return required(catalog().itemTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+    const auto cached = catalog().cache.FindItemTypeByName(view(name));
+    const auto found = cached ? *cached : catalog().itemTypes.first(*catalog().workspace(), isNameEqualTo(view(name)));
+    return found ? found : throw Failure(error::ItemNotFound, u"ItemType: " + std::u16string(view(name)));
   });
 }
 
 HRESULT CatalogSearches::GetRelationshipTypeByName(BSTR name, ICatalogRelationshipType** type) noexcept {
   if (view(name).empty()) return refuse<ICatalogSearch>(E_INVALIDARG);
   return produce<ICatalogSearch>(type, [&] {
-    if (auto cached = catalog().cache.FindRelationshipTypeByName(view(name))) return required(*cached, view(name));
-    return required(catalog().relationshipTypes.first(*catalog().workspace(), isNameEqualTo(view(name))), view(name));
+    const auto cached = catalog().cache.FindRelationshipTypeByName(view(name));
+    const auto found =
+        cached ? *cached : catalog().relationshipTypes.first(*catalog().workspace(), isNameEqualTo(view(name)));
+    return found ? found : throw Failure(error::ItemNotFound, u"RelationshipType: " + std::u16string(view(name)));
   });
 }
 
 HRESULT CatalogSearches::GetRootFolder(ICatalogItem** folder) noexcept {
-  return produce<ICatalogSearch>(folder, [&] { return required(catalog().rootFolder); });
+  return produce<ICatalogSearch>(folder, [&] { return required(catalog().rootFolder()); });
 }
 
 HRESULT CatalogSearches::GetRelationshipByEnds(const Guid& type, const Guid& origin, const Guid& destination,

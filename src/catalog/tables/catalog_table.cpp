@@ -137,6 +137,8 @@ StoredIds CatalogTableBase::insertRow(ITable& table, ICursor& rows, IUnknown& va
 }
 
 StoredIds CatalogTableBase::insert(IWorkspace& workspace, IUnknown& value, StoredIds ids) const {
+  if (ids.uuid != Guid() && firstValue(workspace, equals(c_fnCatalogItemsUUID, ids.uuid)))
+    throw Failure(E_INVALIDARG, u"The UUID is in use.");
   const Ref<ITable> table = open(workspace);
   locateFields(*table);
   Ref<ICursor> rows;

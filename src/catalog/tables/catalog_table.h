@@ -41,7 +41,7 @@ class CatalogTableBase {
   void read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const;
   Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;  // the row must come from `read`
 
-  // Sets the ids in the value.
+  // Sets the ids in the value. Throws E_INVALIDARG if there is a row with the given UUID.
   StoredIds insert(IWorkspace& workspace, IUnknown& value, StoredIds ids = {}) const;
   // Writes only what the value knows. Returns false if there is no such row.
   bool update(IWorkspace& workspace, const Guid& uuid, IUnknown& value) const;
@@ -81,7 +81,8 @@ class CatalogTable : public CatalogTableBase {
     read(workspace, where, {}, [&](IRow& row) { values.push_back(query<I>(valueOf(workspace, row))); });
     return values;
   }
-  void insertAll(IWorkspace& workspace, const std::vector<Ref<I>>& values) const {  // faster than one by one
+  // Faster than one by one. None may have a UUID that the table has.
+  void insertAll(IWorkspace& workspace, const std::vector<Ref<I>>& values) const {
     std::vector<IUnknown*> objects;
     for (const Ref<I>& value : values) objects.push_back(value.get());
     insertValues(workspace, objects);

@@ -138,7 +138,8 @@ void writeItem(IUnknown& value, RowChange& change) {
   const auto details = queryOrThrow<ICatalogItemImpl>(&value, E_INVALIDARG);
   const auto columns = query<ICatalogItemColumns>(&value);
   uint32_t known = columns ? ask(*columns, &ICatalogItemColumns::get_KnownColumns) : ~0u;
-  if (change.isNew) known |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn;
+  if (change.isNew)
+    known |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn | ShapeColumn | ItemInfoColumn;
   const auto write = [&](ItemColumns column, auto&& make) {
     if (known & column) change.set(itemColumn(column), make());
   };
@@ -166,13 +167,12 @@ void writeItem(IUnknown& value, RowChange& change) {
   write(Info2Column, [&] { return textOrNull(ask(*item, &ICatalogItem::get_DatasetInfo2)); });
   write(DefinitionColumn, [&] { return bytesOrNull(*details, &ICatalogItemImpl::get_DefinitionValue); });
   write(DocumentationColumn, [&] {
-    Variant document;
-    const HRESULT result = details->get_DocumentationValue(document.out());
-    if (result != E_NOINTERFACE) check(result);
-    return document.isNull() ? Variant::null() : document;
+    if (!ask(*item, &ICatalogItem::get_Documentation)) return Variant::null();
+    return ask(*details, &ICatalogItemImpl::get_DocumentationValue);  // fails unless it is an XML document
   });
   write(ItemInfoColumn, [&] { return bytesOrNull(*details, &ICatalogItemImpl::get_ItemInfoValue); });
   write(ShapeColumn, [&] {
+    if (!change.reference) return Variant::null();
     const Ref<IGeometry> footprint = footprintOf(ask(*details, &ICatalogItemImpl::get_Shape), *change.reference);
     return footprint ? Variant(footprint) : Variant::null();
   });

@@ -7,6 +7,7 @@
 #include <vorn/metadata.h>
 
 #include "core/metadata/document_type.h"
+#include "core/metadata/plain_metadata.h"
 #include "core/replicas/replica_items.h"
 #include "core/workspace/cancellation.h"
 #include "core/workspace/catalog.h"
@@ -33,7 +34,7 @@ Ref<IPropertySet> storedMetadataOf(IUnknown& object) {
   const Ref<IPropertySet> metadata = owner ? ask(*owner, &IMetadata::GetMetadata) : nullptr;
   if (!metadata) return nullptr;
   const auto document = query<IXmlPropertySet2>(metadata);
-  if (!document) throw Failure(E_NOINTERFACE, u"The stored metadata is not an XML document.");
+  if (!document) return documentOfMetadata(*metadata);
   if (ask(*document, &IXmlPropertySet::get_IsDirty)) return nullptr;  // it was created only now
 
   BString xml;

@@ -37,6 +37,13 @@ HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
   return Implements::Deserialize(data);
 }
 
+// The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name.
+HRESULT CatalogItem::put_Name(BSTR name) noexcept {
+  if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
+    RETURN_IF_FAILED(put_PhysicalName(nullptr));
+  return set(values_.name, name, catalog::NameColumn);
+}
+
 HRESULT CatalogItem::put_Visible(VARIANT_BOOL visible) noexcept {
   RETURN_IF_FAILED(catalog::checkVisibilityChange<ICatalogItem>(values_.uuid));
   return put_VisibleValue(visible);
@@ -87,8 +94,10 @@ HRESULT CatalogItem::GetFullDataElement(ITable* table, IUnknown** element) noexc
 HRESULT CatalogItem::get_DefinitionValue(VARIANT* bytes) noexcept { return catalog::lend(bytes, values_.definition); }
 
 HRESULT CatalogItem::get_Shape(IGeometry** shape) noexcept {
-  RETURN_IF_FAILED(answer(shape, values_.shape));
-  return values_.shape ? S_OK : S_FALSE;
+  return produce<ICatalogItem>(shape, [&] {
+    readLateColumns(catalog::ShapeColumn);
+    return values_.shape ? std::optional(values_.shape) : std::nullopt;
+  });
 }
 
 HRESULT CatalogItem::put_IsLink(VARIANT_BOOL isLink) noexcept {
@@ -114,12 +123,22 @@ bool CatalogItem::computeIsLink() {
 
 // --- Documentation and item information ------------------------------------------------------------
 
+// Keeps the values that were set before.
+void CatalogItem::readLateColumns(catalog::ItemColumns wanted) {
+  if (!values_.workspace || values_.known & wanted) return;
+  const catalog::LateColumns late = catalog::lateColumnsOf(*values_.workspace, values_.catalog, values_.uuid);
+  values_.workspace = nullptr;
+  if (!(values_.known & catalog::DocumentationColumn)) values_.documentation = late.documentation;
+  if (!(values_.known & catalog::ItemInfoColumn)) values_.itemInfo = late.itemInfo;
+  if (!(values_.known & catalog::ShapeColumn)) values_.shape = late.shape;
+}
+
 IPropertySet* CatalogItem::readDocumentation() {
-  if (values_.workspace) {
-    documentation_ = catalog::documentationOf(*values_.workspace, values_.catalog, values_.uuid);
-    values_.workspace = nullptr;
-    // A client may change the document, and then update the item.
-    if (documentation_) values_.known |= catalog::DocumentationColumn;
+  if (values_.known & catalog::DocumentationColumn) return documentation_.get();
+  readLateColumns(catalog::DocumentationColumn);
+  if (!values_.documentation.isNull()) {
+    documentation_ = catalog::readDocument(values_.documentation);
+    values_.known |= catalog::DocumentationColumn;  // a client may change the document, and then update the item
   }
   return documentation_.get();
 }
@@ -129,7 +148,6 @@ HRESULT CatalogItem::get_Documentation(IPropertySet** document) noexcept {
 }
 
 HRESULT CatalogItem::putref_Documentation(IPropertySet* document) noexcept {
-  values_.workspace = nullptr;
   return set(documentation_, Ref<IPropertySet>(document), catalog::DocumentationColumn);
 }
 
@@ -143,9 +161,9 @@ HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
 }
 
 HRESULT CatalogItem::get_ItemInfo(IItemInfo** info) noexcept {
-  RETURN_IF_FAILED(clearOut(info));
-  if (values_.itemInfo.isNull()) return S_FALSE;
-  return produce<ICatalogItem>(info, [&] {
+  return produce<ICatalogItem>(info, [&]() -> std::optional<Ref<IItemInfo>> {
+    readLateColumns(catalog::ItemInfoColumn);
+    if (values_.itemInfo.isNull()) return std::nullopt;
     const auto read = createOrThrow<IItemInfoImpl>(CLSID_ItemInfo);
     check(read->LoadItemInformationXml(catalog::readStoredText(values_.itemInfo), VARIANT_TRUE));
     return queryOrThrow<IItemInfo>(read);
@@ -161,6 +179,9 @@ HRESULT CatalogItem::putref_ItemInfo(IItemInfo* info) noexcept {
   });
 }
 
-HRESULT CatalogItem::get_ItemInfoValue(VARIANT* bytes) noexcept { return catalog::lend(bytes, values_.itemInfo); }
+HRESULT CatalogItem::get_ItemInfoValue(VARIANT* bytes) noexcept {
+  RETURN_IF_FAILED(guard([&] { readLateColumns(catalog::ItemInfoColumn); }));
+  return catalog::lend(bytes, values_.itemInfo);
+}
 
 }  // namespace vorn

@@ -23,7 +23,7 @@ class CatalogItem final
   HRESULT get_Type(Guid* type) noexcept override { return answer(type, values_.type); }
   HRESULT put_Type(const Guid& type) noexcept override { return set(values_.type, type, catalog::TypeColumn); }
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, values_.name); }
-  HRESULT put_Name(BSTR name) noexcept override { return set(values_.name, name, catalog::NameColumn); }
+  HRESULT put_Name(BSTR name) noexcept override;
   HRESULT get_PhysicalName(BSTR* name) noexcept override { return answer(name, values_.physicalName); }
   HRESULT put_PhysicalName(BSTR name) noexcept override {
     return set(values_.physicalName, name, catalog::PhysicalNameColumn);
@@ -85,8 +85,9 @@ class CatalogItem final
   }
 
   // These throw on a failure.
-  IUnknown& readElement();            // from the definition, unless it was read before
-  IPropertySet* readDocumentation();  // the same; null if there is none
+  void readLateColumns(catalog::ItemColumns wanted);  // unless that one is known
+  IUnknown& readElement();                            // from the definition, unless it was read before
+  IPropertySet* readDocumentation();                  // the same; null if there is none
   bool computeIsLink();
 
   catalog::ItemValues values_;

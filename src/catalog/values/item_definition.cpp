@@ -22,12 +22,13 @@ namespace {
 
 // --- Columns ---------------------------------------------------------------------------------------
 
-// Returns null for a known system without any coordinates.
 Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
   WKSEnvelope bounds;
+  check(extent->QueryWKSCoords(&bounds));
   const auto reference = ask(*extent, &IEnvelope::get_SpatialReference);
-  if (!reference || query<IUnknownCoordinateSystem>(reference)) {
-    // The dataset may be anywhere, so searches by location must always find it.
+  if (bounds.IsEmpty() || !reference || query<IUnknownCoordinateSystem>(reference)) {
+    // The dataset may be anywhere, so searches by location must always find it. This includes an empty dataset, because
+    // its item is not updated when it gets its first shapes.
     constexpr int32_t kWgs84 = 4326;
     Ref<ISpatialReference> world;
     check(createOrThrow<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kWgs84, world.out()));
@@ -37,8 +38,6 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
     check(everywhere->PutWKSCoords(&bounds));
     return everywhere;
   }
-  check(extent->QueryWKSCoords(&bounds));
-  if (bounds.IsEmpty()) return nullptr;
   if (bounds.Area() != 0) return extent;
   const double margin =
       ask(*queryOrThrow<ISpatialReferenceTolerance>(reference), &ISpatialReferenceTolerance::get_XYTolerance);
@@ -48,10 +47,8 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
 }
 
 Ref<IGeometry> footprintOf(const Ref<IEnvelope>& extent) {
-  const auto bounds = footprintBounds(extent);
-  if (!bounds) return nullptr;
   const auto polygon = createOrThrow<IPolygon>(CLSID_Polygon);
-  check(queryOrThrow<ISegmentFacet>(polygon)->SetRectangle(bounds.get()));
+  check(queryOrThrow<ISegmentFacet>(polygon)->SetRectangle(footprintBounds(extent).get()));
   check(polygon->SimplifyPolygon());
   return polygon;
 }

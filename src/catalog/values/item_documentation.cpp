@@ -10,19 +10,30 @@
 
 namespace vorn::catalog {
 
-Ref<IPropertySet> documentationOf(IName& workspace, std::u16string_view catalog, const Guid& item) {
+LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const Guid& item) {
   const auto opened = queryOrThrow<IWorkspace>(ask(workspace, &IName::Open));
   CatalogTableBase items(itemsForm);
   items.setCatalogName(catalog);
-  Ref<IXmlPropertySet2> document;
-  items.read(*opened, equals(c_fnCatalogItemsUUID, item), c_fnCatalogItemsDocumentation, [&](IRow& row) {
-    Variant xml;
-    check(row.get_Value(fieldIndexOf(*ask(row, &IRow::get_Fields), c_fnCatalogItemsDocumentation), xml.out()));
-    if (xml.isNull()) return;
-    document = createOrThrow<IXmlPropertySet2>(CLSID_XmlPropertySet);
-    check(document->LoadFromText(readStoredText(xml)));
+  LateColumns late;
+  items.read(*opened, equals(c_fnCatalogItemsUUID, item), u"Documentation,ItemInfo,Shape", [&](IRow& row) {
+    const Ref<IFields> fields = ask(row, &IRow::get_Fields);
+    const auto valueOf = [&](const char16_t* column) {
+      Variant value;
+      check(row.get_Value(fieldIndexOf(*fields, column), value.out()));
+      return value.isNull() ? Variant() : value;
+    };
+    late.documentation = valueOf(c_fnCatalogItemsDocumentation);
+    late.itemInfo = valueOf(c_fnCatalogItemsItemInfo);
+    if (const Variant shape = valueOf(c_fnCatalogItemsShape); shape.vt == VT_UNKNOWN)
+      late.shape = query<IGeometry>(shape.punkVal);
   });
-  return query<IPropertySet>(document);
+  return late;
+}
+
+Ref<IPropertySet> readDocument(const VARIANT& bytes) {
+  const auto document = createOrThrow<IXmlPropertySet2>(CLSID_XmlPropertySet);
+  check(document->LoadFromText(readStoredText(bytes)));
+  return queryOrThrow<IPropertySet>(document);
 }
 
 }  // namespace vorn::catalog

@@ -1,17 +1,25 @@
-// The metadata documents of catalog items.
+// The metadata documents of catalog items, and what else is read from their rows on demand.
 #pragma once
 
 #include <string_view>
 
 #include <vorn/collections.h>
+#include <vorn/geometry.h>
 #include <vorn/names.h>
 #include <vorn/ref.h>
 
 namespace vorn::catalog {
 
-// Reads the item's document from the table of its catalog. Returns null if it has none, or if the item is gone. Throws
-// on a failure.
-Ref<IPropertySet> documentationOf(IName& workspace, std::u16string_view catalog, const Guid& item);
+// The columns that searches leave out. They are empty if the row has no such value, or is gone.
+struct LateColumns {
+  Variant documentation{}, itemInfo{};  // VT_ARRAY | VT_UI1
+  Ref<IGeometry> shape{};
+};
+// Reads them from the table of the item's catalog. Throws on a failure.
+LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const Guid& item);
+
+// Returns the stored document. Throws on a failure.
+Ref<IPropertySet> readDocument(const VARIANT& bytes);
 
 // Returns the document without its XML declaration, if it begins with one.
 constexpr std::u16string_view withoutDeclaration(std::u16string_view xml) noexcept {

@@ -18,11 +18,11 @@ struct ItemValues {
   Guid uuid{}, type{};
   std::u16string name{}, physicalName{}, path{}, url{}, info1{}, info2{};
   int32_t subtype1 = -1, subtype2 = -1;
-  Variant definition{}, itemInfo{};  // VT_ARRAY | VT_UI1, or empty
+  Variant definition{}, itemInfo{}, documentation{};  // VT_ARRAY | VT_UI1, or empty
   Ref<IGeometry> shape{};
   bool isVisible = true;
   uint32_t known = 0;        // the ItemColumns that were read
-  Ref<IName> workspace{};    // opened to read the documentation on demand
+  Ref<IName> workspace{};    // opened to read the remaining columns on demand
   std::u16string catalog{};  // the name of the catalog that holds the item
 };
 Ref<ICatalogItem> newItem(ItemValues values);

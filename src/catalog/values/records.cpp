@@ -1,4 +1,7 @@
 // The nodes of trees, and the records that describe documentation.
+#include <utility>
+#include <vector>
+
 #include <vorn/catalog.h>
 #include <vorn/catalog_documentation.h>
 #include <vorn/class_ids.h>
@@ -16,6 +19,21 @@ class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_GdbNode, .name = u"GdbNode", .xmlType = u"Node"};
   static const DocumentForm<GdbNode> documentForm;
+
+  // The first node to be destroyed releases those below it in a loop, because recursion through a deep tree would
+  // exhaust the stack.
+  ~GdbNode() {
+    static thread_local std::vector<Ref<INodes>> released;
+    static thread_local bool isReleasing = false;
+    released.push_back(std::move(children_));
+    if (isReleasing) return;
+    isReleasing = true;
+    while (!released.empty()) {
+      const Ref<INodes> children = std::move(released.back());
+      released.pop_back();
+    }
+    isReleasing = false;
+  }
 
   VORN_READABLE(Ref<IXMLSerialize>, Object, object_, nullptr)
   VORN_OBJECT(INodes, Children, children_)

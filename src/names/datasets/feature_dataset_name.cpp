@@ -4,6 +4,7 @@
 #include <vorn/containers.h>
 #include <vorn/dataset_name_details.h>
 #include <vorn/enumerators.h>
+#include <vorn/errors.h>
 #include <vorn/workspace_extensions.h>
 
 #include "names/datasets/name_services.h"
@@ -132,7 +133,9 @@ class FdbFeatureDatasetName final
   Ref<IEnumDatasetName> catalogNames(IWorkspace* workspace) {
     Ref<ICatalogDatasetEnumImpl> names;
     check(create(CLSID_CatalogDatasetEnum, names));
-    check(names->Initialize(workspace, VARIANT_TRUE, static_cast<IDatasetName*>(this)));
+    const HRESULT result = names->Initialize(workspace, VARIANT_TRUE, static_cast<IDatasetName*>(this));
+    if (result == error::ItemNotFound) throw Failure(error::DatasetNotFound, name_);
+    check(result);
     return queryOrThrow<IEnumDatasetName>(names);
   }
 
