@@ -1,4 +1,4 @@
-// Gives a database a catalog, and finds datasets and a document of the host's own in it.
+// Upgrades an older database to one with a catalog, and finds its datasets and a folder of the host's own there.
 #include <vorn/catalog_upgrader.h>
 
 #include "town.h"
@@ -29,8 +29,13 @@ static int list(const Ref<ICatalogSearch>& catalog, const Guid& type) {
 }
 
 int main() {
-  // A new database has no catalog. The upgrade adds it in place, or changes nothing if it fails.
-  const auto workspace = town::build("build/catalog.db");
+  // A new database has a catalog, unless it is created like this.
+  const auto properties = make<IPropertySet>(CLSID_PropertySet);
+  const Variant no(u"false");
+  check(properties->SetProperty(BString(u"CATALOG"), &no));
+  const auto workspace = town::build("build/catalog.db", CLSID_LocalWorkspaceFactory, properties);
+
+  // The upgrade adds the catalog in place, or changes nothing if it fails.
   const auto upgrader = make<ICatalogUpgraderImpl>(CLSID_CatalogUpgrader);
   check(upgrader->putref_Workspace(workspace.get()));
   check(upgrader->CheckPrerequisites(VARIANT_TRUE));

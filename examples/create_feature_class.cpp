@@ -16,6 +16,7 @@ static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
 
 int main(int argumentCount, char** arguments) {
   const auto path = std::filesystem::absolute(argumentCount > 1 ? arguments[1] : "build/parks.db");
+  std::filesystem::create_directories(path.parent_path());
   for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path.string() + part);  // of the previous run
   const auto factory = make<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
   Ref<IWorkspace> workspace;

@@ -20,15 +20,16 @@ using namespace vorn;
 using host::as, host::check, host::make;
 
 // Creates a database file, in place of the one from the previous run, and opens it.
-inline Ref<IWorkspace> newWorkspace(const char* file, const Guid& factoryClass = CLSID_LocalWorkspaceFactory) {
+inline Ref<IWorkspace> newWorkspace(const char* file, const Guid& factoryClass = CLSID_LocalWorkspaceFactory,
+                                    const Ref<IPropertySet>& properties = {}) {
   const auto path = std::filesystem::absolute(file);
   std::filesystem::create_directories(path.parent_path());
   for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path.string() + part);
 
   const auto factory = make<IWorkspaceFactory>(factoryClass);
   Ref<IWorkspace> workspace;
-  check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
-                        nullptr));
+  check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), properties.get(),
+                        0, nullptr));
   check(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
   return workspace;
 }
@@ -92,8 +93,10 @@ inline Ref<ITable> openTable(const Ref<IWorkspace>& workspace, const char16_t* n
   return table;
 }
 
-inline Ref<IWorkspace> build(const char* file, const Guid& factoryClass = CLSID_LocalWorkspaceFactory) {
-  const auto workspace = newWorkspace(file, factoryClass);
+// Creates the database with both tables.
+inline Ref<IWorkspace> build(const char* file, const Guid& factoryClass = CLSID_LocalWorkspaceFactory,
+                             const Ref<IPropertySet>& properties = {}) {
+  const auto workspace = newWorkspace(file, factoryClass, properties);
   const auto species =
       newTable(workspace, u"Species", {newField(u"Code", vornFieldTypeString), newField(u"Name", vornFieldTypeString)});
   addRow(species, {u"QURO", u"English oak"});
