@@ -1,9 +1,11 @@
-// A tour of the library from a host program: it creates a database of a town's trees, fills it, searches it and
-// edits it. Every object is created by class id and used through its interfaces.
+// A tour of the library from a host program: it creates a database of a town's trees, fills it, searches it, joins it
+// to another table and edits it. Every object is created by class id and used through its interfaces.
 #include <cmath>
 #include <random>
 
 #include <vorn/geometry.h>
+#include <vorn/joined_tables.h>
+#include <vorn/memory_relationships.h>
 #include <vorn/validation.h>
 #include <vorn/workspace.h>
 
@@ -185,18 +187,69 @@ static void show(const Ref<IFeatureClass>& trees, const std::string& question, c
   table.print();
 }
 
+// --- A join -------------------------------------------------------------------------------------------------
+
+// Creates a table of the regions that the species come from, and reads it together with the trees.
+static void showOrigins(const Ref<IWorkspace>& workspace, const Ref<IFeatureClass>& trees) {
+  const auto fields = make<IFieldsEdit>(CLSID_Fields);
+  for (const auto& field : {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString),
+                            newField(u"Region", vornFieldTypeString)})
+    check(fields->AddField(field.get()));
+  Ref<ITable> origins;
+  check(as<IWorkspaceOpen>(workspace)->CreateTable(BString(u"Origins"), fields.get(), nullptr, nullptr, nullptr,
+                                                   origins.out()));
+  check(workspace->ExecuteSQL(
+      BString(u"INSERT INTO Origins (Code, Region) VALUES ('ACPL', 'Europe'), "
+              u"('AEHI', 'Balkans'), ('QURO', 'Europe'), ('TICO', 'Europe'), ('GIBI', 'China')")));
+
+  Ref<IRelationshipClass> treesOfOrigin;
+  check(make<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+            ->Open(BString(u"TreesOfOrigin"), as<IObjectClass>(origins).get(), BString(u"Code"), trees.get(),
+                   BString(u"Species"), nullptr, nullptr, vornRelCardinalityOneToMany, treesOfOrigin.out()));
+  Ref<IRelQueryTable> joined;  // one row for each tree, because the class is followed backwards
+  check(make<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+            ->Open(treesOfOrigin.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_FALSE,
+                   joined.out()));
+
+  title("Trees of more than 37.8 metres from outside Europe, joined to their origins");
+  console::Table table({"Tree", "Height", "Region"});
+  const auto filter =
+      where(u"Trees.Height > 37.8 AND Origins.Region <> 'Europe'", make<IQueryFilter>(CLSID_QueryFilter));
+  Ref<ICursor> cursor;
+  check(as<ITable>(joined)->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+  const int32_t height = indexOf(as<ITable>(joined), u"Trees.Height");
+  const int32_t region = indexOf(as<ITable>(joined), u"Origins.Region");
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
+    int64_t oid = 0;
+    Variant metres, name;
+    check(row->get_OID(&oid));
+    check(row->get_Value(height, metres.out()));
+    check(row->get_Value(region, name.out()));
+    table.add({std::to_string(oid), textOf(metres), textOf(name)});
+  }
+  table.print();
+}
+
 // --- Edits ----------------------------------------------------------------------------------------------
 
-// Prunes the tallest ginkgos by a tenth, and deletes two other trees.
+static std::string countOf(const Ref<IFeatureClass>& trees) {
+  int64_t count = 0;
+  check(trees->FeatureCount(nullptr, &count));
+  return std::to_string(count);
+}
+
+// Prunes the tallest ginkgos by a tenth, fells two other trees, and takes back a mistake.
 static void edit(const Ref<IWorkspace>& workspace, const Ref<IFeatureClass>& trees) {
   const int32_t height = indexOf(trees, u"Height");
   Ref<IFeatureCursor> cursor;
   Ref<IFeature> tree;
 
+  // Each operation of an edit session can be undone until the session is saved.
+  const auto session = as<IWorkspaceEdit>(workspace);
+  check(session->StartEditing());
+  check(session->StartEditOperation());
   const auto tall = where(u"Species = 'GIBI' AND Height > 37.5", make<IQueryFilter>(CLSID_QueryFilter));
   check(trees->Search(tall.get(), VARIANT_FALSE, cursor.out()));
-  const auto transactions = as<ITransactions>(workspace);
-  check(transactions->StartTransaction());  // otherwise each Store and Delete commits by itself
   title("Pruned");
   console::Table pruned({"Tree", "Height was", "Height is"});
   while (fetched(cursor->NextFeature(tree.out()))) {
@@ -218,7 +271,16 @@ static void edit(const Ref<IWorkspace>& workspace, const Ref<IFeatureClass>& tre
     check(tree->Delete());
     say("  Tree " + std::to_string(oid));
   }
-  check(transactions->CommitTransaction());
+  check(session->StopEditOperation());
+
+  title("Felled by mistake, and undone");
+  check(session->StartEditOperation());
+  check(as<ITable>(trees)->DeleteSearchedRows(nullptr));
+  check(session->StopEditOperation());
+  say("  Trees left: " + countOf(trees));
+  check(session->UndoEditOperation());
+  say("  Trees after the undo: " + countOf(trees));
+  check(session->StopEditing(VARIANT_TRUE));
 }
 
 static void showErrors(const Ref<IFeatureClass>& trees) {
@@ -270,6 +332,7 @@ int main(int argumentCount, char** arguments) {
        where(u"Species = 'QURO' AND Height > 37", make<IQueryFilter>(CLSID_QueryFilter)));
   show(trees, "Trees within 150 metres of the town hall", around(502000, 5502000, 150));
   show(trees, "Limes among them", where(u"Species = 'TICO'", around(502000, 5502000, 150)));
+  showOrigins(workspace, trees);
   edit(workspace, trees);
   showErrors(trees);
 

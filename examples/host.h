@@ -40,6 +40,13 @@ inline void check(vorn::HRESULT result) {
   return result == vorn::S_OK;
 }
 
+// Exits with an error message unless the condition holds.
+inline void expect(bool condition, const char* message) {
+  if (condition) return;
+  std::fprintf(stderr, "%s\n", message);
+  std::exit(1);
+}
+
 // Creates an object by class id, or exits with an error message.
 template <class I>
 vorn::Ref<I> make(const vorn::Guid& clsid) {
@@ -63,6 +70,18 @@ inline int32_t indexOf(const vorn::Ref<vorn::IClass>& table, const char16_t* fie
   if (index >= 0) return index;
   std::fprintf(stderr, "There is no field named %s.\n", utf8(field).c_str());
   std::exit(1);
+}
+
+// Returns a value of a row by the name of its field. In a loop over many rows, call indexOf once and then get_Value.
+template <class R>
+vorn::Variant valueOf(const vorn::Ref<R>& row, const char16_t* field) {
+  vorn::Ref<vorn::IFields> fields;
+  int32_t index = -1;
+  vorn::Variant value;
+  check(row->get_Fields(fields.out()));
+  check(fields->FindField(vorn::BString(field), &index));
+  check(row->get_Value(index, value.out()));
+  return value;
 }
 
 // Formats a value for display. A date is shown without its time.

@@ -41,9 +41,10 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
-  // Keep the registry, the key for passwords next to it, and connection files apart from the user's own.
+  // Keep the registry, the key for passwords next to it, logs and connection files apart from the user's own.
   const auto folder = std::filesystem::temp_directory_path() / ("vorn-suite-" + std::to_string(getpid()));
   setenv("VORN_REGISTRY", (folder / "registry.json").c_str(), 1);
+  setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
   std::filesystem::create_directories(folder / "tmp");
   setenv("TMPDIR", (folder / "tmp").c_str(), 1);
   const int result = RUN_ALL_TESTS();

@@ -7,6 +7,9 @@
 // A record set either reads a source that the caller supplies, or owns its rows. It keeps up to 2000 rows of its
 // own in memory, and moves them all to a table in a scratch workspace when more arrive. Most failures are bare
 // codes, without error information.
+//
+// A record set that is loaded from XML, JSON or a stream changes the field names that are words of SQL: Size becomes
+// Size_.
 #pragma once
 
 #include <vorn/class_ids.h>

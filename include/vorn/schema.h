@@ -119,6 +119,8 @@ inline constexpr Guid CLSID_RasterDef{"A8386192-3659-4525-984F-5D643A40EE8C"};
 // --- Domains -----------------------------------------------------------------------------------
 
 enum vornMergePolicy : int32_t { vornMPTSumValues = 1, vornMPTAreaWeighted = 2, vornMPTDefaultValue = 3 };
+// What becomes of a field's value when a feature is split: the pieces share it by length or area, both keep it, or both
+// get the field's default, which may be null. A new domain has vornSPTDefaultValue. Without a domain, both keep it.
 enum vornSplitPolicy : int32_t { vornSPTGeometryRatio = 1, vornSPTDuplicate = 2, vornSPTDefaultValue = 3 };
 enum vornDomainType : int32_t { vornDTRange = 1, vornDTCodedValue = 2 };
 

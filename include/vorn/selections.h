@@ -6,6 +6,8 @@
 //   CLSID_FIDSetSelection  in a FIDSet, which also takes ids beyond 32 bits; it can hold GlobalIDs instead
 //   CLSID_FileSelection    in a RecordNumberSet, for tables whose ObjectIDs are record numbers
 //
+// The two tables appear among the workspace's datasets once a selection has used them.
+//
 // Each is either in row mode, in which it holds row objects, or in id mode. A search or a combination may switch it
 // to id mode for good. That does not change which rows are selected.
 #pragma once

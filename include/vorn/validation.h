@@ -63,6 +63,7 @@ struct IAttributeRuleImpl : IAttributeRule {
 //
 // A class has at most one attribute rule for each subtype and field. IClassSubtypes::putref_Domain sets the same rule.
 // A field's own domain appears as a rule with the id -1 in every subtype that has no stored rule for that field.
+// A workspace with a catalog stores no ids, categories and help strings of attribute rules.
 // The queries return the rule objects that the class uses: do not change them.
 //
 // A ROW IS CHECKED in this order, and the first check that finds it invalid supplies the message:
@@ -90,7 +91,8 @@ struct IValidation : IUnknown {
   virtual HRESULT AddRule(IRule* rule) noexcept = 0;
   // Deletes the attribute rule with this rule's id or, if that is -1, with its subtype and field. E_FAIL if there is
   // none, or if the field is missing or has a fixed domain. A field keeps its own domain, so that rule returns when the
-  // rules are next loaded. Other types of rules are treated as in AddRule.
+  // rules are next loaded. A workspace with a catalog always goes by the subtype and field, and returns S_OK even if
+  // there is no such rule. Other types of rules are treated as in AddRule.
   virtual HRESULT DeleteRule(IRule* rule) noexcept = 0;
   // Both return a new selection of the invalid rows. `filter` and `container` may be null. All fields are checked,
   // whatever the filter's sub-fields. If a row cannot be read or checked, the call fails, but still returns the

@@ -142,7 +142,7 @@ inline std::vector<std::string> contentOf(const std::string& path) {
 class UpgradeTest : public testing::Test {
  protected:
   UpgradeTest() { setenv("XDG_DATA_HOME", std::filesystem::path(folder_.file("")).parent_path().c_str(), 1); }
-  ~UpgradeTest() override { unsetenv("XDG_DATA_HOME"); }
+  ~UpgradeTest() override { setenv("XDG_DATA_HOME", suiteData_.c_str(), 1); }
   // Empty if there is none.
   std::string log() const {
     std::ostringstream text;
@@ -153,6 +153,7 @@ class UpgradeTest : public testing::Test {
     return newWorkspaceOf(Kind::Older, folder_.file(), factory);
   }
 
+  const std::string suiteData_ = std::getenv("XDG_DATA_HOME");
   const Folder folder_;
 };
 

@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <exception>
 #include <functional>
 
 namespace vorn {
@@ -23,7 +24,8 @@ class OtherProcess {
       close(questions[1]);
       close(answers[0]);
       for (int step = 0; ::read(questions[0], &step, sizeof step) == sizeof step;) {
-        const Answer answer{act(step), testing::Test::HasFailure()};
+        const int64_t result = resultOf(act, step);
+        const Answer answer{result, testing::Test::HasFailure()};
         if (::write(answers[1], &answer, sizeof answer) != sizeof answer) break;
       }
       _exit(0);
@@ -60,6 +62,15 @@ class OtherProcess {
     int64_t result;
     bool hasFailure;
   };
+  // An exception must not leave the constructor in the child, which would then run the parent's test too.
+  static int64_t resultOf(const std::function<int64_t(int)>& act, int step) {
+    try {
+      return act(step);
+    } catch (const std::exception& error) {
+      ADD_FAILURE() << error.what();
+      return -1;
+    }
+  }
   pid_t id_ = -1;
   int questions_ = -1, answers_ = -1;
 };

@@ -133,6 +133,7 @@ TEST_F(NetworkRulesTest, AClassSeesTheRulesThatNameItInItsOwnRole) {
 TEST_F(NetworkRulesTest, AClassOutsideANetworkRefusesConnectivityRules) {
   const auto rule = make<JunctionRule, IRule>(u"", Member{}, Member{});
   EXPECT_EQ(validation()->AddRule(rule.get()), E_FAIL);
+  EXPECT_EQ(lastError(), "General function failure [The class belongs to no network with connectivity rules.]");
   EXPECT_EQ(validation()->DeleteRule(rule.get()), E_FAIL);
   EXPECT_EQ(validation()->AlterRule(rule.get()), error::NoConnectivityRules);
 }

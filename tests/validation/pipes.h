@@ -9,7 +9,8 @@
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 
-#include "catalog_files/files.h"
+#include "relationships/relations.h"
+#include "storage/file_kinds.h"
 
 namespace vorn::stored {
 
@@ -76,7 +77,7 @@ class PipesTest : public testing::Test {
   enum { kMain = 1, kService = 2 };
   enum { kKind = 1, kSize, kMaterial };
 
-  explicit PipesTest(Kind kind = Kind::Older) : workspace(newWorkspaceOf(kind, folder.file())) {
+  explicit PipesTest(Kind kind = Kind::Newer) : workspace(newWorkspaceOf(kind, folder.file())) {
     if (const char* directory = std::getenv("TMPDIR")) formerTemporary_ = directory;
     setenv("TMPDIR", folder.file("").c_str(), 1);  // gives the test a log of its own
     int32_t id = 0;

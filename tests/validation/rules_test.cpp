@@ -3,6 +3,7 @@
 
 #include <vorn/atomic_changes.h>
 
+#include "catalog_files/files.h"
 #include "core/workspace/schema_caching.h"
 #include "selections/wrapped_table.h"
 #include "validation/pipes.h"
@@ -48,7 +49,7 @@ struct TableWithOwnRules final : Implements<TableWithOwnRules, IClassSubtypes, E
 };
 
 struct RulesTest : PipesTest {
-  using PipesTest::PipesTest;
+  explicit RulesTest(Kind kind = Kind::Older) : PipesTest(kind) {}
   const Lines kOwnDomains = {"1 Size Small", "2 Size Small"};
 
   using Counts = std::pair<int64_t, int64_t>;
@@ -77,11 +78,11 @@ struct RulesTest : PipesTest {
   }
 };
 
-// A file of the newer kind keeps its rules in the descriptions of the classes.
+// In a file with a catalog, the validator reads and writes its rules through the class's description.
 struct RulesInFilesTest : RulesTest, testing::WithParamInterface<Kind> {
   RulesInFilesTest() : RulesTest(GetParam()) {}
 };
-INSTANTIATE_TEST_SUITE_P(Kinds, RulesInFilesTest, testing::Values(Kind::Older, Kind::Newer));
+INSTANTIATE_FOR_EACH_KIND(RulesInFilesTest);
 
 TEST_P(RulesInFilesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   addRule(kService, u"Material", u"Metals");
@@ -92,14 +93,14 @@ TEST_P(RulesInFilesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   const Lines added = {"1 SIZE Large", "2 Material Metals", "2 Size Small"};
   EXPECT_EQ(rulesOf(pipes), added);
   reopen();
-  const bool isNewer = GetParam() == Kind::Newer;
+  const bool hasCatalog = GetParam() != Kind::Older;
   const Lines described = {"1 Size Large", "2 Material Metals", "2 Size Small"};  // with the field's own name
-  EXPECT_EQ(rulesOf(pipes), isNewer ? described : added);
+  EXPECT_EQ(rulesOf(pipes), hasCatalog ? described : added);
 
   EXPECT_EQ(validation()->DeleteRule(large.get()), S_OK) << lastError();
   const Lines left = {"1 Size Small", "2 Material Metals", "2 Size Small"};
   EXPECT_EQ(rulesOf(pipes), left) << "the field's own domain applies again";
-  EXPECT_EQ(validation()->DeleteRule(large.get()), isNewer ? S_OK : E_FAIL);
+  EXPECT_EQ(validation()->DeleteRule(large.get()), hasCatalog ? S_OK : E_FAIL);
   reopen();
   EXPECT_EQ(rulesOf(pipes), left);
   EXPECT_EQ(query<IValidationImpl>(pipes)->DeleteSubtypeRules(kService), S_OK) << lastError();
@@ -115,6 +116,16 @@ TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {
   EXPECT_EQ(rulesOfField(u"Pipes.Material"), Lines{"2 Material Metals"});
   EXPECT_EQ(rulesOfField(u"Colour"), Lines{});
   EXPECT_EQ(rulesOfField(u""), Lines{});
+}
+
+TEST_P(RulesInFilesTest, ARuleMayPrecedeItsSubtype) {
+  addRule(3, u"Size", u"Large");
+  reopen();
+  EXPECT_EQ(rulesOf(pipes, 3), Lines{"3 Size Large"});
+  check(query<IClassSubtypes>(pipes)->AddSubtype(3, BString(u"Drain")));
+  const int64_t small = addPipe(3, 5);
+  addPipe(3, 50);
+  EXPECT_EQ(invalidIds(pipes), Ids{small});
 }
 
 TEST_P(RulesInFilesTest, EveryKindOfChangeShowsAtOnce) {

@@ -46,8 +46,8 @@ inline constexpr ColumnDef kItems[] = {{c_fnCatalogItemsObjectID, vornFieldTypeO
                                        {c_fnCatalogItemsDocumentation, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemInfo, vornFieldTypeXML},
                                        {c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob}};
-// Of two indexes that fit a search, SQLite takes the one that was created last. For a search by type and name, that must
-// be the one of names.
+// Of two indexes that fit a search, SQLite takes the one that was created last. For a search by type and name, that
+// must be the one of names.
 inline constexpr IndexDef kItemIndexes[] = {
     {c_fnCatalogItemsUUID}, {c_fnCatalogItemsType}, {c_fnCatalogItemsPhysicalName}};
 }  // namespace catalog_columns

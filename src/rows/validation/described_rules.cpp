@@ -58,6 +58,19 @@ void editFieldInfos(IDataElementSubtypes& description, const RulePlace& place,
   }
 }
 
+// A rule may name a subtype that the class does not have yet.
+void ensureSubtype(IDataElementSubtypes& description, int32_t code) {
+  auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
+  if (!subtypes) check(create(CLSID_Array, subtypes));
+  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get()))
+    if (ask(*subtype, &ISubtypeDescription::get_SubtypeCode) == code) return;
+  Ref<ISubtypeDescription> added;
+  check(create(CLSID_SubtypeDescription, added));
+  check(added->put_SubtypeCode(code));
+  check(subtypes->Add(added.get()));
+  check(description.putref_Subtypes(subtypes.get()));
+}
+
 bool usesDomain(IDataElementSubtypes& description, const BString& domain) {
   bool uses = false;
   check(GdbCatalogUtil::DataElementUsesDomain(description, domain.view(), uses));
@@ -128,6 +141,7 @@ void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
   RuleChange change(owner.workspace);
   editDescription(owner, [&](IDataElementSubtypes& description) {
     isDomainNew = !usesDomain(description, domain);
+    ensureSubtype(description, place.subtype);
     editFieldInfos(description, place, [&](IArray& infos, int32_t index) {
       Ref<ISubtypeFieldInfo> info;
       if (index >= 0) {

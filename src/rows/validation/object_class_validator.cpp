@@ -268,7 +268,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
   bool usesCatalog() const { return schema_readers::usesCatalog(owner().workspace); }
   Ref<INetworkRules> network(HRESULT missing) const {
     auto network = validation::networkOf(owner_);
-    if (!network) throw Failure(missing);
+    if (!network) throw Failure(missing, u"The class belongs to no network with connectivity rules.");
     return network;
   }
 
