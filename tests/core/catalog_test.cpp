@@ -43,7 +43,7 @@ TEST(CatalogTest, ADomainIsUsedIfAnySubtypeAssignsItToAField) {
 
 TEST(CatalogTest, AWorkspaceWithoutACatalogHasNoDomainIds) {
   const stored::Folder folder;
-  const auto workspace = stored::newWorkspace(folder.file());
+  const auto workspace = stored::newOlderWorkspace(folder.file());
   Guid id;
   EXPECT_FALSE(GdbCatalogUtil::IsCatalogSchema(workspace.get()));
   EXPECT_EQ(GdbCatalogUtil::GetDomainID(workspace.get(), BString(u"LaneCounts"), id), error::NeedsNewerRelease);

@@ -55,9 +55,9 @@ Ref<IWorkspace> openFromXml(const std::string& file) {
 }
 
 // The parameter says whether the workspace has a catalog. Only without one does it offer schema caches.
-class ScenarioTest : public testing::TestWithParam<bool> {};
+class SharedWorkspaceTest : public testing::TestWithParam<bool> {};
 
-TEST_P(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
+TEST_P(SharedWorkspaceTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   const Folder folder;
   const std::string namesFile = folder.file("names"), xmlFile = folder.file("workspace.xml");
   enum { kOpenNames, kLock };
@@ -121,7 +121,7 @@ TEST_P(ScenarioTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   EXPECT_EQ(other.ask(kLock), S_OK);
 }
 
-INSTANTIATE_TEST_SUITE_P(, ScenarioTest, testing::Bool(),
+INSTANTIATE_TEST_SUITE_P(, SharedWorkspaceTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "WithCatalog" : "WithoutCatalog"; });
 
 }  // namespace

@@ -155,7 +155,8 @@ TEST_F(DataElementMakerTest, DescribesContentsAndMetadataOnlyIfAsked) {
   const auto dataset = partsOf<IDataElement>(element, &IDataElement::get_Children).at(0);
   for (const auto& child : partsOf<IDataElement>(dataset, &IDataElement::get_Children)) {
     if (const auto topology = query<ITopologyDefinition>(child)) {
-      EXPECT_EQ(ask(*topology, &ITopologyDefinition::get_TopologyID), 1);
+      EXPECT_EQ(ask(*topology, &ITopologyDefinition::get_TopologyID),
+                ask(*query<ITopologyIdentity>(roads_->topology), &ITopologyIdentity::get_ID));
       EXPECT_EQ(textOf(child, &IDataElement::get_CatalogPath), "\\Roads\\RoadTopology");
       EXPECT_EQ(namesIn(child, &ITopologyElement::get_FeatureClassNames), "Streets");
       EXPECT_TRUE(ask(*query<IMetadata>(child), &IMetadata::GetMetadata));

@@ -96,6 +96,7 @@ TEST_F(SpatialFactsTest, TheFirstFeatureClassReplacesAllTerms) {
 }
 
 TEST_F(SpatialFactsTest, MembersOfTopologiesAndNetworksAreDescribedUntilThoseAreDeleted) {
+  workspace = newOlderWorkspace(folder.file("rules.db"));  // other files have no table of topology rules
   const Roads roads(workspace);
   const std::string own = std::to_string(ask(*roads.streets, &IObjectClass::get_ObjectClassID));
   check(workspace->ExecuteSQL(bstr("INSERT INTO GDB_TopoRules (RuleID, OriginClassID, DestClassID) VALUES (9, " + own +

@@ -78,7 +78,9 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   // A search that uses the spatial index misses a shape that is not in it.
   sqlite3* file = nullptr;
   ASSERT_EQ(sqlite3_open(folder.file().c_str(), &file), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(file, "DELETE FROM vorn_shapes_2 WHERE vorn$id = 3", nullptr, nullptr, nullptr), SQLITE_OK);
+  const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);
+  const std::string deletion = "DELETE FROM vorn_shapes_" + std::to_string(towns) + " WHERE vorn$id = 3";
+  EXPECT_EQ(sqlite3_exec(file, deletion.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
   EXPECT_EQ(sqlite3_close(file), SQLITE_OK);
   for (const auto& table : tables) EXPECT_EQ(count(table, nearby), 0);
 }
