@@ -128,6 +128,41 @@ TEST_F(StoredSelectionTest, RollingBackALaterOperationDoesNotRestoreADeletedId) 
   EXPECT_EQ(idsOf(selection), (Oids{1, 2, 3}));
 }
 
+TEST_F(StoredSelectionTest, ADeletionThatIsRolledBackBeforeTheNextReadLeavesTheRowSelected) {
+  const auto transactions = query<ITransactions>(workspace);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const std::function<void(const std::function<void()>&)> rollbacks[] = {
+      [&](const auto& work) {
+        check(transactions->StartTransaction());
+        work();
+        check(transactions->AbortTransaction());
+      },
+      [&](const auto& work) {
+        check(edit->StartEditing());
+        check(edit->StartEditOperation());
+        work();
+        check(edit->AbortEditOperation());
+        check(edit->StopEditing(VARIANT_TRUE));
+      },
+      [&](const auto& work) {
+        check(edit->StartEditing());
+        check(edit->StartEditOperation());
+        work();
+        check(edit->StopEditing(VARIANT_FALSE));
+      },
+  };
+  const auto selection = store({1, 2, 3});
+  ASSERT_EQ(getRow(trees, 1)->Delete(), S_OK);
+  for (const auto& rollBack : rollbacks) {
+    SCOPED_TRACE(&rollBack - rollbacks);
+    rollBack([&] { EXPECT_EQ(getRow(trees, 2)->Delete(), S_OK); });
+    EXPECT_EQ(idsOf(selection), (Oids{2, 3}));
+  }
+  ASSERT_EQ(getRow(trees, 2)->Delete(), S_OK);
+  ASSERT_EQ(query<IDataset>(trees)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(countOf(selection), 1) << "deleting the table does not undo the deletion";
+}
+
 TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
   const auto own =
       newTable(workspace, u"SelectedObjects",

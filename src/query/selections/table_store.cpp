@@ -129,6 +129,19 @@ void TableStore::remove(IdSpan ids) {
   transaction.commit();
 }
 
+// A rollback may have restored some of the rows since their deletion was reported.
+void TableStore::dropDeleted(IdSpan ids) {
+  const Ref<IFIDSet> gone = idSetOf(ids);
+  try {
+    const RowRequest request{target_, copyOfFilter(nullptr)};
+    fetchOnlyIds(request);
+    for (const int64_t id : readIds(*searchIds(request, *gone))) check(gone->Delete(id));
+  } catch (const Failure& failure) {
+    if (failure.result != error::TableNotFound) throw;  // the rows are gone with their table
+  }
+  remove(readIds(*ask(*gone, &IFIDSet::get_IDs)));
+}
+
 Ids TableStore::readAll() {
   Ids ids;
   if (!exists()) return ids;

@@ -29,6 +29,7 @@ class TableStore final : public IdStore {
   int64_t count() override;
   void add(IdSpan ids) override;
   void remove(IdSpan ids) override;
+  void dropDeleted(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
   std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
