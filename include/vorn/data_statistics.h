@@ -12,9 +12,10 @@ struct IEnumVARIANT;
 // CLSID_DataStatistics. Set the field and the cursor, then run a pass. A pass continues from the cursor's position,
 // and skips values that are null or were not fetched.
 //
-// Both passes return S_FALSE and null if the user presses Escape; E_FAIL if the field, the cursor or the out pointer
-// is missing; and E_INVALIDARG if the cursor has no such field. They also fail if a row cannot be read or a value
-// cannot be converted. The values that a failed or cancelled pass has read still count in later passes.
+// Both passes return S_FALSE and null if the user presses Escape (see SetEscapeKeyHook in progress.h); E_FAIL if the
+// field, the cursor or the out pointer is missing; and E_INVALIDARG if the cursor has no such field. They also fail if
+// a row cannot be read or a value cannot be converted. The values that a failed or cancelled pass has read still count
+// in later passes.
 struct IDataStatistics : IUnknown {
   static constexpr Guid iid{"CA691DD5-8A14-11D2-AE6C-080009EC732A"};
   virtual HRESULT put_Field(BSTR name) noexcept = 0;

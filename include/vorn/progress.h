@@ -1,4 +1,4 @@
-// Progress reporting and cancellation for long operations. The caller implements these interfaces.
+// Progress reporting and cancellation for long operations. The host implements these interfaces and the hook.
 #pragma once
 
 #include <vorn/unused_slots.h>
@@ -19,5 +19,12 @@ struct ITrackCancel : Unused<IUnknown, 3, 7> {
   virtual HRESULT get_Progressor(IUnknown** progressor) noexcept = 0;  // null if progress is not displayed
   virtual HRESULT Continue(VARIANT_BOOL* goOn) noexcept = 0;           // false, or any result but S_OK, cancels
 };
+
+// Lets a user cancel a pass of IDataStatistics, which takes no tracker. The library does not read the keyboard, so
+// without a hook no pass is cancelled. The hook is called for every row, on the thread of the pass. If the next pending
+// key is Escape, it consumes the key and returns true.
+using EscapeKeyHook = bool (*)() noexcept;
+// Installs the hook for the whole process, and returns the previous one. Null removes it.
+extern "C" EscapeKeyHook SetEscapeKeyHook(EscapeKeyHook hook) noexcept;
 
 }  // namespace vorn

@@ -6,9 +6,9 @@ namespace vorn {
 
 TEST(EscapeKeyTest, IsPressedOnlyWhenTheHostHookReportsIt) {
   EXPECT_FALSE(takeEscapeKey());
-  const EscapeKeyHook before = setEscapeKeyHook([]() noexcept { return true; });
+  const EscapeKeyHook before = SetEscapeKeyHook([]() noexcept { return true; });
   EXPECT_TRUE(takeEscapeKey());
-  setEscapeKeyHook(before);
+  SetEscapeKeyHook(before);
   EXPECT_FALSE(takeEscapeKey());
 }
 

@@ -86,6 +86,17 @@ TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   EXPECT_EQ(found(texts({}), u"Name", true), Ids{});
 }
 
+TEST_F(CursorsTest, ALimitHoldsForAllKeysTogether) {
+  std::vector<Variant> many(250);
+  for (int32_t i = 0; i < 250; ++i) many[i] = i + 1;
+  const auto setup = create<IBatchedInQueryCursorImpl>(CLSID_BatchedInQueryCursorImpl);
+  ASSERT_EQ(setup->SetupWithFilter(table.get(), make<Values, IVariantArray>(many).get(), BString(u"Number"),
+                                   VARIANT_FALSE, VARIANT_TRUE, ordered(u"", u"ORDER BY Number DESC", 1, 3).get()),
+            S_OK)
+      << lastError();
+  EXPECT_EQ(oidsOf(query<ICursor>(setup)), (Ids{249, 248, 247}));
+}
+
 TEST_F(CursorsTest, RefuseKeysThatWouldBeSql) {
   for (const char16_t* key : {u"ABC", u"1) OR (1=1", u"1, 2", u"0x10", u" 1", u"--1"})
     EXPECT_EQ(setUp(texts({key}), u"Number", false), E_INVALIDARG);

@@ -103,9 +103,9 @@ TEST_F(DataStatisticsTest, AFailureIsNotTakenForTheEndOfTheRows) {
 }
 
 TEST_F(DataStatisticsTest, EscapeCancelsAfterOneRow) {
-  const EscapeKeyHook previous = setEscapeKeyHook([]() noexcept { return true; });
+  const EscapeKeyHook previous = SetEscapeKeyHook([]() noexcept { return true; });
   expectBothPassesReturn(S_FALSE, [&] { read(u"Height", where(u"ID > 1")); });
-  setEscapeKeyHook(previous);
+  SetEscapeKeyHook(previous);
   EXPECT_EQ(countAndSum(), std::pair(int64_t{4}, 20.0)) << "the cancelled pass's value is kept";
 }
 

@@ -300,7 +300,7 @@ TEST_F(TableSortTest, ACursorIsSortedInMemoryWithNaNAfterAllNumbers) {
 
 TEST_F(TableSortTest, TheKindOfWorkspaceDecidesTheClauseAndARejectedSearchFallsBackToMemory) {
   const auto table = column(newField(u"Name", vornFieldTypeString), {u"a", u"C", u"b"});
-  const Guid delimiting{"DD48C96A-D92A-11D1-AA81-00C04FA33A15"}, levelled{"2057FE25-E199-4F2A-934F-063DAE799BDB"};
+  const Guid levelled{"2057FE25-E199-4F2A-934F-063DAE799BDB"};
   const struct {
     Dialect dialect;
     const char* clause;  // null if the database is not asked
@@ -311,8 +311,8 @@ TEST_F(TableSortTest, TheKindOfWorkspaceDecidesTheClauseAndARejectedSearchFallsB
       {{}, nullptr, false},
       {{CLSID_ServerWorkspaceFactory}, "ORDER BY UPPER(Name) DESC, ID"},
       {{CLSID_FolderWorkspaceFactory}, nullptr},
-      {{delimiting}, "ORDER BY UPPER(Name) DESC, \"ID\""},
-      {{delimiting, true}, nullptr},
+      {{CLSID_PersonalWorkspaceFactory}, "ORDER BY UPPER(Name) DESC, \"ID\""},
+      {{CLSID_PersonalWorkspaceFactory, true}, nullptr},
       {{levelled, true, 2}, "ORDER BY UPPER(Name) DESC, ID"},
       {{levelled, true, 1}, nullptr},
   };
@@ -332,6 +332,18 @@ TEST_F(TableSortTest, TheKindOfWorkspaceDecidesTheClauseAndARejectedSearchFallsB
     const EventLog::Entry entry = EventLog::getEntries().back();
     EXPECT_EQ(toUtf8(entry.name), "OrderByFailed");
     EXPECT_EQ(toUtf8(entry.text), each.clause);
+  }
+}
+
+TEST_F(TableSortTest, ServerAndPersonalWorkspacesSortInTheirDatabase) {
+  for (const Guid& factory : {CLSID_ServerWorkspaceFactory, CLSID_PersonalWorkspaceFactory}) {
+    const auto words =
+        newTable(newWorkspace(folder.file(factory == CLSID_ServerWorkspaceFactory ? "a.db" : "b.db"), factory),
+                 u"Words", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Word", vornFieldTypeString)}));
+    for (const char16_t* word : {u"b", u"C", u"a"}) insert(words, {{}, word});
+    const auto sort = newSort(words, u"Word");
+    ASSERT_EQ(sort->put_CaseSensitive(BString(u"Word"), VARIANT_FALSE), S_OK);
+    EXPECT_EQ(run(sort, Database), (Oids{3, 1, 2}));
   }
 }
 

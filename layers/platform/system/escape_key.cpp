@@ -7,7 +7,7 @@ namespace {
 std::atomic<EscapeKeyHook> current = nullptr;
 }
 
-EscapeKeyHook setEscapeKeyHook(EscapeKeyHook hook) noexcept { return current.exchange(hook); }
+EscapeKeyHook SetEscapeKeyHook(EscapeKeyHook hook) noexcept { return current.exchange(hook); }
 
 bool takeEscapeKey() noexcept {
   const EscapeKeyHook hook = current;

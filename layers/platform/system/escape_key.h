@@ -1,16 +1,11 @@
-// Lets a user cancel a long pass over rows that has no cancel tracker. The library does not read the keyboard;
-// a host that has one installs a hook.
+// Asks the host's hook whether the user has pressed Escape.
 #pragma once
+
+#include <vorn/progress.h>
 
 namespace vorn {
 
-// Called on the working thread for every row. If the next pending key is Escape, the hook consumes it and
-// returns true.
-using EscapeKeyHook = bool (*)() noexcept;
-
-// Installs the hook, which may be null, and returns the previous one.
-EscapeKeyHook setEscapeKeyHook(EscapeKeyHook hook) noexcept;
-// Calls the hook. Returns false if there is none.
+// Returns false if there is no hook.
 [[nodiscard]] bool takeEscapeKey() noexcept;
 
 }  // namespace vorn

@@ -6,6 +6,7 @@
 #include <vorn/collections.h>
 #include <vorn/cursors.h>
 
+#include "core/relationships/key_search.h"
 #include "core/relationships/relation_key.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
@@ -16,7 +17,7 @@
 namespace vorn {
 namespace {
 
-constexpr size_t kBatchSize = 100;
+constexpr size_t kKeysPerSearch = 100;
 
 // Formats dates and numbers for SQL, because their display text depends on the user's locale.
 std::u16string textOf(const VARIANT& value, vornFieldType type) {
@@ -104,6 +105,7 @@ class BatchedInQueryCursorImpl final
       if (!filter_) throw Failure(E_POINTER);
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
+      keysPerSearch_ = limitsRows(filter_.get()) ? keys_.size() : kKeysPerSearch;
       searches_.start();
       const Ref<ICursor> first = keys_.empty() ? openEmptyCursor() : searches_.current();
       fields_ = cloneOf(ask(*first, &ICursor::get_Fields));
@@ -150,7 +152,7 @@ class BatchedInQueryCursorImpl final
 
   Ref<ICursor> searchNextBatch() {
     if (position_ == keys_.size()) return nullptr;
-    const size_t end = std::min(position_ + kBatchSize, keys_.size());
+    const size_t end = std::min(position_ + keysPerSearch_, keys_.size());
     std::u16string condition = keyColumn_ + u" IN ( " + keys_[position_];
     for (size_t i = position_ + 1; i < end; ++i) condition += u", " + keys_[i];
     condition += u" )";
@@ -184,6 +186,7 @@ class BatchedInQueryCursorImpl final
   vornFieldType keyType_{};
   std::u16string keyColumn_, whereClause_;
   std::vector<std::u16string> keys_;
+  size_t keysPerSearch_ = 0;
   size_t position_ = 0;  // the index of the first key of the next batch
   std::unordered_set<int64_t> delivered_;
 };

@@ -33,9 +33,7 @@ constexpr SortingDatabase kSortingDatabases[] = {
     {.factory = CLSID_LocalWorkspaceFactory, .collates = true},
     {.factory = CLSID_ServerWorkspaceFactory},
     {.factory = Guid{"30F6F271-852B-4EE8-BD2D-099F51D6B238"}},
-    {.factory = Guid{"DD48C96A-D92A-11D1-AA81-00C04FA33A15"},
-     .delimitsNames = true,
-     .condition = SortingDatabase::OptionIsOff},
+    {.factory = CLSID_PersonalWorkspaceFactory, .delimitsNames = true, .condition = SortingDatabase::OptionIsOff},
     {.factory = Guid{"2057FE25-E199-4F2A-934F-063DAE799BDB"}, .condition = SortingDatabase::UnlessOptionAtLevelOne},
     {.factory = Guid{"E1AD5705-A644-4B78-9A37-F1CB0F478A48"}},
     {.factory = Guid{"0C595586-6092-417E-9B44-051535E5591C"}, .collates = true},
@@ -80,7 +78,7 @@ bool meetsCondition(IWorkspace& workspace, SortingDatabase::Condition condition)
   if (condition == SortingDatabase::Always) return true;
   const auto option = query<IWorkspaceSyntaxOption>(&workspace);
   const bool isOn = option && ask(*option, &IWorkspaceSyntaxOption::get_Option);
-  if (condition == SortingDatabase::OptionIsOff) return option && !isOn;
+  if (condition == SortingDatabase::OptionIsOff) return !isOn;
   const auto level = query<IWorkspaceSyntaxLevel>(&workspace);
   return !(isOn && level && ask(*level, &IWorkspaceSyntaxLevel::get_Level) == 1);
 }
