@@ -94,6 +94,10 @@ class QueryTable final
   HRESULT get_IsRegisteredAsVersioned(VARIANT_BOOL* isRegistered) noexcept override {
     return answer(isRegistered, false);
   }
+  // A query table is never versioned or archived, so only turning these off succeeds.
+  HRESULT put_IsRegisteredAsVersioned(VARIANT_BOOL isRegistered) noexcept override {
+    return isRegistered ? refuse<IVersionedObject>(E_NOTIMPL) : S_OK;
+  }
   HRESULT get_HasVersionState(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
   HRESULT Reserved7(VARIANT_BOOL* value) noexcept override { return answer(value, false); }
   HRESULT GetRegistration(VARIANT_BOOL* isRegistered, VARIANT_BOOL* movesEditsToBase) noexcept override {
@@ -103,6 +107,7 @@ class QueryTable final
   HRESULT EnableArchiving(IUnknown*, VARIANT, VARIANT_BOOL) noexcept override {
     return refuse<IArchivableObject>(E_NOTIMPL);
   }
+  HRESULT Reserved5() noexcept override { return S_OK; }  // turns archiving off
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override;
   HRESULT get_Kind(int32_t* kind) noexcept override { return answer(kind, 4); }
 
