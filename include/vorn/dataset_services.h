@@ -14,7 +14,8 @@ struct IMetadata : IUnknown {
   virtual HRESULT SetMetadata(IPropertySet* metadata) noexcept = 0;
   // Updates the document from the dataset itself, and stores it. The arguments are those of
   // ISynchronizationHelper::CanSynchronize, and S_FALSE means that the document was not due. Returns E_NOINTERFACE if
-  // the stored metadata is not an XML document. A workspace name returns E_NOTIMPL: call the open workspace.
+  // the stored metadata is not an XML document. Data elements and the names of workspaces return
+  // E_NOTIMPL: call the open dataset.
   virtual HRESULT SynchronizeMetadata(int32_t mode, int32_t minimumAge) noexcept = 0;
 };
 

@@ -22,8 +22,9 @@
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
 // Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
-// While there are pending edits, GROUP BY fails with error::NotSupported. GetRows, Select, UpdateSearchedRows and
-// DeleteSearchedRows return E_NOTIMPL.
+// While there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold
+// objects, and expressions after LIMIT and OFFSET. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return
+// E_NOTIMPL.
 #pragma once
 
 #include <vorn/row_changes.h>

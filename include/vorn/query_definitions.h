@@ -59,7 +59,9 @@ struct IQueryName2 : IQueryName {
   // Whether the opened table is a local copy of the query's rows.
   virtual HRESULT put_CopyLocally(VARIANT_BOOL copy) noexcept = 0;
   virtual HRESULT get_CopyLocally(VARIANT_BOOL* copy) noexcept = 0;
-  // The comma-separated fields from which the opened table derives its ObjectIDs.
+  // The comma-separated fields from which the opened table derives its ObjectIDs. A search with a FID set can then use
+  // neither DISTINCT nor a limit (error::NotSupported). Unless the ids are the values of an integer field, the same
+  // holds for a where clause that names them, and rows cannot be ordered by them.
   virtual HRESULT put_PrimaryKey(BSTR fields) noexcept = 0;
   virtual HRESULT get_PrimaryKey(BSTR* fields) noexcept = 0;
 };

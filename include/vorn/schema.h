@@ -252,6 +252,7 @@ struct IFieldEdit : IField {
   virtual HRESULT putref_RasterDef(IRasterDef* definition) noexcept = 0;
 };
 
+// Stored tables implement this too, but their name cannot be set (error::NotSupported).
 struct IModelInfo : IUnknown {
   static constexpr Guid iid{"2D660904-1DBD-11D3-9F87-00C04F6BDD84"};
   virtual HRESULT get_ModelName(BSTR* name) noexcept = 0;

@@ -230,7 +230,8 @@ struct IDataset : IUnknown {
   virtual HRESULT CanCopy(VARIANT_BOOL* can) noexcept = 0;
   virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) noexcept = 0;
   virtual HRESULT CanDelete(VARIANT_BOOL* can) noexcept = 0;
-  // Drops a table with all its rows. Searching or writing it afterwards fails with error::TableNotFound.
+  // Drops a table with all its rows. Searching or writing it afterwards fails with error::TableNotFound. The classes of
+  // a topology or geometric network cannot be dropped (error::NotSupported).
   virtual HRESULT Delete() noexcept = 0;
   virtual HRESULT CanRename(VARIANT_BOOL* can) noexcept = 0;
   virtual HRESULT Rename(BSTR name) noexcept = 0;  // error::TableExists or error::InvalidName
@@ -352,6 +353,7 @@ struct IClassRowNotify : IUnknown {
 // Direct access to the stored rows, which bypasses edit sessions and events.
 struct IStoredClassDefinition : IUnknown {
   virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null for a plain table
+  // The definition may only select fields of this table (error::NotSupported).
   virtual HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept = 0;
   virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // inserts a row without values immediately
 };

@@ -19,6 +19,7 @@ enum vornRuleType : int32_t {
   vornRTRelationship = 5,  // see relationship_rule.h
 };
 
+// The rules of a topology cannot be changed: their setters fail with error::NotSupported.
 struct IRule : IUnknown {
   static constexpr Guid iid{"236F4DE4-4761-11D2-9932-0000F80372B4"};
   // The category and the help string are stored for the client, and do not affect validation.

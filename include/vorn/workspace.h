@@ -37,7 +37,8 @@ struct IWorkspace : IUnknown {
   virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
   virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
   // Runs one statement and discards any result rows. It sends no row events. Statements that control transactions,
-  // alter tables, create triggers or temporary objects, attach files or set pragmas fail with error::NotSupported.
+  // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
+  // error::NotSupported.
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };
 
