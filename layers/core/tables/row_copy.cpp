@@ -17,8 +17,6 @@
 namespace vorn {
 namespace {
 
-bool isIdType(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
-
 VARTYPE verbatimTypeOf(vornFieldType type) {
   VARTYPE values = VT_EMPTY;
   const bool isChecked = type == vornFieldTypeGUID || type == vornFieldTypeGlobalID || type == vornFieldTypeDateOnly ||
