@@ -38,10 +38,6 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
 }
 
-bool is(const SqlToken& token, std::u16string_view word) {
-  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
-}
-
 // Returns the index of the field named "Field" or "Table.Field", quoted or not. Throws if there is none.
 int fieldOf(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
@@ -60,12 +56,12 @@ SqlClause postfixClause(std::u16string_view text) {
   SqlClause clause(text);
   SqlTokenizer tokenizer(text);
   if (const SqlToken first = SqlTokenizer(text).next();
-      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+      !first.isWord(u"ORDER") && !first.isWord(u"GROUP") && !first.isWord(u"LIMIT"))
     throw Failure(error::InvalidSql, std::u16string(text));
   int depth = 0;
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
-    if (depth == 0 && (is(token, u"UNION") || is(token, u"INTERSECT") || is(token, u"EXCEPT")))
+    if (depth == 0 && (token.isWord(u"UNION") || token.isWord(u"INTERSECT") || token.isWord(u"EXCEPT")))
       throw Failure(error::InvalidSql, std::u16string(text));
   }
   return clause;
@@ -75,8 +71,8 @@ bool isDistinctPrefix(std::u16string_view text) {
   SqlTokenizer tokenizer(text);
   const SqlToken word = tokenizer.next();
   if (tokenizer.next().kind == SqlToken::End) {
-    if (word.kind == SqlToken::End || is(word, u"ALL")) return false;
-    if (is(word, u"DISTINCT")) return true;
+    if (word.kind == SqlToken::End || word.isWord(u"ALL")) return false;
+    if (word.isWord(u"DISTINCT")) return true;
   }
   throw Failure(error::InvalidSql, std::u16string(text));
 }
