@@ -11,6 +11,7 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/cursor_base.h"
+#include "core/tables/searches.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "storage/cursors/xml_condition.h"
@@ -207,10 +208,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
   Ref<IFIDSet> set;
   if (holder) check(holder->get_FIDSet(set.out()));
   if (!set) return;
-  Ref<IEnumIDs> ids;
-  check(set->get_IDs(ids.out()));
-  check(ids->Reset());
-  for (int64_t id = 0; fetched(ids->Next(&id));) ids_.push_back(id);
+  ids_ = selections::readIds(*set);
   addCondition(fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
 }
 

@@ -60,7 +60,7 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
 std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
   if (ask(ids, &IFIDSet::Count) > keys.mostInCondition())
     return keys.areNumbers() ? u"" : sqlName(keys.key().front().name()) + u" IS NOT NULL";
-  const std::u16string condition = keys.condition(selections::readIds(*ask(ids, &IFIDSet::get_IDs)));
+  const std::u16string condition = keys.condition(selections::readIds(ids));
   return condition.empty() ? u"1 = 0" : condition;
 }
 
