@@ -45,6 +45,11 @@ struct IRowKeyLookup : IUnknown {
   virtual HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept = 0;
 };
 
+namespace error {
+// A query name has no workspace or no query, or the query table has not been opened.
+inline constexpr HRESULT QueryNotReady = static_cast<HRESULT>(0x8000000A);
+}  // namespace error
+
 // The name of a table that a query defines. The same object implements IName and IDatasetName.
 struct IQueryName : IUnknown {
   static constexpr Guid iid{"C833C1F6-90B8-11D3-9F7B-00C04F6BC886"};

@@ -6,8 +6,6 @@
 namespace vorn::stored {
 namespace {
 
-constexpr auto kNotReady = static_cast<HRESULT>(0x8000000A);
-
 struct QueryNames : Towns {
   Ref<IQueryName2> nameOf(const Texts& texts, const Guid& clsid = CLSID_TableQueryName) {
     const auto name = create<IQueryName2>(clsid);
@@ -76,9 +74,9 @@ TEST_F(QueryNames, TheQueryThatWasSetLastIsOpenedAndSaved) {
 TEST_F(QueryNames, NeedAWorkspaceThatOpens) {
   const auto name = create<IQueryName2>(CLSID_TableQueryName);
   Ref<IUnknown> table;
-  EXPECT_EQ(query<IName>(name)->Open(table.out()), kNotReady);
+  EXPECT_EQ(query<IName>(name)->Open(table.out()), error::QueryNotReady);
   check(query<IDatasetName>(name)->putref_WorkspaceName(create<IWorkspaceName>(CLSID_WorkspaceName).get()));
-  EXPECT_EQ(query<IName>(name)->Open(table.out()), kNotReady);
+  EXPECT_EQ(query<IName>(name)->Open(table.out()), error::QueryNotReady);
   EXPECT_FALSE(ask(*name, &IQueryName::get_QueryDef));
 }
 

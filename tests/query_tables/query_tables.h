@@ -9,6 +9,7 @@
 #include "core/schema/field_lookup.h"
 #include "platform/values/variant.h"
 #include "queries/towns.h"
+#include "workspaces/scratch.h"
 
 namespace vorn::stored {
 
@@ -63,10 +64,6 @@ Ref<ICursor> rowsWithIds(const Ref<ITable>& table, const std::vector<int64_t>& o
   return cursor;
 }
 
-inline Ref<IWorkspace> scratchWorkspace() {
-  return ask(*create<IScratchWorkspaceSource>(CLSID_ScratchWorkspaceSource),
-             &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
-}
 inline int scratchTables() {
   int count = 0;
   Ref<IEnumDataset> datasets;

@@ -20,14 +20,9 @@
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 #include "storage/rows.h"
+#include "workspaces/scratch.h"
 
 namespace vorn::stored {
-
-// The calling thread's workspace, which record sets spill into. It lasts as long as it is referenced.
-inline Ref<IWorkspace> scratchWorkspace() {
-  return ask(*create<IScratchWorkspaceSource>(CLSID_ScratchWorkspaceSource),
-             &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
-}
 
 inline Ref<IPropertySet> propertySetOf(const char16_t* name, const Variant& value) {
   const auto properties = create<IPropertySet>(CLSID_PropertySet);

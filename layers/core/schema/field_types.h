@@ -39,6 +39,9 @@ constexpr bool isDateType(vornFieldType type) {
   return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
 }
 
+// Returns whether the database assigns the values of such a field.
+constexpr bool isIdType(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
+
 namespace FdaCoreUtil {
 // Gets the VARTYPE of a field type's values. Returns E_INVALIDARG for an unknown type.
 HRESULT FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept;

@@ -307,6 +307,11 @@ std::u16string sqlLiteral(std::u16string_view written) {
 }
 std::u16string sqlText(std::u16string_view text) { return sqlLiteral(quoted(text, u'\'')); }
 
+void addToSqlList(std::u16string& list, std::u16string_view item) {
+  if (!list.empty()) list += u',';
+  list += item;
+}
+
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second) {
   if (isBlankClause(first)) return std::u16string(second);
   if (isBlankClause(second)) return std::u16string(first);

@@ -27,6 +27,9 @@ struct SqlToken {
   enum Kind : uint8_t { End, Word, QuotedName, Text, Number, Symbol, Separator, Comment, Unreadable };
   Kind kind = End;
   std::u16string_view text;  // as written, including quotes
+
+  bool isWord(std::u16string_view word) const noexcept { return kind == Word && FoldCaseEqual()(text, word); }
+  bool isSymbol(char16_t symbol) const noexcept { return kind == Symbol && text[0] == symbol; }
 };
 
 class SqlTokenizer {
@@ -103,6 +106,8 @@ std::u16string sqlName(std::u16string_view name);
 std::u16string sqlText(std::u16string_view text);
 // Escapes the NUL characters in an already quoted literal; SQLite would end the statement at the first one.
 std::u16string sqlLiteral(std::u16string_view written);
+// Appends the item to a list such as the columns of SELECT or the values of IN, after a comma if it is not the first.
+void addToSqlList(std::u16string& list, std::u16string_view item);
 // Combines two conditions with AND. An empty condition is omitted.
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second);
 

@@ -43,9 +43,6 @@ bool is(const SqlToken& token, std::u16string_view upperCase) {
            return c == upper || (c >= u'a' && c <= u'z' && c - 32 == upper);
          });
 }
-bool isSymbol(const SqlToken& token, char16_t symbol) {
-  return token.kind == SqlToken::Symbol && token.text[0] == symbol;
-}
 bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
 
 // Keywords that are never a column: those that a value follows, and those that are or complete a value.
@@ -59,7 +56,7 @@ constexpr std::u16string_view kValues[] = {
 // Reads a possibly qualified name, and leaves `at` on its last token.
 std::u16string readName(std::span<const SqlToken> tokens, size_t& at) {
   std::u16string name(tokens[at].text);
-  while (at + 2 < tokens.size() && (isSymbol(tokens[at + 1], u'.') || isSymbol(tokens[at + 1], u':')) &&
+  while (at + 2 < tokens.size() && (tokens[at + 1].isSymbol(u'.') || tokens[at + 1].isSymbol(u':')) &&
          isName(tokens[at + 2])) {
     name.append(tokens[at + 1].text).append(tokens[at + 2].text);
     at += 2;
@@ -160,8 +157,8 @@ class SqlClauseReader {
   void validate(const SqlToken& token) {
     if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
     if (token.kind == SqlToken::Separator || token.kind == SqlToken::Comment) throw Failure(error::SqlWithComments);
-    if (isSymbol(token, u'(')) ++depth_;
-    if (isSymbol(token, u')') && --depth_ < 0) throw Failure(error::SqlWithComments);
+    if (token.isSymbol(u'(')) ++depth_;
+    if (token.isSymbol(u')') && --depth_ < 0) throw Failure(error::SqlWithComments);
   }
 
   void read() {
@@ -214,8 +211,8 @@ class SqlClauseReader {
   void readColumn() {
     const size_t start = token().text.data() - clause_.text_.data();
     std::u16string name = readName(tokens_, at_);
-    const bool isFunction = isSymbol(token(1), u'(');
-    const bool isAllOfTable = isSymbol(token(1), u'.') && isSymbol(token(2), u'*');
+    const bool isFunction = token(1).isSymbol(u'(');
+    const bool isAllOfTable = token(1).isSymbol(u'.') && token(2).isSymbol(u'*');
     if (isAllOfTable) at_ += 2;
     if (isFunction || isAllOfTable || subquery_) return;
     const auto [known, isNew] = columns_.try_emplace(withoutSqlQuotes(name), clause_.columns_.size());
@@ -280,9 +277,9 @@ std::vector<std::u16string> splitSqlList(std::u16string_view list) {
   };
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
-    if (isSymbol(token, u'(')) ++depth;
-    if (isSymbol(token, u')')) --depth;
-    if (isSymbol(token, u',') && depth == 0) {
+    if (token.isSymbol(u'(')) ++depth;
+    if (token.isSymbol(u')')) --depth;
+    if (token.isSymbol(u',') && depth == 0) {
       if (!start) start = end = token.text.data();
       finish();
       continue;
@@ -304,11 +301,11 @@ std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables)
   bool tableExpected = true;
   int32_t depth = 0;  // nesting within a condition or subquery, whose names are skipped
   for (size_t at = 0; at < tokens.size(); ++at) {
-    if (isSymbol(tokens[at], u'(')) {
+    if (tokens[at].isSymbol(u'(')) {
       if (depth > 0 || !tableExpected) ++depth;
     } else if (depth > 0) {
-      if (isSymbol(tokens[at], u')')) --depth;
-    } else if (isSymbol(tokens[at], u',') || is(tokens[at], u"JOIN")) {
+      if (tokens[at].isSymbol(u')')) --depth;
+    } else if (tokens[at].isSymbol(u',') || is(tokens[at], u"JOIN")) {
       tableExpected = true;
     } else if (tableExpected && isName(tokens[at])) {
       if (is(tokens[at], u"SELECT"))

@@ -17,8 +17,6 @@
 namespace vorn {
 namespace {
 
-bool isIdType(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
-
 VARTYPE verbatimTypeOf(vornFieldType type) {
   VARTYPE values = VT_EMPTY;
   const bool isChecked = type == vornFieldTypeGUID || type == vornFieldTypeGlobalID || type == vornFieldTypeDateOnly ||
@@ -130,7 +128,7 @@ void PlannedRow::write(const FieldPlan::Step& step, Variant&& value) {
 HRESULT PlannedRow::put(const FieldPlan::Step& step, const Variant& value) {
   if (!impl_ || step.isEditable) return row_.put_Value(step.to, &value);
   if (const auto feature = step.type == vornFieldTypeGeometry ? query<IFeatureBufferImpl>(&row_) : nullptr) {
-    const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
+    const auto shape = objectIn<IGeometry>(value);
     if ((shape || value.vt == VT_NULL) && ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) == step.to)
       return feature->SetShape(shape.get());
   }

@@ -326,6 +326,7 @@ Ids readIds(ICursor& cursor, vornSelectionOption option) {
 }
 
 Ids readIds(IEnumIDs& ids) { return nextBatch(ids, SIZE_MAX); }
+Ids readIds(IFIDSet& ids) { return readIds(*ask(ids, &IFIDSet::get_IDs)); }
 
 void fetchOnlyIds(const RowRequest& request) {
   check(request.filter->put_SubFields(ask(*request.table, &ITable::get_OIDFieldName)));

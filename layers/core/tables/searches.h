@@ -86,6 +86,7 @@ int64_t objectIdOf(IRow& row);
 // Reads the ObjectID of every row, or only of the first for vornSelectionOptionFirst.
 Ids readIds(ICursor& cursor, vornSelectionOption option = vornSelectionOptionAll);
 Ids readIds(IEnumIDs& ids);
+Ids readIds(IFIDSet& ids);  // does not move the position of the set
 // Makes the filter fetch nothing but the ObjectID.
 void fetchOnlyIds(const RowRequest& request);
 Variant idArrayOf(IdSpan ids);

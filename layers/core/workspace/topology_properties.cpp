@@ -4,6 +4,7 @@
 
 #include "core/persistence/stream_form.h"
 #include "platform/answer.h"
+#include "platform/values/variant.h"
 
 namespace vorn::MerivalUtil {
 namespace {
@@ -26,7 +27,7 @@ HRESULT EncodeTopologyPropertiesInfo(const TopologyProperties& properties, Ref<I
 }
 
 HRESULT DecodeTopologyPropertiesInfo(const VARIANT& value, TopologyProperties& properties) noexcept {
-  const auto stream = query<IStream>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
+  const auto stream = objectIn<IStream>(value);
   if (!stream) return E_INVALIDARG;
   return guard([&] {
     TopologyProperties decoded;

@@ -5,6 +5,7 @@
 #include <vorn/streams.h>
 
 #include "platform/system/locale.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -52,7 +53,7 @@ bool equalValues(const VARIANT& a, const VARIANT& b) noexcept {
   if (a.vt != b.vt) return false;
   if (a.vt == VT_EMPTY || a.vt == VT_NULL) return true;
   if (a.vt == VT_BSTR) return view(a.bstrVal) == view(b.bstrVal);
-  if (a.vt == VT_UNKNOWN || a.vt == VT_DISPATCH) return a.punkVal == b.punkVal || equalObjects(a.punkVal, b.punkVal);
+  if (isObjectType(a.vt)) return a.punkVal == b.punkVal || equalObjects(a.punkVal, b.punkVal);
   if (a.vt == (VT_ARRAY | VT_UI1)) {
     const uint32_t sizes[] = {a.parray ? a.parray->count : 0, b.parray ? b.parray->count : 0};
     return sizes[0] == sizes[1] && (sizes[0] == 0 || std::memcmp(a.parray->data, b.parray->data, sizes[0]) == 0);

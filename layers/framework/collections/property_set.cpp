@@ -22,12 +22,11 @@ bool areEqual(const VARIANT& a, const VARIANT& b) {
 
 // Copies the value, cloning objects that support IClone.
 Variant copyOf(const VARIANT& value) {
-  if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH)
-    if (const auto original = query<IClone>(value.punkVal)) {
-      Ref<IClone> copy;
-      check(original->Clone(copy.out()));
-      return copy;
-    }
+  if (const auto original = objectIn<IClone>(value)) {
+    Ref<IClone> copy;
+    check(original->Clone(copy.out()));
+    return copy;
+  }
   Variant copy;
   check(VariantCopy(&copy, &value));
   return copy;

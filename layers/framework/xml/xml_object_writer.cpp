@@ -9,6 +9,7 @@
 #include "framework/xml/xml_text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 // One writer serves the whole document. Its methods apply to the innermost object that is being written.
@@ -186,7 +187,7 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
       value.vt == VT_NULL ? appendNull() : void(xml_ += '>');
       return S_OK;
     }
-    const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
+    const bool isObject = isObjectType(value.vt);
     if (isObject && value.punkVal) {
       const HRESULT result = writeObject(value.punkVal);
       // Without a type attribute, a reader could not recognize the value as an object.

@@ -14,14 +14,10 @@
 
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
+#include "framework/xml/xml_parser.h"
 #include "framework/xml_tree/xml_loading.h"
 
 namespace vorn::libxml {
-
-inline void initialize() {
-  static const bool ready = (xmlInitParser(), true);
-  static_cast<void>(ready);
-}
 
 inline const xmlChar* chars(const char* text) noexcept { return reinterpret_cast<const xmlChar*>(text); }
 inline std::string_view viewOf(const xmlChar* text) noexcept { return text ? reinterpret_cast<const char*>(text) : ""; }
@@ -44,7 +40,7 @@ using Parser = Owned<xmlParserCtxt, xmlFreeParserCtxt>;
 
 // Returns a parser for the bytes. Throws XmlSyntaxError if there are none, or too many.
 inline Parser parserFor(std::string_view xml) {
-  initialize();
+  initializeLibxml();
   if (xml.empty()) throw XmlSyntaxError({}, "The document is empty.");
   if (xml.size() > INT32_MAX) throw XmlSyntaxError({}, "The document is larger than two gigabytes.");
   return Parser(allocated(xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size()))));

@@ -68,7 +68,7 @@ HRESULT copyElement(VARTYPE type, void* target, const void* source, uint32_t siz
 
 void clearElement(VARTYPE type, void* element) {
   if (type == VT_BSTR) SysFreeString(*static_cast<BSTR*>(element));
-  if (type == VT_UNKNOWN || type == VT_DISPATCH)
+  if (isObjectType(type))
     if (IUnknown* object = *static_cast<IUnknown**>(element)) object->Release();
   if (type == VT_VARIANT) static_cast<void>(VariantClear(static_cast<VARIANT*>(element)));
 }
@@ -160,7 +160,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* index, const void* 
   if (!array || !index || !element) return E_INVALIDARG;
   if (*index < 0 || static_cast<uint32_t>(*index) >= array->count) return DISP_E_BADINDEX;
   // Strings and objects are passed as the pointer itself, all other types by address.
-  const bool byPointer = array->type == VT_BSTR || array->type == VT_UNKNOWN || array->type == VT_DISPATCH;
+  const bool byPointer = array->type == VT_BSTR || isObjectType(array->type);
   alignas(VARIANT) char copy[sizeof(VARIANT)];
   if (const HRESULT copied = copyElement(array->type, copy, byPointer ? &element : element, array->elementSize);
       failed(copied))

@@ -3,12 +3,11 @@
 namespace vorn {
 namespace {
 
-bool ownsObject(const VARIANT& value) { return value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH; }
 bool ownsArray(const VARIANT& value) { return (value.vt & VT_ARRAY) && !(value.vt & VT_BYREF); }
 
 HRESULT release(VARIANT& value) noexcept {
   if (value.vt == VT_BSTR) SysFreeString(value.bstrVal);
-  if (ownsObject(value) && value.punkVal) value.punkVal->Release();
+  if (isObjectType(value.vt) && value.punkVal) value.punkVal->Release();
   return ownsArray(value) ? SafeArrayDestroy(value.parray) : S_OK;
 }
 
@@ -29,7 +28,7 @@ HRESULT ownValue(VARIANT& copy) noexcept {
   if (copy.vt == VT_BSTR && copy.bstrVal) {
     copy.bstrVal = SysAllocStringLen(copy.bstrVal, SysStringLen(copy.bstrVal));
     if (!copy.bstrVal) result = E_OUTOFMEMORY;
-  } else if (ownsObject(copy)) {
+  } else if (isObjectType(copy.vt)) {
     if (copy.punkVal) copy.punkVal->AddRef();
   } else if (ownsArray(copy)) {
     result = SafeArrayCopy(copy.parray, &copy.parray);

@@ -13,9 +13,16 @@ namespace vorn {
 // Returns the size in bytes of an array element, or 0 if arrays cannot hold the type.
 uint32_t elementSize(VARTYPE type) noexcept;
 
+constexpr bool isObjectType(VARTYPE type) { return type == VT_UNKNOWN || type == VT_DISPATCH; }
+// Returns null if the value is not an object or does not implement I.
+template <class I>
+Ref<I> objectIn(const VARIANT& value) noexcept {
+  return isObjectType(value.vt) ? query<I>(value.punkVal) : nullptr;
+}
+
 // Returns whether values of the type own nothing and can be copied bytewise.
 constexpr bool isPlain(VARTYPE type) {
-  return type != VT_BSTR && type != VT_UNKNOWN && type != VT_DISPATCH && type != VT_VARIANT && !(type & VT_ARRAY);
+  return type != VT_BSTR && !isObjectType(type) && type != VT_VARIANT && !(type & VT_ARRAY);
 }
 
 // Turns a bytewise copy of a VARIANT into an owning copy. After a failure the copy is VT_EMPTY.

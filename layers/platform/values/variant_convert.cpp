@@ -21,8 +21,6 @@ constexpr HRESULT kBelow = 0, kEqual = 1, kAbove = 2, kNull = 3;
 
 constexpr size_t kLongestNumber = 40;
 
-constexpr bool isObject(VARTYPE type) { return type == VT_UNKNOWN || type == VT_DISPATCH; }
-
 std::u16string_view trim(std::u16string_view text) {
   constexpr char16_t kBlanks[] = u" \t\r\n";
   const size_t start = text.find_first_not_of(kBlanks);
@@ -219,7 +217,7 @@ VARIANT dereferenced(const VARIANT& source) {
 
 Variant convert(const VARIANT& source, VARTYPE type, uint32_t locale) {
   Variant result;
-  if (source.vt == type || (isObject(source.vt) && isObject(type))) {
+  if (source.vt == type || (isObjectType(source.vt) && isObjectType(type))) {
     check(VariantCopy(&result, &source));
     result.vt = type;
     return result;
@@ -264,7 +262,7 @@ bool areEqual(IUnknown* a, IUnknown* b) {
 HRESULT compare(const VARIANT& a, const VARIANT& b, uint32_t locale) {
   if (a.vt == VT_NULL || b.vt == VT_NULL) return kNull;
   if (a.vt == VT_BSTR && b.vt == VT_BSTR) return compareStrings(view(a.bstrVal), view(b.bstrVal), locale);
-  if (isObject(a.vt) && isObject(b.vt)) return areEqual(a.punkVal, b.punkVal) ? kEqual : DISP_E_TYPEMISMATCH;
+  if (isObjectType(a.vt) && isObjectType(b.vt)) return areEqual(a.punkVal, b.punkVal) ? kEqual : DISP_E_TYPEMISMATCH;
   if ((a.vt & VT_ARRAY) && a.vt == b.vt && isPlain(a.vt & VT_TYPEMASK))
     return order(bytesOf(a.parray), bytesOf(b.parray));
   const auto left = numberOf(a), right = numberOf(b);

@@ -11,6 +11,7 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/cursor_base.h"
+#include "core/tables/searches.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "storage/cursors/xml_condition.h"
@@ -38,10 +39,6 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
 }
 
-bool is(const SqlToken& token, std::u16string_view word) {
-  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
-}
-
 // Returns the index of the field named "Field" or "Table.Field", quoted or not. Throws if there is none.
 int fieldOf(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
@@ -60,12 +57,12 @@ SqlClause postfixClause(std::u16string_view text) {
   SqlClause clause(text);
   SqlTokenizer tokenizer(text);
   if (const SqlToken first = SqlTokenizer(text).next();
-      !is(first, u"ORDER") && !is(first, u"GROUP") && !is(first, u"LIMIT"))
+      !first.isWord(u"ORDER") && !first.isWord(u"GROUP") && !first.isWord(u"LIMIT"))
     throw Failure(error::InvalidSql, std::u16string(text));
   int depth = 0;
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
-    if (depth == 0 && (is(token, u"UNION") || is(token, u"INTERSECT") || is(token, u"EXCEPT")))
+    if (depth == 0 && (token.isWord(u"UNION") || token.isWord(u"INTERSECT") || token.isWord(u"EXCEPT")))
       throw Failure(error::InvalidSql, std::u16string(text));
   }
   return clause;
@@ -75,8 +72,8 @@ bool isDistinctPrefix(std::u16string_view text) {
   SqlTokenizer tokenizer(text);
   const SqlToken word = tokenizer.next();
   if (tokenizer.next().kind == SqlToken::End) {
-    if (word.kind == SqlToken::End || is(word, u"ALL")) return false;
-    if (is(word, u"DISTINCT")) return true;
+    if (word.kind == SqlToken::End || word.isWord(u"ALL")) return false;
+    if (word.isWord(u"DISTINCT")) return true;
   }
   throw Failure(error::InvalidSql, std::u16string(text));
 }
@@ -211,10 +208,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
   Ref<IFIDSet> set;
   if (holder) check(holder->get_FIDSet(set.out()));
   if (!set) return;
-  Ref<IEnumIDs> ids;
-  check(set->get_IDs(ids.out()));
-  check(ids->Reset());
-  for (int64_t id = 0; fetched(ids->Next(&id));) ids_.push_back(id);
+  ids_ = selections::readIds(*set);
   addCondition(fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
 }
 

@@ -6,17 +6,11 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/tables/id_set.h"
+#include "core/tables/searches.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 namespace {
-
-Ref<IFIDSet> idSetOf(IdList ids) {
-  Ref<IFIDSet> set;
-  check(create(CLSID_FIDSet, set));
-  for (const int64_t id : ids) check(set->Add(id));
-  return set;
-}
 
 std::u16string keyAndId(const KeyField& key) {
   return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u',' + sqlName(key.name());
@@ -25,7 +19,7 @@ std::u16string keyAndId(const KeyField& key) {
 }  // namespace
 
 std::vector<int64_t> EditedRows::existing(const TableSchema& table, IdList ids) {
-  return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, idSetOf(ids).get()).get());
+  return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, selections::idSetOf(ids).get()).get());
 }
 
 std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference, IdList ids) {
@@ -36,7 +30,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   for (const int64_t id : ids) gone.add(id);
 
   KeySearch withSameKeys(key);
-  for (const Variant& value : keysOfObjects(key, *idSetOf(ids))) withSameKeys.add(value);
+  for (const Variant& value : keysOfObjects(key, *selections::idSetOf(ids))) withSameKeys.add(value);
   std::unordered_map<RelationKey, Variant, RelationKey::Hash> left;
   std::vector<RelationKey> kept;
   const Ref<ICursor> rows = withSameKeys.open(newFilter(keyAndId(key)).get(), VARIANT_TRUE);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/sql/sql.h"
 #include "storage/cursors/search_cursor.h"
 #include "storage/queries/query_definition.h"
 #include "storage/table/table.h"
@@ -12,7 +13,7 @@ HRESULT TableStoredClass::get_QueryDefinition(IQueryDefinition** definition) noe
   return produce<IStoredClassImpl>(definition, [&]() -> Ref<IQueryDefinition> {
     if (definedFields_.empty() && !table().isAttachmentTable()) return nullptr;
     std::u16string list;
-    for (const std::u16string& name : definedFields_) list.append(list.empty() ? u"" : u",").append(sqlName(name));
+    for (const std::u16string& name : definedFields_) addToSqlList(list, sqlName(name));
     return makeQueryDefinition(table().workspace(),
                                {.tables = schema()->name, .subFields = list.empty() ? u"*" : list});
   });

@@ -19,6 +19,7 @@
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn::catalog {
 namespace {
@@ -323,7 +324,7 @@ HRESULT CatalogInternals::GetContingentValues(BSTR table, IByteBufferStream** va
     if (!readFirst(catalog(), canHaveContingentValues(catalog(), view(table)), c_fnCatalogItemsItemContingentValues,
                    [&](IRow& row) { check(row.get_Value(column, stored.out())); }))
       throw Failure(error::ItemNotFound, std::u16string(view(table)));
-    auto stream = query<IByteBufferStream>(stored.vt == VT_UNKNOWN ? stored.punkVal : nullptr);
+    auto stream = objectIn<IByteBufferStream>(stored);
     return stream ? std::optional(std::move(stream)) : std::nullopt;
   });
 }

@@ -129,7 +129,7 @@ class ListBuilder {
     const auto classes = ask(*fabric, &IDatasetName::get_SubsetNames);
     std::u16string names;
     for (Ref<IDatasetName> each; classes && fetched(classes->Next(each.out()));)
-      (names += names.empty() ? u"" : u",") += sqlText(MakeUpper(ask(*each, &IDatasetName::get_Name).view()));
+      addToSqlList(names, sqlText(MakeUpper(ask(*each, &IDatasetName::get_Name).view())));
     return search(isIn(c_fnCatalogItemsType, {kTableItemType, kFeatureClassItemType}) + u" AND PhysicalName IN (" +
                   names + u")");
   }

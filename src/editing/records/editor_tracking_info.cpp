@@ -7,6 +7,7 @@
 #include "framework/documents/document.h"
 #include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 
@@ -89,7 +90,7 @@ HRESULT EditorTrackingInfo::ToJSONWithOptions(IJSONObject* parent, IPropertySet*
 bool EditorTrackingInfo::usesTimeReferenceOf(IPropertySet& options) const {
   Variant given;
   static_cast<void>(options.GetProperty(u"timeReference"_bstr, given.out()));
-  Ref<IUnknown> expected = given.vt == VT_UNKNOWN || given.vt == VT_DISPATCH ? given.punkVal : nullptr;
+  Ref<IUnknown> expected = objectIn<IUnknown>(given);
   if (!expected) expected = createOrThrow<IUnknown>(CLSID_TimeReference);
   const auto ours = query<IClone>(timeReference_), theirs = query<IClone>(query<ITimeReference>(expected));
   if (!ours || !theirs) return true;  // they cannot be compared

@@ -21,7 +21,7 @@ HRESULT DatasetFilters::get_DatasetSelectionSet(int32_t index, ISelectionSet** s
   RETURN_IF_FAILED(clearOut(selection));
   if (record->isSelectionCurrent || !record->selectionIds) return answer(selection, record->selection);
   return attempt<IReplicaFilterDescription2>([&] {
-    const auto ids = idsOf(*record->selectionIds);
+    const auto ids = selections::readIds(*record->selectionIds);
     if (ids.empty()) return S_FALSE;
     const auto table = queryOrThrow<ITable>(openNamed(record->name, E_FAIL));
     Ref<ISelectionSet> selected;
@@ -38,7 +38,7 @@ HRESULT DatasetFilters::putref_DatasetSelectionSet(int32_t index, ISelectionSet*
   if (!record) return E_INVALIDARG;
   if (!selection) return store(record->selection, nullptr);
   return guard([&] {
-    record->selectionIds = selections::idSetOf(idsIn(*ask(*selection, &ISelectionSet::get_IDs)));
+    record->selectionIds = selections::idSetOf(selections::readIds(*ask(*selection, &ISelectionSet::get_IDs)));
     record->selection = selection;
     record->isSelectionCurrent = true;
   });

@@ -11,13 +11,4 @@ DatasetRecord::DatasetRecord(IName* name) : name(name) {
   }
 }
 
-std::vector<int64_t> idsIn(IEnumIDs& ids) {
-  std::vector<int64_t> all;
-  check(ids.Reset());
-  for (int64_t id = 0; fetched(ids.Next(&id));) all.push_back(id);
-  return all;
-}
-
-std::vector<int64_t> idsOf(IFIDSet& set) { return idsIn(*ask(set, &IFIDSet::get_IDs)); }
-
 }  // namespace vorn

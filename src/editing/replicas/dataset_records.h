@@ -57,10 +57,6 @@ struct DatasetRecord {
 // An IRelationshipClassInfo shares the record of its relationship class, and may outlive the description.
 using SharedDatasetRecord = std::shared_ptr<DatasetRecord>;
 
-// Both read all ids, and throw on a failure. The set's own position does not move.
-std::vector<int64_t> idsIn(IEnumIDs& ids);
-std::vector<int64_t> idsOf(IFIDSet& set);
-
 inline DatasetRecord& recordOf(const SharedDatasetRecord& record) noexcept { return *record; }
 
 // A list of records or of objects that hold one, with an index by name. recordOf returns the record of an item.

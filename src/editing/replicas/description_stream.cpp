@@ -43,7 +43,8 @@ void saveFilter(const DatasetRecord& record, IStream* stream) {
   check(write(stream, usesWhereClause));
   if (usesWhereClause) check(write(stream, record.whereClause.view()));
 
-  const auto ids = record.useSelection && record.selectionIds ? idsOf(*record.selectionIds) : std::vector<int64_t>();
+  const auto ids =
+      record.useSelection && record.selectionIds ? selections::readIds(*record.selectionIds) : std::vector<int64_t>();
   check(write(stream, flag(!ids.empty())));
   if (ids.empty()) return;
   check(write(stream, int64_t{std::ssize(ids)}));

@@ -16,7 +16,7 @@ WKSEnvelope boundsOf(IRowBuffer& row, int32_t shapeField) {
   WKSEnvelope bounds;
   Variant shape;
   if (shapeField >= 0) check(row.get_Value(shapeField, shape.out()));
-  const auto measured = shape.vt == VT_UNKNOWN ? query<IEnvelopeQuery>(shape.punkVal) : nullptr;
+  const auto measured = objectIn<IEnvelopeQuery>(shape);
   if (measured) check(measured->QueryWKSEnvelope(&bounds));
   return bounds;
 }

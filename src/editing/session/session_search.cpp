@@ -19,10 +19,6 @@ namespace {
 // The most ids in one NOT IN list. Further rows are skipped while they are read, which costs less than a longer list.
 constexpr size_t kMostExcluded = 1000;
 
-bool isWord(const SqlToken& token, std::u16string_view word) {
-  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
-}
-
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
   const std::string digits = toUtf8(token.text);
@@ -37,8 +33,8 @@ std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
   SqlTokenizer tokenizer(postfix);
   int depth = 0;
   SqlToken token = tokenizer.next();
-  for (; token.kind != SqlToken::End && (depth || !isWord(token, u"LIMIT")); token = tokenizer.next()) {
-    if (!depth && isWord(token, u"GROUP"))
+  for (; token.kind != SqlToken::End && (depth || !token.isWord(u"LIMIT")); token = tokenizer.next()) {
+    if (!depth && token.isWord(u"GROUP"))
       throw Failure(error::NotSupported, u"The rows of a table with pending edits cannot be grouped.");
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
   }
@@ -46,7 +42,7 @@ std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
   const size_t start = token.text.data() - postfix.data();
   search.limit = limitNumber(tokenizer.next());
   token = tokenizer.next();
-  if (isWord(token, u"OFFSET")) {
+  if (token.isWord(u"OFFSET")) {
     search.offset = limitNumber(tokenizer.next());
   } else if (token.text == u",") {
     search.offset = std::exchange(search.limit, limitNumber(tokenizer.next()));
@@ -75,7 +71,7 @@ void takeLimits(IQueryFilter& filter, SessionSearch& search) {
 std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& table) {
   const auto definition = query<IQueryFilterDefinition2>(&filter);
   const BString prefix = definition ? ask(*definition, &IQueryFilterDefinition2::get_PrefixClause) : BString();
-  if (!isWord(SqlTokenizer(prefix.view()).next(), u"DISTINCT")) return {};
+  if (!SqlTokenizer(prefix.view()).next().isWord(u"DISTINCT")) return {};
   std::vector<int32_t> fields;
   for (const std::u16string& item : splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view())) {
     if (item.ends_with(u'*')) return {};

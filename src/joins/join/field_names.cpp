@@ -79,7 +79,7 @@ std::optional<std::vector<int32_t>> findListedFields(std::u16string_view list,
 std::u16string listFields(IFields& fields, std::span<const int32_t> indexes) {
   std::u16string list;
   for (const int32_t index : indexes)
-    list.append(list.empty() ? u"" : u",").append(sqlName(ask(*fieldAt(fields, index), &IField::get_Name).view()));
+    addToSqlList(list, sqlName(ask(*fieldAt(fields, index), &IField::get_Name).view()));
   return list;
 }
 

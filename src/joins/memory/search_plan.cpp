@@ -22,10 +22,6 @@
 namespace vorn::joins {
 namespace {
 
-bool isWord(const SqlToken& token, std::u16string_view word) {
-  return token.kind == SqlToken::Word && FoldCaseEqual()(token.text, word);
-}
-
 class SearchPlanner {
  public:
   SearchPlanner(const JoinSettings& join, IQueryFilter* filter)
@@ -120,7 +116,7 @@ class SearchPlanner {
     }
     if (const auto prefixed = query<IQueryFilterDefinition2>(own_)) {
       const BString prefix = ask(*prefixed, &IQueryFilterDefinition2::get_PrefixClause);
-      if (!isBlankClause(prefix.view()) && !isWord(SqlTokenizer(prefix.view()).next(), u"ALL")) refuseClause(prefix);
+      if (!isBlankClause(prefix.view()) && !SqlTokenizer(prefix.view()).next().isWord(u"ALL")) refuseClause(prefix);
     }
     const auto ordered = query<IQueryFilterDefinition>(own_);
     const BString postfix = ordered ? ask(*ordered, &IQueryFilterDefinition::get_PostfixClause) : BString();

@@ -6,6 +6,7 @@
 
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/searches.h"
 
@@ -40,7 +41,7 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
   if (given.empty() || std::ranges::count(given, u"*")) return;
   check(filter.put_SubFields(nullptr));
   std::u16string fields;
-  const auto add = [&](std::u16string_view field) { fields.append(fields.empty() ? u"" : u",").append(field); };
+  const auto add = [&](std::u16string_view field) { addToSqlList(fields, field); };
   bool wantsIds = !isDistinct(filter);
   for (const std::u16string& field : given) {
     wantsIds |= isId(open, field);
@@ -59,7 +60,7 @@ void addFields(const OpenQuery& open, const SqlQuery* clause, IQueryFilter& filt
 std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
   if (ask(ids, &IFIDSet::Count) > keys.mostInCondition())
     return keys.areNumbers() ? u"" : sqlName(keys.key().front().name()) + u" IS NOT NULL";
-  const std::u16string condition = keys.condition(selections::readIds(*ask(ids, &IFIDSet::get_IDs)));
+  const std::u16string condition = keys.condition(selections::readIds(ids));
   return condition.empty() ? u"1 = 0" : condition;
 }
 

@@ -19,7 +19,7 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   ids.key_ = std::move(key);
   ids.areNumbers_ = true;
   std::u16string names;
-  for (const KeyField& field : ids.key_) names.append(names.empty() ? u"" : u",").append(sqlName(field.name()));
+  for (const KeyField& field : ids.key_) addToSqlList(names, sqlName(field.name()));
 
   Ref<ICursor> rows;
   check(query.Search(newFilter(names).get(), VARIANT_TRUE, rows.out()));

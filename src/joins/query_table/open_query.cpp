@@ -44,7 +44,7 @@ bool selectsField(const Names& items, std::u16string_view name) {
 
 std::u16string listOf(const Names& names) {
   std::u16string list;
-  for (const std::u16string& name : names) list += (list.empty() ? u"" : u",") + name;
+  for (const std::u16string& name : names) addToSqlList(list, name);
   return list;
 }
 

@@ -13,11 +13,6 @@
 #include "records/set/new_table.h"
 
 namespace vorn {
-namespace {
-
-constexpr auto kNotReady = static_cast<HRESULT>(0x8000000A);
-
-}  // namespace
 
 HRESULT QueryTable::Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* factory) noexcept {
   if (!queryName || !factory) return E_POINTER;
@@ -38,7 +33,7 @@ void QueryTable::FinalRelease() noexcept {
 }
 
 void QueryTable::requireReady() const {
-  if (!open_.result) throw Failure(kNotReady);
+  if (!open_.result) throw Failure(error::QueryNotReady);
 }
 
 void QueryTable::requireIds() const {
@@ -49,7 +44,7 @@ void QueryTable::requireIds() const {
 // --- The schema ------------------------------------------------------------------------------------------
 
 HRESULT QueryTable::FindField(BSTR name, int32_t* index) noexcept {
-  return open_.fields ? open_.fields->FindField(name, index) : refuse<IClass>(index, kNotReady);
+  return open_.fields ? open_.fields->FindField(name, index) : refuse<IClass>(index, error::QueryNotReady);
 }
 
 HRESULT QueryTable::get_CLSID(IUID** clsid) noexcept {

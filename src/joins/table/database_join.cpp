@@ -135,8 +135,7 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
   std::u16string columns;
   for (const int32_t origin : join.fields->map) {
     const int32_t first = join.fields->sourceFieldCount;
-    columns += (columns.empty() ? u"" : u", ") +
-               (origin < first ? source.columns.at(origin) : destination.columns.at(origin - first));
+    addToSqlList(columns, origin < first ? source.columns.at(origin) : destination.columns.at(origin - first));
   }
 
   DatabaseJoin made;

@@ -1,6 +1,7 @@
 // Reads and edits a document by path.
 #include "framework/text/utf8.h"
 #include "metadata/document/xml_property_set.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -33,7 +34,7 @@ class WriteTargets {
 };
 
 bool suitsPropertyType(VARTYPE value, int32_t type) {
-  const bool isObject = value == VT_UNKNOWN || value == VT_DISPATCH;
+  const bool isObject = isObjectType(value);
   switch (type) {
     case vornXmlBinaryEnclosure:
       return value == VT_BSTR;

@@ -12,6 +12,7 @@
 #include "framework/text/value_text.h"
 #include "platform/failure.h"
 #include "platform/values/byte_array.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -36,11 +37,9 @@ std::string base64LinesOf(std::string_view bytes) {
   return lines;
 }
 
-bool isObjectValue(const VARIANT& value) { return value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH; }
-
 template <class I>
-Ref<I> objectIn(const VARIANT& value) {
-  const Ref<I> object = isObjectValue(value) ? query<I>(value.punkVal) : nullptr;
+Ref<I> requireObject(const VARIANT& value) {
+  Ref<I> object = objectIn<I>(value);
   if (!object) throw Failure(E_INVALIDARG, u"The value does not suit the property type.");
   return object;
 }
@@ -99,7 +98,7 @@ std::string storedTextOf(const VARIANT* value) {
 }
 
 BString readTextOf(const VARIANT& value) {
-  if (isObjectValue(value)) throw Failure(E_FAIL, u"The value is a picture, not a string.");
+  if (isObjectType(value.vt)) throw Failure(E_FAIL, u"The value is a picture, not a string.");
   return view(value.vt == VT_BSTR ? value.bstrVal : nullptr);
 }
 
@@ -156,9 +155,9 @@ EncodedValue::EncodedValue(const VARIANT& value, int32_t type) : type_(type) {
   if (type == vornXmlText) {
     text_ = storedTextOf(&value);
   } else if (type == vornXmlPicture) {
-    text_ = base64LinesOf(imageFileOf(*objectIn<IPicture>(value)));
-  } else if (type == vornXmlPictureStream || (isFile && isObjectValue(value))) {
-    text_ = base64LinesOf(wholeContentOf(*objectIn<IStream>(value)));
+    text_ = base64LinesOf(imageFileOf(*requireObject<IPicture>(value)));
+  } else if (type == vornXmlPictureStream || (isFile && isObjectType(value.vt))) {
+    text_ = base64LinesOf(wholeContentOf(*requireObject<IStream>(value)));
   } else if (isFile && value.vt == VT_BSTR) {
     const std::filesystem::path path = nativePath(view(value.bstrVal));
     fileName_ = path.filename().native();

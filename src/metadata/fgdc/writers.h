@@ -4,6 +4,7 @@
 #include <vorn/metadata_sync.h>
 
 #include "metadata/fgdc/section.h"
+#include "platform/values/variant.h"
 
 namespace vorn::fgdc {
 
@@ -20,7 +21,7 @@ struct Fact {
   // Throws E_FAIL unless the value is an object that implements I.
   template <class I>
   Ref<I> object() const {
-    Ref<I> found = query<I>(value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH ? value.punkVal : nullptr);
+    Ref<I> found = objectIn<I>(value);
     if (!found) throw Failure(E_FAIL, u"The value is not the kind of object that the fact describes.");
     return found;
   }

@@ -70,7 +70,7 @@ BSTR stringOrNull(const VARIANT& value) noexcept { return value.vt == VT_BSTR ? 
 }  // namespace
 
 HRESULT rewind(const VARIANT& value) noexcept {
-  const auto stream = query<IByteBufferStream>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
+  const auto stream = objectIn<IByteBufferStream>(value);
   return stream ? stream->Seek(0, SeekFrom::Start, nullptr) : S_FALSE;
 }
 

@@ -36,7 +36,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
 
   HRESULT ChangeVersion(IUnknown* oldWorkspace, IUnknown* newWorkspace) noexcept override {
     if (!oldWorkspace || !newWorkspace) return E_POINTER;
-    if (!workspaceName_) return kNotReady;
+    if (!workspaceName_) return error::QueryNotReady;
     const auto changed = query<INameChangeVersionImpl>(workspaceName_);
     return changed ? changed->ChangeVersion(oldWorkspace, newWorkspace) : E_NOINTERFACE;
   }
@@ -56,9 +56,6 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   }
 
  private:
-  // The name has no workspace in which to run its query.
-  static constexpr HRESULT kNotReady = static_cast<HRESULT>(0x8000000A);
-
   struct Texts {
     std::u16string subFields, tables, whereClause;
   };
@@ -113,7 +110,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   }
 
   Ref<IUnknown> open() override {
-    if (!workspaceName_ || !currentDefinition()) throw Failure(kNotReady);
+    if (!workspaceName_ || !currentDefinition()) throw Failure(error::QueryNotReady);
     Ref<IUnknown> table = primaryKey_.empty() && !copyLocally_ ? openInWorkspace() : nullptr;
     if (table) return table;
     Ref<IQueryTableFactory> factory;

@@ -4,6 +4,8 @@
 #include <vorn/query.h>
 #include <vorn/rows.h>
 
+#include "core/sql/sql.h"
+
 namespace vorn::schema_readers {
 namespace {
 
@@ -54,7 +56,7 @@ BSTR SchemaRow::text(size_t column) const noexcept {
 std::vector<SchemaRow> queryRows(IWorkspaceOpen& workspace, std::u16string_view tables,
                                  std::span<const BString> columns, std::u16string_view where, MissingTable missing) {
   std::u16string subFields;
-  for (const BString& column : columns) subFields.append(subFields.empty() ? u"" : u", ").append(column.view());
+  for (const BString& column : columns) addToSqlList(subFields, column.view());
   const auto definition = ask(workspace, &IWorkspaceOpen::CreateQueryDefinition);
   check(definition->put_SubFields(BString(subFields)));
   check(definition->put_Tables(BString(tables)));

@@ -12,6 +12,7 @@
 #include "core/tables/cursors.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -244,7 +245,7 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
       const Variant globalId = valueOf(to, index);
       if (source && globalId.vt == VT_BSTR) check(source->PutGuidValue(index, globalId.bstrVal));
     } else if (const Variant value = valueOf(from, index); value.vt != VT_EMPTY) {
-      const auto geometry = query<IGeometry>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
+      const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }
   }

@@ -5,6 +5,7 @@
 
 #include <vorn/workspace_dialect.h>
 
+#include "core/tables/searches.h"
 #include "core/workspace/cancellation.h"
 #include "framework/collections/external_sort.h"
 #include "platform/answer.h"
@@ -141,7 +142,7 @@ class KeyRecords final : public SortFunction {
 
 std::vector<int64_t> sortInMemory(const SortRequest& request, std::span<const std::u16string> names,
                                   ITrackCancel* tracker) {
-  const auto filter = request.copyFilter();
+  const auto filter = selections::copyOfFilter(request.filter.get());
   setPostfixClause(*filter, u"");
   check(filter->put_SubFields(BString(request.fieldList)));
   addObjectIdField(*filter, *request.table);

@@ -72,7 +72,7 @@ Variant SortKey::read(IRow& row) const {
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return Variant::null();
   if (type_ == VT_EMPTY) return {};
   if (isTimestamp_) {
-    const auto stamp = value.vt == VT_UNKNOWN ? query<ITimestampOffset>(value.punkVal) : nullptr;
+    const auto stamp = objectIn<ITimestampOffset>(value);
     return Variant::ofDate(stamp ? ask(*stamp, &ITimestampOffset::get_DateValue) : 0);
   }
   if (isByDescription_) value = describe(value);

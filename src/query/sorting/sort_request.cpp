@@ -2,7 +2,6 @@
 
 #include <vorn/errors.h>
 
-#include "core/tables/cursor_util.h"
 #include "platform/answer.h"
 #include "platform/system/locale.h"
 
@@ -18,12 +17,6 @@ Ref<IWorkspace> SortRequest::workspace() const {
   const auto dataset = query<IDataset>(table);
   Ref<IWorkspace> found;
   return dataset && succeeded(dataset->get_Workspace(found.out())) ? found : nullptr;
-}
-
-Ref<IQueryFilter> SortRequest::copyFilter() const {
-  Ref<IQueryFilter> copy;
-  check(filter ? CursorUtil::CloneFilter(filter.get(), copy) : create(CLSID_QueryFilter, copy));
-  return copy;
 }
 
 Ref<ICursor> SortRequest::search(IQueryFilter& rows, VARIANT_BOOL recycling) const {

@@ -35,9 +35,8 @@ struct SortRequest {
   ByField<bool> ascending, caseSensitive, byDescription;
   ByField<int32_t> sortCharacters;
 
-  Ref<IFields> fields() const;           // of the rows to sort
-  Ref<IWorkspace> workspace() const;     // null if the table reports none
-  Ref<IQueryFilter> copyFilter() const;  // a new filter if none is set
+  Ref<IFields> fields() const;        // of the rows to sort
+  Ref<IWorkspace> workspace() const;  // null if the table reports none
   // Searches the selection, or the table if there is none.
   Ref<ICursor> search(IQueryFilter& rows, VARIANT_BOOL recycling) const;
 };

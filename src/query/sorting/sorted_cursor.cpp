@@ -8,6 +8,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
+#include "core/tables/searches.h"
 #include "platform/values/variant.h"
 
 namespace vorn::sorting {
@@ -20,7 +21,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   static constexpr CursorResults cursorResults{.describesErrors = false};
 
   SortedCursor(ITableSort& sort, int32_t count, const SortRequest& request)
-      : sort_(&sort), table_(request.table), filter_(request.copyFilter()), count_(count) {
+      : sort_(&sort), table_(request.table), filter_(selections::copyOfFilter(request.filter.get())), count_(count) {
     offerFeaturesOf(table_.get());
     addObjectIdField(*filter_, *table_);
     // These act on the result as a whole, and must not be applied to each batch.

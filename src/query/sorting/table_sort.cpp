@@ -3,6 +3,7 @@
 #include <vorn/table_sort.h>
 
 #include "core/tables/id_enumerator.h"
+#include "core/tables/searches.h"
 #include "framework/events/event_log.h"
 #include "framework/text/delimited_list.h"
 #include "platform/answer.h"
@@ -161,7 +162,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     const auto order = sorting::testDatabaseSort(request_);
     if (!order) return false;
     const std::u16string clause = order->clause(request_, names);
-    const auto filter = request_.copyFilter();
+    const auto filter = selections::copyOfFilter(request_.filter.get());
     try {
       sorting::setPostfixClause(*filter, clause);
       sorting::addObjectIdField(*filter, *request_.table);

@@ -12,13 +12,12 @@
 #include "platform/component.h"
 #include "platform/system/escape_key.h"
 #include "platform/system/locale.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
-Ref<ITimestampOffset> timestampIn(const Variant& value) noexcept {
-  return query<ITimestampOffset>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
-}
+Ref<ITimestampOffset> timestampIn(const Variant& value) noexcept { return objectIn<ITimestampOffset>(value); }
 Variant convertedTo(VARTYPE type, const Variant& value) {
   Variant converted;
   check(VariantChangeTypeEx(&converted, &value, LOCALE_USER_DEFAULT, 0, type));

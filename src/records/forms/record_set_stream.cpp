@@ -5,6 +5,7 @@
 #include "framework/cloning/cloning.h"
 #include "framework/files/file_stream.h"
 #include "framework/streams/stream.h"
+#include "platform/values/variant.h"
 #include "records/forms/records.h"
 #include "records/set/record_loader.h"
 #include "records/set/record_set.h"
@@ -62,7 +63,7 @@ auto acceptOrFail(Action&& action) {
 
 // The shape may belong to a row of the source, so a copy is changed.
 void applyResultOptions(Variant& value, IGeometryResultOptions& options) {
-  const auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
+  const auto shape = objectIn<IGeometry>(value);
   if (!shape) return;
   Ref<IGeometry> copy;
   check(copyObject(shape.get(), copy));

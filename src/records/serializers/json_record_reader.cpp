@@ -5,6 +5,7 @@
 #include "core/tables/row_copy.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 #include "records/forms/records.h"
 #include "records/serializers/format_names.h"
 #include "records/serializers/json_values.h"
@@ -51,7 +52,7 @@ void throwIfErrorObject(IJSONObject& root) {
 }
 
 Ref<IJSONArray> rowIn(const VARIANT& json) {
-  auto row = json.vt == VT_UNKNOWN ? query<IJSONArray>(json.punkVal) : nullptr;
+  auto row = objectIn<IJSONArray>(json);
   if (!row) throw Failure(E_INVALIDARG, u"A row must be an array.");
   return row;
 }

@@ -5,6 +5,8 @@
 #include <vorn/geometry_exchange.h>
 #include <vorn/ref.h>
 
+#include "platform/values/variant.h"
+
 namespace vorn::serializer_option {
 
 // Returns VT_EMPTY for an absent option.
@@ -24,7 +26,7 @@ inline BString name(IPropertySet* options) noexcept {
 
 inline Ref<IGeometryResultOptions> geometryOptions(IPropertySet* options) noexcept {
   const Variant value = valueAs(options, u"GeometryResultOptions", VT_UNKNOWN);
-  return value.vt == VT_UNKNOWN ? query<IGeometryResultOptions>(value.punkVal) : nullptr;
+  return objectIn<IGeometryResultOptions>(value);
 }
 
 inline bool omitsGeometry(IPropertySet* options) noexcept {

@@ -5,6 +5,7 @@
 #include <vorn/spatial_reference.h>
 
 #include "core/relationships/key_search.h"
+#include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/delimited_list.h"
@@ -103,7 +104,7 @@ bool addObjectIdToSubfields(const RecordSource& source) {
       continue;
     }
     isNamed = isNamed || isPlainName || FoldCaseEqual()(item, quoted);
-    (list += list.empty() ? u"" : u",") += item;
+    addToSqlList(list, item);
   }
   if (isNamed && !isRepeated) return false;
   if (!isNamed) list = name + u',' + ask(*filter, &IQueryFilter::get_SubFields).str();

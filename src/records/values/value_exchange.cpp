@@ -9,23 +9,19 @@
 #include "framework/files/files.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
 thread_local PendingRasterFiles* innermostRasterFiles = nullptr;
 
-template <class I>
-Ref<I> heldAs(const VARIANT& value) noexcept {
-  return value.vt == VT_UNKNOWN ? query<I>(value.punkVal) : nullptr;
-}
-
 // Returns null only under the rule OmitFile.
 Ref<IWorkspace> rasterWorkspace(IPropertySet* properties, WithoutRasterWorkspace rule) {
   Ref<IWorkspace> workspace;
   if (Variant value; properties && succeeded(properties->GetProperty(BString(kRasterWorkspaceProperty), value.out()))) {
     if (value.vt != VT_UNKNOWN) throw Failure(E_INVALIDARG, u"The raster workspace is not an object.");
-    workspace = heldAs<IWorkspace>(value);
+    workspace = objectIn<IWorkspace>(value);
   }
   if (!workspace && rule == WithoutRasterWorkspace::Fail) throw Failure(E_FAIL, u"There is no raster workspace.");
   return workspace;
@@ -59,7 +55,7 @@ Ref<IRasterValue> importRaster(IRasterData& data, IWorkspace& workspace) {
 }  // namespace
 
 std::optional<Variant> blobAsByteArray(const VARIANT& value) {
-  const auto blob = heldAs<IByteArrayStream>(value);
+  const auto blob = objectIn<IByteArrayStream>(value);
   if (!blob) return std::nullopt;
   return ask(*blob, &IByteArrayStream::ExportToVariant);
 }
@@ -74,13 +70,13 @@ void byteArrayToBlob(Variant& value) {
 
 std::optional<Variant> xmlSubstitute(const VARIANT& value, IPropertySet* properties, WithoutRasterWorkspace rule) {
   if (auto bytes = blobAsByteArray(value)) return bytes;
-  const auto raster = heldAs<IRasterValue>(value);
+  const auto raster = objectIn<IRasterValue>(value);
   if (!raster) return std::nullopt;
   return exportRaster(*raster, rasterWorkspace(properties, rule).get());
 }
 
 void resolveXmlSubstitute(Variant& value, IPropertySet* properties) {
-  if (const auto data = heldAs<IRasterData>(value))
+  if (const auto data = objectIn<IRasterData>(value))
     value = importRaster(*data, *rasterWorkspace(properties, WithoutRasterWorkspace::Fail));
   else
     byteArrayToBlob(value);

@@ -6,7 +6,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
-#include "core/tables/cursor_util.h"
+#include "core/tables/searches.h"
 #include "framework/collections/enumerators.h"
 #include "names/enumerators/schema_readers.h"
 #include "rows/validation/described_rules.h"
@@ -26,8 +26,7 @@ Ref<IEnumRule> enumerateRules(validation::RuleList rules) {
 
 // Returns a copy of the filter, or a new one, that fetches every field. A field that is not fetched cannot be checked.
 Ref<IQueryFilter> withAllFields(IQueryFilter* filter) {
-  Ref<IQueryFilter> copy;
-  check(filter ? CursorUtil::CloneFilter(filter, copy) : create(CLSID_QueryFilter, copy));
+  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   check(copy->put_SubFields(BString(u"*")));
   return copy;
 }

@@ -8,8 +8,6 @@ namespace {
 
 bool sameName(std::u16string_view a, std::u16string_view b) { return wcsicmp(a, b) == 0; }
 
-bool isIdentity(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
-
 constexpr int32_t kGuidLength = 38;  // with braces and dashes
 
 // Returns the type's name, or an empty string for an unknown type.
@@ -137,7 +135,7 @@ HRESULT Field::setIdentity(int32_t length) noexcept {
 }
 
 HRESULT Field::put_IsNullable(VARIANT_BOOL nullable) noexcept {
-  if (nullable && isIdentity(type_)) return refuse<IFieldEdit>(error::FieldNotNullable);
+  if (nullable && isIdType(type_)) return refuse<IFieldEdit>(error::FieldNotNullable);
   isNullableSet_ = true;
   return set(isNullable_, nullable == VARIANT_TRUE);
 }

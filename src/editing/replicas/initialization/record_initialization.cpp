@@ -96,7 +96,7 @@ class RecordedDatasets {
     const auto selected = ask(item, &IReplicaDatasetRecord::get_SelectionIDs);
     if (selected && ask(*selected, &IFIDSet::Count) > 0) {
       dataset.useSelection = VARIANT_TRUE;
-      dataset.selectionIds = selections::idSetOf(idsOf(*selected));
+      dataset.selectionIds = selections::idSetOf(selections::readIds(*selected));
     }
   }
 

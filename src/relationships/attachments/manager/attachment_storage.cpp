@@ -90,7 +90,7 @@ bool AttachmentStorage::locateFields() {
     BString database, owner, table, column;
     check(syntax->ParseColumnName(ask(*field, &IField::get_Name), database.out(), owner.out(), table.out(),
                                   column.out()));
-    infoFields.append(infoFields.empty() ? u"" : u",").append(sqlName(column.view()));
+    addToSqlList(infoFields, sqlName(column.view()));
   }
 
   const int32_t unusedParentRole = parentKeyIsGlobalId_ ? vornAttachmentParentID : vornAttachmentParentGlobalID;
