@@ -408,6 +408,28 @@ std::vector<std::string> definitionSeeds() {
 
 // --- Contingent values ----------------------------------------------------------------------------
 
+// Lets a collection read and write a set.
+class SetTransfer final : public Implements<SetTransfer, IContingentValueSetTransfer> {
+ public:
+  static constexpr ClassInfo about{.name = u"SetTransfer"};
+  explicit SetTransfer(Ref<IContingentValueSet> set) : set_(std::move(set)) {}
+
+  using Collection = ContingentValueBuffer::ContingentValueCollection;
+  HRESULT ReadFromCollection(int32_t layerId, const Collection* message) noexcept override {
+    return set_->ReadFromCollection(layerId, message);
+  }
+  HRESULT WriteToCollection(int32_t layerId, Collection* message) noexcept override {
+    return set_->WriteToCollection(layerId, message);
+  }
+
+ private:
+  const Ref<IContingentValueSet> set_;
+};
+
+Ref<IUnknown> transferOf(const Ref<IContingentValueSet>& set) {
+  return make<SetTransfer, IContingentValueSetTransfer>(set);
+}
+
 // Reads the input as one set and as a collection of sets.
 void readContingentValues(std::string_view input) {
   const auto set = made<IContingentValueSet>(CLSID_ContingentValueSet);
@@ -418,7 +440,7 @@ void readContingentValues(std::string_view input) {
   }
   const auto collection = made<IContingentValueCollection>(CLSID_ContingentValueCollection);
   check(collection->Import(streamOf(input).get()));
-  static_cast<void>(collection->ReadSet(0, made<IContingentValueSet>(CLSID_ContingentValueSet).get()));
+  static_cast<void>(collection->ReadSet(0, transferOf(set).get()));
   check(collection->Export(BString(u"json"), Variant().out()));
 }
 
@@ -439,7 +461,7 @@ std::vector<std::string> contingentValueSeeds() {
   const auto exported = streamOf({});
   check(set->Export(exported.get()));
   const auto collection = made<IContingentValueCollection>(CLSID_ContingentValueCollection);
-  check(collection->WriteSet(0, set.get()));
+  check(collection->WriteSet(0, transferOf(set).get()));
   Variant sets;
   check(collection->Export(BString(u"pbf"), sets.out()));
   const std::span bytes = elementsOf<char>(sets);
