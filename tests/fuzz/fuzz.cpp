@@ -1,18 +1,21 @@
 // Fuzzes every reader for a few seconds.
 //
-//   fuzz              runs all readers in parallel; fails if one crashes, hangs, leaks or uses too much
-//                     memory, and prints where the input is saved
-//   fuzz NAME         runs one reader and keeps its corpus in corpus/NAME
-//   fuzz NAME FILE    replays a saved input
+//   fuzz                     runs all readers in parallel; fails if one crashes, hangs, leaks or uses too much
+//                            memory, and prints where the input is saved
+//   fuzz NAME [OPTION...]    runs one reader and keeps its corpus in corpus/NAME; the options are those of libFuzzer,
+//                            such as -max_total_time=300
+//   fuzz NAME FILE           replays a saved input
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <span>
 
 #include <vorn/exports.h>
 
@@ -91,8 +94,9 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
                                       "-verbosity=0",
                                       "-print_final_stats=0",
                                       "-artifact_prefix=" + (home() / chosen->name).string() + '-'};
-  all.insert(all.end(), *arguments + 2, *arguments + *count);
-  if (*count == 2) {
+  const std::span given(*arguments + 2, *arguments + *count);
+  all.insert(all.end(), given.begin(), given.end());
+  if (std::ranges::all_of(given, [](const char* argument) { return *argument == '-'; })) {
     std::filesystem::create_directories(corpus);
     int number = 0;
     for (const std::string& seed : chosen->seeds())

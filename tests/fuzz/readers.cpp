@@ -6,6 +6,8 @@
 
 #include <vorn/attachments.h>
 #include <vorn/class_ids.h>
+#include <vorn/contingent_values.h>
+#include <vorn/data_elements.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/geometry_exchange.h>
 #include <vorn/integer_map.h>
@@ -16,14 +18,19 @@
 #include <vorn/rows.h>
 #include <vorn/streams.h>
 #include <vorn/text_file_fields.h>
+#include <vorn/time_values.h>
+#include <vorn/workspace_connections.h>
 #include <vorn/xml_streams.h>
 
+#include "catalog/values/item_definition.h"
+#include "catalog/values/stored_xml.h"
 #include "core/sql/sql_query.h"
 #include "framework/documents/document.h"
 #include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
 #include "location/lines.h"
 #include "platform/component.h"
+#include "platform/values/byte_array.h"
 #include "support/class_samples.h"
 #include "support/geometry_documents.h"
 
@@ -371,6 +378,128 @@ void readItemText(std::string_view input) {
   check(saveItemText(item.get(), text));
 }
 
+// --- Data elements and the definitions of catalog items ---------------------------------------------
+
+// A definition that can be stored must be readable again.
+void readDefinition(std::string_view input) {
+  const auto element = catalog::readStoredObject(byteArrayOf(input));
+  if (!element) return;
+  catalog::completeDefinition(*element, 7);
+  catalog::ItemValues item;
+  catalog::storeDefinition(*element, item);
+  if (failed(guard([&] { catalog::readStoredObject(item.definition); }))) std::abort();
+}
+
+std::vector<std::string> definitionSeeds() {
+  std::vector<std::string> seeds = savedSamples([](IUnknown* object, std::string& seed) {
+    return query<IDataElement>(object) ? saveDocument(object, seed) : E_NOINTERFACE;
+  });
+  for (std::string& definition : savedSamples([](IUnknown*object, std::string&seed) {
+         return guard([&] {
+           catalog::ItemValues item;
+           catalog::storeDefinition(*object, item);
+           const std::span bytes = elementsOf<char>(item.definition);
+           seed.assign(bytes.begin(), bytes.end());
+         });
+       }))
+    seeds.push_back(std::move(definition));
+  return seeds;
+}
+
+// --- Contingent values ----------------------------------------------------------------------------
+
+// Lets a collection read and write a set.
+class SetTransfer final : public Implements<SetTransfer, IContingentValueSetTransfer> {
+ public:
+  static constexpr ClassInfo about{.name = u"SetTransfer"};
+  explicit SetTransfer(Ref<IContingentValueSet> set) : set_(std::move(set)) {}
+
+  using Collection = ContingentValueBuffer::ContingentValueCollection;
+  HRESULT ReadFromCollection(int32_t layerId, const Collection* message) noexcept override {
+    return set_->ReadFromCollection(layerId, message);
+  }
+  HRESULT WriteToCollection(int32_t layerId, Collection* message) noexcept override {
+    return set_->WriteToCollection(layerId, message);
+  }
+
+ private:
+  const Ref<IContingentValueSet> set_;
+};
+
+Ref<IUnknown> transferOf(const Ref<IContingentValueSet>& set) {
+  return make<SetTransfer, IContingentValueSetTransfer>(set);
+}
+
+// Reads the input as one set and as a collection of sets.
+void readContingentValues(std::string_view input) {
+  const auto set = made<IContingentValueSet>(CLSID_ContingentValueSet);
+  if (succeeded(set->Import(streamOf(input).get()))) {
+    const auto exported = streamOf({});
+    check(set->Export(exported.get()));
+    if (failed(made<IContingentValueSet>(CLSID_ContingentValueSet)->Import(exported.get()))) std::abort();
+  }
+  const auto collection = made<IContingentValueCollection>(CLSID_ContingentValueCollection);
+  check(collection->Import(streamOf(input).get()));
+  static_cast<void>(collection->ReadSet(0, transferOf(set).get()));
+  check(collection->Export(BString(u"json"), Variant().out()));
+}
+
+std::vector<std::string> contingentValueSeeds() {
+  const auto group = made<IFieldGroupEdit>(CLSID_FieldGroup);
+  check(group->put_Name(BString(u"Roads")));
+  const Variant values[] = {7, 2.5, u"gravel", Variant::ofDate(2)};
+  for (const char16_t* field : {u"A", u"B", u"C", u"D", u"E", u"F"}) check(group->AddField(BString(field)));
+  const auto value = made<IContingentValueEdit>(CLSID_ContingentValue);
+  check(value->SetFieldGroup(group.get()));
+  int32_t index = 0;
+  for (const Variant& each : values) check(value->SetValue(index++, &each));
+  check(value->SetRange(index++, 1, 5.5));
+  check(value->SetNullValue(index));
+
+  const auto set = made<IContingentValueSet>(CLSID_ContingentValueSet);
+  check(set->Add(value.get()));
+  const auto exported = streamOf({});
+  check(set->Export(exported.get()));
+  const auto collection = made<IContingentValueCollection>(CLSID_ContingentValueCollection);
+  check(collection->WriteSet(0, transferOf(set).get()));
+  Variant sets;
+  check(collection->Export(BString(u"pbf"), sets.out()));
+  const std::span bytes = elementsOf<char>(sets);
+  std::string one(bytesLeft(exported.get()), '\0');
+  check(QxStreamRead(exported.get(), one.data(), static_cast<uint32_t>(one.size())));
+  return {one, std::string(bytes.begin(), bytes.end())};
+}
+
+// --- Connection strings and times -----------------------------------------------------------------
+
+// The string that is made from the parsed properties must give the same properties.
+void readConnection(std::string_view input) {
+  const auto factory = made<IWorkspaceFactory2>(CLSID_LocalWorkspaceFactory);
+  const auto rewritten = [&](const BString& text) {
+    Ref<IPropertySet> properties;
+    check(factory->ParseConnectionString(text, properties.out()));
+    BString again;
+    check(factory->GetConnectionString(properties.get(), again.out()));
+    return again;
+  };
+  const BString text = rewritten(BString(toUtf16(input)));
+  std::u16string second;
+  if (failed(guard([&] { second = rewritten(text).str(); })) || second != text.view()) std::abort();
+}
+
+// A time that was parsed must survive being written and parsed again.
+void readTime(std::string_view input) {
+  const auto time = made<ITimeValue>(CLSID_TimeValue);
+  for (int32_t code = vornTimeFormatStandard; code <= vornTimeFormatMonthFirstSeconds; ++code) {
+    const vornTimeStringFormat format{code};
+    if (failed(time->Parse(BString(toUtf16(input)), format))) continue;
+    BString written, again;
+    if (failed(time->Format(format, written.out())) || failed(time->Parse(written, format)) ||
+        failed(time->Format(format, again.out())) || again.view() != written.view())
+      std::abort();
+  }
+}
+
 constexpr Reader kReaders[] = {
     {"stream", readStream, [] { return savedSamples(saveStream); }},
     {"xml", readXml, [] { return savedSamples(saveDocument); }},
@@ -381,9 +510,19 @@ constexpr Reader kReaders[] = {
      [] {
        return std::vector<std::string>{"48°08'15\"N 11:34.5W", "-48.1, 11.5"};
      }},
+    {"time", readTime,
+     [] {
+       return std::vector<std::string>{"2024-05-06T07:08:09", "20240506070809", "06.05.2024", "12/29/1899 06:00:00"};
+     }},
+    {"connection", readConnection,
+     [] {
+       return std::vector<std::string>{"DATABASE=/a b.db;USER=\"x;\"\"y\"", "a='b;c';VERSION = 7;;"};
+     }},
     {"metadata", readMetadata, metadataSeeds},
     {"sql", readSql, sqlSeeds},
     {"attachment", readAttachment, attachmentSeeds},
+    {"definition", readDefinition, definitionSeeds},
+    {"contingent", readContingentValues, contingentValueSeeds},
     {"item-text", readItemText, [] { return savedSamples(saveItemText); }},
     {"shape", readShape, [] { return savedSamples(saveShape); }},
     {"shape-json", readShapeJson, shapeJsonSeeds},

@@ -22,8 +22,15 @@ std::vector<int> allFields(const TableSchema& table) {
   return fields;
 }
 
+// Compares with allFields without creating it.
+bool areAllFields(const TableSchema& table, const std::vector<int>& fields) {
+  int next = 0;
+  return fields.size() == table.fields.size() &&
+         std::ranges::all_of(fields, [&](int field) { return field == next++; });
+}
+
 Ref<IFields> fieldObjectsOf(const TableSchema& table, const std::vector<int>& fields) {
-  if (std::ranges::equal(fields, std::views::iota(0, static_cast<int>(table.fields.size())))) return table.fieldObjects;
+  if (areAllFields(table, fields)) return table.fieldObjects;
   std::optional<FieldSelection>& last = table.lastSelection.value;
   if (!last || last->fields != fields) return withFetchedFields(*table.fieldObjects, fields);
   if (!last->fieldObjects) last->fieldObjects = withFetchedFields(*table.fieldObjects, fields);

@@ -1,5 +1,7 @@
 #include "catalog/values/item_definition.h"
 
+#include <algorithm>
+
 #include <vorn/data_elements.h>
 #include <vorn/geometry_editing.h>
 
