@@ -95,7 +95,7 @@ TEST_F(ReporterTest, StringsCannotBreakTheRecord) {
 TEST_F(ReporterTest, TheTimeIsLocal) {
   const char* zone = std::getenv("TZ");
   const std::string before = zone ? zone : "";
-  setenv("TZ", "XXX-5:30", 1);
+  setenv("TZ", "IST-5:30", 1);
   tzset();
   const std::string start = localTimeOfDay();
   ASSERT_EQ(reporter_->ReportEditTable(nullptr, 0, VARIANT_FALSE, nullptr, nullptr, nullptr, nullptr, nullptr), S_OK);

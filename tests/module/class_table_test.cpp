@@ -67,6 +67,7 @@ TEST(ClassTableTest, CreationReportsOutOfMemoryAndLeaksNothing) {
   for (const auto& [name, clsid, kind] : kExpected) {
     SCOPED_TRACE(std::string(name.begin(), name.end()));
     const Guid& id = clsid;
+    ASSERT_TRUE(create<IClassID>(id));  // the first object of some classes also writes settings
     EXPECT_EQ(withFailingMemory([&] {
                 Ref<IClassID> object;
                 return create(id, object);
