@@ -38,8 +38,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_ObjectID(int32_t* id) noexcept = 0;  // -1 until the item is stored
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT put_Name(BSTR name) noexcept = 0;
-  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. If it was the
-  // old name, put_Name empties it.
+  // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. put_Name empties it
+  // if it is the same as the old name.
   virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
   virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }

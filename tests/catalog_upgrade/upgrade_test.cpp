@@ -229,6 +229,12 @@ TEST_F(UpgradeTest, IsPartOfTheClientsTransaction) {
   EXPECT_TRUE(itemNamed(workspace, kTableItemType, u"Late"));
 }
 
+TEST_F(UpgradeTest, AnErrorThatRefersToAnotherLogKeepsThisOne) {
+  EXPECT_EQ(newUpgrader(older())->LogErrorWithLogReference(E_FAIL, BString(u"No gardens."), BString(u"gardens.log")),
+            S_OK);
+  EXPECT_THAT(log(), testing::AllOf(HasSubstr("No gardens."), HasSubstr("GDBUpgrade.log and gardens.log.")));
+}
+
 TEST_F(UpgradeTest, ExtensionsTakePart) {
   const auto workspace = older();
   const Roads roads(workspace);

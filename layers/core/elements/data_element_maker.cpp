@@ -118,7 +118,7 @@ Guid guidOfUid(const Ref<IUID>& uid) {
   return id;
 }
 
-// The memberships of a class in a topology and in a geometric network. A group may just have been deleted.
+// The memberships of a class in a topology and in a geometric network. Either may just have been deleted.
 Ref<IArray> membershipsOf(IDataset& dataset) {
   const auto memberships = createOrThrow<IArray>(CLSID_Array);
   if (const auto member = query<IClassStoreNoticeFilter>(&dataset)) {

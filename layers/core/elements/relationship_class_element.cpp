@@ -1,5 +1,6 @@
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
+#include "core/workspace/catalog_path.h"
 
 namespace vorn {
 
@@ -99,9 +100,7 @@ HRESULT MerivalUtil::DERelationshipClassFromArgumentList(std::u16string_view par
                                                          const RelationshipClassArguments& arguments,
                                                          IDataElement** description) noexcept {
   return produce(description, [&] {
-    std::u16string path(parentPath);
-    if (!path.ends_with(u'\\')) path += u'\\';
-    return make<RelationshipClassDataElement, IDataElement>(path + arguments.name, arguments);
+    return make<RelationshipClassDataElement, IDataElement>(MakePath(parentPath, arguments.name), arguments);
   });
 }
 

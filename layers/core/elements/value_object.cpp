@@ -6,7 +6,7 @@
 #include "core/persistence/copies.h"
 #include "framework/collections/array_elements.h"
 #include "platform/or_throw.h"
-#include "platform/values/variant.h"
+#include "platform/values/byte_array.h"
 
 namespace vorn {
 namespace {
@@ -64,9 +64,7 @@ HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknow
     check(CreateMemoryStream(stream.out()));
     check(SaveObject(object, stream.get(), false));
     check(stream->Seek(0, SeekFrom::Start, nullptr));
-    const auto size = static_cast<uint32_t>(bytesLeft(stream.get()));
-    const Variant bytes = makeArray(VT_UI1, size);
-    check(QxStreamRead(stream.get(), bytes.parray->data, size));
+    const Variant bytes = byteArrayOf(readBlock<std::string>(stream.get(), bytesLeft(stream.get())));
     check(place.xml()->AddByteArray(name.xml, bytes.parray));
   });
 }

@@ -39,8 +39,7 @@ HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value)
     value = u"{00000000-0000-0000-0000-000000000000}";  // rows treat an empty string as null
     return value.bstrVal ? S_OK : E_OUTOFMEMORY;
   }
-  const bool isId = type == vornFieldTypeOID || type == vornFieldTypeGlobalID;
-  if (isId || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
+  if (isIdType(type) || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
   const Variant nothing;
   return VariantChangeTypeEx(&value, &nothing, LOCALE_USER_DEFAULT, 0, varType);
 }

@@ -22,8 +22,8 @@ GPCatalogPath::GPCatalogPath(std::u16string_view path) noexcept {
   path = path.substr(0, path.find_last_not_of(kPathSeparators) + 1);
   const size_t separator = path.find_last_of(kPathSeparators);
   file_ = path.substr(separator + 1);  // npos + 1 is 0
-  start_ = path.substr(0, separator + 1);
-  parent_ = start_.size() > 1 ? start_.substr(0, start_.size() - 1) : start_;
+  parent_ = path.substr(0, separator + 1);
+  if (parent_.size() > 1) parent_.remove_suffix(1);
 }
 
 std::u16string MerivalUtil::MakePath(std::u16string_view parent, std::u16string_view name) {

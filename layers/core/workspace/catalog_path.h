@@ -15,11 +15,11 @@ class GPCatalogPath {
   // The last component; empty for the root folder.
   std::u16string_view GetFile() const noexcept { return file_; }
   // The parent's path. It is shorter than the path unless that is empty, so a loop over the parents ends. It is empty
-  // for the root folder, and for a path without a separator. `withSeparator` keeps the separator at its end.
-  std::u16string_view GetPath(bool withSeparator = false) const noexcept { return withSeparator ? start_ : parent_; }
+  // for the root folder, and for a path without a separator.
+  std::u16string_view GetPath() const noexcept { return parent_; }
 
  private:
-  std::u16string_view file_, parent_, start_;
+  std::u16string_view file_, parent_;
 };
 
 namespace MerivalUtil {

@@ -4,6 +4,7 @@
 #include <vorn/class_ids.h>
 #include <vorn/spatial_reference.h>
 
+#include "core/schema/field_types.h"
 #include "core/schema/required_fields.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/text/text.h"
@@ -32,8 +33,7 @@ Ref<IFieldsEdit> fieldsOf(const TableDef& table) {
   for (const ColumnDef& column : table.columns) {
     const auto field = newField(column.name, column.type);
     if (column.type == vornFieldTypeGeometry) check(field->putref_GeometryDef(polygonsInWgs84().get()));
-    if (column.type == vornFieldTypeOID || column.type == vornFieldTypeGlobalID)
-      check(field->put_IsNullable(VARIANT_FALSE));
+    if (isIdType(column.type)) check(field->put_IsNullable(VARIANT_FALSE));
     check(fields->AddField(field.get()));
   }
   return fields;

@@ -11,8 +11,9 @@ namespace vorn::storage {
 
 bool CatalogPublisher::hasUnpublished() {
   Connection& connection = workspace_.connection();
-  const bool mayDiffer = unpublished_ ? connection.rollbacks() != checkedAt_.rollbacks  // of the upgrade, perhaps
-                                      : connection.schemaMark() != checkedAt_;
+  // Upgrading an older file may create the table. Only a rollback of the upgrade removes it.
+  const bool mayDiffer =
+      unpublished_ ? connection.rollbacks() != checkedAt_.rollbacks : connection.schemaMark() != checkedAt_;
   if (mayDiffer) {
     checkedAt_ = connection.schemaMark();
     unpublished_ = hasTable(connection, kUnpublishedTable)

@@ -175,13 +175,11 @@ bool Publication::describe(Subject& subject) {
   if (owner.type == vornDTTable) return describeClass(subject);
   if (owner.type == vornDTAny) return describeDomain(subject);
   if (owner.type == vornDTContainer) return describeReplica(subject);
-  for (const DatasetKind* kind : {&kFeatureDatasets, &kRelationshipClasses, &kNetworks, &kTopologies}) {
-    if (kind->type != owner.type) continue;
-    const auto row = findDataset(connection_, *kind, owner.id);
-    if (row) describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
-    return row.has_value();
-  }
-  throw Failure(E_UNEXPECTED);
+  const DatasetKind* kind = findKind(owner.type);
+  if (!kind) throw Failure(E_UNEXPECTED);
+  const auto row = findDataset(connection_, *kind, owner.id);
+  if (row) describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
+  return row.has_value();
 }
 
 // The tables of the catalog, those of relationship classes and delta tables have no items of their own.

@@ -105,6 +105,12 @@ std::u16string findShapeColumn(Connection& connection, std::u16string_view name)
 
 }  // namespace
 
+const DatasetKind* findKind(vornDatasetType type) noexcept {
+  for (const DatasetKind* kind : {&kFeatureDatasets, &kTopologies, &kNetworks, &kRelationshipClasses})
+    if (kind->type == type) return kind;
+  return nullptr;
+}
+
 std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
   auto found = selectDatasets(connection, kind, "ID = ?", id);
   if (found.empty()) return {};

@@ -19,7 +19,7 @@ inline constexpr int32_t kTopLevel = -1;
 // The RuleType of a relationship rule. Its ClassID is the id of a relationship class, not of a table.
 inline constexpr int32_t kRelationshipRule = 5;
 
-// A kind of dataset that is a row of a system table, not an SQL table. Each kind has its own series of ids.
+// A kind of dataset that is a row of a system table, not an SQL table. Ids are unique only within a kind.
 struct DatasetKind {
   vornDatasetType type;
   const char16_t* category;
@@ -31,6 +31,8 @@ inline constexpr DatasetKind kTopologies{vornDTTopology, u"Topology", "vorn_Topo
 inline constexpr DatasetKind kNetworks{vornDTGeometricNetwork, u"Geometric Network", "vorn_GeomNetworks", "DatasetID"};
 inline constexpr DatasetKind kRelationshipClasses{vornDTRelationshipClass, u"Relationship Class",
                                                   "vorn_RelationshipClasses", "DatasetID"};
+// Returns null if the type is none of these, as for tables and feature classes.
+const DatasetKind* findKind(vornDatasetType type) noexcept;
 
 struct DatasetRow {
   int32_t id = -1;

@@ -5,8 +5,9 @@
 #include <algorithm>
 
 #include <vorn/catalog.h>
-#include <vorn/catalog_types.h>
 
+#include "core/workspace/catalog.h"
+#include "core/workspace/catalog_tables.h"
 #include "framework/text/text.h"
 #include "storage/datasets/feature_dataset.h"
 #include "storage/datasets/geometric_network.h"
@@ -21,24 +22,11 @@
 namespace vorn::storage {
 namespace {
 
-// The types of the catalog items that describe datasets other than tables.
-struct ItemKind {
-  Guid itemType;
-  const DatasetKind& kind;
-};
-constexpr ItemKind kItemKinds[] = {{kFeatureDatasetItemType, kFeatureDatasets},
-                                   {kTopologyItemType, kTopologies},
-                                   {kGeometricNetworkItemType, kNetworks},
-                                   {kRelationshipClassItemType, kRelationshipClasses}};
-
 // The tables of the catalog "GDB".
 constexpr std::u16string_view kCatalogTables[] = {
-    u"GDB_Items",
-    u"GDB_ItemTypes",
-    u"GDB_ItemRelationships",
-    u"GDB_ItemRelationshipTypes",
-    u"GDB_EditingTemplates",
-    u"GDB_EditingTemplateRelationships",
+    c_tnCatalogItems,         c_tnCatalogItemTypes,
+    c_tnCatalogRelationships, c_tnCatalogRelationshipTypes,
+    u"GDB_EditingTemplates",  u"GDB_EditingTemplateRelationships",
 };
 
 StoredDataset* newDataset(Workspace& workspace, const DatasetKind& kind, const DatasetRow& row) {
@@ -197,15 +185,15 @@ HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElemen
 HRESULT WorkspaceDescribedDatasets::CreateDatasetName(ICatalogItem* item, IDatasetName** name) noexcept {
   return produce<IWorkspaceDescribedDatasets>(name, [&] {
     if (!item) throw Failure(E_POINTER);
-    const Guid type = ask(*item, &ICatalogItem::get_Type);
+    const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(ask(*item, &ICatalogItem::get_Type));
     const BString dataset = ask(*item, &ICatalogItem::get_PhysicalName);
     const Statement snapshot = connection().readSnapshot();
     NameMaker maker(workspace());
-    if (type == kTableItemType || type == kFeatureClassItemType)
+    if (type == vornDTTable || type == vornDTFeatureClass)
       return maker.nameOf(requireClass(connection(), dataset.view()));
-    const auto* found = std::ranges::find(kItemKinds, type, &ItemKind::itemType);
-    if (found == std::end(kItemKinds)) throw Failure(error::InvalidDatasetType);
-    return maker.nameOf(found->kind, requireDataset(connection(), found->kind, dataset.view()));
+    const DatasetKind* kind = type ? findKind(*type) : nullptr;
+    if (!kind) throw Failure(error::InvalidDatasetType);
+    return maker.nameOf(*kind, requireDataset(connection(), *kind, dataset.view()));
   });
 }
 

@@ -4,6 +4,7 @@
 #include <vorn/class_ids.h>
 #include <vorn/dataset_records.h>
 
+#include "core/workspace/catalog.h"
 #include "framework/collections/enumerators.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
@@ -14,30 +15,24 @@
 namespace vorn::storage {
 namespace {
 
-constexpr vornDatasetType kCatalogDataset{25};
-
-const char16_t* categoryOf(vornDatasetType type) {
-  for (const DatasetKind* kind : {&kFeatureDatasets, &kTopologies, &kNetworks, &kRelationshipClasses})
-    if (kind->type == type) return kind->category;
-  if (type == vornDTTable) return u"Table";
-  if (type == vornDTFeatureClass) return u"Feature Class";
-  if (type == kCatalogDataset) return u"Catalog Dataset";
-  throw Failure(error::InvalidDatasetType);
-}
-
 // Catalogs are the only extension datasets that can be created in a file with a catalog.
 Statement selectExtensionDatasets(Connection& connection, vornDatasetType type) {
   if (!usesCatalog(connection))
     return connection.prepare(
         "SELECT ID, Name FROM GDB_ExtensionDatasets WHERE DatasetType = ? ORDER BY Name COLLATE NOCASE", int32_t{type});
-  return connection.prepare("SELECT ObjectID, Name FROM GDB_Items WHERE Type = ? ORDER BY Name COLLATE NOCASE",
-                            type == kCatalogDataset ? FormatGuidString(kCatalogDatasetItemType) : std::u16string());
+  return connection.prepare(
+      "SELECT ObjectID, Name FROM GDB_Items WHERE Type = ? ORDER BY Name COLLATE NOCASE",
+      type == vornDTCatalogDataset ? FormatGuidString(kCatalogDatasetItemType) : std::u16string());
 }
 
 }  // namespace
 
 HRESULT WorkspaceTableNames::GetCategory(vornDatasetType type, VARIANT_BOOL, VARIANT_BOOL, BSTR* category) noexcept {
-  return produce<IWorkspaceTableNames>(category, [&] { return categoryOf(type); });
+  return produce<IWorkspaceTableNames>(category, [&] {
+    const std::u16string_view name = GdbCatalogUtil::CatalogTypeName(type);
+    if (name.empty()) throw Failure(error::InvalidDatasetType);
+    return name;
+  });
 }
 
 HRESULT WorkspaceTableNames::GetDatasetNames(VARIANT_BOOL, IEnumDatasetName** names) noexcept {

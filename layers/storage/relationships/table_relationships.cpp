@@ -69,9 +69,7 @@ HRESULT TableRegistration::get_IsHidden(VARIANT_BOOL* hidden) noexcept {
   return produce<IDatasetRegistration>(
       hidden, [&] { return table().isRelationshipClass() && table().loadedRelation().isDeleted(); });
 }
-HRESULT TableRegistration::get_RegistrationID(int32_t* id) noexcept {
-  return answer(id, table().isRelationshipClass() ? schema()->relationshipClass : schema()->id);
-}
+HRESULT TableRegistration::get_RegistrationID(int32_t* id) noexcept { return answer(id, itemOwner().id); }
 ItemOwner TableRegistration::itemOwner() {
   if (table().isRelationshipClass()) return {vornDTRelationshipClass, schema()->relationshipClass};
   return {vornDTTable, schema()->id};

@@ -32,10 +32,9 @@ FoundDataset lookUp(Workspace& workspace, vornDatasetType type, BSTR name) {
     if (table.shape >= 0) return {{vornDTFeatureClass, table.name}, u"Feature Class", table.id >= 0};
     return {{vornDTTable, table.name}, u"Table", table.id >= 0};
   }
-  for (const DatasetKind* kind : {&kFeatureDatasets, &kTopologies, &kNetworks, &kRelationshipClasses})
-    if (kind->type == type)
-      return {{type, requireDataset(workspace.connection(), *kind, view(name)).name}, kind->category};
-  throw Failure(error::InvalidDatasetType);
+  const DatasetKind* kind = findKind(type);
+  if (!kind) throw Failure(error::InvalidDatasetType);
+  return {{type, requireDataset(workspace.connection(), *kind, view(name)).name}, kind->category};
 }
 
 Ref<IPropertySet> newMetadataDocument() {

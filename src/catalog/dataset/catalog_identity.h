@@ -8,8 +8,6 @@
 
 namespace vorn::catalog {
 
-inline constexpr auto vornDTCatalogDataset = vornDatasetType{25};
-
 class CatalogIdentity : public EntryOf<CatalogDataset, CatalogIdentity, IDataset,
                                        DatasetDefaults<DatasetResults{.unsupported = E_FAIL}>::Body<CatalogDataset>> {
  public:

@@ -6,6 +6,7 @@
 #include <vorn/catalog_internals.h>
 #include <vorn/errors.h>
 #include <vorn/relationship_descriptions.h>
+#include <vorn/relationships.h>
 #include <vorn/workspace_extensions.h>
 
 #include "catalog/tables/catalog_table.h"
@@ -32,9 +33,8 @@ bool isClass(const Guid& type) noexcept {
 
 // Attributed and many-to-many relationship classes store their relationships in a table of the same name.
 bool hasOwnTable(ICatalogItem& relationshipClass) {
-  constexpr int32_t kManyToMany = 3;
   return ask(relationshipClass, &ICatalogItem::get_DatasetSubtype2) != 0 ||
-         ask(relationshipClass, &ICatalogItem::get_DatasetSubtype1) == kManyToMany;
+         ask(relationshipClass, &ICatalogItem::get_DatasetSubtype1) == vornRelCardinalityManyToMany;
 }
 
 // Returns "Town" for "\Town\Trees", and an empty string at the top level.

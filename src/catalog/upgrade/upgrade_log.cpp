@@ -49,6 +49,7 @@ void UpgradeLog::writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_v
 }
 
 void UpgradeLog::noteError(HRESULT code) noexcept {
+  isKept_ = true;
   if (areErrorsFatal_ && fatalError_ == S_OK) fatalError_ = failed(code) ? code : E_FAIL;
 }
 
@@ -61,7 +62,6 @@ HRESULT UpgradeLog::writeError(HRESULT code, std::u16string_view text) noexcept 
   logger_.LogError(code, text);
   writeRecords(&GdbLogger::LogError, code);
   noteError(code);
-  isKept_ = true;
   return code;
 }
 

@@ -11,6 +11,7 @@
 #include <vorn/workspace_extensions.h>
 
 #include "catalog/tables/catalog_table.h"
+#include "catalog/values/new_values.h"
 #include "core/names/object_classes.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/replicas/replica_items.h"
@@ -170,12 +171,9 @@ Ref<ICatalogItem> UpgradePhases::addDataset(IDataset& dataset, const Container* 
 
 void UpgradePhases::relate(const Link& link, uint32_t notRelated, std::u16string_view value) {
   log_.require(notRelated, value, [&] {
-    const auto relationship = createOrThrow<ICatalogRelationship>(CLSID_CatalogRelationship);
-    check(relationship->put_Type(link.type));
-    check(relationship->put_OriginID(link.origin));
-    check(relationship->put_DestID(link.destination));
+    const auto relationship = newRelationship(
+        {.type = link.type, .origin = link.origin, .destination = link.destination, .isVisible = link.isVisible});
     if (link.attributes) check(relationship->putref_Attributes(queryOrThrow<IXMLSerialize>(link.attributes).get()));
-    check(relationship->put_Visible(flag(link.isVisible)));
     check(edit_->AddRelationship(relationship.get(), Ref<ICatalogRelationship>().out()));
   });
 }

@@ -13,7 +13,8 @@ void EditHistory::remember(DeltaImages&& before) noexcept {
   if (!isOpen_) return;
   Operation& operation = operations_.back();
   operation.merge(before);
-  // If a row is updated after it was deleted, the deletion was rolled back, and the image of that has no values.
+  // The image of a deletion has no values. If the row can still be updated, the deletion was rolled back, and undoing
+  // the update needs the values.
   for (auto& [id, image] : before)
     if (DeltaImage& first = operation.find(id)->second; !first.isDeleted && first.values.empty()) {
       first.values = std::move(image.values);

@@ -18,8 +18,7 @@ OwnTransaction startTransaction(IUnknown* workspace) {
   try {
     return OwnTransaction(workspace);
   } catch (const Failure&) {
-    check(chainError<IEditSession>(E_FAIL, u"The edits are still pending."));
-    throw;
+    throwCalleeFailure(chainError<IEditSession>(E_FAIL, u"The edits are still pending."));
   }
 }
 

@@ -185,8 +185,7 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     if (!oid) return;
     int64_t id = 0;
     check(row->get_OID(&id));
-    const bool isSmall = id == static_cast<int32_t>(id);
-    *oid = (isSmall ? Variant(static_cast<int32_t>(id)) : Variant(id)).detach();
+    *oid = variantOfId(id).detach();
   });
   // Remove the record that makeRow inserted if the row could not be stored over it.
   if (failed(result) && isStored)

@@ -41,30 +41,27 @@ HRESULT SpatialFilter::compare(QueryFilter& other, bool& equal) noexcept {
 
 // --- Persisted forms -----------------------------------------------------------------------------------
 
-const StreamForm<SpatialFilter> SpatialFilter::streamForm({1}, {
-                                                                   {[](const SpatialFilter& self, IStream* stream) {
-                                                                      return QueryFilter::streamForm.save(self, stream);
-                                                                    },
-                                                                    [](SpatialFilter& self, IStream* stream) {
-                                                                      self.clearCondition();
-                                                                      return QueryFilter::streamForm.load(self, stream);
-                                                                    }},
-                                                                   &SpatialFilter::searchOrder_,
-                                                                   &SpatialFilter::spatialRel_,
-                                                                   &SpatialFilter::spatialRelDescription_,
-                                                                   &SpatialFilter::geometry_,
-                                                                   &SpatialFilter::geometryFieldName_,
-                                                                   &SpatialFilter::filterOwnsGeometry_,
-                                                               });
+const StreamForm<SpatialFilter> SpatialFilter::streamForm(
+    {1}, {
+             {[](const SpatialFilter& self, IStream* stream) { return QueryFilter::streamForm.save(self, stream); },
+              [](SpatialFilter& self, IStream* stream) { return self.loadQueryFilter(stream); }},
+             &SpatialFilter::searchOrder_,
+             &SpatialFilter::spatialRel_,
+             &SpatialFilter::spatialRelDescription_,
+             &SpatialFilter::geometry_,
+             &SpatialFilter::geometryFieldName_,
+             &SpatialFilter::filterOwnsGeometry_,
+         });
 
-// Keeps a truncated stream from leaving the old condition with the new search.
-void SpatialFilter::clearCondition() noexcept {
+// Clears the spatial condition first, so that a truncated stream does not combine the old one with a new where clause.
+HRESULT SpatialFilter::loadQueryFilter(IStream* stream) noexcept {
   searchOrder_ = vornSearchOrderSpatial;
   spatialRel_ = vornSpatialRelUndefined;
   spatialRelDescription_.clear();
   geometry_ = nullptr;
   geometryFieldName_.clear();
   filterOwnsGeometry_ = VARIANT_FALSE;
+  return QueryFilter::streamForm.load(*this, stream);
 }
 
 const DocumentForm<SpatialFilter> SpatialFilter::documentForm = {

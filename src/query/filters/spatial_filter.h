@@ -62,7 +62,7 @@ class SpatialFilter final : public Implements<SpatialFilter, ISpatialFilter, Ext
   std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept override;
 
  private:
-  void clearCondition() noexcept;
+  HRESULT loadQueryFilter(IStream* stream) noexcept;
 
   vornSearchOrder searchOrder_ = vornSearchOrderSpatial;
   vornSpatialRelEnum spatialRel_ = vornSpatialRelUndefined;

@@ -128,7 +128,7 @@ Guid rootFolderIdOf(IWorkspace& workspace) {
   if (!catalogs) return {};
   Ref<IUnknown> catalog;
   const HRESULT result = catalogs->GetCatalogDataset(catalog.out());
-  if (result == error::NeedsNewerRelease) {
+  if (result == error::NeedsNewerRelease) {  // the workspace has no catalog
     check(SetErrorInfo(0, nullptr));
     return {};
   }
