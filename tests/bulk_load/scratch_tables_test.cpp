@@ -1,5 +1,4 @@
 // A scratch table takes the fields of any query result.
-#include <sqlite3.h>
 
 #include <vorn/dataset_names.h>
 #include <vorn/names.h>
@@ -73,10 +72,7 @@ TEST_F(ScratchTablesTest, EveryWorkspaceStoresRasters) {
 TEST_F(ScratchTablesTest, AFileWithoutTheColumnForFieldDefinitionsTakesRasterFields) {
   newNumbers(workspace);
   workspace = nullptr;
-  sqlite3* database = nullptr;
-  sqlite3_open(folder.file().c_str(), &database);
-  EXPECT_EQ(sqlite3_exec(database, "ALTER TABLE vorn_FieldInfo DROP COLUMN Definition", nullptr, nullptr, nullptr), 0);
-  sqlite3_close(database);
+  runAsOtherTool(folder.file(), "ALTER TABLE vorn_FieldInfo DROP COLUMN Definition");
 
   workspace = openWorkspace(folder.file());
   const auto table = openTable(workspace, u"Numbers");

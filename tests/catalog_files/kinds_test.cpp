@@ -10,10 +10,8 @@
 namespace vorn::stored {
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::Not;
 
 TEST(FileKindsTest, OnlyDatabasesCanHaveACatalog) {
   const struct {
@@ -72,11 +70,12 @@ TEST(FileKindsTest, ClientsCannotCreateOrDropSystemTables) {
     const auto workspace = newWorkspaceOf(kind, folder.file());
     const auto fields = newFields({newField(u"ID", vornFieldTypeOID)});
     const auto before = rowsIn(folder.file(), "SELECT name FROM sqlite_schema");
-    for (const char16_t* sql :
-         {u"CREATE TABLE gdb_mine (X)", u"CREATE VIEW GDB_View AS SELECT 1", u"DROP TABLE IF EXISTS GDB_Items",
-          u"DROP TABLE IF EXISTS GDB_Release", u"DROP VIEW IF EXISTS GDB_RangeDomains", u"DROP TABLE GDB_ReplicaLog",
-          u"DELETE FROM vorn_Unpublished"})
-      static_cast<void>(runSql(workspace, sql));
+    for (const char16_t* sql : {u"CREATE TABLE gdb_mine (X)", u"CREATE VIEW GDB_View AS SELECT 1",
+                                u"DROP TABLE GDB_ReplicaLog", u"DELETE FROM vorn_Unpublished"})
+      EXPECT_EQ(runSql(workspace, sql), error::NotSupported) << toUtf8(sql);
+    for (const char16_t* sql : {u"DROP TABLE IF EXISTS GDB_Items", u"DROP TABLE IF EXISTS GDB_Release",
+                                u"DROP VIEW IF EXISTS GDB_RangeDomains"})
+      static_cast<void>(runSql(workspace, sql));  // succeeds in the kind of file that has none
     EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"GDB_Mine"), fields.get(), nullptr, nullptr,
                                                             nullptr, Ref<ITable>().out()),
               error::InvalidName);

@@ -1,6 +1,5 @@
 // Creating, opening, renaming and deleting feature datasets and the datasets that connect classes.
 #include <gmock/gmock.h>
-#include <sqlite3.h>
 
 #include <functional>
 
@@ -366,10 +365,7 @@ TEST(RolledBackDatasetTest, ItsObjectNeverBecomesAnotherDataset) {
 }
 
 TEST_F(DatasetsTest, AMemberThatAnotherToolDroppedDoesNotBlockTheWorkspace) {
-  sqlite3* database = nullptr;
-  ASSERT_EQ(sqlite3_open(folder_.file().c_str(), &database), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(database, "DROP TABLE Streets", nullptr, nullptr, nullptr), SQLITE_OK);
-  sqlite3_close(database);
+  runAsOtherTool(folder_.file(), "DROP TABLE Streets");
   EXPECT_EQ(runSql(workspace_, u"CREATE TABLE Notes (Text TEXT)"), S_OK) << lastError();
   EXPECT_EQ(listing(), "Roads(Junctions RoadNetwork RoadTopology) Notes");
   EXPECT_EQ(rowsOf(u"vorn_TopoClasses"), 0);

@@ -2,7 +2,6 @@
 #include "folder_edits/folder_edits.h"
 
 #include <gmock/gmock.h>
-#include <sqlite3.h>
 
 #include <vorn/selections.h>
 #include <vorn/table_naming.h>
@@ -179,10 +178,7 @@ TEST_F(FolderEditTest, ADeltaTableBelongsToItsTable) {
 // Such edits would change the rows of the new table that have the same ids.
 TEST_F(FolderEditTest, ANewTableInheritsNoEditsOfOneThatAnotherToolDropped) {
   setHeights(tableOf(newSession(trees)), {}, 10);
-  sqlite3* tool = nullptr;
-  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &tool), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(tool, "DROP TABLE Trees", nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(tool);
-  sqlite3_close(tool);
+  runAsOtherTool(folder.file(), "DROP TABLE Trees");
   const auto created = newTrees(workspace);
   addTree(created, 1);
   check(edit->StartEditing());

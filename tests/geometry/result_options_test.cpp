@@ -3,11 +3,11 @@
 #include <ctime>
 #include <numbers>
 
+#include <vorn/class_ids.h>
 #include <vorn/geometry_editing.h>
 
 #include "core/tables/geometry_options.h"
 #include "platform/answer.h"
-#include "platform/component.h"
 #include "shapes.h"
 
 namespace vorn {
@@ -20,28 +20,13 @@ struct Settings {
   double offset = 0;
 };
 
-// An options object as a host would implement it.
-class Options final : public Implements<Options, IGeometryResultOptions> {
- public:
-  static constexpr ClassInfo about{.name = u"Options"};
-  explicit Options(Settings settings) : settings_(settings) {}
-  HRESULT get_DensifyGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, settings_.densify); }
-  HRESULT get_MaximumSegmentLength(double* out) noexcept override { return answer(out, settings_.length); }
-  HRESULT get_MaximumDeviation(double* out) noexcept override { return answer(out, 0.0); }
-  HRESULT get_GeneralizeGeometries(VARIANT_BOOL* out) noexcept override { return answer(out, settings_.generalize); }
-  HRESULT get_MaximumAllowableOffset(double* out) noexcept override { return answer(out, settings_.offset); }
-  HRESULT put_DensifyGeometries(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
-  HRESULT put_MaximumSegmentLength(double) noexcept override { return E_NOTIMPL; }
-  HRESULT put_MaximumDeviation(double) noexcept override { return E_NOTIMPL; }
-  HRESULT put_GeneralizeGeometries(VARIANT_BOOL) noexcept override { return E_NOTIMPL; }
-  HRESULT put_MaximumAllowableOffset(double) noexcept override { return E_NOTIMPL; }
-
- private:
-  Settings settings_;
-};
-
-HRESULT applyOptions(Settings settings, const Ref<IGeometry>& geometry) {
-  return FdaCoreUtil::ApplyGeometryResultOptions(geometry.get(), make<Options, IGeometryResultOptions>(settings).get());
+HRESULT applyOptions(const Settings& settings, const Ref<IGeometry>& geometry) {
+  const auto options = create<IGeometryResultOptions>(CLSID_GeometryResultOptions);
+  EXPECT_EQ(options->put_DensifyGeometries(flag(settings.densify)), S_OK);
+  EXPECT_EQ(options->put_MaximumSegmentLength(settings.length), S_OK);
+  EXPECT_EQ(options->put_GeneralizeGeometries(flag(settings.generalize)), S_OK);
+  EXPECT_EQ(options->put_MaximumAllowableOffset(settings.offset), S_OK);
+  return FdaCoreUtil::ApplyGeometryResultOptions(geometry.get(), options.get());
 }
 
 TEST(GeometryResultOptionsTest, ShapesAreDensifiedAndGeneralizedAsRequested) {

@@ -1,5 +1,3 @@
-#include <sqlite3.h>
-
 #include <array>
 
 #include <vorn/virtual_tables.h>
@@ -76,12 +74,9 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   EXPECT_EQ(rowsOf(search(openQuery({cases[2].tables, u"*", u"Visits.OID = 2"}))), "2,1,bad,1,Ash,2,shape,2,South,9");
 
   // A search that uses the spatial index misses a shape that is not in it.
-  sqlite3* file = nullptr;
-  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &file), SQLITE_OK);
   const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);
   const std::string deletion = "DELETE FROM vorn_shapes_" + std::to_string(towns) + " WHERE vorn$id = 3";
-  EXPECT_EQ(sqlite3_exec(file, deletion.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
-  EXPECT_EQ(sqlite3_close(file), SQLITE_OK);
+  runAsOtherTool(folder.file(), deletion.c_str());
   for (const auto& table : tables) EXPECT_EQ(count(table, nearby), 0);
 }
 

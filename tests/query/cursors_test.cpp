@@ -18,21 +18,11 @@ namespace {
 using namespace stored;
 using Ids = std::vector<int64_t>;
 
-class Values final : public Implements<Values, IVariantArray> {
- public:
-  static constexpr ClassInfo about{.name = u"Values"};
-  explicit Values(std::vector<Variant> values) : values_(std::move(values)) {}
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, values_.size()); }
-  HRESULT get_Element(int32_t index, VARIANT* element) noexcept override { return answer(element, values_[index]); }
-  HRESULT put_Element(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT Remove(int32_t) noexcept override { return E_NOTIMPL; }
-  HRESULT RemoveAll() noexcept override { return E_NOTIMPL; }
-  HRESULT Add(const VARIANT*) noexcept override { return E_NOTIMPL; }
-  HRESULT Insert(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
-
- private:
-  std::vector<Variant> values_;
-};
+Ref<IVariantArray> arrayOf(const std::vector<Variant>& values) {
+  const auto array = create<IVariantArray>(CLSID_VariantArray);
+  for (const Variant& value : values) EXPECT_EQ(array->Add(&value), S_OK);
+  return array;
+}
 
 class CursorsTest : public testing::Test {
  protected:
@@ -73,7 +63,7 @@ class CursorsTest : public testing::Test {
 TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   std::vector<Variant> many{Variant::null(), Variant()};
   for (int32_t i = 250; i > 0; --i) many.insert(many.end(), {i, static_cast<double>(i)});
-  Ids all = found(make<Values, IVariantArray>(many), u"Number", false);
+  Ids all = found(arrayOf(many), u"Number", false);
   std::ranges::sort(all);
   Ids expected(250);
   std::iota(expected.begin(), expected.end(), 1);
@@ -81,7 +71,7 @@ TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   EXPECT_FALSE(next(cursor)) << "the cursor stays at its end";
 
   EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Ids{7});
-  EXPECT_EQ(found(make<Values, IVariantArray>(std::vector{Variant::ofDate(45005)}), u"Day", true), Ids{5});
+  EXPECT_EQ(found(arrayOf({Variant::ofDate(45005)}), u"Day", true), Ids{5});
   EXPECT_EQ(found(texts({u"ten"}), u"Name", true, u"Number = 10 OR Number = 11"), Ids{10});
   EXPECT_EQ(found(texts({}), u"Name", true), Ids{});
 }
@@ -90,8 +80,8 @@ TEST_F(CursorsTest, ALimitHoldsForAllKeysTogether) {
   std::vector<Variant> many(250);
   for (int32_t i = 0; i < 250; ++i) many[i] = i + 1;
   const auto setup = create<IBatchedInQueryCursorImpl>(CLSID_BatchedInQueryCursorImpl);
-  ASSERT_EQ(setup->SetupWithFilter(table.get(), make<Values, IVariantArray>(many).get(), BString(u"Number"),
-                                   VARIANT_FALSE, VARIANT_TRUE, ordered(u"", u"ORDER BY Number DESC", 1, 3).get()),
+  ASSERT_EQ(setup->SetupWithFilter(table.get(), arrayOf(many).get(), BString(u"Number"), VARIANT_FALSE, VARIANT_TRUE,
+                                   ordered(u"", u"ORDER BY Number DESC", 1, 3).get()),
             S_OK)
       << lastError();
   EXPECT_EQ(oidsOf(query<ICursor>(setup)), (Ids{249, 248, 247}));
@@ -110,7 +100,7 @@ TEST_F(CursorsTest, RefuseKeysThatWouldBeSql) {
 TEST_F(CursorsTest, ReportTheFailureOfALaterBatch) {
   std::vector<Variant> many(250);
   for (int32_t i = 0; i < 250; ++i) many[i] = i + 1;
-  ASSERT_EQ(setUp(make<Values, IVariantArray>(many), u"Number", false), S_OK);
+  ASSERT_EQ(setUp(arrayOf(many), u"Number", false), S_OK);
   for (int i = 0; i < 100; ++i) ASSERT_TRUE(next(cursor));
   ASSERT_EQ(query<IDataset>(table)->Delete(), S_OK) << lastError();
   for (int i = 0; i < 2; ++i) {

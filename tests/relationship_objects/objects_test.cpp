@@ -1,6 +1,5 @@
 // Relationship objects, and the enumerators of relationships and of relationship classes.
 #include <gmock/gmock.h>
-#include <sqlite3.h>
 
 #include "relationship_objects/related.h"
 
@@ -189,10 +188,7 @@ TEST_F(RelationshipObjectsTest, ClassesCanBeDeletedWhileTheyAreListed) {
 }
 
 TEST_F(RelationshipObjectsTest, AClassThatCannotBeOpenedIsAFailureAndNotTheEnd) {
-  sqlite3* otherTool = nullptr;
-  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &otherTool), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(otherTool, "DROP TABLE Linked", nullptr, nullptr, nullptr), SQLITE_OK);
-  sqlite3_close(otherTool);
+  runAsOtherTool(folder.file(), "DROP TABLE Linked");
   Ref<IEnumRelationshipClass> classes;
   check(classFactory->CreateAll(query<IObjectClass>(parks).get(), classes.out()));
   Ref<IRelationshipClass> each;

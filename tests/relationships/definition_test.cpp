@@ -1,6 +1,5 @@
 // Relationship classes as datasets: creating, opening, listing, renaming and deleting them, and their rules.
 #include <gmock/gmock.h>
-#include <sqlite3.h>
 #include <sys/stat.h>
 
 #include <vorn/relationship_rule.h>
@@ -24,12 +23,6 @@ class DefinitionTest : public ParksTest {
   }
   // Another workspace object with its own connection to the file.
   Ref<IWorkspace> otherClient() { return openWorkspace(folder_.file(), CLSID_ServerWorkspaceFactory); }
-  void runInOtherTool(const char* sql) {
-    sqlite3* database = nullptr;
-    ASSERT_EQ(sqlite3_open(folder_.file().c_str(), &database), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
-    sqlite3_close(database);
-  }
   int64_t rowsOf(const char16_t* table, const char16_t* clause = u"") {
     return count(openTable(workspace_, table), where(clause));
   }
@@ -304,7 +297,7 @@ TEST_F(DefinitionTest, TheLockOfADomainIncludesRelationshipTables) {
 }
 
 TEST_F(DefinitionTest, TheLinksSurviveWhenAnotherToolRenamesAnEnd) {
-  runInOtherTool("ALTER TABLE Crews RENAME TO Teams");
+  runAsOtherTool(folder_.file(), "ALTER TABLE Crews RENAME TO Teams");
   newClass(u"Notes");
   EXPECT_EQ(listing(), "Notes Parks Teams TreeCrews Trees ParkTrees");
   const auto link = getRow(openTable(workspace_, u"TreeCrews"), 3);
@@ -314,7 +307,7 @@ TEST_F(DefinitionTest, TheLinksSurviveWhenAnotherToolRenamesAnEnd) {
 }
 
 TEST_F(DefinitionTest, TheNameOfATableThatAnotherToolDroppedIsFreeAgain) {
-  runInOtherTool("DROP TABLE TreeCrews");
+  runAsOtherTool(folder_.file(), "DROP TABLE TreeCrews");
   EXPECT_EQ(count(query<ITable>(newRelation(workspace_, treeCrewsArguments()))), 0);
   EXPECT_EQ(listing(), kParksOutline);
 }
@@ -367,9 +360,9 @@ TEST(OlderFileTest, RulesReachTheSchemaCache) {
 }
 
 TEST_F(DefinitionTest, TheSplitPolicyIsStoredEvenInAFileOfAnEarlierRelease) {
-  runInOtherTool(
-      "ALTER TABLE vorn_RelationshipClasses DROP COLUMN SplitPolicy;"
-      "ALTER TABLE vorn_RelationshipClasses DROP COLUMN RelatesAttachments");
+  runAsOtherTool(folder_.file(),
+                 "ALTER TABLE vorn_RelationshipClasses DROP COLUMN SplitPolicy;"
+                 "ALTER TABLE vorn_RelationshipClasses DROP COLUMN RelatesAttachments");
   const auto ours = query<IRelationshipClass4>(parkTrees_);
   const auto theirs = query<IRelationshipClass4>(openRelation(otherClient(), u"ParkTrees"));
   EXPECT_EQ(ask(*theirs, &IRelationshipClass4::get_SplitPolicy), 1);

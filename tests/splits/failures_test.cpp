@@ -1,6 +1,5 @@
 // A split that fails at any step leaves the rows, their relationships and the source's row object as they were.
 #include <fmt/format.h>
-#include <sqlite3.h>
 
 #include "platform/values/variant.h"
 #include "splits/assets.h"
@@ -54,10 +53,7 @@ class SplitFailures : public testing::TestWithParam<std::tuple<SplitKind, Scope>
             "CREATE TRIGGER {0}{1} BEFORE {1} ON {0} BEGIN UPDATE Countdown SET n = n - 1; "
             "SELECT RAISE(ABORT, 'countdown') FROM Countdown WHERE n = 0; END;",
             table, event);
-    sqlite3* database = nullptr;
-    sqlite3_open(assets.folder.file().c_str(), &database);
-    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
-    sqlite3_close(database);
+    runAsOtherTool(assets.folder.file(), sql.c_str());
   }
 
   // The caller's own earlier write, and its unstored value in the source, must survive too.

@@ -1,8 +1,6 @@
 // Tests that run on each kind of workspace file.
 #pragma once
 
-#include <cstdlib>
-
 #include <vorn/catalog_upgrader.h>
 
 #include "storage/workspaces.h"
@@ -11,15 +9,13 @@ namespace vorn::stored {
 
 enum class Kind { Older, Newer, Upgraded };
 
-// An empty file that has been upgraded. An upgrade takes long, so that each new file is a copy of this one.
+// An empty file that has been upgraded. An upgrade takes long, so each new file is a copy of this one.
 inline const std::string& upgradedFile() {
   static const Folder folder;
   static const std::string path = [] {
-    setenv("XDG_DATA_HOME", std::filesystem::path(folder.file()).parent_path().c_str(), 1);  // for the upgrader's log
     const auto upgrader = create<ICatalogUpgraderImpl>(CLSID_CatalogUpgrader);
     EXPECT_EQ(upgrader->putref_Workspace(newOlderWorkspace(folder.file()).get()), S_OK);
     EXPECT_EQ(upgrader->Upgrade(), S_OK) << lastError();
-    unsetenv("XDG_DATA_HOME");
     return folder.file();
   }();
   return path;

@@ -87,7 +87,7 @@ void expectSound(const std::string& file) {
   sqlite3* database = nullptr;
   ASSERT_EQ(sqlite3_open(file.c_str(), &database), SQLITE_OK);
   EXPECT_EQ(ask(database, "PRAGMA integrity_check"), "ok");
-  const std::string index = ask(database, "SELECT name FROM sqlite_master WHERE sql LIKE '%USING rtree%'");
+  const std::string index = ask(database, "SELECT 'vorn_shapes_' || ID FROM vorn_ObjectClasses WHERE Name = 'Places'");
   EXPECT_EQ(ask(database, "SELECT rtreecheck('" + index + "')"), "ok");
   const std::string rows = ask(database, "SELECT count(*) FROM Places");
   EXPECT_EQ(ask(database, "SELECT count(*) FROM " + index), rows);
@@ -105,7 +105,7 @@ TEST(KilledWriterTest, CommittedBatchesSurviveIntact) {
 #endif
   const Folder folder;
   const SharedNumber committing, committed;
-  newFeatureClass(newOlderWorkspace(folder.file()), u"Places",
+  newFeatureClass(newWorkspace(folder.file()), u"Places",
                   newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                              newField(u"Batch", vornFieldTypeInteger), newField(u"Number", vornFieldTypeInteger),
                              newField(u"Text", vornFieldTypeString, 300)}));

@@ -1,5 +1,4 @@
 // Adding, finding, storing and deleting the attribute rules of a class.
-#include <sqlite3.h>
 
 #include <vorn/atomic_changes.h>
 
@@ -58,11 +57,7 @@ struct RulesTest : PipesTest {
   }
   // Makes the second insert of a rule fail if another rule has its domain.
   void allowEachDomainOnce() const {
-    sqlite3* database = nullptr;
-    EXPECT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(database, "CREATE UNIQUE INDEX once ON vorn_AttributeRules (DomainName)", {}, {}, {}),
-              SQLITE_OK);
-    sqlite3_close(database);
+    runAsOtherTool(folder.file(), "CREATE UNIQUE INDEX once ON vorn_AttributeRules (DomainName)");
   }
   Lines rulesOfField(const char16_t* name) const {
     Ref<IEnumRule> rules;
