@@ -28,7 +28,11 @@ class CachedWorkspace {
   CachedWorkspace() {
     std::filesystem::create_directories(folder_);
     const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
-    check(factory->Create(BString(folder_.u16string()), BString(file().filename().u16string()), nullptr, 0, nullptr));
+    const auto properties = create<IPropertySet>(CLSID_PropertySet);
+    const Variant no(u"false");  // a file with a catalog has no table of fields
+    check(properties->SetProperty(BString(u"CATALOG"), &no));
+    check(factory->Create(BString(folder_.u16string()), BString(file().filename().u16string()), properties.get(), 0,
+                          nullptr));
     check(factory->OpenFromFile(BString(file().u16string()), 0, workspace_.out()));
     addRows(kFieldRows,
             "vorn_FieldInfo (ClassID, FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, "
