@@ -11,6 +11,8 @@
 
 #include <vorn/ref.h>
 
+#include "platform/values/variant.h"
+
 namespace vorn {
 
 // Appends the shortest text that parses back to the same number.
@@ -65,32 +67,7 @@ requires std::is_arithmetic_v<T>
 // Calls `action` with the VARIANT's numeric member. Returns false if the value is not a number.
 template <class AnyVariant, class Action>
 bool withNumber(AnyVariant& value, Action&& action) {
-  switch (value.vt) {
-    case VT_I1:
-      return action(value.cVal), true;
-    case VT_UI1:
-      return action(value.bVal), true;
-    case VT_I2:
-      return action(value.iVal), true;
-    case VT_UI2:
-      return action(value.uiVal), true;
-    case VT_I4:
-    case VT_INT:
-      return action(value.lVal), true;
-    case VT_UI4:
-    case VT_UINT:
-      return action(value.ulVal), true;
-    case VT_I8:
-      return action(value.llVal), true;
-    case VT_UI8:
-      return action(value.ullVal), true;
-    case VT_R4:
-      return action(value.fltVal), true;
-    case VT_R8:
-      return action(value.dblVal), true;
-    default:
-      return false;
-  }
+  return value.vt != VT_DATE && withNumberOrDate(value, value.vt, action);
 }
 
 // Converts a date to a linear count of days since 30 December 1899. The two differ for earlier dates, whose

@@ -28,6 +28,39 @@ constexpr bool isPlain(VARTYPE type) {
 // Turns a bytewise copy of a VARIANT into an owning copy. After a failure the copy is VT_EMPTY.
 [[nodiscard]] HRESULT ownValue(VARIANT& copy) noexcept;
 
+// Calls `action` with the member that holds values of the type. Returns false if the type is not a number or a date.
+template <class AnyVariant, class Action>
+bool withNumberOrDate(AnyVariant& value, VARTYPE type, Action&& action) {
+  switch (type) {
+    case VT_I1:
+      return action(value.cVal), true;
+    case VT_UI1:
+      return action(value.bVal), true;
+    case VT_I2:
+      return action(value.iVal), true;
+    case VT_UI2:
+      return action(value.uiVal), true;
+    case VT_I4:
+    case VT_INT:
+      return action(value.lVal), true;
+    case VT_UI4:
+    case VT_UINT:
+      return action(value.ulVal), true;
+    case VT_I8:
+      return action(value.llVal), true;
+    case VT_UI8:
+      return action(value.ullVal), true;
+    case VT_R4:
+      return action(value.fltVal), true;
+    case VT_R8:
+      return action(value.dblVal), true;
+    case VT_DATE:
+      return action(value.date), true;
+    default:
+      return false;
+  }
+}
+
 constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
 // Returns the value if it has one of the types that integer fields and ObjectIDs use.
 constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {

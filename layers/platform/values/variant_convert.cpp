@@ -142,44 +142,11 @@ BString format(const VARIANT& value, long double number, uint32_t locale) {
 
 // --- Numbers ------------------------------------------------------------------------------------
 
-// Calls `use` with the member that stores the type. Returns false if the type is not a number or a date.
-template <class Value, class Use>
-bool withNumber(Value& value, VARTYPE type, Use&& use) {
-  switch (type) {
-    case VT_I1:
-      return use(value.cVal), true;
-    case VT_I2:
-      return use(value.iVal), true;
-    case VT_I4:
-    case VT_INT:
-      return use(value.lVal), true;
-    case VT_I8:
-      return use(value.llVal), true;
-    case VT_UI1:
-      return use(value.bVal), true;
-    case VT_UI2:
-      return use(value.uiVal), true;
-    case VT_UI4:
-    case VT_UINT:
-      return use(value.ulVal), true;
-    case VT_UI8:
-      return use(value.ullVal), true;
-    case VT_R4:
-      return use(value.fltVal), true;
-    case VT_R8:
-      return use(value.dblVal), true;
-    case VT_DATE:
-      return use(value.date), true;
-    default:
-      return false;
-  }
-}
-
 std::optional<long double> numberOf(const VARIANT& value) {
   if (value.vt == VT_EMPTY) return 0;
   if (value.vt == VT_BOOL) return value.boolVal ? VARIANT_TRUE : VARIANT_FALSE;
   std::optional<long double> number;
-  withNumber(value, value.vt, [&](auto held) { number = held; });
+  withNumberOrDate(value, value.vt, [&](auto held) { number = held; });
   return number;
 }
 
@@ -199,7 +166,7 @@ void store(VARIANT& target, VARTYPE type, long double number) {
   if (type == VT_DATE && !isDate(static_cast<double>(number))) throw Failure(DISP_E_OVERFLOW);
   if (type == VT_BOOL)
     target.boolVal = flag(number != 0);
-  else if (!withNumber(target, type, [&](auto& held) { store(held, number); }))
+  else if (!withNumberOrDate(target, type, [&](auto& held) { store(held, number); }))
     throw Failure(DISP_E_TYPEMISMATCH);
   target.vt = type;
 }
