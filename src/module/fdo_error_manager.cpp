@@ -66,9 +66,8 @@ std::u16string describe(HRESULT code) {
 
 // Appends the message to the debug log, if the user's settings enable it.
 void writeDebugLog(std::u16string_view message) {
-  constexpr std::u16string_view key = u"Software\\VORN\\Duzizidudod";
-  if (!GetRegInt(HKEY_CURRENT_USER, key, u"DetailedLogfileOutput", 0)) return;
-  const std::u16string file = GetRegString(HKEY_CURRENT_USER, key, u"DebugErrorLogFile", {});
+  if (!GetRegInt(HKEY_CURRENT_USER, kSettingsKey, u"DetailedLogfileOutput", 0)) return;
+  const std::u16string file = GetRegString(HKEY_CURRENT_USER, kSettingsKey, u"DebugErrorLogFile", {});
   if (file.empty()) return;
   const std::time_t now = std::time(nullptr);
   std::tm local{};

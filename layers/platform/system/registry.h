@@ -19,6 +19,8 @@ namespace vorn {
 
 inline constexpr std::u16string_view HKEY_CLASSES_ROOT = u"HKEY_CLASSES_ROOT\\";
 inline constexpr std::u16string_view HKEY_CURRENT_USER = u"HKEY_CURRENT_USER\\";
+// The key of the library's settings, below HKEY_CURRENT_USER.
+inline constexpr std::u16string_view kSettingsKey = u"Software\\VORN\\Duzizidudod";
 
 std::filesystem::path registryPath();
 

@@ -102,7 +102,7 @@ void standardizePath(IDataElement& element) {
 
 // For support: with the setting XMLOutputEnabled, each new definition is also saved in the user's temporary directory.
 void dumpDefinition(const ItemValues& item) {
-  if (GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Duzizidudod", u"XMLOutputEnabled", 0) != 1) return;
+  if (GetRegInt(HKEY_CURRENT_USER, kSettingsKey, u"XMLOutputEnabled", 0) != 1) return;
   static_cast<void>(guard([&] {
     constexpr size_t kLongestName = 60;
     std::string name = toUtf8(std::u16string_view(item.name).substr(0, kLongestName));

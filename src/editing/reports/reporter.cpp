@@ -70,8 +70,7 @@ std::string elementOf(std::string_view name, std::initializer_list<Attribute> at
 // Appends the record with a single write, so that records of different processes do not interleave.
 HRESULT report(const char* file, std::string_view element, std::initializer_list<Attribute> attributes) noexcept {
   static_cast<void>(guard([&] {
-    const std::u16string folder =
-        GetRegString(HKEY_CURRENT_USER, u"Software\\VORN\\Duzizidudod", u"TimingReportFolder", u"/");
+    const std::u16string folder = GetRegString(HKEY_CURRENT_USER, kSettingsKey, u"TimingReportFolder", u"/");
     LogFile((nativePath(folder) / file).c_str()).write(elementOf(element, attributes));
   }));
   return S_OK;

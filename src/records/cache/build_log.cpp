@@ -30,8 +30,7 @@ std::string describeFillFailure(HRESULT result) {
 
 }  // namespace
 
-BuildLog::BuildLog() noexcept
-    : isOn_(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Duzizidudod", u"LogSpatialCache", 0) != 0) {}
+BuildLog::BuildLog() noexcept : isOn_(GetRegInt(HKEY_CURRENT_USER, kSettingsKey, u"LogSpatialCache", 0) != 0) {}
 
 void BuildLog::started(std::u16string_view className) {
   if (!isOn_) return;
