@@ -37,10 +37,9 @@ int main(int argumentCount, char** arguments) {
   check(shape->putref_GeometryDef(polygons.get()));
   for (const auto& field : {newField(u"OBJECTID", vornFieldTypeOID), name, shape}) check(fields->AddField(field.get()));
 
-  constexpr int32_t kSimpleFeatures = 1;
   Ref<IFeatureClass> parks;
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Parks"), fields.get(), nullptr, nullptr,
-                                                          kSimpleFeatures, BString(u"Shape"), nullptr, parks.out()));
+                                                          kSimpleFeatureType, BString(u"Shape"), nullptr, parks.out()));
 
   // Insert a park of 300 by 200 metres. The outline closes automatically.
   const WKSPoint corners[] = {{500000, 5500000}, {500000, 5500200}, {500300, 5500200}, {500300, 5500000}};

@@ -80,10 +80,9 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
         newField(u"Height", vornFieldTypeDouble, heightDomain()), newField(u"Planted", vornFieldTypeDate)})
     check(fields->AddField(field.get()));
 
-  constexpr int32_t kSimpleFeatures = 1;
   Ref<IFeatureClass> trees;
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
-                                                          kSimpleFeatures, BString(u"Shape"), nullptr, trees.out()));
+                                                          kSimpleFeatureType, BString(u"Shape"), nullptr, trees.out()));
 
   const auto kinds = as<IClassSubtypes>(trees);
   check(kinds->put_SubtypeFieldName(BString(u"Kind")));

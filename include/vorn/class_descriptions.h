@@ -19,7 +19,7 @@ struct IObjectClassDescription : IUnknown {
 };
 struct IFeatureClassDescription : IUnknown {
   static constexpr Guid iid{"6A68BEBE-8B1B-11D2-A06C-0000F877EBD6"};
-  virtual HRESULT get_FeatureType(uint32_t* type) noexcept = 0;  // 1: simple
+  virtual HRESULT get_FeatureType(uint32_t* type) noexcept = 0;  // kSimpleFeatureType
   virtual HRESULT get_ShapeFieldName(BSTR* name) noexcept = 0;
 };
 // Marks the descriptions that this library provides.

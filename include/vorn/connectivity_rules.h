@@ -7,8 +7,7 @@ namespace vorn {
 
 struct IFeature;
 
-// The values of IFeatureClass::get_FeatureType that validation distinguishes.
-inline constexpr int32_t kSimpleFeatureType = 1;
+// The values of IFeatureClass::get_FeatureType for edges.
 inline constexpr int32_t kSimpleEdgeFeatureType = 8;
 inline constexpr int32_t kComplexEdgeFeatureType = 10;
 

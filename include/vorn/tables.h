@@ -168,12 +168,15 @@ struct IObjectClass : IClass {
   virtual HRESULT get_AliasName(BSTR* alias) noexcept = 0;  // the table's name if it has no alias
 };
 
+// The usual value of IFeatureClass::get_FeatureType.
+inline constexpr int32_t kSimpleFeatureType = 1;
+
 // A table with a shape field. The same object implements ITable. Each method that has a counterpart there follows
 // its rules and returns its errors: GetFeature, for example, fails with error::RowNotFound.
 struct IFeatureClass : IObjectClass {
   static constexpr Guid iid{"D4803EE6-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ShapeType(vornGeometryType* type) noexcept = 0;
-  virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;  // 1: simple
+  virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;
   virtual HRESULT get_ShapeFieldName(BSTR* name) noexcept = 0;
   virtual HRESULT get_AreaField(IField** field) noexcept = 0;                  // S_OK and null if none
   virtual HRESULT get_LengthField(IField** field) noexcept = 0;                // S_OK and null if none

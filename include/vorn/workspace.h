@@ -97,7 +97,7 @@ struct IWorkspaceOpen : IUnknown {
   //                   copied; their domains are added to the workspace unless it has domains of those names.
   //   clsid           The class of the row objects. Null means CLSID_Feature.
   //   extensionClsid  The class of an extension, or null. It is stored for IClass::get_EXTCLSID.
-  //   featureType     1 for simple features. It is stored for get_FeatureType.
+  //   featureType     Usually kSimpleFeatureType. It is stored for get_FeatureType.
   //   shapeFieldName  The name of the geometry field (otherwise error::FieldNotFound), or null to find it by type.
   //   keyword         A storage configuration keyword. It is ignored: pass null.
   //   featureClass    Receives the new class.

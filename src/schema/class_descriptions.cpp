@@ -1,6 +1,7 @@
 // The defaults of new tables and feature classes.
 #include <vorn/class_descriptions.h>
 #include <vorn/collections.h>
+#include <vorn/tables.h>
 
 #include "core/schema/required_fields.h"
 #include "framework/classes/uid_of.h"
@@ -42,10 +43,7 @@ class FeatureClassDescription final
  public:
   static constexpr ClassInfo about{.clsid = CLSID_FeatureClassDescription, .name = u"FeatureClassDescription"};
 
-  HRESULT get_FeatureType(uint32_t* type) noexcept override {
-    constexpr uint32_t kSimple = 1;
-    return answer(type, kSimple);
-  }
+  HRESULT get_FeatureType(uint32_t* type) noexcept override { return answer(type, kSimpleFeatureType); }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, kDefaultShapeField); }
   HRESULT get_RequiredFields(IFields** fields) noexcept override {
     return FdaCoreUtil::GetRequiredFields(vornGeometryPolygon, fields);

@@ -135,8 +135,7 @@ void WaterworksStory::createThePipes() {
       {newField(u"OBJECTID", vornFieldTypeOID), newLineField(), newField(u"Kind", vornFieldTypeInteger),
        newField(u"Material", vornFieldTypeString, materials), newField(u"Diameter", vornFieldTypeInteger, diameters),
        newField(u"Price", vornFieldTypeDouble, prices)});
-  constexpr int32_t kSimpleFeatures = 1;
-  check(network->CreateFeatureClass(BString(u"Pipes"), fields.get(), nullptr, nullptr, kSimpleFeatures, nullptr,
+  check(network->CreateFeatureClass(BString(u"Pipes"), fields.get(), nullptr, nullptr, kSimpleFeatureType, nullptr,
                                     nullptr, Ref<IFeatureClass>().out()));
 }
 

@@ -25,7 +25,7 @@ DatasetRow insertTopology(Connection& connection, std::u16string_view name, int3
 void addPrivateClass(FeatureDataset& container, std::u16string_view name, vornGeometryType type) {
   Ref<IFields> fields;
   check(FdaCoreUtil::GetRequiredFields(type, fields.out()));
-  container.addClass(describeFeatureClass(name, *fields, nullptr, nullptr, kSimpleFeatures, {}), *fields);
+  container.addClass(describeFeatureClass(name, *fields, nullptr, nullptr, kSimpleFeatureType, {}), *fields);
 }
 
 TopologyProperties initialProperties(FeatureDataset& container, std::span<const ListedClass> members) {

@@ -52,7 +52,7 @@ TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid
   describeFields(fields, schema);
   schema.locateFields();
   schema.rowClass = idOf(clsid, schema.shape >= 0 ? CLSID_Feature : schema.key >= 0 ? CLSID_Object : CLSID_Row);
-  if (schema.shape >= 0) schema.featureType = kSimpleFeatures;
+  if (schema.shape >= 0) schema.featureType = kSimpleFeatureType;
   schema.extension = idOf(extensionClsid);
   return schema;
 }

@@ -14,8 +14,6 @@ namespace vorn::storage {
 
 class Table;
 
-inline constexpr int32_t kSimpleFeatures = 1;
-
 // Turns the arguments of IWorkspaceOpen::CreateTable into a schema.
 TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid, IUID* extensionClsid);
 // Turns the arguments of IWorkspaceOpen::CreateFeatureClass into a schema. Throws FieldNotFound.

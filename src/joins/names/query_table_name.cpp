@@ -49,7 +49,7 @@ class QueryTableName final : public Implements<QueryTableName, IQueryTableName, 
   }
   HRESULT get_FeatureDatasetName(IDatasetName** name) noexcept override { return clearOut(name); }
   HRESULT put_FeatureDatasetName(IDatasetName*) noexcept override { return error::NotSupported; }
-  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, 1); }
+  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, kSimpleFeatureType); }
   HRESULT put_FeatureType(int32_t) noexcept override { return error::NotSupported; }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override {
     RETURN_IF_FAILED(clearOut(name));

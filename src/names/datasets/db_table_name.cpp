@@ -80,7 +80,7 @@ class DBTableName final
     });
   }
   HRESULT get_FeatureDatasetName(IDatasetName** name) noexcept override { return clearOut(name); }
-  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, 1); }
+  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, kSimpleFeatureType); }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, shapeFieldName_); }
 
   // The stream has no version number, so it cannot be a StreamForm.

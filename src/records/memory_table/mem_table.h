@@ -105,7 +105,7 @@ class MemTable final
   using MemTableSchema::GetRow;
 
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, shapeType_); }
-  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, kSimpleFeatures); }
+  HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, kSimpleFeatureType); }
   HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {
     return answer(reference, reference_);
   }
@@ -132,8 +132,6 @@ class MemTable final
   HRESULT RotateSet(ISet*, IUnknown*, double) noexcept override { return E_NOTIMPL; }
   HRESULT HandOverSet(ISet*) noexcept override { return E_NOTIMPL; }
   HRESULT DeleteAllRows() noexcept override { return E_NOTIMPL; }
-
-  static constexpr int32_t kSimpleFeatures = 1;
 
  private:
   // The table owns its rows, and each row holds one reference to the table. All interfaces count their references

@@ -47,8 +47,7 @@ HRESULT createTableFor(IWorkspace& workspace, std::u16string_view name, IFields&
     raisePrecision(*definition);
     Ref<IFeatureClass> featureClass;
     check(creator->CreateFeatureClass(BString(name), copy.get(), uidOf(CLSID_Feature).get(), nullptr,
-                                      MemTable::kSimpleFeatures, ask(*shape, &IField::get_Name), nullptr,
-                                      featureClass.out()));
+                                      kSimpleFeatureType, ask(*shape, &IField::get_Name), nullptr, featureClass.out()));
     table = queryOrThrow<ITable>(featureClass);
     return S_OK;
   });

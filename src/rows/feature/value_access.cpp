@@ -126,8 +126,7 @@ HRESULT ValueAccess::get_Class(IObjectClass** objectClass) noexcept {
 }
 
 HRESULT ValueAccess::get_FeatureType(int32_t* type) noexcept {
-  constexpr int32_t kSimple = 1;
-  RETURN_IF_FAILED(answer(type, kSimple));
+  RETURN_IF_FAILED(answer(type, kSimpleFeatureType));
   if (const auto featureClass = query<IFeatureClass>(record().owner()))
     static_cast<void>(featureClass->get_FeatureType(type));
   return S_OK;
