@@ -36,14 +36,13 @@ struct Model {
 
 // The catalog is created once, in a temporary file. Copying that is much faster.
 Model buildModel() {
-  constexpr WorkspaceKind kKind{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace, u"Local Database"};
   constexpr size_t kMaxSize = 1 << 24;
   const TemporaryDirectory directory;
   const std::string path = directory.path() / "new.db";
   createFile(path, buildEmptyFile(FileKind::Newer));
   Model model;
   {
-    const auto workspace = Workspace::open(kKind, path);
+    const auto workspace = Workspace::open(kLocalWorkspace, path);
     createCatalog(*workspace);
     Statement uuids = workspace->connection().prepare("SELECT UUID FROM GDB_Items ORDER BY UUID");
     while (uuids.step()) model.uuids.emplace_back(uuids.characters(0));

@@ -32,7 +32,7 @@ TableTimestamps::State TableTimestamps::readState(const Entry& entry) {
   if (tracked.step()) {
     state.token = tracked.integer(0);
   } else {  // the table has no triggers, so any write to the file may have changed it
-    state.token = connection_.prepare("PRAGMA data_version").number();
+    state.token = connection_.dataVersion();
     state.ownWrites = sqlite3_total_changes64(connection_.get());
   }
   if (!entry.isEngineTable_) state.schemaVersion = connection_.schemaMark().version;  // it can be dropped or altered

@@ -217,6 +217,8 @@ class Connection {
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
   // The reference lives as long as the connection.
   uint64_t& rowWrites(const std::u16string& table) { return rowWrites_[table]; }
+  // Changes when another connection writes to the file.
+  int64_t dataVersion() { return prepare("PRAGMA data_version").number(); }
   // The number of statements that clients have run to write.
   uint64_t& clientWrites() noexcept { return clientWrites_; }
   // Changes whenever any table's schema may have changed, in this process or another.

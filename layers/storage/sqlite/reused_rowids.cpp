@@ -9,7 +9,7 @@ namespace vorn::storage {
 // The update hook runs for every written row, so it is installed only while a tracker exists.
 ReusedRowids::ReusedRowids(Connection& connection, const TableSchema& table, int64_t last)
     : connection_(connection), table_(toUtf8(table.name)), last_(last) {
-  if (table.key < 0) dataVersionAtStart_ = dataVersion();
+  if (table.key < 0) dataVersionAtStart_ = connection_.dataVersion();
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
 }
@@ -28,7 +28,7 @@ void ReusedRowids::onWritten(void* connection, int action, const char*, const ch
 }
 
 void ReusedRowids::requireComplete() const {
-  if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != dataVersion()))
+  if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != connection_.dataVersion()))
     throw Failure(error::CursorInvalidated);
 }
 

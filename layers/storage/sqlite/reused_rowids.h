@@ -25,7 +25,6 @@ class ReusedRowids {
   bool contains(int64_t rowid) const;
 
  private:
-  int64_t dataVersion() const { return connection_.prepare("PRAGMA data_version").number(); }
   static void onWritten(void* connection, int action, const char*, const char* table, sqlite3_int64 rowid) noexcept;
 
   Connection& connection_;

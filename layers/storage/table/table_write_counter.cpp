@@ -9,8 +9,7 @@ void TableWriteCounter::checkForOtherChanges() {
   // The mark is read first, so that a commit between the two reads is noticed by the next call.
   const auto mark = connection().readContentMark();
   if (mark && mark == checkedAt_ && schema() == seen_.schema) return;
-  OtherChanges now{connection().prepare("PRAGMA data_version").number(), connection().clientWrites(),
-                   table().currentSchema()};
+  OtherChanges now{connection().dataVersion(), connection().clientWrites(), table().currentSchema()};
   if (now.schema->isView || isSystemTable(now.schema->name))
     now.ownChanges = sqlite3_total_changes64(connection().get());
   if (now != seen_) {

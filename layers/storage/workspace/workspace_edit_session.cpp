@@ -6,15 +6,11 @@
 
 namespace vorn::storage {
 
-void WorkspaceEditSession::requireNoEditSession() const {
-  if (hasEditSession()) throw Failure(E_UNEXPECTED, u"An edit session is open.");
-}
+void WorkspaceEditSession::requireNoEditSession() const { requireEditState(state_, State::Closed); }
 
 void WorkspaceEditSession::require(State expected) {
   workspace().requireNoAtomicChange();
-  if (state_ == expected) return;
-  if (state_ == State::Closed) throw Failure(E_UNEXPECTED, u"No edit session is open.");
-  throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
+  requireEditState(state_, expected);
 }
 
 HRESULT WorkspaceEditSession::StartEditing() noexcept {

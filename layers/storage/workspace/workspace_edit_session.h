@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "storage/sqlite/written_rows.h"
+#include "storage/workspace/edit_state.h"
 #include "storage/workspace/workspace_entry.h"
 
 namespace vorn::storage {
@@ -26,12 +27,9 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   HRESULT UndoEditOperation() noexcept override;
 
  private:
-  //   Closed       StartEditing -> Editing
-  //   Editing      StartEditOperation -> InOperation; StopEditing -> Closed
-  //   InOperation  StopEditOperation, AbortEditOperation -> Editing; StopEditing without saving -> Closed
-  enum class State : uint8_t { Closed, Editing, InOperation };
+  using State = EditState;
 
-  // Throws E_UNEXPECTED unless the state is `expected`, which is Editing or InOperation, and no change is open.
+  // Throws E_UNEXPECTED unless the state is `expected` and no atomic change is open.
   void require(State expected);
   void rollBackLastOperation();
   void recordForLastOperation() noexcept;

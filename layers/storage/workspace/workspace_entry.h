@@ -30,6 +30,8 @@ struct WorkspaceKind {
   vornWorkspaceType type;
   const char16_t* category;
 };
+inline constexpr WorkspaceKind kLocalWorkspace{CLSID_LocalWorkspaceFactory, vornLocalDatabaseWorkspace,
+                                               u"Local Database"};
 
 // The only state that all entries share. It is constructed before every entry and destroyed after them,
 // so an entry's members may hold statements and references to the connection.

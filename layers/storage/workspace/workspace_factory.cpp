@@ -174,7 +174,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
 class LocalWorkspaceFactory final : public Factory<LocalWorkspaceFactory> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_LocalWorkspaceFactory, .name = u"LocalWorkspaceFactory"};
-  static constexpr WorkspaceKind kind{about.clsid, vornLocalDatabaseWorkspace, u"Local Database"};
+  static constexpr WorkspaceKind kind = kLocalWorkspace;
 };
 class ScratchWorkspaceFactory final : public Factory<ScratchWorkspaceFactory> {
  public:

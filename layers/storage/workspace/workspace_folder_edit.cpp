@@ -143,10 +143,7 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
 
 void WorkspaceFolderEdit::require(State expected) {
   workspace().requireNoAtomicChange();
-  if (state_ == expected) return;
-  if (state_ == State::Closed) throw Failure(E_UNEXPECTED, u"No edit session is open.");
-  if (expected == State::Closed) throw Failure(E_UNEXPECTED, u"An edit session is open.");
-  throw Failure(E_UNEXPECTED, state_ == State::Editing ? u"No edit operation is open." : u"An edit operation is open.");
+  requireEditState(state_, expected);
 }
 
 void WorkspaceFolderEdit::requireNoTransaction() {

@@ -9,6 +9,7 @@
 #include <vorn/edit_sessions.h>
 
 #include "storage/schema/schema_lock.h"
+#include "storage/workspace/edit_state.h"
 #include "storage/workspace/workspace_entry.h"
 
 namespace vorn::storage {
@@ -44,10 +45,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   void abandonEdits() noexcept;
 
  private:
-  //   Closed       StartEditing -> Editing
-  //   Editing      StartEditOperation -> InOperation; StopEditing -> Closed
-  //   InOperation  StopEditOperation, AbortEditOperation -> Editing; StopEditing without saving -> Closed
-  enum class State : uint8_t { Closed, Editing, InOperation };
+  using State = EditState;
 
   struct EditedTable {
     int32_t id;
