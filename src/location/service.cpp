@@ -8,6 +8,7 @@
 #include <vorn/location.h>
 #include <vorn/spatial_reference.h>
 
+#include "core/schema/wgs84.h"
 #include "framework/cloning/cloning.h"
 #include "location/listener_set.h"
 #include "platform/answer.h"
@@ -40,14 +41,6 @@ struct OpenProperties {
   std::optional<double> threshold;
   Variant antennaHeight;
 };
-
-Ref<ISpatialReference> newWgs84() {
-  Ref<ISpatialReferenceFactory2> factory;
-  check(create(CLSID_SpatialReferenceFactory, factory));
-  Ref<ISpatialReference> reference;
-  check(factory->CreateGeographicCoordinateSystemEx(4326, reference.out()));
-  return reference;
-}
 
 }  // namespace
 

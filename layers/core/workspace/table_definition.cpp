@@ -6,6 +6,7 @@
 
 #include "core/schema/field_types.h"
 #include "core/schema/required_fields.h"
+#include "core/schema/wgs84.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
@@ -15,15 +16,10 @@ namespace vorn {
 namespace {
 
 Ref<IGeometryDef> polygonsInWgs84() {
-  constexpr int32_t kWgs84 = 4326;
-  Ref<ISpatialReferenceMaker> maker;
-  check(create(CLSID_SpatialReferenceFactory, maker));
-  Ref<ISpatialReference> reference;
-  check(maker->CreateFromCode(kWgs84, reference.out()));
   Ref<IGeometryDefEdit> definition;
   check(create(CLSID_GeometryDef, definition));
   check(definition->put_GeometryType(vornGeometryPolygon));
-  check(definition->putref_SpatialReference(reference.get()));
+  check(definition->putref_SpatialReference(newWgs84().get()));
   return definition;
 }
 

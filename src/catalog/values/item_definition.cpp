@@ -7,6 +7,7 @@
 
 #include "catalog/values/stored_xml.h"
 #include "core/elements/table_infos.h"
+#include "core/schema/wgs84.h"
 #include "core/workspace/catalog_path.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/array_elements.h"
@@ -31,9 +32,7 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
   if (bounds.IsEmpty() || !reference || query<IUnknownCoordinateSystem>(reference)) {
     // The dataset may be anywhere, so searches by location must always find it. This includes an empty dataset, because
     // its item is not updated when it gets its first shapes.
-    constexpr int32_t kWgs84 = 4326;
-    Ref<ISpatialReference> world;
-    check(createOrThrow<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kWgs84, world.out()));
+    const auto world = newWgs84();
     check(queryOrThrow<ISpatialReferenceHorizon>(world)->QueryHorizon(&bounds));
     const auto everywhere = cloneOf(extent);
     check(everywhere->putref_SpatialReference(world.get()));
