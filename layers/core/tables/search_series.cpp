@@ -10,21 +10,14 @@ void SearchSeries::start() {
 }
 
 Ref<IRow> SearchSeries::nextRow() {
-  check(failure_);
-  try {
+  return unlessFailed(failure_, [&]() -> Ref<IRow> {
     while (current_) {
       if (Ref<IRow> row; fetched(current_->NextRow(row.out())) && row) return row;
       current_ = nullptr;  // ends this search before the next one begins
       current_ = source_();
     }
-    return {};
-  } catch (const Failure& failure) {
-    failure_ = failure.result;
-    throw;
-  } catch (...) {
-    failure_ = E_FAIL;
-    throw;
-  }
+    return nullptr;
+  });
 }
 
 }  // namespace vorn

@@ -13,6 +13,22 @@
 
 namespace vorn {
 
+// Runs a step of a cursor. A failure is kept in `failure`, and every later step throws it again, so that no row is
+// skipped silently.
+template <class Step>
+auto unlessFailed(HRESULT& failure, Step&& step) {
+  check(failure);
+  try {
+    return step();
+  } catch (const Failure& thrown) {
+    failure = thrown.result;
+    throw;
+  } catch (...) {
+    failure = E_FAIL;
+    throw;
+  }
+}
+
 class SearchSeries {
  public:
   // Opens the next search, or returns null when none is left. Throws on a failure.
@@ -21,7 +37,7 @@ class SearchSeries {
 
   // Drops the current search and opens the source's next one, so that a bad filter fails during set-up.
   void start();
-  // Returns null at the end. After a failure every later call throws too, so no batch is skipped silently.
+  // Returns null at the end. After a failure every later call throws too.
   Ref<IRow> nextRow();
   // The search that the last row came from; null before start and after the end.
   ICursor* current() const noexcept { return current_.get(); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
 #include "platform/or_throw.h"
@@ -62,18 +63,11 @@ Ref<ICursor> RelQueryCursor::searchSource(VARIANT_BOOL recycling) const {
 
 // After a failure every later call fails too, because the pairs may have lost rows.
 Ref<IRow> RelQueryCursor::nextRow() {
-  check(failure_);
-  const ReadingScope source(sourceState_.get()), destination(destinationState_.get());
-  try {
+  return unlessFailed(failure_, [&] {
+    const ReadingScope source(sourceState_.get()), destination(destinationState_.get());
     const joins::JoinedPair pair = nextPair();
     return pair.source ? rowOf(pair) : nullptr;
-  } catch (const Failure& failure) {
-    failure_ = failure.result;
-    throw;
-  } catch (...) {
-    failure_ = E_FAIL;
-    throw;
-  }
+  });
 }
 
 joins::JoinedPair RelQueryCursor::nextPair() {
