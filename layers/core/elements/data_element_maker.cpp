@@ -14,6 +14,7 @@
 #include "core/relationships/relationship_description.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
+#include "core/workspace/release_info.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
@@ -257,7 +258,9 @@ void fillPart(INetworkDefinition& element, IDataset& dataset) {
 
 void fillPart(IWorkspaceElement& element, IDataset& dataset) {
   // Only a workspace with a catalog has a release.
-  if (GdbCatalogUtil::IsCatalogSchema(query<IWorkspace>(&dataset).get())) check(element.SetRelease(3, 0, 0));
+  constexpr auto release = GdbCatalogUtil::kCatalogRelease;
+  if (GdbCatalogUtil::IsCatalogSchema(query<IWorkspace>(&dataset).get()))
+    check(element.SetRelease(release.major, release.minor, release.bugfix));
 }
 
 template <class... I>

@@ -13,18 +13,18 @@
 
 namespace vorn {
 
-HRESULT GdbCatalogUtil::CreateReleaseInfo(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix,
-                                          IPropertySet* metadata) noexcept {
+HRESULT GdbCatalogUtil::CreateReleaseInfo(IWorkspace* workspace, IPropertySet* metadata) noexcept {
   if (!workspace) return E_POINTER;
+  constexpr Release release = kCatalogRelease;
   return attempt<IWorkspaceCatalogSchema>([&] {
     AtomicChange change(workspace);
     check(workspace->ExecuteSQL(BString(u"DELETE FROM vorn_CatalogRelease")));
-    check(workspace->ExecuteSQL(
-        BString(toUtf16(fmt::format("INSERT INTO vorn_CatalogRelease VALUES ({}, {}, {})", major, minor, bugfix)))));
+    check(workspace->ExecuteSQL(BString(toUtf16(fmt::format("INSERT INTO vorn_CatalogRelease VALUES ({}, {}, {})",
+                                                            release.major, release.minor, release.bugfix)))));
 
     const BString name(kWorkspaceItemName);
     const auto element = createOrThrow<IWorkspaceElement>(CLSID_WorkspaceDataElement);
-    check(element->SetRelease(major, minor, bugfix));
+    check(element->SetRelease(release.major, release.minor, release.bugfix));
     check(queryOrThrow<IDataElement>(element)->put_Name(name));
     const auto item = createOrThrow<ICatalogItem>(CLSID_CatalogItem);
     check(item->put_Type(kWorkspaceItemType));

@@ -24,7 +24,7 @@ void createCatalog(Workspace& workspace) {
   check(catalog->Create(&workspace, name, 0, nullptr));
   check(catalog->Init(&workspace, name));
   check(catalog->CreateRootFolder(0));
-  check(GdbCatalogUtil::CreateReleaseInfo(&workspace, 3, 0, 0, nullptr));
+  check(GdbCatalogUtil::CreateReleaseInfo(&workspace, nullptr));
   setItem(workspace.connection(), {vornDTAny, 0}, {});  // creates the table of items
   change.commit();
 }

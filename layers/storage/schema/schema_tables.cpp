@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/sqlite/connection.h"
@@ -190,7 +191,11 @@ void createIfMissing(Connection& connection, std::u16string_view constant) {
 }
 
 bool usesCatalog(Connection& connection) {
-  return connection.prepare("SELECT 1 FROM vorn_CatalogRelease WHERE (Major, Minor, Bugfix) >= (3, 0, 0)").number();
+  constexpr auto release = GdbCatalogUtil::kCatalogRelease;
+  return connection
+      .prepare("SELECT 1 FROM vorn_CatalogRelease WHERE (Major, Minor, Bugfix) >= (?, ?, ?)", release.major,
+               release.minor, release.bugfix)
+      .number();
 }
 
 int64_t reserveDatasetId(Connection& connection, std::string_view engineTable) {

@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
@@ -19,8 +20,9 @@ HRESULT WorkspaceEditState::get_IsBeingEdited(VARIANT_BOOL* edited) noexcept {
 
 HRESULT WorkspaceRelease::IsAtOrAbove(int32_t major, int32_t minor, int32_t bugfix, VARIANT_BOOL* is) noexcept {
   return produce<IWorkspaceRelease>(is, [&] {
-    const auto release = usesCatalog(connection()) ? std::tuple(3, 0, 0) : std::tuple(2, 4, 0);
-    return release >= std::tuple(major, minor, bugfix);
+    constexpr GdbCatalogUtil::Release kWithoutCatalog{2, 4, 0};
+    return (usesCatalog(connection()) ? GdbCatalogUtil::kCatalogRelease : kWithoutCatalog) >=
+           GdbCatalogUtil::Release{major, minor, bugfix};
   });
 }
 

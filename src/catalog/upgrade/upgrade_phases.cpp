@@ -520,7 +520,7 @@ void UpgradePhases::addMarkers() {
 void UpgradePhases::recordRelease() {
   log_.require(text::ReleaseNotRecorded, {}, [&] {
     IWorkspace* const workspace = context_.workspace.get();
-    check(GdbCatalogUtil::CreateReleaseInfo(workspace, 3, 0, 0, storedMetadataOf(*workspace).get()));
+    check(GdbCatalogUtil::CreateReleaseInfo(workspace, storedMetadataOf(*workspace).get()));
   });
 }
 
