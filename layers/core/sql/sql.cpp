@@ -312,6 +312,11 @@ void addToSqlList(std::u16string& list, std::u16string_view item) {
   list += item;
 }
 
+void addToSqlList(std::string& list, std::string_view item) {
+  if (!list.empty()) list += ',';
+  list += item;
+}
+
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second) {
   if (isBlankClause(first)) return std::u16string(second);
   if (isBlankClause(second)) return std::u16string(first);

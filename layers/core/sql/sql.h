@@ -28,7 +28,8 @@ struct SqlToken {
   Kind kind = End;
   std::u16string_view text;  // as written, including quotes
 
-  bool isWord(std::u16string_view word) const noexcept { return kind == Word && FoldCaseEqual()(text, word); }
+  // As in SQLite, only the case of ASCII letters is ignored.
+  bool isWord(std::u16string_view upperCase) const noexcept;
   bool isSymbol(char16_t symbol) const noexcept { return kind == Symbol && text[0] == symbol; }
 };
 
@@ -108,6 +109,7 @@ std::u16string sqlText(std::u16string_view text);
 std::u16string sqlLiteral(std::u16string_view written);
 // Appends the item to a list such as the columns of SELECT or the values of IN, after a comma if it is not the first.
 void addToSqlList(std::u16string& list, std::u16string_view item);
+void addToSqlList(std::string& list, std::string_view item);
 // Combines two conditions with AND. An empty condition is omitted.
 std::u16string bothClauses(std::u16string_view first, std::u16string_view second);
 

@@ -38,11 +38,6 @@ size_t numberLength(std::u16string_view text) {
   return end;
 }
 
-bool is(const SqlToken& token, std::u16string_view upperCase) {
-  return token.kind == SqlToken::Word && std::ranges::equal(token.text, upperCase, [](char16_t c, char16_t upper) {
-           return c == upper || (c >= u'a' && c <= u'z' && c - 32 == upper);
-         });
-}
 bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
 
 // Keywords that are never a column: those that a value follows, and those that are or complete a value.
@@ -66,7 +61,7 @@ std::u16string readName(std::span<const SqlToken> tokens, size_t& at) {
 
 template <size_t N>
 bool isOneOf(const SqlToken& token, const std::u16string_view (&words)[N]) {
-  return std::ranges::any_of(words, [&](std::u16string_view word) { return is(token, word); });
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return token.isWord(word); });
 }
 
 // Appends a piece, with a space if it would otherwise merge with the preceding word.
@@ -76,6 +71,12 @@ void append(std::u16string& sql, std::u16string_view piece) {
 }
 
 }  // namespace
+
+bool SqlToken::isWord(std::u16string_view upperCase) const noexcept {
+  return kind == Word && std::ranges::equal(text, upperCase, [](char16_t c, char16_t upper) {
+           return c == upper || (c >= u'a' && c <= u'z' && c - 32 == upper);
+         });
+}
 
 SqlToken SqlTokenizer::take(SqlToken::Kind kind, size_t length) noexcept {
   const SqlToken token{kind, rest_.substr(0, length)};
@@ -186,15 +187,15 @@ class SqlClauseReader {
   }
 
   void readWord() {
-    if (at_ > 0 && is(tokens_[at_ - 1], u"COLLATE")) {
+    if (at_ > 0 && tokens_[at_ - 1].isWord(u"COLLATE")) {
       // A long chain of COLLATE operators would overflow SQLite's stack.
-      if (is(token(1), u"COLLATE")) throw Failure(error::InvalidSql);
+      if (token(1).isWord(u"COLLATE")) throw Failure(error::InvalidSql);
       // The collation CASE must be quoted, because CASE is also a keyword.
-      if (is(token(), u"CASE")) place(token().text, u"\"CASE\"");
+      if (token().isWord(u"CASE")) place(token().text, u"\"CASE\"");
       valueExpected_ = false;
-    } else if (at_ > 0 && is(tokens_[at_ - 1], u"AS")) {
+    } else if (at_ > 0 && tokens_[at_ - 1].isWord(u"AS")) {
       valueExpected_ = false;
-    } else if (is(token(), u"SELECT")) {
+    } else if (token().isWord(u"SELECT")) {
       clause_.hasSubquery_ = true;
       if (!subquery_) subquery_ = depth_;
       valueExpected_ = true;
@@ -305,10 +306,10 @@ std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables)
       if (depth > 0 || !tableExpected) ++depth;
     } else if (depth > 0) {
       if (tokens[at].isSymbol(u')')) --depth;
-    } else if (tokens[at].isSymbol(u',') || is(tokens[at], u"JOIN")) {
+    } else if (tokens[at].isSymbol(u',') || tokens[at].isWord(u"JOIN")) {
       tableExpected = true;
     } else if (tableExpected && isName(tokens[at])) {
-      if (is(tokens[at], u"SELECT"))
+      if (tokens[at].isWord(u"SELECT"))
         depth = 1;
       else
         names.push_back(withoutSqlQuotes(readName(tokens, at)));

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 
 #include "core/names/topology_tables.h"
+#include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/relationships/cascade_rules.h"
@@ -55,8 +56,8 @@ const std::string& classColumns() {
   static const std::string columns = [] {
     std::string names;
     for (const TopologyTable& owned : c_topoMetadataTables)
-      names += fmt::format("{}'{}' || owner.ID || '{}{}'", names.empty() ? "" : ", ", toUtf8(c_TopologyNamePrefix),
-                           toUtf8(c_TopologyNameSeparator), toUtf8(owned.suffix));
+      addToSqlList(names, fmt::format("'{}' || owner.ID || '{}{}'", toUtf8(c_TopologyNamePrefix),
+                                      toUtf8(c_TopologyNameSeparator), toUtf8(owned.suffix)));
     return fmt::format(
         "class.ID, class.DatasetID, ShapeField, FeatureType, GeometryType, "
         "(SELECT TopologyID FROM vorn_TopoClasses WHERE ClassID = class.ID), GeomNetworkID, "

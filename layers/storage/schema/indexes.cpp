@@ -6,6 +6,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -101,7 +102,7 @@ void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {
   check(index.get_IsAscending(&ascending));
   for (const int position : fieldsOf(index, table)) {
     if (position == table.shape) throw Failure(error::NotSupported, u"The shape field already has a spatial index.");
-    columns += (columns.empty() ? "" : ", ") + table.fields[position].sqlName + (ascending ? "" : " DESC");
+    addToSqlList(columns, table.fields[position].sqlName + (ascending ? "" : " DESC"));
   }
   Connection::Change change(connection);
   connection.run(fmt::format("CREATE {}INDEX {} ON {} ({})", unique ? "UNIQUE " : "",

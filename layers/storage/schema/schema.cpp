@@ -434,7 +434,7 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   std::string columns;
   for (FieldSchema& field : table.fields) {
     field.sqlName = quotedName(field.name);
-    columns += (columns.empty() ? "" : ", ") + columnSql(field);
+    addToSqlList(columns, columnSql(field));
     if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
   // The spatial index refers to rowids, which compacting the file may change unless a column declares them.

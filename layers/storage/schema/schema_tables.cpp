@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/sql/sql.h"
 #include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -96,7 +97,7 @@ std::string creationSql(const SystemTable& table) {
   const bool isView = table.kind == SystemTable::DomainView;
   std::string columns;
   for (const auto& column : table.columns) {
-    columns += (columns.empty() ? "" : ", ") + toUtf8(column.name);
+    addToSqlList(columns, toUtf8(column.name));
     if (!isView) columns += fmt::format(" {}", declarationOf(column.type));
   }
   if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
