@@ -65,18 +65,6 @@ int MerivalUtil::CompareFoldCase(std::u16string_view a, std::u16string_view b) n
   return compareLengths(a.size(), b.size());
 }
 
-std::u16string MerivalUtil::ToUpperIcu(std::u16string_view text) {
-  std::u16string upper(text.size(), u'\0');
-  for (;;) {
-    UErrorCode status = U_ZERO_ERROR;
-    const int32_t length = u_strToUpper(upper.data(), static_cast<int32_t>(upper.size()), text.data(),
-                                        static_cast<int32_t>(text.size()), "", &status);
-    const bool fits = static_cast<size_t>(length) <= upper.size();
-    upper.resize(length);
-    if (fits) return upper;
-  }
-}
-
 size_t MerivalUtil::ihash(std::u16string_view text) noexcept {
   Hash hash;
   for (size_t i = 0; i < text.size();) {

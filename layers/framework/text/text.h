@@ -13,8 +13,6 @@ namespace MerivalUtil {
 // Returns a negative number, zero or a positive number. Uses full case folding: "STRASSE" equals "straße".
 int CompareFoldCase(std::u16string_view a, std::u16string_view b) noexcept;
 inline int CompareFoldCase2(std::u16string_view a, std::u16string_view b) noexcept { return CompareFoldCase(a, b); }
-// Upper case in no particular language. One letter may become several: "straße" gives "STRASSE".
-std::u16string ToUpperIcu(std::u16string_view text);
 // A hash that is consistent with CompareFoldCase.
 size_t ihash(std::u16string_view text) noexcept;
 }  // namespace MerivalUtil

@@ -9,4 +9,9 @@ namespace vorn {
 // may be longer than the input: "ß" becomes "SS".
 std::u16string MakeUpper(std::u16string_view text);
 
+namespace MerivalUtil {
+// The form in which a catalog stores and compares physical names.
+inline std::u16string ToUpperIcu(std::u16string_view text) { return MakeUpper(text); }
+}  // namespace MerivalUtil
+
 }  // namespace vorn

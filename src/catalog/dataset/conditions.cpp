@@ -27,7 +27,7 @@ std::vector<Guid> withSubtypes(CatalogState& catalog, const Guid& type) {
 }
 
 std::u16string isNamed(std::u16string_view name) {
-  return c_fnCatalogItemsPhysicalName + (u" = " + sqlText(MakeUpper(name)));
+  return c_fnCatalogItemsPhysicalName + (u" = " + sqlText(MerivalUtil::ToUpperIcu(name)));
 }
 
 std::u16string isOfType(CatalogState& catalog, const Guid& type) {

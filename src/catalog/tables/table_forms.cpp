@@ -155,7 +155,7 @@ void writeItem(IUnknown& value, RowChange& change) {
   write(PhysicalNameColumn, [&] {
     BString name = ask(*item, &ICatalogItem::get_PhysicalName);
     if (name.empty()) name = ask(*item, &ICatalogItem::get_Name);
-    name = MakeUpper(name.view());
+    name = MerivalUtil::ToUpperIcu(name.view());
     check(item->put_PhysicalName(name));
     return textOf(name);
   });
