@@ -30,8 +30,7 @@ TEST_F(RowCopyTest, CopiesIdsAndReadOnlyFields) {
   ASSERT_EQ(row->Store(), S_OK) << lastError();
   const auto source = read(oidOf(row));
 
-  Ref<IRowBuffer> copy;
-  ASSERT_EQ(FdaCoreUtil::CreateRowBuffer(*table, {CLSID_Row, fieldsOf(table), kOid}, copy.out()), S_OK);
+  const auto copy = RowFactory(*table, {CLSID_Row, fieldsOf(table), kOid}).make(RowSlots(kFieldCount));
   ASSERT_EQ(CopyRowBuffer(source.get(), copy.get(), identityMap(table)), S_OK) << lastError();
   for (int32_t i = 0; i < kFieldCount; ++i) EXPECT_TRUE(equalValues(valueOf(copy, i), valueOf(source, i))) << i;
 
@@ -90,8 +89,7 @@ TEST_F(RowCopyTest, ShapesAndBlobsAreCopiedDeeply) {
   const auto place = point(1, 2);
   const auto source = newBuffer(signs, {{}, place, picture});
 
-  Ref<IRowBuffer> copy;
-  ASSERT_EQ(FdaCoreUtil::CreateRowBuffer(*signs, {CLSID_Feature, fieldsOf(signs), kOid, kShape}, copy.out()), S_OK);
+  const auto copy = RowFactory(*signs, {CLSID_Feature, fieldsOf(signs), kOid, kShape}).make(RowSlots(3));
   ASSERT_EQ(CopyRowBuffer(source.get(), copy.get(), identityMap(signs)), S_OK) << lastError();
   ASSERT_EQ(query<IPoint>(place)->PutCoords(7, 7), S_OK);
   ASSERT_EQ(picture->ImportFromMemory("yield", 5), S_OK);

@@ -58,11 +58,4 @@ void RowFactory::setUp(IRowSetup& row, std::span<RowValueSlot> slots) {
   if (const auto feature = query<IFeatureSetup>(&row)) check(feature->SetShapeFieldIndex(layout_.shapeField));
 }
 
-HRESULT FdaCoreUtil::CreateRowBuffer(ITable& table, const RowLayout& layout, IRowBuffer** buffer) noexcept {
-  return produce<ITable>(buffer, [&] {
-    RowFactory factory(table, layout);
-    return factory.make(RowSlots(ask(*layout.fields, &IFields::get_FieldCount)));
-  });
-}
-
 }  // namespace vorn

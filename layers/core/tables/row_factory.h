@@ -69,9 +69,4 @@ class RowFactory {
   Ref<IByteBufferStream> carrier_;  // passes the slots to IRowSetup::Setup
 };
 
-namespace FdaCoreUtil {
-// Creates a buffer with an empty slot for every field.
-HRESULT CreateRowBuffer(ITable& table, const RowLayout& layout, IRowBuffer** buffer) noexcept;
-}  // namespace FdaCoreUtil
-
 }  // namespace vorn
