@@ -14,6 +14,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/values/variant.h"
 
@@ -22,16 +23,10 @@ namespace {
 
 constexpr std::u16string_view kSystemTablePrefix = u"GDB_";
 
-Ref<ITable> openTableOf(IWorkspace* workspace, BSTR name) {
-  Ref<ITable> table;
-  check(queryOrThrow<IWorkspaceOpen>(Ref(workspace))->OpenTable(name, table.out()));
-  return table;
-}
-
 Ref<ITable> openObjectClasses(IWorkspace* workspace) {
   BString name;
   check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses), name.out()));
-  return openTableOf(workspace, name);
+  return openTableIn(workspace, name);
 }
 
 // The item of a class has the id of the class.
@@ -54,7 +49,7 @@ HRESULT nameOfItem(IWorkspace* workspace, int32_t id, BString& name) {
 HRESULT FdaCoreUtil::GetObjectClassID(IWorkspace* workspace, BSTR name, int32_t& id) noexcept {
   id = -1;
   return guard([&] {
-    if (const auto objectClass = query<IObjectClass>(openTableOf(workspace, name)))
+    if (const auto objectClass = query<IObjectClass>(openTableIn(workspace, name)))
       id = ask(*objectClass, &IObjectClass::get_ObjectClassID);
     return id == -1 ? S_FALSE : S_OK;
   });
@@ -62,7 +57,7 @@ HRESULT FdaCoreUtil::GetObjectClassID(IWorkspace* workspace, BSTR name, int32_t&
 
 HRESULT FdaCoreUtil::GetObjectClassModelName(IWorkspace* workspace, BSTR name, BString& modelName) noexcept {
   return guard([&] {
-    const auto model = query<IModelInfo>(openTableOf(workspace, name));
+    const auto model = query<IModelInfo>(openTableIn(workspace, name));
     modelName = model ? ask(*model, &IModelInfo::get_ModelName) : BString(u"");
   });
 }
@@ -81,8 +76,7 @@ HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BStri
     if (!fetched(cursor->NextRow(row.out()))) return S_FALSE;
     int32_t column = -1;
     check(classes->FindField(BString(c_fnObjectClassesName), &column));
-    Variant value;
-    check(row->get_Value(column, value.out()));
+    const Variant value = valueAt(*row, column);
     if (value.vt != VT_BSTR) return S_FALSE;
     name = BString(view(value.bstrVal));
     return S_OK;
@@ -104,9 +98,7 @@ std::vector<MerivalUtil::ObjectClassInfo> MerivalUtil::GetObjectClassesInfo(IWor
   Ref<ICursor> rows;
   check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
-    Variant id, value;
-    check(row->get_Value(idField, id.out()));
-    check(row->get_Value(nameField, value.out()));
+    const Variant id = valueAt(*row, idField), value = valueAt(*row, nameField);
     if (value.vt != VT_BSTR || view(value.bstrVal).starts_with(kSystemTablePrefix)) continue;
     const std::u16string name(view(value.bstrVal));
     const auto found = listed.find(name);
@@ -128,8 +120,7 @@ int32_t MerivalUtil::GetMaxObjectClassID(IWorkspace& workspace) {
                       rows.out()));
   Ref<IRow> row;
   if (!fetched(rows->NextRow(row.out()))) return -1;
-  Variant value;
-  check(row->get_Value(fieldIndexOf(*ask(*table, &ITable::get_Fields), id), value.out()));
+  const Variant value = valueAt(*row, fieldIndexOf(*ask(*table, &ITable::get_Fields), id));
   return static_cast<int32_t>(wholeNumberOf(value).value_or(-1));
 }
 

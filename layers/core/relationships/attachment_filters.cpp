@@ -68,8 +68,7 @@ std::u16string globalIdCondition(ITable& table, std::span<const std::u16string> 
 }
 
 std::u16string parentKeyFields(IRelationshipClass& relationshipClass) {
-  const KeyField key = keyFieldAt(relationshipClass, vornRelRoleOrigin);
-  return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u"," + sqlName(key.name());
+  return keyFieldAt(relationshipClass, vornRelRoleOrigin).idAndKeyColumns();
 }
 
 // bothClauses validates each side, so a client's clause cannot escape from its parentheses.

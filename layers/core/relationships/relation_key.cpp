@@ -10,6 +10,7 @@
 #include <vorn/time_values.h>
 #include <vorn/workspace.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
@@ -126,10 +127,10 @@ int32_t KeyField::indexIn(IRowBuffer& row) const {
   return !fields || fields == fields_ ? index_ : indexOfKey(*fields, name_);
 }
 
-Variant KeyField::valueIn(IRowBuffer& row) const {
-  Variant value;
-  check(row.get_Value(indexIn(row), value.out()));
-  return value;
+Variant KeyField::valueIn(IRowBuffer& row) const { return valueAt(row, indexIn(row)); }
+
+std::u16string KeyField::idAndKeyColumns() const {
+  return sqlName(ask(*table_, &ITable::get_OIDFieldName).view()) + u',' + sqlName(name_);
 }
 
 template <class Number>
@@ -159,11 +160,7 @@ std::optional<RelationKey> KeyField::keyOf(const VARIANT& value) const {
   return keyOfString(value.vt == VT_DATE ? toUtf16(sqlDate(value.date, type_)) : charactersOf(value));
 }
 
-std::optional<RelationKey> KeyField::keyOf(IRowBuffer& row, int32_t index) const {
-  Variant value;
-  check(row.get_Value(index, value.out()));
-  return keyOf(value);
-}
+std::optional<RelationKey> KeyField::keyOf(IRowBuffer& row, int32_t index) const { return keyOf(valueAt(row, index)); }
 
 std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
   return canBeKey(value) ? keyOf(value) : std::nullopt;

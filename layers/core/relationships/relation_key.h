@@ -48,6 +48,8 @@ class KeyField {
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
   vornFieldType type() const noexcept { return type_; }
+  // The columns that a search needs to find rows by this key: the ObjectID and this field.
+  std::u16string idAndKeyColumns() const;
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
   int32_t indexIn(IRowBuffer& row) const;
   Variant valueIn(IRowBuffer& row) const;

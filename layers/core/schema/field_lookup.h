@@ -1,8 +1,9 @@
-// Lookups in a collection of fields. They throw on a failure.
+// Lookups in a collection of fields, and in a row. They throw on a failure.
 #pragma once
 
 #include <string_view>
 
+#include <vorn/rows.h>
 #include <vorn/schema.h>
 
 #include "platform/answer.h"
@@ -13,6 +14,12 @@ inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
   Ref<IField> field;
   check(fields.get_Field(index, field.out()));
   return field;
+}
+
+inline Variant valueAt(IRowBuffer& row, int32_t index) {
+  Variant value;
+  check(row.get_Value(index, value.out()));
+  return value;
 }
 
 // Returns -1 if there is no such field.

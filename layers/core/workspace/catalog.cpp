@@ -1,5 +1,7 @@
 #include "core/workspace/catalog.h"
 
+#include <algorithm>
+
 #include <vorn/back_end.h>
 #include <vorn/catalog_types.h>
 
@@ -51,14 +53,26 @@ HRESULT GdbCatalogUtil::GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id
   return items ? items->GetItemID(domain, &id) : refuse<IWorkspace>(error::NeedsNewerRelease, view(domain));
 }
 
+std::vector<GdbCatalogUtil::SubtypeDomain> GdbCatalogUtil::subtypeDomainsIn(IDataElementSubtypes& element) {
+  std::vector<SubtypeDomain> assigned;
+  const auto subtypes = ask(element, &IDataElementSubtypes::get_Subtypes);
+  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
+    const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
+    const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
+    for (const auto& info : elementsAs<ISubtypeFieldInfo>(infos.get()))
+      if (BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
+        assigned.push_back({code, ask(*info, &ISubtypeFieldInfo::get_FieldName), std::move(domain)});
+  }
+  return assigned;
+}
+
 HRESULT GdbCatalogUtil::DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain,
                                               bool& uses) noexcept {
   uses = false;
-  if (domain.empty()) return S_OK;  // fields without a domain have an empty domain name
   return guard([&] {
-    for (const auto& subtype : elementsAs<ISubtypeFieldInfos>(ask(element, &IDataElementSubtypes::get_Subtypes).get()))
-      for (const auto& field : elementsAs<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos).get()))
-        uses |= FoldCaseEqual()(ask(*field, &ISubtypeFieldInfo::get_DomainName).view(), domain);
+    uses = std::ranges::any_of(subtypeDomainsIn(element), [&](const SubtypeDomain& assigned) {
+      return FoldCaseEqual()(assigned.domain.view(), domain);
+    });
   });
 }
 

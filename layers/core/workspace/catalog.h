@@ -3,8 +3,10 @@
 
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include <vorn/data_elements.h>
+#include <vorn/ref.h>
 #include <vorn/workspace.h>
 
 namespace vorn::GdbCatalogUtil {
@@ -18,6 +20,12 @@ constexpr std::u16string_view GetRootFolderPath() noexcept { return u"\\"; }
 // Gets the id of the domain's catalog item. Returns error::NeedsNewerRelease if there is no catalog.
 HRESULT GetDomainID(IWorkspace* workspace, BSTR domain, Guid& id) noexcept;
 
+// A domain that a class assigns to one of its fields, for the rows of a subtype.
+struct SubtypeDomain {
+  int32_t subtype;
+  BString field, domain;
+};
+std::vector<SubtypeDomain> subtypeDomainsIn(IDataElementSubtypes& element);
 // Reports whether any subtype of the described class assigns the domain to a field.
 HRESULT DataElementUsesDomain(IDataElementSubtypes& element, std::u16string_view domain, bool& uses) noexcept;
 

@@ -7,6 +7,7 @@
 
 #include "framework/text/text.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -62,6 +63,12 @@ void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& clas
 }
 
 }  // namespace
+
+Ref<ITable> openTableIn(IUnknown* workspace, BSTR name) {
+  Ref<ITable> table;
+  check(queryOrThrow<IWorkspaceOpen>(workspace)->OpenTable(name, table.out()));
+  return table;
+}
 
 Ref<IWorkspace> workspaceOfTable(IUnknown* table) {
   const auto dataset = query<IDataset>(table);

@@ -7,6 +7,8 @@
 namespace vorn {
 // Returns null if the table is null or not a dataset. Throws on a failure.
 Ref<IWorkspace> workspaceOfTable(IUnknown* table);
+// Throws error::TableNotFound if there is no such table.
+Ref<ITable> openTableIn(IUnknown* workspace, BSTR name);
 // Returns VT_EMPTY if the workspace is null or does not support the property. Throws if its value cannot be read.
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id);
 }  // namespace vorn

@@ -10,13 +10,6 @@
 #include "storage/table/table.h"
 
 namespace vorn::storage {
-namespace {
-
-std::u16string keyAndId(const KeyField& key) {
-  return sqlName(ask(key.table(), &ITable::get_OIDFieldName).view()) + u',' + sqlName(key.name());
-}
-
-}  // namespace
 
 std::vector<int64_t> EditedRows::existing(const TableSchema& table, IdList ids) {
   return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, selections::idSetOf(ids).get()).get());
@@ -33,7 +26,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   for (const Variant& value : keysOfObjects(key, *selections::idSetOf(ids))) withSameKeys.add(value);
   std::unordered_map<RelationKey, Variant, RelationKey::Hash> left;
   std::vector<RelationKey> kept;
-  const Ref<ICursor> rows = withSameKeys.open(newFilter(keyAndId(key)).get(), VARIANT_TRUE);
+  const Ref<ICursor> rows = withSameKeys.open(newFilter(key.idAndKeyColumns()).get(), VARIANT_TRUE);
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
     const Variant value = key.valueIn(*row);
     const auto heldKey = held.keyOf(value);
@@ -48,7 +41,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   KeySearch holders(held);
   for (const auto& [each, value] : left) holders.add(value);
   std::vector<int64_t> found;
-  const Ref<ICursor> holding = holders.open(newFilter(keyAndId(held)).get(), VARIANT_TRUE);
+  const Ref<ICursor> holding = holders.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE);
   for (Ref<IRow> row; fetched(holding->NextRow(row.out()));) found.push_back(requireObjectId(*row));
   return found;
 }

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/workspace/catalog.h"
 #include "framework/collections/array_elements.h"
 #include "platform/or_throw.h"
 #include "storage/schema/attribute_rules.h"
@@ -49,14 +50,9 @@ Ref<IDataElement> TableDescription::describeRules(const RuleDomains& rules) {
 
 TableDescription::RuleDomains TableDescription::rulesIn(IDataElement& element) {
   RuleDomains rules;
-  const auto subtypes = ask(*queryOrThrow<IDataElementSubtypes>(&element), &IDataElementSubtypes::get_Subtypes);
-  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
-    const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
-    const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
-    for (const auto& info : elementsAs<ISubtypeFieldInfo>(infos.get()))
-      if (const BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
-        rules[{code, table().requireField(ask(*info, &ISubtypeFieldInfo::get_FieldName).view())}] = domain.str();
-  }
+  for (const auto& [code, field, domain] :
+       GdbCatalogUtil::subtypeDomainsIn(*queryOrThrow<IDataElementSubtypes>(&element)))
+    rules[{code, table().requireField(field.view())}] = domain.str();
   return rules;
 }
 

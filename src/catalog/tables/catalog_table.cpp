@@ -10,6 +10,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "core/workspace/catalog_tables.h"
+#include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
@@ -20,11 +21,7 @@ namespace {
 
 constexpr size_t kUuidColumn = 1;  // in all four definitions, after the ObjectID
 
-std::optional<int64_t> numberIn(IRow& row, int32_t field) {
-  Variant value;
-  check(row.get_Value(field, value.out()));
-  return wholeNumberOf(value);
-}
+std::optional<int64_t> numberIn(IRow& row, int32_t field) { return wholeNumberOf(valueAt(row, field)); }
 
 }  // namespace
 
@@ -51,11 +48,7 @@ void CatalogTableBase::define(IWorkspace& workspace) const {
   check(MerivalUtil::DefineTable(&workspace, form_.definition, name_));
 }
 
-Ref<ITable> CatalogTableBase::open(IWorkspace& workspace) const {
-  Ref<ITable> table;
-  check(queryOrThrow<IWorkspaceOpen>(&workspace)->OpenTable(BString(name_), table.out()));
-  return table;
-}
+Ref<ITable> CatalogTableBase::open(IWorkspace& workspace) const { return openTableIn(&workspace, BString(name_)); }
 
 void CatalogTableBase::locateFields(ITable& table) const {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);

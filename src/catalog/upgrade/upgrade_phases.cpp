@@ -239,10 +239,7 @@ std::vector<std::u16string> domainNamesOf(IUnknown& definition) {
       add(ask(*field, &IFieldInfo::get_DomainName));
   }
   if (const auto subtypes = query<IDataElementSubtypes>(&definition))
-    for (const auto& subtype :
-         elementsAs<ISubtypeFieldInfos>(ask(*subtypes, &IDataElementSubtypes::get_Subtypes).get()))
-      for (const auto& field : elementsAs<ISubtypeFieldInfo>(ask(*subtype, &ISubtypeFieldInfos::get_FieldInfos).get()))
-        add(ask(*field, &ISubtypeFieldInfo::get_DomainName));
+    for (const auto& assigned : GdbCatalogUtil::subtypeDomainsIn(*subtypes)) add(assigned.domain);
   return names;
 }
 
@@ -303,11 +300,8 @@ const UpgradePhases::Container* UpgradePhases::containerOf(ITable& table, const 
 void UpgradePhases::storeLastItemAgain() {
   if (MerivalUtil::factoryClassOf(context_.workspace.get()) != CLSID_PersonalWorkspaceFactory) return;
   log_.write(text::FixingMaxItemId);
-  const auto items = log_.require(text::ItemsTableNotOpened, {}, [&] {
-    Ref<ITable> table;
-    check(queryOrThrow<IWorkspaceOpen>(context_.workspace)->OpenTable(BString(c_tnCatalogItems), table.out()));
-    return table;
-  });
+  const auto items = log_.require(text::ItemsTableNotOpened, {},
+                                  [&] { return openTableIn(context_.workspace.get(), BString(c_tnCatalogItems)); });
   const auto row = log_.require(text::MaxItemNotRead, {}, [&] {
     Ref<IRow> last;
     check(items->GetRow(lastItemId_, last.out()));

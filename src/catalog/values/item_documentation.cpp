@@ -18,8 +18,7 @@ LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const G
   items.read(*opened, equals(c_fnCatalogItemsUUID, item), u"Documentation,ItemInfo,Shape", [&](IRow& row) {
     const Ref<IFields> fields = ask(row, &IRow::get_Fields);
     const auto valueOf = [&](const char16_t* column) {
-      Variant value;
-      check(row.get_Value(fieldIndexOf(*fields, column), value.out()));
+      Variant value = valueAt(row, fieldIndexOf(*fields, column));
       return value.isNull() ? Variant() : value;
     };
     late.documentation = valueOf(c_fnCatalogItemsDocumentation);

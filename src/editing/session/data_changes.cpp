@@ -80,9 +80,7 @@ class EditSessionDataChanges final : public Implements<EditSessionDataChanges, I
 
   Ref<ITable> openTable(BSTR name) const {
     requireChanges();
-    Ref<ITable> table;
-    check(queryOrThrow<IWorkspaceOpen>(workspace_)->OpenTable(name, table.out()));
-    return table;
+    return openTableIn(workspace_.get(), name);
   }
 
   Ref<IFIDSet> changedIds(ITable& table, int32_t kind) const {

@@ -10,6 +10,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 
@@ -62,11 +63,7 @@ bool DeltaTable::exists() const {
   return succeeded(keepingErrorInfo([&] { return guard([&] { openTable(); }); }));
 }
 
-Ref<ITable> DeltaTable::openTable() const {
-  Ref<ITable> table;
-  check(queryOrThrow<IWorkspaceOpen>(workspace_)->OpenTable(name_, table.out()));
-  return table;
-}
+Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_); }
 
 // Another session may have dropped the table, and so may a rollback.
 bool DeltaTable::isStillOpen() const {

@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -125,11 +126,7 @@ Ref<IRow> EditSearchCursor::nextOfBoth() {
 bool EditSearchCursor::isRepeated(IRow& row) {
   if (!search_.joinsDistinctRows()) return false;
   std::string key;
-  for (const int32_t field : search_.distinctFields) {
-    Variant value;
-    check(row.get_Value(field, value.out()));
-    appendKey(key, value);
-  }
+  for (const int32_t field : search_.distinctFields) appendKey(key, valueAt(row, field));
   return !returned_.insert(std::move(key)).second;
 }
 

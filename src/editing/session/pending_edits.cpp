@@ -47,12 +47,6 @@ void swapValue(RowValueSlot& slot, VARIANT& value) {
   slot.changed = 1;
 }
 
-Variant valueAt(IRowBuffer& row, int32_t field) {
-  Variant value;
-  check(row.get_Value(field, value.out()));
-  return value;
-}
-
 // Tells which values of a row its client has changed.
 class RowChangeReader {
  public:

@@ -3,9 +3,11 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/system_tables.h"
+#include "core/workspace/workspaces.h"
 #include "editing/session/edit_session.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -127,9 +129,7 @@ HRESULT SessionEditing::RecordRowForUndo(IRowBuffer* deltaRow) noexcept {
 // Returns the record of an existing row, and makes it first if necessary. Throws RowNotFound for a deleted row.
 Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
   PendingEdits& pending = *edits();
-  Variant value;
-  check(row.get_Value(pending.table().oidField, value.out()));
-  const std::optional<int64_t> id = wholeNumberOf(value);
+  const std::optional<int64_t> id = wholeNumberOf(valueAt(row, pending.table().oidField));
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
   pending.startEditing();
   Ref<IRow> record = pending.findRecord(*id);
@@ -174,18 +174,14 @@ HRESULT SessionEditing::ExcludeReplicaChangeIDs(IFIDSet* ids) noexcept {
     BString name(c_tnReplicaChanges);
     if (const auto naming = query<IWorkspaceTableNaming>(workspace))
       check(naming->GetSystemTableName(BString(c_tnReplicaChanges), name.out()));
-    Ref<ITable> changes;
+    const auto changes = openTableIn(workspace, name);
     Ref<ICursor> cursor;
     int32_t field = -1;
-    check(queryOrThrow<IWorkspaceOpen>(workspace)->OpenTable(name, changes.out()));
     check(changes->FindField(BString(c_fnReplicaChangesOID), &field));
     const std::u16string unsent = c_fnReplicaChangesState + std::u16string(u" = 0");
     check(changes->Search(newFilter(c_fnReplicaChangesOID, unsent).get(), VARIANT_FALSE, cursor.out()));
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
-      Variant id;
-      check(row->get_Value(field, id.out()));
-      if (const auto number = wholeNumberOf(id)) check(ids->Delete(*number));
-    }
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));)
+      if (const auto number = wholeNumberOf(valueAt(*row, field))) check(ids->Delete(*number));
   });
 }
 

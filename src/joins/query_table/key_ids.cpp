@@ -7,6 +7,7 @@
 #include <vorn/query_definitions.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/id_list_limit.h"
 #include "framework/cloning/cloning.h"
@@ -37,8 +38,7 @@ std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>& values) con
   values.clear();
   std::u16string text;
   for (const KeyField& field : key_) {
-    Variant value;
-    check(row.get_Value(field.index(), &value));
+    Variant value = valueAt(row, field.index());
     if (value.vt == VT_EMPTY) return {};  // the row was read without its key
     if (value.vt == VT_BSTR)
       text += view(value.bstrVal);

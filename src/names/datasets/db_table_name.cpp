@@ -5,6 +5,7 @@
 #include <vorn/undescribed_tables.h>
 #include <vorn/workspace.h>
 
+#include "core/workspace/workspaces.h"
 #include "names/datasets/name_services.h"
 
 namespace vorn {
@@ -118,8 +119,7 @@ class DBTableName final
 
  private:
   Ref<IUnknown> open() override {
-    Ref<ITable> table;
-    check(queryOrThrow<IWorkspaceOpen>(openWorkspace())->OpenTable(BString(name_), table.out()));
+    const auto table = openTableIn(openWorkspace().get(), BString(name_));
     if (const auto featureClass = query<IFeatureClass>(table)) {
       supplyShapeType(*featureClass);
       supplySpatialReference(*featureClass);

@@ -9,6 +9,7 @@
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/cursors.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
@@ -17,11 +18,6 @@
 namespace vorn {
 namespace {
 
-Variant valueOf(IRowBuffer* row, int32_t index) {
-  Variant value;
-  check(row->get_Value(index, &value));
-  return value;
-}
 int64_t toId(const Variant& value) {
   Variant id;
   check(VariantChangeTypeEx(&id, &value, 0x400, 0, VT_I8));
@@ -199,8 +195,8 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
   } else if (creator && MerivalUtil::isBeingEdited(table_.get())) {
-    const int64_t oid = keep.oid ? toId(valueOf(buffer, oidField_)) : 0;
-    const Variant globalId = keep.globalId && globalIdField_ >= 0 ? valueOf(buffer, globalIdField_) : Variant::null();
+    const int64_t oid = keep.oid ? toId(valueAt(*buffer, oidField_)) : 0;
+    const Variant globalId = keep.globalId && globalIdField_ >= 0 ? valueAt(*buffer, globalIdField_) : Variant::null();
     check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
   } else {
     check(table_->GetRow(insertRecord(buffer, keep), row.out()));
@@ -227,7 +223,7 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   }();
   if (bracket) static_cast<void>(bracket->EndInsert());
   check(inserted);
-  return toId(keep.oid ? valueOf(buffer, oidField_) : oid);
+  return toId(keep.oid ? valueAt(*buffer, oidField_) : oid);
 }
 
 // Copies the buffer's values to the row, and the row's new ids back to the buffer.
@@ -239,11 +235,11 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
   for (int32_t index = 0; index < fieldCount_; ++index) {
     if (index == oidField_) {
-      if (source) check(source->PutOID64(toId(valueOf(to, index))));
+      if (source) check(source->PutOID64(toId(valueAt(*to, index))));
     } else if (index == globalIdField_) {
-      const Variant globalId = valueOf(to, index);
+      const Variant globalId = valueAt(*to, index);
       if (source && globalId.vt == VT_BSTR) check(source->PutGuidValue(index, globalId.bstrVal));
-    } else if (const Variant value = valueOf(from, index); value.vt != VT_EMPTY) {
+    } else if (const Variant value = valueAt(*from, index); value.vt != VT_EMPTY) {
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }

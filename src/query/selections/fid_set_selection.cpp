@@ -1,6 +1,7 @@
 // The selection that keeps ObjectIDs, or GlobalIDs, in memory. It works with any table.
 #include <vorn/collections.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "framework/cloning/cloning.h"
@@ -42,8 +43,7 @@ class GlobalIdStore final : public IdStore {
     if (field < 0) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
     const Ref<ICursor> cursor = searchTable(request);
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
-      Variant globalId;
-      check(row->get_Value(field, globalId.out()));
+      const Variant globalId = valueAt(*row, field);
       if (globalId.vt != VT_BSTR) throw Failure(E_UNEXPECTED);
       check(set_->Add(globalId.bstrVal));
       if (option == vornSelectionOptionFirst) break;

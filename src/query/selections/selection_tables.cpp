@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
@@ -176,8 +177,7 @@ bool SelectionTables::hasSelection(int32_t id) const {
 Ref<ITable> SelectionTables::openTarget(int32_t id) const {
   Ref<IRow> row;
   check(selections->GetRow(id, row.out()));
-  Variant name;
-  check(row->get_Value(kTargetNameColumn, name.out()));
+  const Variant name = valueAt(*row, kTargetNameColumn);
   if (name.vt != VT_BSTR) throw Failure(E_FAIL, u"The stored selection names no table.");
   Ref<ITable> target;
   check(tableAccessOf(workspace.get())->OpenTable(name.bstrVal, target.out()));

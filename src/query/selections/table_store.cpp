@@ -6,6 +6,7 @@
 
 #include <vorn/virtual_tables.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/tables/cursor_util.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
@@ -151,9 +152,7 @@ Ids TableStore::readAll() {
   int32_t column = -1;
   check(cursor->FindField(BString(kObjectIdField), &column));
   for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
-    Variant value;
-    check(row->get_Value(column, value.out()));
-    const auto id = wholeNumberOf(value);
+    const auto id = wholeNumberOf(valueAt(*row, column));
     if (!id) throw Failure(E_FAIL, u"A stored id is not an integer.");
     ids.push_back(*id);
   }

@@ -8,6 +8,7 @@
 
 #include <vorn/time_values.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/streams/big_endian.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
@@ -67,8 +68,7 @@ SortKey::SortKey(const SortRequest& request, IFields& fields, int32_t index, boo
 }
 
 Variant SortKey::read(IRow& row) const {
-  Variant value;
-  check(row.get_Value(index_, value.out()));
+  Variant value = valueAt(row, index_);
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return Variant::null();
   if (type_ == VT_EMPTY) return {};
   if (isTimestamp_) {

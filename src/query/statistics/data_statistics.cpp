@@ -6,6 +6,7 @@
 #include <vorn/tables.h>
 #include <vorn/time_values.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/collections/enumerators.h"
 #include "framework/collections/hash_containers.h"
 #include "platform/answer.h"
@@ -113,8 +114,7 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
   bool readValues(int32_t field, Take&& take) {
     const Ref<ICursor> cursor = cursor_;  // the Escape hook is host code, and may replace the cursor
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
-      Variant value;
-      check(row->get_Value(field, &value));
+      Variant value = valueAt(*row, field);
       take(value);
       if (takeEscapeKey()) return false;
       if (readLimit_ > 0 && passCount_ >= readLimit_) break;

@@ -68,8 +68,7 @@ Ref<IFeature> copyOfFeature(IFeature& feature) {
     const int32_t slot = slotOfField[index];
     if (slot < 0 || slot >= count) continue;
     const vornFieldType type = ask(*places->PeekField(index), &IField::get_Type);
-    Variant value;
-    check(feature.get_Value(index, value.out()));
+    Variant value = valueAt(feature, index);
     if (type == vornFieldTypeOID) layout.oidField = index;
     if (type == vornFieldTypeGeometry) layout.shapeField = index;
     if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN) value = cloneOf(query<IGeometry>(value.punkVal));

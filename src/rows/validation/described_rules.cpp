@@ -123,14 +123,8 @@ class DomainLink {
 void loadDescribedRules(const ValidatedClass& owner, RuleSet& rules) {
   const auto description =
       queryOrThrow<IDataElementSubtypes>(ask(*owner.tableAs<IClassDataElement>(), &IClassDataElement::get_DataElement));
-  const auto subtypes = ask(*description, &IDataElementSubtypes::get_Subtypes);
-  for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {
-    const int32_t code = ask(*subtype, &ISubtypeDescription::get_SubtypeCode);
-    const auto infos = ask(*queryOrThrow<ISubtypeFieldInfos>(subtype), &ISubtypeFieldInfos::get_FieldInfos);
-    for (const auto& info : elementsAs<ISubtypeFieldInfo>(infos.get()))
-      if (const BString domain = ask(*info, &ISubtypeFieldInfo::get_DomainName); !domain.empty())
-        rules.add(*newAttributeRule(code, ask(*info, &ISubtypeFieldInfo::get_FieldName), domain));
-  }
+  for (const auto& [code, field, domain] : GdbCatalogUtil::subtypeDomainsIn(*description))
+    rules.add(*newAttributeRule(code, field, domain));
 }
 
 void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {

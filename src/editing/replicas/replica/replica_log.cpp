@@ -9,6 +9,7 @@
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
 #include "core/workspace/system_tables.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "names/enumerators/schema_readers.h"
 #include "platform/component.h"
@@ -84,8 +85,7 @@ class EnumReplicaLog final : public Implements<EnumReplicaLog, IEnumReplicaLog> 
       clause = bothClauses(clause, c_fnReplicaLogDate + toUtf16(fmt::format(" >= '{}'", sqlDate(fromDate_.date))));
     const BString name =
         schema_readers::systemTableName(*queryOrThrow<IWorkspaceTableNaming>(workspace_), c_tnReplicaLog);
-    Ref<ITable> table;
-    check(queryOrThrow<IWorkspaceOpen>(workspace_)->OpenTable(name, table.out()));
+    const auto table = openTableIn(workspace_.get(), name);
 
     const auto sort = createOrThrow<ITableSort>(CLSID_TableSort);
     check(sort->putref_Table(table.get()));

@@ -6,6 +6,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/workspace/atomic_change.h"
 #include "relationships/attachments/manager/attachment_manager.h"
@@ -45,8 +46,7 @@ void writeValues(const AttachmentStorage& storage, IAttachment& attachment, IAtt
 
 // Relating a stored row would write its data a second time, so the key is set before the row is first stored.
 void writeParentKey(const AttachmentStorage& storage, IRow& parent, IRow& row) {
-  Variant key;
-  check(parent.get_Value(keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).index(), key.out()));
+  const Variant key = valueAt(parent, keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).index());
   if (key.isNull()) throw Failure(error::InvalidForeignKey);
   check(row.put_Value(storage.field(storage.parentRole()), &key));
 }

@@ -13,6 +13,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
 namespace vorn {
@@ -37,8 +38,7 @@ SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& par
   Ref<IVariantArray> keys;
   check(create(CLSID_VariantArray, keys));
   for (Ref<IRow> parent; fetched(parents.NextRow(parent.out())) && parent;) {
-    Variant value;
-    check(parent->get_Value(primaryKey, value.out()));
+    const Variant value = valueAt(*parent, primaryKey);
     check(keys->Add(&value));
     if (auto key = foreignKey.keyOf(value)) parentIds.emplace(*std::move(key), ask(*parent, &IRow::get_OID));
   }
