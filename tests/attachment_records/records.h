@@ -15,6 +15,7 @@
 #include "platform/answer.h"
 #include "storage/rows.h"
 #include "support/class_samples.h"
+#include "support/stream_bytes.h"
 
 namespace vorn::stored::records {
 
@@ -32,18 +33,6 @@ inline std::string randomBytes(size_t size) {
     std::memcpy(bytes.data() + at, &word, std::min(sizeof word, size - at));
   }
   return bytes;
-}
-inline Ref<IByteBufferStream> streamOf(std::string_view bytes) {
-  const auto stream = made<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  return stream;
-}
-inline std::string bytesOf(const Ref<IByteBufferStream>& stream) {
-  if (!stream) return "(no stream)";
-  void* data = nullptr;
-  uint32_t size = 0;
-  check(stream->GetBuffer(&data, &size));
-  return size ? std::string(static_cast<char*>(data), size) : "";
 }
 // Destroys the array. Null gives an empty string.
 inline std::string takeBytes(SAFEARRAY* array) {

@@ -9,13 +9,14 @@
 
 #include "attachments/trees.h"
 #include "support/overlay.h"
+#include "support/workspace_stubs.h"
 
 namespace vorn::stored::attached {
 
 // Records the names that CreateTable is given. The first calls fail with `refusals`.
-struct TableCreation : Overlay<IWorkspaceOpen> {
+struct TableCreation : OpenStubs<Overlay<IWorkspaceOpen>> {
   explicit TableCreation(const Ref<IWorkspace>& workspace) : TableCreation(query<IWorkspaceOpen>(workspace)) {}
-  explicit TableCreation(const Ref<IWorkspaceOpen>& real) : Overlay(real), real(real) {}
+  explicit TableCreation(const Ref<IWorkspaceOpen>& real) : OpenStubs(real), real(real) {}
 
   HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extension, BSTR keyword,
                       ITable** table) noexcept override {
@@ -26,14 +27,6 @@ struct TableCreation : Overlay<IWorkspaceOpen> {
     return S_OK;
   }
   HRESULT OpenTable(BSTR name, ITable** table) noexcept override { return real->OpenTable(name, table); }
-  HRESULT OpenFeatureClass(BSTR, IFeatureClass**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateFeatureClass(BSTR, IFields*, IUID*, IUID*, int32_t, BSTR, BSTR, IFeatureClass**) noexcept override {
-    return E_NOTIMPL;
-  }
-  HRESULT OpenFeatureDataset(BSTR, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateQueryDefinition(IQueryDefinition**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenQuery(BSTR, IQueryDefinition*, IUnknown**) noexcept override { return E_NOTIMPL; }
   HRESULT OpenRelationshipClass(BSTR name, IUnknown** out) noexcept override {
     return real->OpenRelationshipClass(name, out);
   }

@@ -11,9 +11,7 @@
 
 namespace vorn::stored::attached {
 
-using records::bytesOf;
 using records::randomBytes;
-using records::streamOf;
 using records::textOf;
 using Names = std::vector<std::string>;
 

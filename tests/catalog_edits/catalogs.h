@@ -1,8 +1,6 @@
 // A workspace with a catalog of its own, and direct access to the catalog's tables.
 #pragma once
 
-#include <sqlite3.h>
-
 #include <vorn/catalog_internals.h>
 #include <vorn/class_ids.h>
 
@@ -53,20 +51,7 @@ class CatalogTest : public testing::Test {
     return found;
   }
 
-  // Runs SQL in the workspace's file without the library, and returns its first column, in the order of the values.
-  std::vector<std::string> sql(const std::string& statement) {
-    sqlite3* database = nullptr;
-    EXPECT_EQ(sqlite3_open(folder_.file().c_str(), &database), SQLITE_OK);
-    std::vector<std::string> values;
-    const auto keep = [](void* list, int, char** row, char**) {
-      static_cast<std::vector<std::string>*>(list)->emplace_back(row[0] ? row[0] : "NULL");
-      return 0;
-    };
-    EXPECT_EQ(sqlite3_exec(database, statement.c_str(), keep, &values, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
-    sqlite3_close(database);
-    std::ranges::sort(values);
-    return values;
-  }
+  std::vector<std::string> sql(const std::string& statement) { return rowsIn(folder_.file(), statement); }
   // Every value of the four tables that an edit may change.
   std::vector<std::string> everything() {
     return sql(

@@ -1,9 +1,6 @@
 // Workspace files of both kinds, and what their tables say.
 #pragma once
 
-#include <sqlite3.h>
-
-#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -16,23 +13,6 @@
 #include "storage/file_kinds.h"
 
 namespace vorn::stored {
-
-// Runs SQL without the library. Returns one string for each row, sorted.
-inline std::vector<std::string> rowsIn(const std::string& path, const std::string& sql) {
-  sqlite3* database = nullptr;
-  EXPECT_EQ(sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READONLY, nullptr), SQLITE_OK);
-  std::vector<std::string> rows;
-  const auto add = [](void* list, int count, char** values, char**) {
-    std::string row;
-    for (int i = 0; i < count; ++i) row += std::string(i ? "|" : "") + (values[i] ? values[i] : "NULL");
-    static_cast<std::vector<std::string>*>(list)->push_back(row);
-    return 0;
-  };
-  EXPECT_EQ(sqlite3_exec(database, sql.c_str(), add, &rows, nullptr), SQLITE_OK) << sqlite3_errmsg(database) << sql;
-  sqlite3_close(database);
-  std::ranges::sort(rows);
-  return rows;
-}
 
 inline Ref<ICatalogSearch> catalogOf(const Ref<IWorkspace>& workspace) {
   return query<ICatalogSearch>(ask(*query<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));

@@ -9,6 +9,7 @@
 #include "framework/classes/uid_of.h"
 #include "framework/collections/enumerators.h"
 #include "spatial/classes.h"
+#include "support/only_extension.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
@@ -151,24 +152,6 @@ class Extension final : public Implements<Extension, IWorkspaceExtension, IWorks
   const bool fails_;
 };
 
-class Extensions final : public Overlay<IWorkspaceExtensionManager> {
- public:
-  Extensions(const Ref<IWorkspace>& workspace, Ref<Extension> only) : Overlay(workspace), only_(std::move(only)) {}
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, 1); }
-  HRESULT get_Item(int32_t, IWorkspaceExtension** extension) noexcept override { return answer(extension, only_); }
-  HRESULT get_ExtensionCount(VARIANT_BOOL, VARIANT_BOOL, int32_t* count) noexcept override { return answer(count, 1); }
-  HRESULT get_Extension(int32_t, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override {
-    return answer(extension, only_);
-  }
-  HRESULT get_IsRegistered(int32_t, VARIANT_BOOL* isRegistered) noexcept override { return answer(isRegistered, true); }
-  HRESULT GetExtensionForType(vornDatasetType, VARIANT_BOOL, IWorkspaceExtension** extension) noexcept override {
-    return clearOut(extension);
-  }
-
- private:
-  const Ref<Extension> only_;
-};
-
 // The table of a class that another dataset has added to its topology.
 class ManagedMember final : public Overlay<ITopologyParticipation> {
  public:
@@ -242,7 +225,7 @@ TEST_F(UpgradeTest, ExtensionsTakePart) {
   const History history(workspace);
   for (const bool fails : {true, false}) {
     const auto extension = make<Extension, Extension>(fails);
-    const Extensions extensions(workspace, extension);
+    const OnlyExtension only(workspace, extension);
     EXPECT_EQ(newUpgrader(workspace)->Upgrade(), fails ? E_FAIL : S_OK) << log();
     EXPECT_EQ(extension->upgrades, fails ? 1 : 2);
     EXPECT_EQ(extension->cleanups, fails ? 0 : 1);

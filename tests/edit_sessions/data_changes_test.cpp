@@ -16,12 +16,6 @@ class DataChangesTest : public testing::Test {
     EXPECT_EQ(query<IEditDataChangesImpl>(changes)->Init(workspace, type), S_OK) << lastError();
     return changes;
   }
-  std::vector<std::u16string> modified(const Ref<IDataChangesEx>& changes) {
-    std::vector<std::u16string> names;
-    const auto list = ask(*changes, &IDataChangesEx::get_ModifiedClasses);
-    for (BString name; list->Next(name.out()) == S_OK;) names.push_back(name.str());
-    return names;
-  }
   Ref<ITable> open(const char16_t* name) {
     Ref<ITable> table;
     EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(name), table.out()), S_OK);
@@ -72,7 +66,7 @@ std::vector<Difference> differencesOf(const Ref<IDataChangesEx>& changes, BSTR t
 TEST_F(DataChangesTest, ListsTheEditsOfAllTables) {
   const int64_t a = addTree(trees_, 1), b = addTree(trees_, 2), c = addTree(trees_, 3);
   const auto all = changesOf(workspace_.get(), vornEditDataChangesSession);
-  EXPECT_THAT(modified(all), ElementsAre());
+  EXPECT_THAT(modifiedClasses(all), ElementsAre());
   const auto trees = open(u"Trees");
   setHeights(trees, among({a}), 10);
   const auto session = query<IEditSession>(trees);
@@ -82,14 +76,14 @@ TEST_F(DataChangesTest, ListsTheEditsOfAllTables) {
   setHeights(trees, among({c}), 3);  // to the value that it has
   addTree(open(u"Shrubs"), 1);
 
-  EXPECT_THAT(modified(all), ElementsAre(u"Trees", u"Shrubs"));
+  EXPECT_THAT(modifiedClasses(all), ElementsAre(u"Trees", u"Shrubs"));
   EXPECT_THAT(differencesOf(all, treesName_, vornDifferenceInsert), ElementsAre(Difference{d, 4, 0}));
   EXPECT_THAT(differencesOf(all, treesName_, vornDifferenceDelete), ElementsAre(Difference{b, 0, 2}));
   EXPECT_THAT(differencesOf(all, treesName_, vornDifferenceUpdate),
               UnorderedElementsAre(Difference{a, 10, 1, {kHeight}}, Difference{c, 3, 3}));
 
   const auto latest = changesOf(workspace_.get(), vornEditDataChangesOperation);
-  EXPECT_THAT(modified(latest), ElementsAre(u"Trees"));
+  EXPECT_THAT(modifiedClasses(latest), ElementsAre(u"Trees"));
   EXPECT_THAT(differencesOf(latest, treesName_, vornDifferenceInsert), ElementsAre(Difference{d, 4, 0}));
   EXPECT_THAT(differencesOf(latest, treesName_, vornDifferenceUpdate), ElementsAre());
   EXPECT_THAT(differencesOf(latest, BString(u"Rest"), vornDifferenceInsert), ElementsAre());

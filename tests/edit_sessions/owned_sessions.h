@@ -8,6 +8,7 @@
 #include "framework/collections/enumerators.h"
 #include "selections/wrapped_table.h"
 #include "support/forwarding.h"
+#include "support/workspace_stubs.h"
 
 namespace vorn::stored {
 
@@ -30,20 +31,7 @@ class OwnedTable final : public Implements<OwnedTable, DatasetDefaults<>, Extend
   const Ref<ITable> stored_;
 };
 
-struct IOpensTables : IWorkspaceOpen {
-  HRESULT CreateTable(BSTR, IFields*, IUID*, IUID*, BSTR, ITable**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenFeatureClass(BSTR, IFeatureClass**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateFeatureClass(BSTR, IFields*, IUID*, IUID*, int32_t, BSTR, BSTR, IFeatureClass**) noexcept override {
-    return E_NOTIMPL;
-  }
-  HRESULT OpenFeatureDataset(BSTR, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateQueryDefinition(IQueryDefinition**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenQuery(BSTR, IQueryDefinition*, IUnknown**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenRelationshipClass(BSTR, IUnknown**) noexcept override { return E_NOTIMPL; }
-};
-
-class OwningWorkspace final : public Implements<OwningWorkspace, IOpensTables, Extends<LimitedWorkspace>> {
+class OwningWorkspace final : public Implements<OwningWorkspace, OpenStubs<IWorkspaceOpen>, Extends<LimitedWorkspace>> {
  public:
   static constexpr ClassInfo about{.name = u"OwningWorkspace"};
   OwningWorkspace(const Ref<IWorkspace>& inner, const std::vector<Ref<ITable>>& tables) : Implements(inner, 0) {

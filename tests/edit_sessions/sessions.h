@@ -67,4 +67,11 @@ inline void inOperation(const Ref<IEditSession>& session, const std::function<vo
   EXPECT_EQ(session->StopEditOperation(), S_OK) << lastError();
 }
 
+inline std::vector<std::u16string> modifiedClasses(const Ref<IDataChangesEx>& changes) {
+  std::vector<std::u16string> names;
+  const auto list = ask(*changes, &IDataChangesEx::get_ModifiedClasses);
+  for (BString name; list->Next(name.out()) == S_OK;) names.push_back(name.str());
+  return names;
+}
+
 }  // namespace vorn::stored

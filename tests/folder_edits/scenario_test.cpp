@@ -12,13 +12,6 @@ namespace {
 using namespace stored;
 using testing::ElementsAre;
 
-std::vector<std::u16string> modifiedClasses(const Ref<IDataChangesEx>& changes) {
-  std::vector<std::u16string> names;
-  const auto list = ask(*changes, &IDataChangesEx::get_ModifiedClasses);
-  for (BString name; list->Next(name.out()) == S_OK;) names.push_back(name.str());
-  return names;
-}
-
 // The changed rows as "id: stored height -> current height (changed fields)".
 std::vector<std::string> differences(const Ref<IDataChangesEx>& changes, const char16_t* table,
                                      vornDifferenceKind kind) {

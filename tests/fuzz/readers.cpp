@@ -33,6 +33,8 @@
 #include "platform/values/byte_array.h"
 #include "support/class_samples.h"
 #include "support/geometry_documents.h"
+#include "support/set_transfer.h"
+#include "support/stream_bytes.h"
 
 namespace vorn {
 namespace {
@@ -49,13 +51,6 @@ std::vector<std::string> savedSamples(Save&& save) {
 }
 
 // --- Streams --------------------------------------------------------------------------------------
-
-Ref<IByteBufferStream> streamOf(std::string_view bytes) {
-  const auto stream = made<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  check(stream->Seek(0, SeekFrom::Start, nullptr));
-  return stream;
-}
 
 void readStream(std::string_view input) {
   Ref<IUnknown> object;
@@ -407,28 +402,6 @@ std::vector<std::string> definitionSeeds() {
 }
 
 // --- Contingent values ----------------------------------------------------------------------------
-
-// Lets a collection read and write a set.
-class SetTransfer final : public Implements<SetTransfer, IContingentValueSetTransfer> {
- public:
-  static constexpr ClassInfo about{.name = u"SetTransfer"};
-  explicit SetTransfer(Ref<IContingentValueSet> set) : set_(std::move(set)) {}
-
-  using Collection = ContingentValueBuffer::ContingentValueCollection;
-  HRESULT ReadFromCollection(int32_t layerId, const Collection* message) noexcept override {
-    return set_->ReadFromCollection(layerId, message);
-  }
-  HRESULT WriteToCollection(int32_t layerId, Collection* message) noexcept override {
-    return set_->WriteToCollection(layerId, message);
-  }
-
- private:
-  const Ref<IContingentValueSet> set_;
-};
-
-Ref<IUnknown> transferOf(const Ref<IContingentValueSet>& set) {
-  return make<SetTransfer, IContingentValueSetTransfer>(set);
-}
 
 // Reads the input as one set and as a collection of sets.
 void readContingentValues(std::string_view input) {

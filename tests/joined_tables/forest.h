@@ -1,11 +1,19 @@
 // Trees and their species, in two workspaces, and helpers that join them in memory.
 #pragma once
 
+#include <random>
+
 #include "joins/memory/set_up.h"
 #include "memory_relationships/parks.h"
 #include "queries/towns.h"
 
 namespace vorn::stored {
+
+// Returns one of ten beginnings, some of which need care in SQL, and a number below `numbers`.
+inline std::u16string randomTextOf(int numbers, std::mt19937& random) {
+  static const char16_t* const kParts[] = {u"a", u"A", u"b'c", u"", u"z", u"%", u"Parks.Note", u"é", u"\"", u"m"};
+  return kParts[random() % std::size(kParts)] + toUtf16(std::to_string(random() % numbers));
+}
 
 struct Join {
   Ref<IRelationshipClass> relationshipClass;

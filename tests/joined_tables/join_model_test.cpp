@@ -1,8 +1,6 @@
 // Joins of random tables in memory give the pairs that plain SQL gives, whatever relates the tables.
 #include <fmt/format.h>
 
-#include <random>
-
 #include "joined_tables/forest.h"
 #include "relationships/plain_sql.h"
 
@@ -57,10 +55,7 @@ class JoinModel : public testing::TestWithParam<Relation> {
  protected:
   Ref<ITable> newEnd(const char16_t* name) { return newKeyedTable(workspace, name); }
 
-  std::u16string randomText() {
-    static const char16_t* const kParts[] = {u"a", u"A", u"b'c", u"", u"z", u"%", u"Parks.Note", u"é", u"\"", u"m"};
-    return kParts[random() % std::size(kParts)] + toUtf16(std::to_string(random() % 300));
-  }
+  std::u16string randomText() { return randomTextOf(300, random); }
   Variant randomKey() { return random() % 10 ? Variant(randomText()) : Variant::null(); }
   // Parks have different keys, because each tree stands in one park.
   void fill(const Ref<ITable>& parks, const Ref<ITable>& trees) {

@@ -2,8 +2,6 @@
 // or the related pairs.
 #include <fmt/format.h>
 
-#include <random>
-
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
 #include "relationships/plain_sql.h"
@@ -66,10 +64,7 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
     check(others->ExecuteSQL(BString(u"DELETE FROM Parks WHERE OBJECTID % 11 = 4")));
   }
 
-  std::u16string randomText() {
-    static const char16_t* const kParts[] = {u"a", u"A", u"b'c", u"", u"z", u"%", u"Parks.Note", u"é", u"\"", u"m"};
-    return kParts[random() % std::size(kParts)] + toUtf16(std::to_string(random() % 150));
-  }
+  std::u16string randomText() { return randomTextOf(150, random); }
   void fill(const Ref<ITable>& table, int rows, bool hasUniqueKeys) {
     std::set<std::u16string> used;
     const auto cursor = openInsert(table);

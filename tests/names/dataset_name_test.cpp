@@ -13,6 +13,7 @@
 
 #include "names/town.h"
 #include "support/other_process.h"
+#include "support/stream_bytes.h"
 
 namespace vorn::named {
 namespace {
@@ -23,25 +24,16 @@ class DatasetNameTest : public testing::Test {
   Town town_{folder_.file()};
 };
 
-Ref<IStream> streamOfBytes(const std::string& bytes) {
-  const auto stream = made<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  return stream;
-}
-
 template <class... Values>
 std::string bytesOfValues(const Values&... values) {
-  const auto stream = made<IByteBufferStream>(CLSID_MemoryStream);
+  const auto stream = streamOf("");
   (check(write(stream.get(), values)), ...);
-  void* bytes = nullptr;
-  uint32_t size = 0;
-  check(stream->GetBuffer(&bytes, &size));
-  return {static_cast<const char*>(bytes), size};
+  return bytesOf(stream);
 }
 
 template <class... Values>
 HRESULT loadValues(const Ref<IDatasetName>& name, const Values&... values) {
-  return query<IPersistStream>(name)->Load(streamOfBytes(bytesOfValues(values...)).get());
+  return query<IPersistStream>(name)->Load(streamOf(bytesOfValues(values...)).get());
 }
 
 Strings parentNames(const Ref<IDatasetName>& name, int32_t type) {
@@ -62,7 +54,7 @@ TEST(SavedDatasetNameTest, EveryListedNameOpensItsDatasetInAnotherProcess) {
       return guard([&] {
         std::ifstream file(folder.file("names"), std::ios::binary);
         std::vector<Ref<IDatasetName>> names;
-        check(read(streamOfBytes({std::istreambuf_iterator<char>(file), {}}).get(), names));
+        check(read(streamOf(std::string(std::istreambuf_iterator<char>(file), {})).get(), names));
         Strings found;
         for (const auto& name : names) {
           const auto dataset = query<IDataset>(opened(name));
@@ -98,7 +90,7 @@ TEST_F(DatasetNameTest, StreamsHaveAFixedLayout) {
   const auto loaded = [](const Guid& clsid, const auto&... values) {
     const std::string bytes = bytesOfValues(clsid, int32_t{0}, values...);
     Ref<IDatasetName> result;
-    check(read(streamOfBytes(bytes).get(), result));
+    check(read(streamOf(bytes).get(), result));
     EXPECT_EQ(bytesOfValues(result), bytes);
     EXPECT_EQ(nameOf(result), "N");
     EXPECT_EQ(ask(*result, &IDatasetName::get_Category).view(), u"C");

@@ -76,7 +76,7 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   // A search that uses the spatial index misses a shape that is not in it.
   const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);
   const std::string deletion = "DELETE FROM vorn_shapes_" + std::to_string(towns) + " WHERE vorn$id = 3";
-  runAsOtherTool(folder.file(), deletion.c_str());
+  runAsOtherTool(folder.file(), deletion);
   for (const auto& table : tables) EXPECT_EQ(count(table, nearby), 0);
 }
 

@@ -10,6 +10,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "storage/workspaces.h"
+#include "support/stream_bytes.h"
 
 namespace vorn {
 namespace {
@@ -29,19 +30,10 @@ Variant valueAt(const Ref<IUnknown>& record, int32_t index) {
   return value;
 }
 
-Ref<IByteBufferStream> streamWith(std::string_view bytes) {
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  EXPECT_EQ(stream->ImportFromMemory(bytes.data(), bytes.size()), S_OK);
-  return stream;
-}
-
 std::string ownBytes(const Ref<IUnknown>& object) {
-  const auto stream = streamWith("");
+  const auto stream = streamOf("");
   EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), true), S_OK);
-  void* data = nullptr;
-  uint32_t size = 0;
-  EXPECT_EQ(stream->GetBuffer(&data, &size), S_OK);
-  return {static_cast<const char*>(data), size};
+  return bytesOf(stream);
 }
 
 Ref<IPoint> referencedPoint() {
@@ -61,8 +53,8 @@ TEST(RecordTest, ValuesKeepTheirTypesInStreamsAndXml) {
                                                  Variant::null(),
                                                  u"",
                                                  Variant::ofDate(36526.5),
-                                                 streamWith(""),
-                                                 streamWith({"a\0b", 3}),
+                                                 streamOf(""),
+                                                 streamOf({"a\0b", 3}),
                                                  referencedPoint()};
   const auto record = recordOf(values);
   for (const auto& copy : {throughStream(record.get()), throughXml(record.get())}) {
@@ -84,9 +76,9 @@ TEST(RecordTest, LoadingReplacesTheValuesAndClearsTheDirtyFlag) {
   EXPECT_EQ(ownBytes(recordOf({})), empty);
   const auto record = recordOf({1});
   const auto persistent = query<IPersistStream>(record);
-  EXPECT_EQ(persistent->Load(streamWith({"\2\0\0\0\0\0", 6}).get()), E_FAIL);
+  EXPECT_EQ(persistent->Load(streamOf({"\2\0\0\0\0\0", 6}).get()), E_FAIL);
   EXPECT_EQ(persistent->IsDirty(), S_OK);
-  EXPECT_EQ(persistent->Load(streamWith(empty).get()), S_OK);
+  EXPECT_EQ(persistent->Load(streamOf(empty).get()), S_OK);
   EXPECT_EQ(persistent->IsDirty(), S_FALSE);
   EXPECT_EQ(ask(*record, &IRecord::get_Count), 0);
 }
@@ -103,7 +95,7 @@ TEST(ValueArrayTest, ChecksIndexesAndStreamsOnlyWhileEmpty) {
   Variant first;
   EXPECT_EQ(array->get_Element(0, first.out()), S_OK);
   EXPECT_TRUE(equalValues(first, b));
-  EXPECT_EQ(query<IPersistStream>(array)->Save(streamWith("").get(), false), E_NOTIMPL);
+  EXPECT_EQ(query<IPersistStream>(array)->Save(streamOf("").get(), false), E_NOTIMPL);
   std::u16string json;
   EXPECT_EQ(saveJson(array.get(), nullptr, json), E_NOTIMPL);
 }
@@ -177,9 +169,9 @@ TEST(GeometryResultOptionsTest, LoadingStartsFromTheDefaults) {
 
   check(options->put_MaximumAllowableOffset(5));
   EXPECT_EQ(query<IPersistStream>(options)->IsDirty(), S_FALSE);
-  EXPECT_EQ(query<IPersistStream>(options)->Load(streamWith({"\2\0", 2}).get()), E_FAIL);
+  EXPECT_EQ(query<IPersistStream>(options)->Load(streamOf({"\2\0", 2}).get()), E_FAIL);
   EXPECT_EQ(ask(*options, &IGeometryResultOptions::get_MaximumAllowableOffset), 5);
-  EXPECT_EQ(query<IPersistStream>(options)->Load(streamWith(defaults.substr(0, 12)).get()), STG_E_READFAULT);
+  EXPECT_EQ(query<IPersistStream>(options)->Load(streamOf(defaults.substr(0, 12)).get()), STG_E_READFAULT);
   EXPECT_EQ(ownBytes(options), defaults);
 }
 

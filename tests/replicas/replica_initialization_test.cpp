@@ -9,6 +9,7 @@
 
 #include "core/workspace/data_registration.h"
 #include "replicas/replicated_town.h"
+#include "support/only_extension.h"
 #include "support/overlay.h"
 
 namespace vorn::replicas {
@@ -233,21 +234,6 @@ struct OwnersExtension final : Implements<OwnersExtension, IWorkspaceExtension, 
   }
   const Ref<IName> owners;
 };
-struct Extensions : Overlay<IWorkspaceExtensionManager> {
-  Extensions(const Ref<IWorkspace>& workspace, Ref<IWorkspaceExtension> extension)
-      : Overlay(workspace), extension(std::move(extension)) {}
-  HRESULT get_Count(int32_t* count) noexcept override { return answer(count, 1); }
-  HRESULT get_Item(int32_t, IWorkspaceExtension** out) noexcept override { return answer(out, extension); }
-  HRESULT get_ExtensionCount(VARIANT_BOOL, VARIANT_BOOL, int32_t* count) noexcept override { return answer(count, 1); }
-  HRESULT get_Extension(int32_t, VARIANT_BOOL, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
-    return answer(out, extension);
-  }
-  HRESULT get_IsRegistered(int32_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT GetExtensionForType(vornDatasetType, VARIANT_BOOL, IWorkspaceExtension** out) noexcept override {
-    return clearOut(out);
-  }
-  const Ref<IWorkspaceExtension> extension;
-};
 
 TEST(ReplicaInitializationTest, MapsNamesForADocument) {
   const ReplicatedTown it;
@@ -260,7 +246,7 @@ TEST(ReplicaInitializationTest, MapsNamesForADocument) {
   EXPECT_EQ(ask(*document, &IXMLReplicaDescription::get_XmlSource).view(), u"town.xml");
   EXPECT_TRUE(ask(*document, &IXMLReplicaDescription::get_XmlOption2));
 
-  const Extensions extensions(it.workspace, make<OwnersExtension, IWorkspaceExtension>(it.fullName(it.owners)));
+  const OnlyExtension extension(it.workspace, make<OwnersExtension, IWorkspaceExtension>(it.fullName(it.owners)));
   EXPECT_EQ(init(listOf(it.fullName(it.streets))), S_OK);
   EXPECT_EQ(it.datasets(), "Streets Owners |");
 }

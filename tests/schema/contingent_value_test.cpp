@@ -11,26 +11,21 @@
 #include "framework/collections/enumerators.h"
 #include "messages/contingent_value_buffer.pb.h"
 #include "platform/values/variant.h"
+#include "support/field_groups.h"
 #include "support/persisted.h"
+#include "support/set_transfer.h"
 
 namespace vorn {
 namespace {
 
 using Names = std::vector<std::u16string>;
 
-Ref<IFieldGroupEdit> newGroup(const char16_t* name, const Names& fields) {
-  auto group = create<IFieldGroupEdit>(CLSID_FieldGroup);
-  EXPECT_EQ(group->put_Name(BString(name)), S_OK);
-  for (const auto& field : fields) EXPECT_EQ(group->AddField(BString(field)), S_OK);
-  return group;
-}
-
 // A value for the group "Roads" whose first fields have the given values.
 Ref<IContingentValueEdit> newValue(const std::vector<Variant>& values, const char16_t* group = u"Roads") {
   auto value = create<IContingentValueEdit>(CLSID_ContingentValue);
   Names names;
   for (size_t i = 0; i < values.size(); ++i) names.push_back(std::u16string(1, u'A' + i));
-  EXPECT_EQ(value->SetFieldGroup(newGroup(group, names).get()), S_OK);
+  EXPECT_EQ(value->SetFieldGroup(newFieldGroup(group, names).get()), S_OK);
   for (size_t i = 0; i < values.size(); ++i)
     if (!values[i].isNull()) {
       EXPECT_EQ(value->SetValue(i, &values[i]), S_OK);
@@ -73,10 +68,10 @@ TEST(ContingentValueTest, StartsEmptyAndGetsItsFieldsFromAGroup) {
   EXPECT_FALSE(name);
   EXPECT_EQ(describe(value.get()), Fields{});
   EXPECT_EQ(value->SetFieldGroup(nullptr), E_INVALIDARG);
-  EXPECT_EQ(value->SetFieldGroup(newGroup(u"Empty", {}).get()), E_INVALIDARG);
-  ASSERT_EQ(value->SetFieldGroup(newGroup(u"Roads", {u"Type", u"Lanes", u"Width"}).get()), S_OK);
+  EXPECT_EQ(value->SetFieldGroup(newFieldGroup(u"Empty", {}).get()), E_INVALIDARG);
+  ASSERT_EQ(value->SetFieldGroup(newFieldGroup(u"Roads", {u"Type", u"Lanes", u"Width"}).get()), S_OK);
   ASSERT_EQ(value->SetNullValue(1), S_OK);
-  ASSERT_EQ(value->SetFieldGroup(newGroup(u"Streets", {u"Type", u"Lanes"}).get()), S_OK);
+  ASSERT_EQ(value->SetFieldGroup(newFieldGroup(u"Streets", {u"Type", u"Lanes"}).get()), S_OK);
   EXPECT_EQ(describe(value.get()), (Fields{"*", "null"}));
   EXPECT_EQ(value->get_FieldGroupName(name.out()), S_OK);
   EXPECT_EQ(name.str(), u"Streets");
@@ -349,28 +344,9 @@ TEST_F(ContingentValueSetTest, SharedStringsAreStoredOnce) {
 
 // --- Collections -------------------------------------------------------------------------------------
 
-class Transfer final : public Implements<Transfer, IContingentValueSetTransfer> {
- public:
-  static constexpr ClassInfo about{.name = u"Transfer"};
-  explicit Transfer(const Ref<IContingentValueSet>& set) : set_(set) {}
-  HRESULT ReadFromCollection(int32_t layer,
-                             const ContingentValueBuffer::ContingentValueCollection* message) noexcept override {
-    return set_->ReadFromCollection(layer, message);
-  }
-  HRESULT WriteToCollection(int32_t layer,
-                            ContingentValueBuffer::ContingentValueCollection* message) noexcept override {
-    return set_->WriteToCollection(layer, message);
-  }
-
- private:
-  Ref<IContingentValueSet> set_;
-};
-
 class ContingentValueCollectionTest : public ContingentValueSetTest {
  protected:
-  HRESULT write(int32_t layer) {
-    return collection->WriteSet(layer, make<Transfer, IContingentValueSetTransfer>(set).get());
-  }
+  HRESULT write(int32_t layer) { return collection->WriteSet(layer, transferOf(set).get()); }
   std::string exportAs(const char16_t* format) {
     Variant bytes;
     EXPECT_EQ(collection->Export(BString(format), &bytes), S_OK);
@@ -402,7 +378,7 @@ TEST_F(ContingentValueCollectionTest, HoldsTheSetsOfSeveralLayers) {
 
   const auto read = [&](int32_t layer) {
     EXPECT_EQ(set->Clear(), S_OK);
-    EXPECT_EQ(other->ReadSet(layer, make<Transfer, IContingentValueSetTransfer>(set).get()), S_OK);
+    EXPECT_EQ(other->ReadSet(layer, transferOf(set).get()), S_OK);
     std::vector<Fields> found;
     for (const auto& value : values(set)) found.push_back(describe(value.get()));
     return found;

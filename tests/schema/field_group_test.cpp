@@ -6,19 +6,13 @@
 #include <vorn/errors.h>
 
 #include "platform/answer.h"
+#include "support/field_groups.h"
 #include "support/persisted.h"
 
 namespace vorn {
 namespace {
 
 using Names = std::vector<std::u16string>;
-
-Ref<IFieldGroupEdit> newGroup(const char16_t* name, const Names& fields) {
-  auto group = create<IFieldGroupEdit>(CLSID_FieldGroup);
-  EXPECT_EQ(group->put_Name(BString(name)), S_OK);
-  for (const auto& field : fields) EXPECT_EQ(group->AddField(BString(field)), S_OK);
-  return group;
-}
 
 Names fieldsOf(IFieldGroup* group) {
   Names names;
@@ -73,10 +67,10 @@ TEST(FieldGroupTest, HoldsEachFieldOnceInOrder) {
 }
 
 TEST(FieldGroupTest, EqualGroupsHaveTheSameFieldsInAnyOrder) {
-  const auto group = newGroup(u"Roads", {u"Type", u"Lanes"});
-  EXPECT_TRUE(equal(group.get(), newGroup(u"ROADS", {u"LANES", u"type"}).get()));
-  EXPECT_FALSE(equal(group.get(), newGroup(u"Roads", {u"Type", u"Width"}).get()));
-  EXPECT_FALSE(equal(group.get(), newGroup(u"Roads", {u"Type"}).get()));
+  const auto group = newFieldGroup(u"Roads", {u"Type", u"Lanes"});
+  EXPECT_TRUE(equal(group.get(), newFieldGroup(u"ROADS", {u"LANES", u"type"}).get()));
+  EXPECT_FALSE(equal(group.get(), newFieldGroup(u"Roads", {u"Type", u"Width"}).get()));
+  EXPECT_FALSE(equal(group.get(), newFieldGroup(u"Roads", {u"Type"}).get()));
 
   Ref<IClone> clone;
   ASSERT_EQ(query<IClone>(group)->Clone(clone.out()), S_OK);
@@ -101,14 +95,14 @@ class FieldGroupSetTest : public testing::Test {
 };
 
 TEST_F(FieldGroupSetTest, KeepsGroupsByName) {
-  EXPECT_EQ(set->Add(newGroup(u"Empty", {}).get()), E_UNEXPECTED);
-  ASSERT_EQ(set->Add(newGroup(u"ROADS", {u"Type"}).get()), S_OK);
-  EXPECT_EQ(set->Add(newGroup(u"Roads", {u"Type"}).get()), error::FieldGroupExists);
-  ASSERT_EQ(set->Add(newGroup(u"Rivers", {u"Depth"}).get()), S_OK);
+  EXPECT_EQ(set->Add(newFieldGroup(u"Empty", {}).get()), E_UNEXPECTED);
+  ASSERT_EQ(set->Add(newFieldGroup(u"ROADS", {u"Type"}).get()), S_OK);
+  EXPECT_EQ(set->Add(newFieldGroup(u"Roads", {u"Type"}).get()), error::FieldGroupExists);
+  ASSERT_EQ(set->Add(newFieldGroup(u"Rivers", {u"Depth"}).get()), S_OK);
 
-  EXPECT_EQ(set->Replace(BString(u"roads"), newGroup(u"Rivers", {u"Type"}).get()), E_INVALIDARG);
-  EXPECT_EQ(set->Replace(BString(u"Lakes"), newGroup(u"Lakes", {u"Type"}).get()), E_INVALIDARG);
-  EXPECT_EQ(set->Replace(BString(u"roads"), newGroup(u"Streets", {u"Type"}).get()), S_OK);
+  EXPECT_EQ(set->Replace(BString(u"roads"), newFieldGroup(u"Rivers", {u"Type"}).get()), E_INVALIDARG);
+  EXPECT_EQ(set->Replace(BString(u"Lakes"), newFieldGroup(u"Lakes", {u"Type"}).get()), E_INVALIDARG);
+  EXPECT_EQ(set->Replace(BString(u"roads"), newFieldGroup(u"Streets", {u"Type"}).get()), S_OK);
   EXPECT_EQ(groupsOf(set), (Names{u"Streets", u"Rivers"}));
 
   VARIANT_BOOL grouped = VARIANT_FALSE;
@@ -124,7 +118,7 @@ TEST_F(FieldGroupSetTest, KeepsGroupsByName) {
 }
 
 TEST_F(FieldGroupSetTest, RenamesAFieldInEveryGroupOrInNone) {
-  const auto first = newGroup(u"A", {u"W", u"X", u"Z"}), second = newGroup(u"B", {u"X", u"Q"});
+  const auto first = newFieldGroup(u"A", {u"W", u"X", u"Z"}), second = newFieldGroup(u"B", {u"X", u"Q"});
   ASSERT_EQ(set->Add(first.get()), S_OK);
   ASSERT_EQ(set->Add(second.get()), S_OK);
   EXPECT_EQ(set->RenameField(BString(u"x"), BString(u"Y")), S_OK);
@@ -139,9 +133,9 @@ TEST_F(FieldGroupSetTest, RenamesAFieldInEveryGroupOrInNone) {
 }
 
 TEST_F(FieldGroupSetTest, CloningCopiesTheGroups) {
-  const auto group = newGroup(u"A", {u"X"});
+  const auto group = newFieldGroup(u"A", {u"X"});
   ASSERT_EQ(set->Add(group.get()), S_OK);
-  ASSERT_EQ(set->Add(newGroup(u"B", {u"Y"}).get()), S_OK);
+  ASSERT_EQ(set->Add(newFieldGroup(u"B", {u"Y"}).get()), S_OK);
   Ref<IClone> copy;
   ASSERT_EQ(query<IClone>(set)->Clone(copy.out()), S_OK);
   EXPECT_TRUE(equal(set.get(), copy.get()));
@@ -149,13 +143,13 @@ TEST_F(FieldGroupSetTest, CloningCopiesTheGroups) {
   EXPECT_FALSE(equal(set.get(), copy.get()));
 
   const auto reversed = create<IFieldGroupSet>(CLSID_FieldGroupSet);
-  ASSERT_EQ(reversed->Add(newGroup(u"B", {u"Y"}).get()), S_OK);
-  ASSERT_EQ(reversed->Add(newGroup(u"A", {u"X"}).get()), S_OK);
+  ASSERT_EQ(reversed->Add(newFieldGroup(u"B", {u"Y"}).get()), S_OK);
+  ASSERT_EQ(reversed->Add(newFieldGroup(u"A", {u"X"}).get()), S_OK);
   EXPECT_FALSE(equal(reversed.get(), copy.get())) << "the order of the groups is compared";
 }
 
 TEST_F(FieldGroupSetTest, DescribesItsGroups) {
-  const auto group = newGroup(u"A", {u"X", u"Y"});
+  const auto group = newFieldGroup(u"A", {u"X", u"Y"});
   ASSERT_EQ(group->put_IsRestrictive(VARIANT_FALSE), S_OK);
   ASSERT_EQ(set->Add(group.get()), S_OK);
   Ref<IArray> descriptions;

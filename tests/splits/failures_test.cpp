@@ -53,7 +53,7 @@ class SplitFailures : public testing::TestWithParam<std::tuple<SplitKind, Scope>
             "CREATE TRIGGER {0}{1} BEFORE {1} ON {0} BEGIN UPDATE Countdown SET n = n - 1; "
             "SELECT RAISE(ABORT, 'countdown') FROM Countdown WHERE n = 0; END;",
             table, event);
-    runAsOtherTool(assets.folder.file(), sql.c_str());
+    runAsOtherTool(assets.folder.file(), sql);
   }
 
   // The caller's own earlier write, and its unstored value in the source, must survive too.

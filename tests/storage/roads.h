@@ -28,10 +28,9 @@ inline Ref<IFields> memberFields(vornGeometryType type) {
 }
 
 inline Ref<IFeatureClass> newClassIn(const Ref<IFeatureDataset>& dataset, const char16_t* name, vornGeometryType type) {
-  constexpr int32_t kSimple = 1;
   Ref<IFeatureClass> created;
-  EXPECT_EQ(dataset->CreateFeatureClass(BString(name), memberFields(type).get(), nullptr, nullptr, kSimple, nullptr,
-                                        nullptr, created.out()),
+  EXPECT_EQ(dataset->CreateFeatureClass(BString(name), memberFields(type).get(), nullptr, nullptr, kSimpleFeatureType,
+                                        nullptr, nullptr, created.out()),
             S_OK)
       << lastError();
   return created;

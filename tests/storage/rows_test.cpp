@@ -12,6 +12,7 @@
 #include "geometry/shapes.h"
 #include "platform/values/variant.h"
 #include "support/persisted.h"
+#include "support/stream_bytes.h"
 
 namespace vorn {
 namespace {
@@ -37,17 +38,8 @@ Variant moment(const char16_t* text) {
   return value;
 }
 
-Variant blob(const std::string& bytes) {
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  EXPECT_EQ(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())), S_OK);
-  return stream;
-}
-std::string bytesOf(const Variant& value) {
-  void* data = nullptr;
-  uint32_t size = 0;
-  EXPECT_EQ(query<IByteBufferStream>(value.punkVal)->GetBuffer(&data, &size), S_OK);
-  return {static_cast<char*>(data), size};
-}
+Variant blob(const std::string& bytes) { return streamOf(bytes); }
+std::string bytesOf(const Variant& value) { return vorn::bytesOf(query<IByteBufferStream>(value.punkVal)); }
 
 Variant xml(std::string_view text) {
   Variant value = makeArray(VT_UI1, text.size());

@@ -4,9 +4,13 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <initializer_list>
+#include <span>
 #include <string>
+#include <vector>
 
 #include <vorn/collections.h>
 #include <vorn/errors.h>
@@ -60,12 +64,28 @@ inline Ref<IWorkspace> newOlderWorkspace(const std::string& path, const Guid& ki
   return newWorkspace(path, kind, properties);
 }
 
-// Runs SQL as another tool would, without the library.
-inline void runAsOtherTool(const std::string& path, const char* sql) {
+// Runs SQL as another tool would, without the library. `take` gets the values of each row.
+using TakeRow = std::function<void(std::span<char* const> values)>;
+inline void runAsOtherTool(
+    const std::string& path, const std::string& sql, TakeRow take = [](auto) {}) {
   sqlite3* database = nullptr;
   EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(database);
+  const auto onRow = [](void* taking, int count, char** values, char**) {
+    (*static_cast<TakeRow*>(taking))({values, static_cast<size_t>(count)});
+    return 0;
+  };
+  EXPECT_EQ(sqlite3_exec(database, sql.c_str(), onRow, &take, nullptr), SQLITE_OK) << sqlite3_errmsg(database) << sql;
   sqlite3_close(database);
+}
+// Returns one string for each row, sorted.
+inline std::vector<std::string> rowsIn(const std::string& path, const std::string& sql) {
+  std::vector<std::string> rows;
+  runAsOtherTool(path, sql, [&](auto values) {
+    std::string& row = rows.emplace_back();
+    for (size_t i = 0; i < values.size(); ++i) row.append(i ? "|" : "").append(values[i] ? values[i] : "NULL");
+  });
+  std::ranges::sort(rows);
+  return rows;
 }
 
 // Returns the description in the thread's error information, and clears that information.
@@ -123,11 +143,11 @@ inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* na
 }
 inline Ref<IFeatureClass> newFeatureClass(const Ref<IWorkspace>& workspace, const char16_t* name,
                                           const Ref<IFields>& fields) {
-  constexpr int32_t kSimple = 1;
   Ref<IFeatureClass> featureClass;
-  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(name), fields.get(), nullptr, nullptr, kSimple,
-                                                                 nullptr, nullptr, featureClass.out()),
-            S_OK)
+  EXPECT_EQ(
+      query<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(name), fields.get(), nullptr, nullptr,
+                                                           kSimpleFeatureType, nullptr, nullptr, featureClass.out()),
+      S_OK)
       << lastError();
   return featureClass;
 }

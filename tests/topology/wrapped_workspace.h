@@ -10,6 +10,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/workspaces.h"
+#include "support/workspace_stubs.h"
 
 namespace vorn::wrapped {
 
@@ -90,8 +91,8 @@ class Definition final : public Implements<Definition, IQueryDefinition> {
 };
 
 // It is also its own workspace name, so that dataset names can lead to it.
-class Workspace
-    : public Implements<Workspace, IWorkspaceOpen, IWorkspaceCatalogSchema, IWorkspaceName, IName, Extends<Wrapper>> {
+class Workspace : public Implements<Workspace, OpenStubs<IWorkspaceOpen>, IWorkspaceCatalogSchema, IWorkspaceName,
+                                    IName, Extends<Wrapper>> {
  public:
   static constexpr ClassInfo about{};
   explicit Workspace(IWorkspace* workspace) : Implements(workspace) {}
@@ -117,14 +118,6 @@ class Workspace
   HRESULT OpenRelationshipClass(BSTR name, IUnknown** opened) noexcept override {
     return real<IWorkspaceOpen>()->OpenRelationshipClass(name, opened);
   }
-  HRESULT OpenTable(BSTR, ITable**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateTable(BSTR, IFields*, IUID*, IUID*, BSTR, ITable**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenFeatureClass(BSTR, IFeatureClass**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateFeatureClass(BSTR, IFields*, IUID*, IUID*, int32_t, BSTR, BSTR, IFeatureClass**) noexcept override {
-    return E_NOTIMPL;
-  }
-  HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override { return E_NOTIMPL; }
-  HRESULT OpenQuery(BSTR, IQueryDefinition*, IUnknown**) noexcept override { return E_NOTIMPL; }
 
   HRESULT get_UsesCatalog(VARIANT_BOOL* uses) noexcept override {
     RETURN_IF_FAILED(usesCatalogResult);
