@@ -189,6 +189,7 @@ bool Publication::describeClass(Subject& subject) {
   subject.isHidden = listed->isPrivate();
   const Ref<Table> table = workspace_.openTable(listed->name);
   if (isDeltaTable(*table->schema())) return false;
+  if (table->schema()->shape >= 0) recordExtent(connection_, subject.owner.id);
   describeDataset(subject, *query<IDataset>(table->controlling()), listed->container);
   return true;
 }
