@@ -110,6 +110,43 @@ TEST_F(PublicationTest, SearchesByLocationFindDatasetsWhereTheirRowsAre) {
   EXPECT_EQ(rowsIn(folder_.file(), "SELECT * FROM GDB_Items"), before) << "the end of load mode updates the items";
 }
 
+// Repairing the row updates its item again.
+TEST_F(PublicationTest, ADamagedRowBlocksNoOtherSchemaChange) {
+  newClassIn(newFeatureDataset(workspace_, u"Town", reference(kUtm32)), u"Trees", vornGeometryPoint);
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(u"Heights", 1, 9).get(), &id));
+  check(query<IWorkspaceReplicas>(workspace_)->AddReplicaRecord(newRecord().get()));
+  const auto items = [&] { return rowsIn(folder_.file(), "SELECT UUID, Name, Definition FROM GDB_Items ORDER BY 1"); };
+  const auto before = items();
+  struct Row {
+    std::string table, column, condition;
+  };
+  for (const Row& row : {Row{"vorn_Replicas", "Definition", "Name = 'City'"},
+                         Row{"vorn_Domains", "Definition", "DomainName = 'Heights'"},
+                         Row{"vorn_FeatureDatasets", "SpatialReference", "Name = 'Town'"},
+                         Row{"vorn_FeatureClasses", "GeometryDef",
+                             "ObjectClassID = (SELECT ID FROM vorn_ObjectClasses WHERE Name = 'Trees')"}}) {
+    SCOPED_TRACE(row.table);
+    const auto stored = [&] {
+      return rowsIn(folder_.file(), "SELECT hex(" + row.column + ") FROM " + row.table + " WHERE " + row.condition);
+    };
+    const auto write = [&](const std::string& bytes) {
+      const std::string sql =
+          "UPDATE " + row.table + " SET " + row.column + " = x'" + bytes + "' WHERE " + row.condition;
+      runAsOtherTool(folder_.file(), sql.c_str());
+    };
+    const std::string intact = stored().at(0);
+    write("0102");
+    check(query<IDataset>(table(u"Notes"))->Delete());
+    EXPECT_EQ(items(), before);
+    EXPECT_EQ(stored().at(0), "0102");
+    write(intact);
+    EXPECT_EQ(rowsIn(folder_.file(), "SELECT * FROM vorn_Unpublished").size(), 1u);
+    check(query<IDataset>(table(u"Notes"))->Delete());
+    EXPECT_EQ(items(), before);
+  }
+}
+
 TEST_F(PublicationTest, FollowsRenamesAndDeletions) {
   const Roads roads(workspace_);
   const auto streets = ask(*itemNamed(workspace_, kFeatureClassItemType, u"Streets"), &ICatalogItem::get_UUID);
