@@ -31,7 +31,7 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
   const auto reference = ask(*extent, &IEnvelope::get_SpatialReference);
   if (bounds.IsEmpty() || !reference || query<IUnknownCoordinateSystem>(reference)) {
     // The dataset may be anywhere, so searches by location must always find it. This includes an empty dataset, because
-    // its item is not updated when it gets its first shapes.
+    // its item is not updated at once when it gets its first shapes.
     const auto world = newWgs84();
     check(queryOrThrow<ISpatialReferenceHorizon>(world)->QueryHorizon(&bounds));
     const auto everywhere = cloneOf(extent);
