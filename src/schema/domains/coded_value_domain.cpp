@@ -61,7 +61,9 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   *member = flag(value->vt == VT_NULL || (value->vt == VT_BSTR && view(value->bstrVal).empty()));
   if (*member) return S_OK;
   if (valueType_ == VT_EMPTY) return S_OK;
-  if (value->vt == valueType_) return answer(member, contains(*value));
+  // Codes are found by value, so a whole number of a smaller type needs no conversion.
+  const bool isSmaller = isWhole(value->vt) && isWhole(valueType_) && elementSize(value->vt) < elementSize(valueType_);
+  if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
   Variant code;
   if (failed(VariantToDisplayText(&code, value, valueType_))) return S_FALSE;
   return answer(member, isExact(code, *value) && contains(code));
