@@ -15,6 +15,7 @@
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
 #include "core/workspace/release_info.h"
+#include "framework/text/text.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

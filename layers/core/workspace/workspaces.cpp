@@ -4,6 +4,7 @@
 
 #include <vorn/back_end.h>
 #include <vorn/edit_sessions.h>
+#include <vorn/errors.h>
 
 #include "framework/text/text.h"
 #include "platform/answer.h"

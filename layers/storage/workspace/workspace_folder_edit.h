@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <vorn/edit_sessions.h>
+#include <vorn/events.h>
 
 #include "storage/schema/schema_lock.h"
 #include "storage/workspace/edit_state.h"

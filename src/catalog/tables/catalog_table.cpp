@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <vorn/errors.h>
+#include <vorn/spatial_reference.h>
 
 #include "catalog/values/item_columns.h"
 #include "core/relationships/relationship_ends.h"

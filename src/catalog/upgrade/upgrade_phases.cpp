@@ -16,6 +16,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/replicas/replica_items.h"
 #include "core/schema/field_lookup.h"
+#include "core/workspace/catalog.h"
 #include "core/workspace/catalog_tables.h"
 #include "core/workspace/release_info.h"
 #include "core/workspace/system_tables.h"
@@ -23,6 +24,7 @@
 #include "framework/collections/array_elements.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/guid_text.h"
 #include "resources/texts.h"
 
 namespace vorn::catalog {
