@@ -69,6 +69,15 @@ TEST(DocumentTest, BadXmlFailsWithPositionAndReason) {
   }
 }
 
+// libxml2 reports undecodable characters to the terminal by default.
+TEST(DocumentTest, AFailurePrintsNothing) {
+  const std::string xml("\0\0\0<\0\0\0a\xFF\xFF\xFF\xFF\0\0\0\0", 16);
+  Ref<IUnknown> object;
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(loadXml(xml, nullptr, object), error::XmlNotParsed);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(DocumentTest, BadJsonFailsWithPositionAndReason) {
   const struct {
     const char16_t* json;

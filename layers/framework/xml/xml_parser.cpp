@@ -8,6 +8,7 @@
 
 #include "framework/documents/document.h"
 #include "framework/text/value_text.h"
+#include "framework/xml/quiet_libxml.h"
 #include "framework/xml/xml_names.h"
 #include "platform/failure.h"
 
@@ -52,6 +53,7 @@ void XmlParser::parse(std::string_view xml) {
   if (xml.empty()) throwParseError("the document is empty");
   if (xml.size() > INT32_MAX) throwParseError("the document is larger than two gigabytes");
   if (hasTooManyAttributes(xml)) throwParseError("an element has too many attributes");
+  const libxml::Quiet quiet;
   createContext([&] { return xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size())); });
   xmlParseDocument(context_.get());
   finish();
@@ -83,6 +85,7 @@ bool XmlParser::parseMore(IStream& stream) {
     stop("an element has too many attributes");
     return true;
   }
+  const libxml::Quiet quiet;
   const bool isBroken = xmlParseChunk(context_.get(), chunk_.data() + held, static_cast<int>(size - held), isLast);
   if (isLast) finish();
   // libxml2 halts without calling back if it cannot buffer its input.

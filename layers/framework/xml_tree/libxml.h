@@ -1,7 +1,6 @@
 // Helpers for calling libxml2, private to this directory.
 #pragma once
 
-#include <libxml/globals.h>
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 #include <libxml/tree.h>
@@ -14,6 +13,7 @@
 
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
+#include "framework/xml/quiet_libxml.h"
 #include "framework/xml/xml_parser.h"
 #include "framework/xml_tree/xml_loading.h"
 
@@ -60,25 +60,5 @@ inline bool isEncodingName(std::string_view name) noexcept {
   const auto isAllowed = [](uint8_t c) { return (c < 0x80 && std::isalnum(c)) || c == '-' || c == '_' || c == '.'; };
   return !name.empty() && std::ranges::all_of(name, isAllowed);
 }
-
-// Keeps libxml2 from printing this thread's errors, and from passing them to a handler that the host has set.
-class Quiet {
- public:
-  Quiet() noexcept = default;
-  ~Quiet() {
-    generic_ = previousGeneric_;
-    structured_ = previousStructured_;
-  }
-  Quiet(const Quiet&) = delete;
-  Quiet& operator=(const Quiet&) = delete;
-
- private:
-  static void ignore(void*, const char*, ...) {}
-
-  xmlGenericErrorFunc& generic_ = xmlGenericError;
-  xmlStructuredErrorFunc& structured_ = xmlStructuredError;
-  const xmlGenericErrorFunc previousGeneric_ = std::exchange(generic_, ignore);
-  const xmlStructuredErrorFunc previousStructured_ = std::exchange(structured_, nullptr);
-};
 
 }  // namespace vorn::libxml
