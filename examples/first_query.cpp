@@ -1,5 +1,5 @@
 // A minimal host: opens the tour's database, runs one query and prints the rows.
-// Change the query, then run: ./dev build && build/release/first_query
+// Change the query, then run: cmake --build build/release --target first_query && build/release/first_query
 #include <vorn/workspace.h>
 
 #include "host.h"

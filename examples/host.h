@@ -63,10 +63,12 @@ vorn::Ref<I> as(const vorn::Ref<J>& object) {
   return result;
 }
 
-// Returns the index of a field, or exits if there is none. FindField itself reports that as S_OK and -1.
-inline int32_t indexOf(const vorn::Ref<vorn::IClass>& table, const char16_t* field) {
+// Returns the index of a field in a table, a cursor or a collection of fields, or exits if there is none. FindField
+// itself reports that as S_OK and -1.
+template <class T>
+int32_t indexOf(const vorn::Ref<T>& fields, const char16_t* field) {
   int32_t index = -1;
-  check(table->FindField(vorn::BString(field), &index));
+  check(fields->FindField(vorn::BString(field), &index));
   if (index >= 0) return index;
   std::fprintf(stderr, "There is no field named %s.\n", utf8(field).c_str());
   std::exit(1);
@@ -76,11 +78,9 @@ inline int32_t indexOf(const vorn::Ref<vorn::IClass>& table, const char16_t* fie
 template <class R>
 vorn::Variant valueOf(const vorn::Ref<R>& row, const char16_t* field) {
   vorn::Ref<vorn::IFields> fields;
-  int32_t index = -1;
   vorn::Variant value;
   check(row->get_Fields(fields.out()));
-  check(fields->FindField(vorn::BString(field), &index));
-  check(row->get_Value(index, value.out()));
+  check(row->get_Value(indexOf(fields, field), value.out()));
   return value;
 }
 

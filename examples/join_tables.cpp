@@ -1,6 +1,7 @@
-// Joins each tree to its species, and searches the joined table.
+// Joins each tree to its species, and searches the joined table. Then joins them again with a query.
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
+#include <vorn/query_definitions.h>
 
 #include "town.h"
 
@@ -25,9 +26,10 @@ int main() {
                    opened.out()));
   const auto joined = as<ITable>(opened);
 
-  // Its fields are named after their tables.
+  // Its fields are named after their tables. The tallest trees come first.
   const auto oaks = make<IQueryFilter>(CLSID_QueryFilter);
   check(oaks->put_WhereClause(BString(u"Species.Name LIKE '%oak' AND Trees.Height > 10")));
+  check(as<IQueryFilterDefinition>(oaks)->put_PostfixClause(BString(u"ORDER BY Trees.Height DESC")));
   Ref<ICursor> cursor;
   int count = 0;
   check(joined->Search(oaks.get(), VARIANT_TRUE, cursor.out()));
@@ -35,4 +37,14 @@ int main() {
     std::printf("Tree %s: %s, %s metres\n", textOf(valueOf(row, u"Trees.OBJECTID")).c_str(),
                 textOf(valueOf(row, u"Species.Name")).c_str(), textOf(valueOf(row, u"Trees.Height")).c_str());
   host::expect(count == 2, "There should be two oaks.");
+
+  // Tables of one database can also be joined by a query, without a relationship.
+  Ref<IQueryDefinition> definition;
+  check(as<IWorkspaceOpen>(workspace)->CreateQueryDefinition(definition.out()));
+  check(definition->put_Tables(BString(u"Trees JOIN Species ON Trees.Species = Species.Code")));
+  check(definition->put_SubFields(BString(u"Species.Name, count(*) AS Total")));
+  check(as<IQueryDefinition2>(definition)->put_PostfixClause(BString(u"GROUP BY Species.Name")));
+  check(definition->Evaluate(cursor.out()));
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));)
+    std::printf("%s: %s\n", textOf(valueOf(row, u"Species.Name")).c_str(), textOf(valueOf(row, u"Total")).c_str());
 }

@@ -207,7 +207,8 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetRelationshipsOfType(const Guid& type, IResultPortionInfo* portion,
                                          ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
   // The filter applies to the table of items: it may be spatial, and its where clause can use columns such as Name,
-  // Path, Type, DatasetSubtype1 and Documentation. Null means all items.
+  // Path, Type, DatasetSubtype1 and Documentation. Null means all items. A spatial search first updates the items of
+  // datasets whose extents have changed, but not in a transaction or a read-only workspace.
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
   // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps

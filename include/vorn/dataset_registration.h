@@ -30,6 +30,9 @@ struct IWorkspaceItemRegistration : IUnknown {
   static constexpr Guid iid{"E7D9021F-544E-4147-8493-3821FB3BF8EC"};
   virtual HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept = 0;  // zero if there is none
   virtual HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept = 0;
+  // Updates the items of the datasets whose extents have changed, because writing rows does not. Does nothing in a
+  // transaction, or if the workspace has no catalog or is read-only. Fails at once if another process is writing.
+  virtual HRESULT UpdateExtents() noexcept = 0;
 };
 
 }  // namespace vorn

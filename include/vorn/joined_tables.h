@@ -1,8 +1,11 @@
 // Tables that join two tables along a relationship class.
 //
 // A joined table is read-only. Each of its rows consists of a row of the source table and the row of the destination
-// table that is related to it. Its fields are named Table.Field, its ObjectIDs are those of the source table, and it is
-// a feature class if its source is one. A source or destination may itself be a joined table.
+// table that is related to it. Its fields are named Table.Field, and it is a feature class if its source is one. Its
+// ObjectIDs are those of the source table; it has none if several destination rows may be related to a source row. A
+// source or destination may itself be a joined table.
+//
+// The relationship class may be stored, or be one in memory (memory_relationships.h):
 //
 //   auto joins = create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory);
 //   joins->Open(relationshipClass, VARIANT_TRUE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE, &joined);
@@ -17,7 +20,7 @@
 // - A where clause that names a field which the joined table leaves out works only in the query. In memory it fails
 //   with error::FieldNotFound.
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
-//   error::NotSupported.
+//   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
 #pragma once
 
 #include <vorn/tables.h>

@@ -141,17 +141,20 @@ struct IRecursiveCTEFilterDef : IUnknown {
   virtual HRESULT get_Number(int32_t* number) noexcept = 0;
 };
 
-// A query over one or more tables, given as table names, fields and a where clause.
+// A query over one or more tables of a workspace, which creates it with IWorkspaceOpen::CreateQueryDefinition. The
+// rules for its texts and its rows are at the top of query_definitions.h.
 struct IQueryDefinition : IUnknown {
   static constexpr Guid iid{"97103D51-3A9E-11D1-8816-0000F877762D"};
   virtual HRESULT get_Tables(BSTR* tables) noexcept = 0;
+  // What follows FROM in SQL, such as "Trees, Species" or "Trees LEFT JOIN Species ON Trees.Species = Species.Code".
   virtual HRESULT put_Tables(BSTR tables) noexcept = 0;
   virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
-  virtual HRESULT put_SubFields(BSTR fields) noexcept = 0;
+  virtual HRESULT put_SubFields(BSTR fields) noexcept = 0;  // a comma-separated list; "*" means all
   virtual HRESULT get_WhereClause(BSTR* clause) noexcept = 0;
   virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
-  virtual HRESULT Evaluate(ICursor** cursor) noexcept = 0;
+  virtual HRESULT Evaluate(ICursor** cursor) noexcept = 0;  // runs the query
 };
+// The clauses are those of IQueryFilterDefinition2.
 struct IQueryDefinition2 : IQueryDefinition {
   static constexpr Guid iid{"D825C680-72A9-4870-B71C-E3DA72A00EEE"};
   virtual HRESULT get_PrefixClause(BSTR* clause) noexcept = 0;

@@ -1,4 +1,7 @@
 // Relationship classes, which relate the rows of one class to those of another.
+//
+// IWorkspaceDatasetCreation (dataset_creation.h) creates one in a workspace, and IMemoryRelationshipClassFactory
+// (memory_relationships.h) creates one that is not stored.
 #pragma once
 
 #include <vorn/unknown.h>

@@ -114,7 +114,7 @@ struct ISequentialStream : IUnknown {
 
 enum class SeekFrom : uint32_t { Start = 0, Current = 1, End = 2 };
 
-// The library's own streams return E_NOTIMPL from Revert, LockRegion, UnlockRegion and Clone.
+// The library's own streams (streams.h) return E_NOTIMPL from Revert, LockRegion, UnlockRegion and Clone.
 struct IStream : ISequentialStream {
   static constexpr Guid iid{"0000000C-0000-0000-C000-000000000046"};
   virtual HRESULT Seek(int64_t move, SeekFrom from, uint64_t* position) noexcept = 0;

@@ -109,8 +109,10 @@ struct IWorkspaceOpen : IUnknown {
   // `reference`, the classes of the feature dataset have no spatial reference.
   virtual HRESULT CreateFeatureDataset(BSTR name, ISpatialReference* reference, IFeatureDataset** dataset) noexcept = 0;
   virtual HRESULT CreateQueryDefinition(IQueryDefinition** definition) noexcept = 0;
+  // Opens a container (IClassContainer) whose only class is the query's result. IWorkspaceQueryTable::OpenQueryTable
+  // returns that table itself.
   virtual HRESULT OpenQuery(BSTR name, IQueryDefinition* definition, IUnknown** container) noexcept = 0;
-  // Opens it wherever it is, also inside a feature dataset. Fails with error::DatasetNotFound.
+  // Opens the IRelationshipClass wherever it is, also inside a feature dataset. Fails with error::DatasetNotFound.
   virtual HRESULT OpenRelationshipClass(BSTR name, IUnknown** relationshipClass) noexcept = 0;
 };
 

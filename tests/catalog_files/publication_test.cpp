@@ -1,4 +1,6 @@
 // Schema changes of a newer file appear in its catalog, in the same transaction.
+#include <chrono>
+
 #include <vorn/back_end.h>
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
@@ -65,23 +67,84 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
   EXPECT_EQ(uuid, ask(*itemNamed(workspace_, kDomainItemType, u"Heights"), &ICatalogItem::get_UUID));
 }
 
-// Writing a row does not update the item of its class.
-TEST_F(PublicationTest, SearchesByLocationFindAClassThatWasFilledLater) {
-  const auto trees =
-      query<ITable>(newClassIn(newFeatureDataset(workspace_, u"Town", reference(kUtm32)), u"Trees", vornGeometryPoint));
-  const auto isFoundAt = [&](double x) {
-    const auto isHere = lying(vornSpatialRelIntersects, in(kUtm32, envelope(x, 0, x + 50, 50)), u"Name = 'Trees'");
+TEST_F(PublicationTest, SearchesByLocationFindDatasetsWhereTheirRowsAre) {
+  const auto town = newFeatureDataset(workspace_, u"Town", reference(kUtm32));
+  const auto trees = newClassIn(town, u"Trees", vornGeometryPoint);
+  const auto table = query<ITable>(trees);
+  newNetwork(town, u"Grid", {trees.get()});
+  const auto foundAt = [&](double x) {
+    const auto isHere =
+        lying(vornSpatialRelIntersects, in(kUtm32, envelope(x, 0, x + 50, 50)), u"Name IN ('Grid', 'Town', 'Trees')");
     Ref<ICatalogItemsResultPortion> portion;
     EXPECT_EQ(catalogOf(workspace_)->SearchItems(isHere.get(), nullptr, portion.out()), S_OK) << lastError();
-    return ask(*ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems), &ICatalogItems::get_Count) == 1;
+    return ask(*ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems), &ICatalogItems::get_Count);
   };
-  insert(trees, {{}, point(400010, 10)});
-  EXPECT_TRUE(isFoundAt(400000));
-  LoadMode loading(trees.get());
-  insert(trees, {{}, point(400020, 20)});
+  EXPECT_EQ(foundAt(600000), 3) << "an empty dataset may be anywhere";
+  insert(table, {{}, point(400010, 10)});
+  EXPECT_EQ(foundAt(400000), 3);
+  EXPECT_EQ(foundAt(600000), 0);
+  const auto transactions = query<ITransactions>(workspace_);
+  check(transactions->StartTransaction());
+  insert(table, {{}, point(600010, 10)});
+  EXPECT_EQ(foundAt(600000), 0) << "the items are not updated in a transaction";
+  check(transactions->CommitTransaction());
+  EXPECT_EQ(foundAt(600000), 3);
+  runAsOtherTool(folder_.file(), "DELETE FROM Trees WHERE OBJECTID = 2");
+  EXPECT_EQ(foundAt(600000), 0);
+
+  insert(table, {{}, point(600010, 10)});
+  sqlite3* writer = nullptr;
+  ASSERT_EQ(sqlite3_open(folder_.file().c_str(), &writer), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(writer, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(foundAt(400000), 3);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4)) << "it must not wait for the writer";
+  ASSERT_EQ(sqlite3_close(writer), SQLITE_OK);
+  EXPECT_EQ(foundAt(600000), 3);
+
+  LoadMode loading(table.get());
+  insert(table, {{}, point(500010, 10)});
   loading.finish();
-  EXPECT_TRUE(isFoundAt(400000));
-  EXPECT_FALSE(isFoundAt(600000)) << "the end of load mode updates the item";
+  const auto before = rowsIn(folder_.file(), "SELECT * FROM GDB_Items");
+  EXPECT_EQ(foundAt(500000), 3);
+  EXPECT_EQ(rowsIn(folder_.file(), "SELECT * FROM GDB_Items"), before) << "the end of load mode updates the items";
+}
+
+// Repairing the row updates its item again.
+TEST_F(PublicationTest, ADamagedRowBlocksNoOtherSchemaChange) {
+  newClassIn(newFeatureDataset(workspace_, u"Town", reference(kUtm32)), u"Trees", vornGeometryPoint);
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(u"Heights", 1, 9).get(), &id));
+  check(query<IWorkspaceReplicas>(workspace_)->AddReplicaRecord(newRecord().get()));
+  const auto items = [&] { return rowsIn(folder_.file(), "SELECT UUID, Name, Definition FROM GDB_Items ORDER BY 1"); };
+  const auto before = items();
+  struct Row {
+    std::string table, column, condition;
+  };
+  for (const Row& row : {Row{"vorn_Replicas", "Definition", "Name = 'City'"},
+                         Row{"vorn_Domains", "Definition", "DomainName = 'Heights'"},
+                         Row{"vorn_FeatureDatasets", "SpatialReference", "Name = 'Town'"},
+                         Row{"vorn_FeatureClasses", "GeometryDef",
+                             "ObjectClassID = (SELECT ID FROM vorn_ObjectClasses WHERE Name = 'Trees')"}}) {
+    SCOPED_TRACE(row.table);
+    const auto stored = [&] {
+      return rowsIn(folder_.file(), "SELECT hex(" + row.column + ") FROM " + row.table + " WHERE " + row.condition);
+    };
+    const auto write = [&](const std::string& bytes) {
+      const std::string sql =
+          "UPDATE " + row.table + " SET " + row.column + " = x'" + bytes + "' WHERE " + row.condition;
+      runAsOtherTool(folder_.file(), sql.c_str());
+    };
+    const std::string intact = stored().at(0);
+    write("0102");
+    check(query<IDataset>(table(u"Notes"))->Delete());
+    EXPECT_EQ(items(), before);
+    EXPECT_EQ(stored().at(0), "0102");
+    write(intact);
+    EXPECT_EQ(rowsIn(folder_.file(), "SELECT * FROM vorn_Unpublished").size(), 1u);
+    check(query<IDataset>(table(u"Notes"))->Delete());
+    EXPECT_EQ(items(), before);
+  }
 }
 
 TEST_F(PublicationTest, FollowsRenamesAndDeletions) {

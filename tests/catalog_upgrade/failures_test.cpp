@@ -109,6 +109,10 @@ TEST_F(UpgradeFailureTest, RefusesWhatItCannotUpgrade) {
       const auto upgrader = newUpgrader(workspace);
       EXPECT_EQ(isCheck ? upgrader->CheckPrerequisites(VARIANT_FALSE) : upgrader->Upgrade(), error::NotSupported);
       EXPECT_THAT(log(), HasSubstr(reason));
+      const std::string text = log(), closing = "Finished checking prerequisites with errors.";
+      const size_t first = text.find(closing);
+      EXPECT_EQ(first != text.npos, isCheck);
+      EXPECT_EQ(first, text.rfind(closing)) << text;
     }
     EXPECT_EQ(contentOf(folder_.file()), before);
   };

@@ -46,6 +46,19 @@ TEST(TimeValueTest, ReadsAndWritesTheFormatsOfFields) {
   EXPECT_EQ(time->Parse(BString(u"2024"), vornTimeFormatUnknown), E_INVALIDARG);
 }
 
+// The times are parts of a day, and finer than any text.
+TEST(TimeValueTest, AWrittenTimeReadsBackUnchanged) {
+  const auto time = create<ITimeValue>(CLSID_TimeValue);
+  for (const char16_t* number : {u".0486404486405054", u".0123456789012345", u".9999999999999999"}) {
+    BString written(number), again;
+    for (BString* text : {&written, &again}) {
+      ASSERT_EQ(time->Parse(written, vornTimeFormatStandard), S_OK);
+      ASSERT_EQ(time->Format(vornTimeFormatStandard, text->out()), S_OK);
+    }
+    EXPECT_EQ(again.view(), written.view());
+  }
+}
+
 TEST(TimeConverterTest, ConvertsBetweenTimeZones) {
   const auto converter = create<ITimeConverter>(CLSID_TimeConverter);
   const auto time = create<ITimeValue>(CLSID_TimeValue);

@@ -101,6 +101,7 @@ TEST_F(MetadataScenarioTest, AReadOnlyWorkspaceShowsItsMetadataAndRefusesChanges
     EXPECT_EQ(textOf(storedDocument(junctions), kTitlePath), "(none)");
     EXPECT_EQ(ask(*query<IMetadataEdit>(streets), &IMetadataEdit::CanEdit), VARIANT_FALSE);
     EXPECT_EQ(query<IMetadata>(streets)->SynchronizeMetadata(vornSyncAlways, 0), error::ReadOnly);
+    EXPECT_EQ(query<IMetadata>(streets)->SynchronizeMetadata(vornSyncWhenDue, 3600), S_FALSE);
     EXPECT_EQ(made<ICopyHelper>(CLSID_MetadataCopyHelper)->UpdateAfterCopy(junctions.get(), streets.get(), false),
               error::ReadOnly);
 

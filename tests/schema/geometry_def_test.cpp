@@ -43,12 +43,13 @@ TEST(GeometryDefTest, DocumentsHoldThreeGridLevels) {
 
 TEST(GeometryDefTest, DocumentsNameTheGeometryTypeExactly) {
   const auto definition = sample::geometryDef(1);
-  for (const char16_t* json : {u"{\"geometryType\":\"VORNGEOMETRYPOINT\"}", u"{\"geometryType\":\"\"}"})
+  for (const char16_t* json : {u"{\"geometryType\":\"VORNGEOMETRYPOINT\"}", u"{\"geometryType\":\"Point\"}"})
     EXPECT_EQ(loadJson(json, nullptr, definition.get()), error::InvalidRestParameter);
   EXPECT_EQ(loadJson(u"{\"gridSize1\":7}", nullptr, definition.get()), S_OK);
   EXPECT_TRUE(equal(definition.get(), sample::geometryDef(1).get())) << "a level without the one below it";
   check(definition->put_GeometryType(vornGeometryAny));
-  EXPECT_TRUE(equal(throughXml(definition.get()).get(), definition.get())) << "the name of mixed shapes is empty";
+  for (const auto& copy : {throughXml(definition.get()), throughJson(definition.get())})
+    EXPECT_TRUE(equal(copy.get(), definition.get())) << "the name of mixed shapes is empty";
 }
 
 TEST(GeometryDefTest, AssignKeepsUnsetPropertiesAndTheInternalFlag) {

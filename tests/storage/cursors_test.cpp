@@ -210,6 +210,54 @@ TEST_P(CursorTest, CursorsContinueAfterARollback) {
   EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
+// Edit sessions update rows directly. In a transaction, that leaves the statements of some cursors open.
+TEST_P(CursorTest, CursorsContinueDuringDirectUpdates) {
+  constexpr int32_t kAdded = 1000;
+  const auto updateDirectly = [&] {
+    Ref<ICursor> rows;
+    EXPECT_EQ(query<IStoredClassImpl>(squares)->UpdateSearch(nullptr, VARIANT_TRUE, rows.out()), S_OK);
+    return rows;
+  };
+  const auto enlarge = [&](const Ref<ICursor>& rows, const Ref<IRow>& row) {
+    setValue(row, 1, polygon(square(kAdded, 0, 5)));
+    setValue(row, 3, valueOf(row, 3).lVal + kAdded);
+    EXPECT_EQ(rows->UpdateRow(row.get()), S_OK) << lastError();
+  };
+  ASSERT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);
+  struct {
+    Ref<ICursor> rows;
+    Oids expected;
+  } open[] = {
+      {search(squares), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+      {search(squares, where(u"Size < 60")), {1, 2, 3, 4, 5, 6}},
+      {search(squares, ordered(u"", u"ORDER BY Size DESC")), {10, 9, 8, 7, 6, 5, 4, 3, 2, 1}},
+      {search(squares, lying(vornSpatialRelIntersects, envelope(0, 0, 50, 1))), {1, 2, 3, 4, 5, 6}},
+  };
+  for (const auto& each : open) EXPECT_EQ(oidOf(next(each.rows)), each.expected[0]);
+  const auto updated = updateDirectly();
+  enlarge(updated, next(updated));
+  for (size_t i = 1; const auto row = next(updated); ++i) {
+    enlarge(updated, row);
+    if (i == 7) insert(squares, {{}, {}, u"new", 0});  // no open cursor returns this row
+    for (const auto& [rows, expected] : open) {
+      const auto read = next(rows);
+      ASSERT_EQ(read != nullptr, i < expected.size());
+      if (!read) continue;
+      const int64_t id = expected[i];
+      EXPECT_EQ(oidOf(read), id);
+      EXPECT_EQ(valueOf(read, 3).lVal, 10 * (id - 1) + (id <= oidOf(row) ? kAdded : 0));
+    }
+  }
+  for (const auto& each : open) EXPECT_FALSE(next(each.rows));
+  EXPECT_EQ(count(squares, where(u"Size >= 1000")), 10);
+
+  const auto rows = search(squares), again = updateDirectly();
+  next(rows);
+  enlarge(again, next(again));
+  EXPECT_EQ(squares->AddField(newField(u"More", vornFieldTypeDouble).get()), S_OK) << lastError();
+  EXPECT_EQ(oidOf(next(rows)), 2);
+}
+
 // A caller that still holds a rolled-back row must not reach another row through its ObjectID.
 TEST_P(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   const auto transactions = query<ITransactions>(workspace);

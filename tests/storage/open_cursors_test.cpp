@@ -84,8 +84,10 @@ class Simulation {
       walk.hasExtra = hasExtra_;
     }
     const VARIANT_BOOL recycling = flag(pick(2));
-    EXPECT_EQ(walk.writes ? table_->Update(filter.get(), recycling, walk.cursor.out())
-                          : table_->Search(filter.get(), recycling, walk.cursor.out()),
+    const bool isSilent = !isEdited_ && pick(2);  // writes directly, as edit sessions do, and not through IRow::Store
+    EXPECT_EQ(!walk.writes ? table_->Search(filter.get(), recycling, walk.cursor.out())
+              : isSilent   ? stored_->UpdateSearch(filter.get(), recycling, walk.cursor.out())
+                           : table_->Update(filter.get(), recycling, walk.cursor.out()),
               S_OK)
         << lastError();
     walk.inTransaction = before_.has_value();
@@ -261,6 +263,7 @@ class Simulation {
                       newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                                  newField(u"Tag", vornFieldTypeInteger), newField(u"Text", vornFieldTypeString),
                                  newField(u"Size", vornFieldTypeInteger)})));
+  const Ref<IStoredClassImpl> stored_ = query<IStoredClassImpl>(table_);
   const Ref<ICursor> inserting_ = openInsert(table_);
   Things things_;
   int32_t lastTag_ = 0;

@@ -7,12 +7,12 @@
 
 namespace vorn {
 
-// In the XML form of a geometry definition, shapes of any type have an empty name. No other document names that type.
-inline constexpr NamedValue kXmlGeometryTypeNames[] = {
+// In a geometry definition, shapes of any type have an empty name. No other document names that type.
+inline constexpr NamedValue kDefinedGeometryTypeNames[] = {
     {vornGeometryPoint, u"vornGeometryPoint"},           {vornGeometryMultipoint, u"vornGeometryMultipoint"},
     {vornGeometryPolyline, u"vornGeometryPolyline"},     {vornGeometryPolygon, u"vornGeometryPolygon"},
     {vornGeometryMultiPatch, u"vornGeometryMultiPatch"}, {vornGeometryAny, u""},
 };
-inline constexpr NamedValues kGeometryTypeNames = NamedValues(kXmlGeometryTypeNames).first(5);
+inline constexpr NamedValues kGeometryTypeNames = NamedValues(kDefinedGeometryTypeNames).first(5);
 
 }  // namespace vorn

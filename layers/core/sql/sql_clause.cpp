@@ -75,6 +75,11 @@ void append(std::u16string& sql, std::u16string_view piece) {
   sql += piece;
 }
 
+Failure unreadable(const SqlToken& token) {
+  return Failure(error::InvalidSql, u"unrecognized token: " + std::u16string(token.text));
+}
+constexpr char16_t kUnbalanced[] = u"The parentheses are not balanced.";
+
 }  // namespace
 
 SqlToken SqlTokenizer::take(SqlToken::Kind kind, size_t length) noexcept {
@@ -147,7 +152,7 @@ class SqlClauseReader {
   explicit SqlClauseReader(SqlClause& clause) : clause_(clause) {
     SqlTokenizer tokenizer(clause.text_);
     while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) validate(tokens_.back());
-    if (depth_ != 0) throw Failure(error::SqlWithComments);
+    if (depth_ != 0) throw Failure(error::SqlWithComments, kUnbalanced);
     for (at_ = 0; token().kind != SqlToken::End; ++at_) read();
   }
 
@@ -155,10 +160,10 @@ class SqlClauseReader {
   const SqlToken& token(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
 
   void validate(const SqlToken& token) {
-    if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
+    if (token.kind == SqlToken::Unreadable) throw unreadable(token);
     if (token.kind == SqlToken::Separator || token.kind == SqlToken::Comment) throw Failure(error::SqlWithComments);
     if (token.isSymbol(u'(')) ++depth_;
-    if (token.isSymbol(u')') && --depth_ < 0) throw Failure(error::SqlWithComments);
+    if (token.isSymbol(u')') && --depth_ < 0) throw Failure(error::SqlWithComments, kUnbalanced);
   }
 
   void read() {
@@ -178,7 +183,7 @@ class SqlClauseReader {
 
   void readSymbol() {
     const char16_t symbol = token().text[0];
-    if (symbol == u':') throw Failure(error::InvalidSql);  // a parameter; readName consumes colons within names
+    if (symbol == u':') throw unreadable(token());  // a parameter; readName consumes colons within names
     if (symbol == u'(') ++depth_;
     if (symbol == u')' && depth_-- == subquery_) subquery_.reset();
     // After a value, a star is multiplication; elsewhere it means all columns.
@@ -280,7 +285,7 @@ std::vector<std::u16string> splitSqlList(std::u16string_view list) {
     start = nullptr;
   };
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
-    if (token.kind == SqlToken::Unreadable) throw Failure(error::InvalidSql);
+    if (token.kind == SqlToken::Unreadable) throw unreadable(token);
     if (token.isSymbol(u'(')) ++depth;
     if (token.isSymbol(u')')) --depth;
     if (token.isSymbol(u',') && depth == 0) {

@@ -30,6 +30,11 @@ bool takeDigits(std::string_view& text, size_t width, char after, T& number) {
   return true;
 }
 
+// With the precision of a double alone, some times would not parse back to the same value.
+double partOfDay(int64_t units, int64_t perDay) {
+  return static_cast<double>(static_cast<long double>(units) / perDay);
+}
+
 enum : int8_t { kBlank = -1, kInvalid = -2 };
 constexpr auto kBase64 = [] {
   std::array<int8_t, 256> values;
@@ -64,13 +69,10 @@ void appendDate(std::string& text, double date) {
   int64_t perDay = kSecondsADay, units = 0;
   size_t decimals = 0;
   for (;; decimals += 3, perDay *= 1000) {
-    units = std::llround(time * static_cast<double>(perDay));
-    const double fraction = static_cast<double>(units) / static_cast<double>(perDay);
+    units = std::llround(static_cast<long double>(time) * perDay);
+    const double fraction = partOfDay(units, perDay);
     if ((day < 0 ? day - fraction : day + fraction) == date && units < perDay) break;
-    if (decimals == 12) {
-      units = std::min(units, perDay - 1);
-      break;
-    }
+    if (decimals == 12) return appendDate(text, fraction);  // only day 0 has times that no text can hold exactly
   }
   const year_month_day calendar = kFirstDay + std::chrono::days(static_cast<int>(day));
   const int64_t perSecond = perDay / kSecondsADay, seconds = units / perSecond;
@@ -102,7 +104,7 @@ HRESULT readDate(std::string_view text, double& date) noexcept {
   if (!calendar.ok() || hours > 23 || minutes > 59 || seconds > 59) return DISP_E_TYPEMISMATCH;
   units += ((hours * 60 + minutes) * int64_t{60} + seconds) * perSecond;
   const double whole = (sys_days(calendar) - kFirstDay).count();
-  const double time = static_cast<double>(units) / static_cast<double>(kSecondsADay * perSecond);
+  const double time = partOfDay(units, kSecondsADay * perSecond);
   date = whole < 0 ? whole - time : whole + time;
   return S_OK;
 }

@@ -20,9 +20,12 @@ Guid itemOf(Connection& connection, const ItemOwner& owner);
 // A zero UUID deletes the entry.
 void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid);
 
-// Updates the items of a class and of its feature dataset, which schema changes do by themselves. Does nothing if the
-// file has no catalog.
+// Updates the items of a class and of the datasets that contain it, which schema changes do by themselves. Does nothing
+// if the file has no catalog.
 void publishExtent(Connection& connection, int32_t classId);
+// Does the same for all classes whose shapes have other bounds than at the latest call of recordExtent.
+void publishChangedExtents(Connection& connection);
+void recordExtent(Connection& connection, int32_t classId);
 
 // Makes the data element of a dataset. Returns null if the file has no catalog.
 Ref<IDataElement> describe(Connection& connection, IDataset& dataset);

@@ -13,6 +13,7 @@
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
+#include "storage/datasets/class_group.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
@@ -117,7 +118,15 @@ void Publication::run() {
   for (const ItemOwner& owner : takeUnpublished()) {
     const Guid uuid = itemOf(connection_, owner);
     Subject subject{.owner = owner, .uuid = uuid, .stored = findItem(uuid)};
-    if (describe(subject)) {
+    bool exists = false;
+    try {
+      exists = describe(subject);
+    } catch (const DamagedObject&) {
+      // Another program has damaged this row. Its item stays as it is until the row is repaired, which lists it again.
+      check(SetErrorInfo(0, nullptr));
+      continue;
+    }
+    if (exists) {
       subjects.push_back(std::move(subject));
     } else if (uuid != Guid{}) {
       check(edit_->DeleteItem(uuid));
@@ -178,6 +187,8 @@ bool Publication::describe(Subject& subject) {
   const DatasetKind* kind = findKind(owner.type);
   if (!kind) throw Failure(E_UNEXPECTED);
   const auto row = findDataset(connection_, *kind, owner.id);
+  // The dataset's methods would report damage like any failure of the database.
+  if (owner.type == vornDTFeatureDataset) static_cast<void>(referenceOfDataset(connection_, owner.id));
   if (row) describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
   return row.has_value();
 }
@@ -189,6 +200,7 @@ bool Publication::describeClass(Subject& subject) {
   subject.isHidden = listed->isPrivate();
   const Ref<Table> table = workspace_.openTable(listed->name);
   if (isDeltaTable(*table->schema())) return false;
+  if (table->schema()->shape >= 0) recordExtent(connection_, subject.owner.id);
   describeDataset(subject, *query<IDataset>(table->controlling()), listed->container);
   return true;
 }

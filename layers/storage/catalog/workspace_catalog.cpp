@@ -8,6 +8,7 @@
 #include "platform/or_throw.h"
 #include "storage/catalog/dataset_items.h"
 #include "storage/schema/schema_tables.h"
+#include "storage/sqlite/file.h"
 #include "storage/table/table.h"
 #include "storage/workspace/workspace.h"
 
@@ -86,6 +87,17 @@ HRESULT WorkspaceItemRegistration::GetItemUUID(vornDatasetType type, int32_t id,
 }
 HRESULT WorkspaceItemRegistration::SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept {
   return attempt<IWorkspaceItemRegistration>([&] { setItem(connection(), {type, id}, uuid); });
+}
+
+HRESULT WorkspaceItemRegistration::UpdateExtents() noexcept {
+  return attempt<IWorkspaceItemRegistration>([&] {
+    if (connection().isReadOnly() || connection().inTransaction()) return;
+    const auto mark = connection().readContentMark();
+    if (mark && mark == extentsCheckedAt_) return;
+    const WithoutWaiting refusal(connection().get());
+    publishChangedExtents(connection());
+    extentsCheckedAt_ = mark;
+  });
 }
 
 HRESULT WorkspaceDomainItems::GetItemID(BSTR domainName, Guid* id) noexcept {

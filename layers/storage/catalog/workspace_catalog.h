@@ -45,6 +45,10 @@ class WorkspaceItemRegistration : public WorkspaceEntry<WorkspaceItemRegistratio
  public:
   HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept override;
   HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept override;
+  HRESULT UpdateExtents() noexcept override;
+
+ private:
+  std::optional<Connection::ContentMark> extentsCheckedAt_;
 };
 
 class WorkspaceDomainItems : public WorkspaceEntry<WorkspaceDomainItems, IWorkspaceDomainItems> {

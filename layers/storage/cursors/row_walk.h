@@ -1,7 +1,7 @@
 // Iterates over the results of a search, and stays correct if the table is written between two rows.
 //
 // Each row is returned with the values that it has when the walk reaches it; deleted rows are skipped.
-// Before a write, the connection parks the walk, which closes its statement and records how to resume.
+// Before most writes, the connection parks the walk, which closes its statement and records how to resume.
 // That depends on the walk's source:
 //
 //   Table    scans the whole table in rowid order, and resumes after the last rowid
@@ -55,6 +55,11 @@ class RowWalk final : private Reader {
   bool step();
   bool start();  // starts or resumes the statement; returns false if no rows are left
   void park() noexcept override;
+  // A scan in rowid order and a list of rowids do not depend on the values, but a row that is to be returned again must
+  // be read again. The system tables may lack a virtual table, which may refuse to be written while it is read.
+  bool allowsUpdates() const noexcept override {
+    return (source_ == Source::Table || source_ == Source::List) && !repeatsRow_ && table_->id >= 0;
+  }
   void saveRemainder();
 
   const Table::Schema table_;

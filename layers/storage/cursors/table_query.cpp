@@ -217,8 +217,8 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   spatialTest_ = spatialTestOf(filter, table.reference.get());
   if (!spatialTest_) return;
   const BString name = ask(*filter, &ISpatialFilter::get_GeometryField);
-  if (table.shape < 0 || (!name.empty() && requireField(table, name.str()) != table.shape))
-    throw Failure(error::ColumnNotFound, name.str());
+  if (table.shape < 0) throw Failure(error::ColumnNotFound, u"A spatial filter needs a shape field.");
+  if (!name.empty() && requireField(table, name.str()) != table.shape) throw Failure(error::ColumnNotFound, name.str());
 
   const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;

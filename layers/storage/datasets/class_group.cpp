@@ -8,6 +8,12 @@
 
 namespace vorn::storage {
 
+Ref<ISpatialReference> referenceOfDataset(Connection& connection, int32_t featureDataset) {
+  Statement row = connection.prepare("SELECT SpatialReference FROM vorn_FeatureDatasets WHERE ID = ?", featureDataset);
+  if (!row.step() || row.isNull(0)) return nullptr;
+  return objectOf<ISpatialReference>(row.blob(0), u"The spatial reference of a feature dataset is damaged.");
+}
+
 int32_t ClassGroup::featureDatasetId() {
   const DatasetRow& row = currentRow();
   return kind().type == vornDTFeatureDataset ? row.id : row.container;
@@ -52,13 +58,6 @@ Ref<IFeatureClass> ClassGroup::memberNamed(std::u16string_view name) {
 
 HRESULT ClassGroup::get_ClassCount(int32_t* count) noexcept {
   return produce<IFeatureClassContainer>(count, [&] { return members().size(); });
-}
-
-Ref<ISpatialReference> ClassGroup::spatialReference() {
-  Statement row =
-      connection().prepare("SELECT SpatialReference FROM vorn_FeatureDatasets WHERE ID = ?", featureDatasetId());
-  if (!row.step() || row.isNull(0)) return nullptr;
-  return objectOf<ISpatialReference>(row.blob(0), u"The spatial reference of a feature dataset is damaged.");
 }
 
 Ref<IEnvelope> ClassGroup::extentOf(std::span<const ListedClass> classes) {

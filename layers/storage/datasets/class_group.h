@@ -10,6 +10,10 @@
 
 namespace vorn::storage {
 
+// Returns null if the feature dataset has no spatial reference. Throws a DamagedObject if another program has damaged
+// it.
+Ref<ISpatialReference> referenceOfDataset(Connection& connection, int32_t featureDataset);
+
 class ClassGroup : public Implements<ClassGroup, IFeatureClassContainer, IClassContainer, IObjectClassContainer,
                                      IGeoDataset, Extends<StoredDataset>> {
  public:
@@ -19,7 +23,7 @@ class ClassGroup : public Implements<ClassGroup, IFeatureClassContainer, IClassC
   // The member classes, sorted by name. The reference is valid until the next call.
   const std::vector<ListedClass>& members();
   // The spatial reference of the feature dataset; null if it has none.
-  Ref<ISpatialReference> spatialReference();
+  Ref<ISpatialReference> spatialReference() { return referenceOfDataset(connection(), featureDatasetId()); }
   // The bounds of the shapes of some of the feature dataset's classes.
   Ref<IEnvelope> extentOf(std::span<const ListedClass> classes);
 

@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include <vorn/errors.h>
 #include <vorn/streams.h>
 
 #include "framework/streams/stream.h"
@@ -33,12 +34,17 @@ inline void bindBytes(Statement& statement, int index, IByteBufferStream& stream
   return stream;
 }
 
-// Loads an object. Throws DatabaseError with the message `damaged` if the bytes do not hold an I.
+// Stored bytes that do not hold the expected object, because another program has changed them.
+struct DamagedObject : Failure {
+  explicit DamagedObject(const char16_t* message) : Failure(error::DatabaseError, message) {}
+};
+
+// Loads an object. Throws a DamagedObject with the message `damaged` if the bytes do not hold an I.
 template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
   const auto stream = streamOf(bytes);
   Ref<I> object;
-  if (failed(read(stream.get(), object)) || !object) throw Failure(error::DatabaseError, damaged);
+  if (failed(read(stream.get(), object)) || !object) throw DamagedObject(damaged);
   return object;
 }
 

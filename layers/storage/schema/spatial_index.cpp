@@ -84,6 +84,14 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
   return {sides[0], sides[1], sides[2], sides[3]};
 }
 
+std::string outerBoxSql(int32_t classId) {
+  std::string sql;
+  for (int side = 0; side < 4; ++side)
+    sql += fmt::format("{}(SELECT {} FROM {} WHERE vorn$id MATCH vorn_outermost({}))", side ? ", " : "",
+                       kSideColumns[side], spatialIndexName(classId), side);
+  return sql;
+}
+
 void registerSpatialFunctions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   if (sqlite3_create_function_v2(database, "vorn_bound", 2, kFlags, nullptr, bound, nullptr, nullptr, nullptr) ||

@@ -21,6 +21,10 @@ void createSpatialIndex(Connection& connection, const TableSchema& table);
 // only the outermost shapes.
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table);
 
+// Returns SQL expressions for the sides of a box that contains all boxes of the index: XMin, YMin, XMax and YMax. They
+// are null if the index is empty.
+std::string outerBoxSql(int32_t classId);
+
 // Registers two SQL functions. vorn_bound(shape, n), which the triggers call, returns XMin, YMin, XMax or YMax for
 // n from 0 to 3, or null for an empty shape. `MATCH vorn_outermost(n)` makes the R-tree return its boxes sorted by
 // that bound, outermost first.

@@ -1,5 +1,7 @@
 #include "storage/services/dataset_metadata.h"
 
+#include <optional>
+
 #include <vorn/class_ids.h>
 #include <vorn/containers.h>
 #include <vorn/geometry.h>
@@ -92,8 +94,10 @@ void storeMetadata(Workspace& workspace, IDataset& dataset, IPropertySet* metada
 }
 
 HRESULT synchronizeMetadata(Workspace& workspace, IDataset& dataset, int32_t mode, int32_t minimumAge) {
-  // Reading and storing are one change, so that an edit by another process in between cannot be lost.
-  Connection::Change change(workspace.connection());
+  // Reading and storing are one change, so that an edit by another process in between cannot be lost. A read-only
+  // workspace refuses only to store.
+  std::optional<Connection::Change> change;
+  if (!workspace.connection().isReadOnly()) change.emplace(workspace.connection());
   const auto metadata = metadataOf(workspace, dataset);
   const auto document = query<IXmlPropertySet>(metadata);
   if (!document) throw Failure(E_NOINTERFACE, u"The stored metadata is not an XML document.");
@@ -109,7 +113,7 @@ HRESULT synchronizeMetadata(Workspace& workspace, IDataset& dataset, int32_t mod
     check(helper->SetSyncDate(metadata.get()));
     storeMetadata(workspace, dataset, metadata.get());
   }
-  change.commit();
+  if (change) change->commit();
   return isDue ? S_OK : S_FALSE;
 }
 

@@ -472,6 +472,17 @@ void Connection::beforeWrite() {
   parkReaders();
 }
 
+void Connection::beforeUpdate() {
+  if (!inTransaction() && !openChanges_) return beforeWrite();
+  requireWritable();
+  for (size_t i = readers_.size(); i-- > 0;) {
+    Reader& reader = *readers_[i];
+    if (reader.allowsUpdates()) continue;
+    reader.park();
+    reader.setReading(false);  // moves the last reader, which the loop has passed, to this place
+  }
+}
+
 void Connection::beforeSideWrite() {
   requireWritable();
   parkReaders();

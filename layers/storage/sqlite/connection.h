@@ -86,9 +86,9 @@ class Statement {
 };
 
 // The base of cursors that keep a statement open between calls. An open statement pins the connection to an old
-// snapshot and prevents tables from being altered or dropped, so every write first parks all readers. A parked
-// reader closes its statement and saves its position. If it cannot resume, it reports an error when the next row
-// is requested.
+// snapshot and prevents tables from being altered or dropped, so writes first park the readers. A parked reader
+// closes its statement and saves its position. If it cannot resume, it reports an error when the next row is
+// requested.
 class Reader {
  public:
   Reader(const Reader&) = delete;
@@ -104,6 +104,8 @@ class Reader {
  private:
   friend class Connection;
   virtual void park() noexcept = 0;
+  // Whether the reader stays correct if rows are updated while its statement is open.
+  virtual bool allowsUpdates() const noexcept { return false; }
   Connection& connection_;
   size_t index_ = kNone;  // the index in Connection::readers_
   static constexpr size_t kNone = SIZE_MAX;
@@ -167,6 +169,9 @@ class Connection {
 
   // Call before a write that is not inside a Change. Flushes buffered rows and parks the readers.
   void beforeWrite();
+  // The same for a write that only updates rows. In a transaction, it leaves those readers open that allow it:
+  // restarting a statement takes about as long as the update.
+  void beforeUpdate();
   // Call before a buffered write, which the next flush commits. Returns the batch number to pass to wasLost, or 0
   // if the write belongs to an open transaction or Change.
   uint64_t beforeWaitingWrite();

@@ -31,7 +31,6 @@ namespace {
 constexpr int kApplicationId = 0x566F726E;
 // Increase this when a change of format means that earlier releases could damage the file.
 constexpr int kFormatVersion = 2;
-constexpr int kWaitMilliseconds = 5000;  // how long to wait for another process to finish writing
 
 // A savepoint keeps copies of the pages that change. By default SQLite moves them to a temporary file when they exceed
 // 64 KB, and leaves them there for the rest of the transaction, which makes every later savepoint several times slower.

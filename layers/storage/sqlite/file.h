@@ -18,6 +18,20 @@ const std::string& emptyOlderFile();
 sqlite3* openFile(const std::string& path);
 void createFile(const std::string& path, std::string_view content = emptyOlderFile());
 
+// How long a write waits for another process to finish writing.
+inline constexpr int kWaitMilliseconds = 5000;
+// While this exists, writes fail at once instead.
+class WithoutWaiting {
+ public:
+  explicit WithoutWaiting(sqlite3* database) noexcept : database_(database) { sqlite3_busy_timeout(database_, 0); }
+  ~WithoutWaiting() { sqlite3_busy_timeout(database_, kWaitMilliseconds); }
+  WithoutWaiting(const WithoutWaiting&) = delete;
+  WithoutWaiting& operator=(const WithoutWaiting&) = delete;
+
+ private:
+  sqlite3* const database_;
+};
+
 // Returns SQLite's primary result code, or SQLITE_FULL for any error that was caused by a lack of disk space.
 int causeOf(sqlite3* database, int result) noexcept;
 

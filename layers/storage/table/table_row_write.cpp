@@ -37,11 +37,10 @@ void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
   VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also true if the shape was modified in place
-  const auto feature = query<IFeatureBufferImpl>(&row);
-  if (feature && schema()->shape >= 0 &&
-      ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) >= 0)  // it was fetched
+  const auto feature = schema()->shape >= 0 ? query<IFeatureBufferImpl>(&row) : nullptr;
+  if (feature && ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) >= 0)  // it was fetched
     check(queryOrThrow<IFeatureChanges>(&row)->get_HasShapeChanged(&shapeChanged));
-  connection().beforeWrite();
+  connection().beforeUpdate();
   table().requireRow(tools.writer.update(tools.values, id, {.includeShape = shapeChanged != VARIANT_FALSE}), id);
 }
 

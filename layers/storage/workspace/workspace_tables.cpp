@@ -39,7 +39,8 @@ TableSchema describeFeatureClass(std::u16string_view name, IFields& fields, IUID
   schema.featureType = featureType;
   describeFields(fields, schema);
   const int shape = schema.findType(vornFieldTypeGeometry);
-  if (shape < 0 || (!shapeField.empty() && schema.find(shapeField) != shape))
+  if (shape < 0) throw Failure(error::FieldNotFound, u"A feature class needs a shape field.");
+  if (!shapeField.empty() && schema.find(shapeField) != shape)
     throw Failure(error::FieldNotFound, u"The shape field " + std::u16string(shapeField));
   schema.rowClass = idOf(clsid, CLSID_Feature);
   schema.extension = idOf(extensionClsid);

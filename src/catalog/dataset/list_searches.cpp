@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include <vorn/dataset_registration.h>
 #include <vorn/errors.h>
 #include <vorn/spatial_reference.h>
 
@@ -122,6 +123,12 @@ bool isKnown(vornRelationshipDirection direction) {
   return direction == vornFromOrigin || direction == vornFromDestination || direction == vornFromEitherEnd;
 }
 
+// While another process is writing, the search uses the footprints as they are.
+void updateFootprints(IWorkspace& workspace) noexcept {
+  const auto registration = query<IWorkspaceItemRegistration>(&workspace);
+  if (registration && failed(registration->UpdateExtents())) static_cast<void>(SetErrorInfo(0, nullptr));
+}
+
 }  // namespace
 
 Ref<ICatalogItemsResultPortion> itemsOfType(CatalogState& catalog, const Guid& type, const ListOptions& options) {
@@ -151,6 +158,7 @@ Ref<ICatalogItemsResultPortion> matchingItems(CatalogState& catalog, IQueryFilte
   const Ref<IQueryFilter> own = selections::copyOfFilter(filter);
   const BString where = ask(*own, &IQueryFilter::get_WhereClause);
   check(own->put_WhereClause(BString(bothClauses(where.view(), visibility(options)))));
+  if (selections::FilterUse(*own).testsShape) updateFootprints(*catalog.workspace());
   if (!catalog.cache.FindItemsByObjectID({}))
     return portionOf(collectionOf(find(catalog, catalog.items, *own, options.portion)));
 

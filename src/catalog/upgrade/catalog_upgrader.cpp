@@ -117,7 +117,7 @@ HRESULT CatalogUpgrader::Upgrade() noexcept {
   if (succeeded(result)) {
     static_cast<void>(guard([&] { log_.write(text::UpgradeFinished); }));
   } else {
-    if (log_.fatalError() == S_OK) log_.writeError(result, {});  // such as a lack of memory
+    if (log_.fatalError() == S_OK) log_.writeFailure(result);  // such as a lack of memory
     undo(change);
   }
   log_.setPhase({});

@@ -172,7 +172,7 @@ HRESULT finish(UpgradeContext& context, const Checks& checks, HRESULT result) no
 void requireUpgradable(UpgradeContext& context, ICatalogUpgraderImpl& upgrader) {
   const auto schema = queryOrThrow<IWorkspaceCatalogSchema>(context.workspace);
   if (const HRESULT result = schema->CheckUpgrade(&upgrader, -1); failed(result))
-    throwCalleeFailure(context.log.writeError(result, loadString(text::ChecksFailed)));
+    throwCalleeFailure(context.log.writeFailure(result));
 }
 
 HRESULT checkWorkspace(UpgradeContext& context, ICatalogUpgraderImpl& upgrader, bool all) noexcept {

@@ -34,18 +34,21 @@ std::u16string UpgradeLog::referenceTo(std::u16string_view otherLog) const {
   return formatText(text::SeeLogFiles, {logger_.path().u16string(), otherLog});
 }
 
-void UpgradeLog::writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_view) noexcept, HRESULT code) noexcept {
+bool UpgradeLog::writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_view) noexcept, HRESULT code) noexcept {
   Ref<IErrorInfo> info;
-  if (GetErrorInfo(0, info.out()) != S_OK) return;  // this also clears it
+  if (GetErrorInfo(0, info.out()) != S_OK) return false;  // this also clears it
+  uint32_t count = 0;
   static_cast<void>(guard([&] {
     const auto records = query<IErrorRecords>(info);
-    for (uint32_t i = 0, count = records ? ask(*records, &IErrorRecords::GetRecordCount) : 0; i < count; ++i) {
+    if (records) count = ask(*records, &IErrorRecords::GetRecordCount);
+    for (uint32_t i = 0; i < count; ++i) {
       Ref<IErrorInfo> record;
       check(records->GetErrorInfo(i, 0, record.out()));
       (logger_.*write)(code, ask(*record, &IErrorInfo::GetDescription).view());
     }
   }));
   clearErrorInfo();
+  return count != 0;
 }
 
 void UpgradeLog::noteError(HRESULT code) noexcept {
@@ -61,6 +64,12 @@ void UpgradeLog::write(std::u16string_view text) noexcept {
 HRESULT UpgradeLog::writeError(HRESULT code, std::u16string_view text) noexcept {
   logger_.LogError(code, text);
   writeRecords(&GdbLogger::LogError, code);
+  noteError(code);
+  return code;
+}
+
+HRESULT UpgradeLog::writeFailure(HRESULT code) noexcept {
+  if (!writeRecords(&GdbLogger::LogError, code)) logger_.LogError(code, {});
   noteError(code);
   return code;
 }

@@ -28,6 +28,7 @@ class UpgradeLog {
   void write(uint32_t text, std::u16string_view value = {}) { write(textOf(text, value)); }
   // These return the code.
   HRESULT writeError(HRESULT code, std::u16string_view text) noexcept;
+  HRESULT writeFailure(HRESULT code) noexcept;  // only the records, or the code if there are none
   HRESULT writeWarning(HRESULT code, std::u16string_view text) noexcept;
   HRESULT writeWarning(HRESULT code, uint32_t text, std::u16string_view value = {}) {
     return writeWarning(code, textOf(text, value));
@@ -62,7 +63,8 @@ class UpgradeLog {
   static std::u16string textOf(uint32_t text, std::u16string_view value);
   std::u16string referenceTo(std::u16string_view otherLog) const;
   void noteError(HRESULT code) noexcept;
-  void writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_view) noexcept, HRESULT code) noexcept;
+  // Returns false if there are no records.
+  bool writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_view) noexcept, HRESULT code) noexcept;
 
   GdbLogger logger_;
   bool areErrorsFatal_ = true;

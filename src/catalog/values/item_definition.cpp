@@ -30,7 +30,7 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
   const auto reference = ask(*extent, &IEnvelope::get_SpatialReference);
   if (bounds.IsEmpty() || !reference || query<IUnknownCoordinateSystem>(reference)) {
     // The dataset may be anywhere, so searches by location must always find it. This includes an empty dataset, because
-    // its item is not updated when it gets its first shapes.
+    // its item is not updated at once when it gets its first shapes.
     constexpr int32_t kWgs84 = 4326;
     Ref<ISpatialReference> world;
     check(createOrThrow<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kWgs84, world.out()));

@@ -29,7 +29,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
       static_cast<void>(request_.selection->get_Target(request_.table.out()));
     if (hasSortableTable()) return S_OK;
     request_.table = nullptr;
-    return E_FAIL;
+    return refuse<ITableSort>(E_FAIL, kNeedsObjectIds);
   }
   HRESULT putref_SelectionSet(ISelectionSet* selection) noexcept override {
     request_.selection = selection;
@@ -39,7 +39,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     if (hasSortableTable()) return S_OK;
     request_.table = nullptr;
     request_.selection = nullptr;
-    return E_FAIL;
+    return refuse<ITableSort>(E_FAIL, kNeedsObjectIds);
   }
   HRESULT putref_Cursor(ICursor* cursor) noexcept override {
     request_.cursor = cursor;
@@ -95,7 +95,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   }
 
   HRESULT Sort(ITrackCancel* tracker) noexcept override {
-    if (!hasSortableTable()) return E_FAIL;
+    if (!hasSortableTable()) return refuse<ITableSort>(E_FAIL, kNeedsObjectIds);
     last_ = {};
     last_.outcome = guard([&] {
       const sorting::SortRequest request = request_;  // the tracker or the comparer may change the settings
@@ -140,6 +140,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     return guard([&] { settings.insert_or_assign(std::u16string(view(field)), value); });
   }
 
+  static constexpr char16_t kNeedsObjectIds[] = u"Only a table with ObjectIDs can be sorted.";
   bool hasSortableTable() const noexcept {
     VARIANT_BOOL hasOid = VARIANT_FALSE;
     return request_.table && succeeded(request_.table->get_HasOID(&hasOid)) && hasOid;

@@ -15,7 +15,8 @@ namespace {
 // Returns the field's name as the class spells it.
 std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
   int32_t index = -1;
-  if (failed(objectClass.FindField(name, &index)) || index < 0) throw Failure(E_FAIL);
+  if (failed(objectClass.FindField(name, &index)) || index < 0)
+    throw Failure(E_FAIL, u"There is no key field named " + std::u16string(view(name)));
   Ref<IField> field;
   check(ask(objectClass, &IClass::get_Fields)->get_Field(index, field.out()));
   return ask(*field, &IField::get_Name).str();
@@ -67,7 +68,8 @@ class MemoryRelationshipClass final
       check(keep(settings.forwardLabel, forwardPathLabel));
       check(keep(settings.backwardLabel, backwardPathLabel));
       settings_ = std::move(settings);
-      return cardinality == vornRelCardinalityManyToMany ? E_FAIL : S_OK;
+      if (cardinality == vornRelCardinalityManyToMany)
+        throw Failure(E_FAIL, u"A relationship class in memory cannot be many-to-many.");
     });
   }
 

@@ -42,8 +42,7 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
     return refuse<IFeature>(error::FieldNotFound);
   VARIANT_BOOL editable = VARIANT_FALSE;
   if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
-  if (shape)
-    if (const HRESULT refused = checkShapeForField(shape); refused != S_OK) return refuse<IFeature>(refused);
+  if (shape) RETURN_IF_FAILED(checkShapeForField(shape));
   if (IGeometry* replaced = peekShape()) static_cast<void>(entry<ShapeChanges>().cacheExtent(replaced));
   return SetShape(shape);
 }

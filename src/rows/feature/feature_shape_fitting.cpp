@@ -4,6 +4,7 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/schema/geometry_types.h"
 #include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
 
@@ -29,6 +30,11 @@ HRESULT supportsVerticalSegments(ITable* table, bool& supports) noexcept {
   if (!workspace || failed(workspace->get_Type(&type)) || type == vornFileSystemWorkspace) return S_OK;
   if (query<IWorkspaceWithoutRelease>(workspace)) return S_OK;
   return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, supports);
+}
+
+std::u16string expectationOf(vornGeometryType type) {
+  const char16_t* name = nameOf(kGeometryTypeNames, type);
+  return name ? u"The class accepts only " + std::u16string(name) : u"The class has no geometry type.";
 }
 
 }  // namespace
@@ -89,20 +95,20 @@ HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
 }
 
 HRESULT FeatureShape::checkShapeForField(IGeometry* geometry) noexcept {
-  if (const auto featureClass = query<IFeatureClass>(record().owner())) {
-    vornGeometryType type{}, wanted{};
-    RETURN_IF_FAILED(geometry->get_GeometryType(&type));
-    RETURN_IF_FAILED(featureClass->get_ShapeType(&wanted));
-    if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass.get())))
-      return error::GeometryTypeUnsupported;
-  }
-  bool hasZ = false;
-  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
-  if (!isZAware(geometry)) return hasZ ? error::GeometryHasNoZ : S_OK;
-  if (!hasZ) return error::GeometryMustNotHaveZ;
-  VARIANT_BOOL valid = VARIANT_FALSE;
-  RETURN_IF_FAILED(query<IZAware>(geometry)->get_HasAllZs(&valid));
-  return valid ? S_OK : error::GeometryHasNullZ;
+  return attempt<IFeature>([&] {
+    if (const auto featureClass = query<IFeatureClass>(record().owner())) {
+      const vornGeometryType type = ask(*geometry, &IGeometry::get_GeometryType);
+      const vornGeometryType wanted = ask(*featureClass, &IFeatureClass::get_ShapeType);
+      if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass.get())))
+        throw Failure(error::GeometryTypeUnsupported, expectationOf(wanted));
+    }
+    bool hasZ = false;
+    check(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
+    const bool isAware = isZAware(geometry);
+    if (hasZ && !isAware) throw Failure(error::GeometryHasNoZ);
+    if (!hasZ && isAware) throw Failure(error::GeometryMustNotHaveZ);
+    if (isAware && !ask(*query<IZAware>(geometry), &IZAware::get_HasAllZs)) throw Failure(error::GeometryHasNullZ);
+  });
 }
 
 HRESULT FeatureShape::prepareShapeMeasures(IGeometry* geometry) noexcept {

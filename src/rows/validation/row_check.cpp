@@ -22,8 +22,8 @@ std::optional<std::vector<int32_t>> readSubtypeCodes(const ValidatedClass& owner
 }
 
 // Returns nothing if the row's code is not among `codes`. A row without IRowSubtypes passes, with the code 0.
-std::optional<int32_t> validSubtypeOf(IRow& row, const std::optional<std::vector<int32_t>>& codes) {
-  const auto subtypes = query<IRowSubtypes>(&row);
+std::optional<int32_t> validSubtypeOf(const Ref<IRowSubtypes>& subtypes,
+                                      const std::optional<std::vector<int32_t>>& codes) {
   if (!subtypes) return 0;
   const int32_t code = ask(*subtypes, &IRowSubtypes::get_SubtypeCode);
   if (codes && !std::ranges::binary_search(*codes, code)) return std::nullopt;
@@ -97,7 +97,11 @@ Verdict RowCheck::evaluateAttributes(IRow& row, int32_t subtype) {
 }
 
 Verdict RowCheck::evaluate(IRow& row) {
-  const std::optional<int32_t> subtype = validSubtypeOf(row, subtypeCodes_);
+  if (last_.get() != &row) {
+    last_ = &row;
+    lastSubtypes_ = query<IRowSubtypes>(&row);
+  }
+  const std::optional<int32_t> subtype = validSubtypeOf(lastSubtypes_, subtypeCodes_);
   if (!subtype) return invalidSubtype();
   if (Verdict verdict = evaluateAttributes(row, *subtype); !verdict.isValid) return verdict;
   if (network_) {
@@ -117,7 +121,7 @@ Verdict RowCheck::evaluate(IRow& row) {
 }
 
 HRESULT evaluateField(const ValidatedClass& owner, const RuleSet& rules, IRow& row, BSTR field, Verdict& verdict) {
-  const std::optional<int32_t> subtype = validSubtypeOf(row, readSubtypeCodes(owner));
+  const std::optional<int32_t> subtype = validSubtypeOf(query<IRowSubtypes>(&row), readSubtypeCodes(owner));
   if (!subtype) {
     verdict = invalidSubtype();
     return S_FALSE;

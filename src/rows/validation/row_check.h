@@ -41,6 +41,8 @@ class RowCheck {
   const Ref<IClassExtensionValidation> extension_;
   std::map<int32_t, std::vector<PreparedRule>> prepared_;
   std::optional<RelationshipCheck> relationships_;  // read when the first row gets that far
+  Ref<IRow> last_;                                  // a recycling cursor returns the same object for every row
+  Ref<IRowSubtypes> lastSubtypes_;                  // an interface of last_; may be null
 };
 
 // Checks the subtype code, the field's rule and the class extension. Returns the result of the last check made.

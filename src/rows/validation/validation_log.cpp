@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <string>
 
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
@@ -12,6 +11,7 @@ namespace vorn::validation {
 namespace {
 
 constexpr char kLogName[] = "ValidateFeatures.txt";
+constexpr size_t kMostWaiting = 1 << 16;  // bytes
 
 // Messages quote field values, which must not be able to forge lines or control a terminal.
 std::string asOneLine(std::u16string_view text) {
@@ -31,11 +31,19 @@ void ValidationLog::beginBlock(std::u16string_view className) {
 }
 
 void ValidationLog::addInvalidRow(int64_t oid, std::u16string_view message) {
-  if (file_) file_->write(fmt::format("{} : {} \n", oid, asOneLine(message)));
+  if (!file_) return;
+  lines_ += fmt::format("{} : {} \n", oid, asOneLine(message));
+  if (lines_.size() >= kMostWaiting) writeLines();
+}
+
+void ValidationLog::writeLines() noexcept {
+  file_->write(lines_);
+  lines_.clear();
 }
 
 void ValidationLog::endBlock(int64_t validated, int64_t invalid) noexcept {
   if (!file_) return;
+  writeLines();
   static_cast<void>(guard([&] {
     file_->write(fmt::format("\n {} Features were validated \n {} Features are invalid \n Validation finished: {}\n\n",
                              validated, invalid, localTimeOfDay()));
@@ -45,6 +53,7 @@ void ValidationLog::endBlock(int64_t validated, int64_t invalid) noexcept {
 
 void ValidationLog::reset() noexcept {
   file_.reset();
+  lines_.clear();
   LogFile(kLogName).clear();
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "framework/files/log_file.h"
@@ -21,7 +22,10 @@ class ValidationLog {
   void reset() noexcept;
 
  private:
+  void writeLines() noexcept;
+
   std::optional<LogFile> file_;  // set while a block is open
+  std::string lines_;            // not written yet; writing each line by itself takes longer than checking its row
 };
 
 }  // namespace vorn::validation

@@ -175,8 +175,7 @@ HRESULT GeometryDef::Save(IStream* stream, int32_t clearDirty) noexcept {
 
 const DocumentForm<GeometryDef> GeometryDef::documentForm = {
     {u"AvgNumPoints", u"avgNumPoints", &GeometryDef::avgNumPoints_, &GeometryDef::put_AvgNumPoints},
-    {u"GeometryType", nullptr, kXmlGeometryTypeNames, &GeometryDef::type_, &GeometryDef::put_GeometryType},
-    {nullptr, u"geometryType", kGeometryTypeNames, &GeometryDef::type_, &GeometryDef::put_GeometryType},
+    {u"GeometryType", u"geometryType", kDefinedGeometryTypeNames, &GeometryDef::type_, &GeometryDef::put_GeometryType},
     {u"HasM", u"hasM", &GeometryDef::hasM_, &GeometryDef::put_HasM},
     {u"HasZ", u"hasZ", &GeometryDef::hasZ_, &GeometryDef::put_HasZ},
     {u"SpatialReference", u"spatialReference", u"SpatialReference", &GeometryDef::spatialReference_,

@@ -101,7 +101,7 @@ void AttachmentEdits::requireAcceptableName(IAttachment& attachment) {
   if (!validator_ && failed(create(CLSID_FileNameValidator, validator_))) throw Failure(E_FAIL);
   VARIANT_BOOL isAcceptable = VARIANT_FALSE;
   check(validator_->IsAcceptable(ask(attachment, &IAttachment::get_Name), &isAcceptable));
-  if (!isAcceptable) throw Failure(E_INVALIDARG);
+  if (!isAcceptable) throw Failure(E_INVALIDARG, u"The attachment's name cannot be used as a file name.");
 }
 
 // --- Adding ----------------------------------------------------------------------------------------

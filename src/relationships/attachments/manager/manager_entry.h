@@ -23,7 +23,7 @@ class AttachmentManagerBase : public Unknown {
 
   // Returns the refreshed storage. Throws `ifClosed` while the manager is closed.
   std::shared_ptr<AttachmentStorage> requireStorage(HRESULT ifClosed = E_UNEXPECTED) const {
-    if (!storage_) throw Failure(ifClosed);
+    if (!storage_) throw Failure(ifClosed, u"The attachment storage is not open.");
     storage_->refresh();
     return storage_;
   }
