@@ -48,22 +48,31 @@ TEST_F(ReopeningTest, AClosedTableShowsTheChangesOfItsTransaction) {
   EXPECT_EQ(indexOf(openTable(workspace, u"Trees"), u"Kind"), 1);
 }
 
-TEST_F(ReopeningTest, ComparisonsWithStringsFindTheSameRowsInEveryForm) {
+TEST_F(ReopeningTest, ComparisonsFindTheSameRowsInEveryForm) {
   const auto table = newTable(workspace, u"Trees",
                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
                                          newField(u"Age", vornFieldTypeInteger)}));
   insert(table, {{}, u"oak", 5});
   insert(table, {{}, u"Oak", 6});
   insert(table, {{}, u"O'Brien", 7});
-  for (const auto& [clause, found] : std::vector<std::pair<const char16_t*, int>>{{u"Name = 'oak'", 1},
-                                                                                  {u"Name = 'Oak'", 1},
-                                                                                  {u"name='elm'", 0},
-                                                                                  {u"Name = 'O''Brien'", 1},
-                                                                                  {u"Age = '6'", 1},
-                                                                                  {u"'oak' = Name", 1},
-                                                                                  {u"Name = 'oak' OR Age = 7", 2}})
+  insert(table, {{}, u"8", -8});
+  for (const auto& [clause, found] :
+       std::vector<std::pair<const char16_t*, int>>{{u"Name = 'oak'", 1},
+                                                    {u"Name = 'Oak'", 1},
+                                                    {u"name='elm'", 0},
+                                                    {u"Name = 'O''Brien'", 1},
+                                                    {u"Age = '6'", 1},
+                                                    {u"'oak' = Name", 1},
+                                                    {u"Name = 'oak' OR Age = 7", 2},
+                                                    {u"Age IN (5, 7, 7)", 2},
+                                                    {u"age in (-8)", 1},
+                                                    {u"Name IN (8, 5)", 1},
+                                                    {u"Age IN (5.0, 6)", 2},
+                                                    {u"Age IN (99999999999999999999)", 0},
+                                                    {u"Age IN (5, 6) AND Name = 'Oak'", 1}})
     EXPECT_EQ(count(table, where(clause)), found) << toUtf8(clause);
   EXPECT_EQ(table->DeleteSearchedRows(where(u"Name = 'oak'").get()), S_OK);
+  EXPECT_EQ(table->DeleteSearchedRows(where(u"Age IN (6, 9)").get()), S_OK);
   EXPECT_EQ(count(table), 2);
 }
 

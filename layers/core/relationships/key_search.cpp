@@ -94,8 +94,8 @@ Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKe
   return copy;
 }
 
-void KeySearch::add(std::optional<RelationKey> key) {
-  if (key && known_.insert(*key).second) keys_.push_back(*std::move(key));
+void KeySearch::add(const std::optional<RelationKey>& key) {
+  if (key && known_.insert(*key).second) keys_.push_back(*key);
 }
 
 Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const {

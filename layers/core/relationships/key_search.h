@@ -37,6 +37,7 @@ class KeySearch {
   // Each adds a key to look for. Nulls and repeated keys are skipped, so no row is found twice.
   void add(const VARIANT& value) { add(target_.keyOf(value)); }
   void add(IRowBuffer& source, int32_t index) { add(target_.keyOf(source, index)); }
+  void add(const std::optional<RelationKey>& key);  // must come from the target's keyOf
 
   // Opens a cursor that searches for the keys in batches. Without keys it searches nothing. `filter` may be null and
   // is not changed. Its order holds among the rows of each key. If it limits the rows, all keys form one batch.
@@ -45,8 +46,6 @@ class KeySearch {
   Ref<ISet> rows() const;
 
  private:
-  void add(std::optional<RelationKey> key);
-
   KeyField target_;
   size_t keysPerSearch_;
   std::vector<RelationKey> keys_;  // in the order of adding

@@ -13,6 +13,7 @@
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
 #include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
 #include "platform/answer.h"
 #include "storage/cursors/xml_condition.h"
 #include "storage/queries/query_schema.h"
@@ -21,7 +22,7 @@
 namespace vorn::storage {
 namespace {
 
-enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset, kText };
+enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset, kText, kNumbers };
 constexpr char kTestPointer[] = "vorn_passes";
 
 void passes(sqlite3_context* context, int, sqlite3_value** values) {
@@ -49,6 +50,25 @@ int fieldOf(const TableSchema& table, const std::u16string& item) {
   const int field = isOurs ? table.find(std::u16string_view(name).substr(point + 1)) : -1;
   if (field < 0) throw Failure(error::ColumnNotFound, item);
   return field;
+}
+
+// Reads the rest of a clause if it is a list like (1, -2). Returns nullopt for anything else.
+std::optional<std::vector<int64_t>> readNumberList(SqlTokenizer& tokens) {
+  std::vector<int64_t> numbers;
+  SqlToken separator = tokens.next();
+  if (!separator.isSymbol(u'(')) return std::nullopt;
+  while (!separator.isSymbol(u')')) {
+    SqlToken digits = tokens.next();
+    const bool isNegative = digits.isSymbol(u'-');
+    if (isNegative) digits = tokens.next();
+    int64_t number = 0;
+    if (digits.kind != SqlToken::Number || failed(readValue(toUtf8(digits.text), number))) return std::nullopt;
+    numbers.push_back(isNegative ? -number : number);
+    separator = tokens.next();
+    if (!separator.isSymbol(u',') && !separator.isSymbol(u')')) return std::nullopt;
+  }
+  if (tokens.next().kind != SqlToken::End) return std::nullopt;
+  return numbers;
 }
 
 }  // namespace
@@ -136,17 +156,26 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
       outputTimeOffset_ = ask(*offset, &ITimeOffset::get_OffsetMinutes);
 }
 
-// Binds the string of a clause like Name = 'Oak', so that searches for other strings find the statement in the
-// connection's cache. Preparing it again would take longer than finding a row. Returns false for any other clause.
+// Binds the values of clauses like Name = 'Oak' and ParkID IN (1, 2), so that searches for other values find the
+// statement in the connection's cache. Preparing it again would take longer than finding a few rows. Returns false for
+// any other clause.
 bool TableQuery::readComparison(const TableSchema& table, std::u16string_view clause) {
   SqlTokenizer tokenizer(clause);
-  const SqlToken name = tokenizer.next(), sign = tokenizer.next(), text = tokenizer.next();
-  if (result_ || name.kind != SqlToken::Word || sign.text != u"=" || text.kind != SqlToken::Text ||
-      tokenizer.next().kind != SqlToken::End)
-    return false;
-  const int field = table.find(name.text);
+  const SqlToken name = tokenizer.next(), comparison = tokenizer.next();
+  const int field = result_ || name.kind != SqlToken::Word ? -1 : table.find(name.text);
+  if (field < 0) return false;
+  if (comparison.isWord(u"IN")) {
+    auto numbers = readNumberList(tokenizer);
+    if (!numbers) return false;
+    comparedNumbers_ = *std::move(numbers);
+    // The plus sign removes the column's type, so that the numbers compare like literals.
+    addCondition(fmt::format("{} IN (SELECT +vorn$id FROM vorn_ids(?{}))", column(table, field), int{kNumbers}));
+    return true;
+  }
+  const SqlToken text = tokenizer.next();
+  if (comparison.text != u"=" || text.kind != SqlToken::Text || tokenizer.next().kind != SqlToken::End) return false;
   const std::u16string_view value = text.text.substr(1, text.text.size() - 2);
-  if (field < 0 || value.find(u'\'') != value.npos || value.find(u'\0') != value.npos) return false;
+  if (value.find(u'\'') != value.npos || value.find(u'\0') != value.npos) return false;
   comparedText_ = toUtf8(value);
   addCondition(fmt::format("{} = ?{}", column(table, field), int{kText}));
   return true;
@@ -295,6 +324,8 @@ void TableQuery::bind(Statement& statement) const {
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);
   if (comparedText_) statement.bindText(kText, *comparedText_);
+  comparedNumberList_ = comparedNumbers_;
+  bindIds(statement, kNumbers, comparedNumberList_);
 }
 
 void registerSearchFunctions(sqlite3* database) {

@@ -53,7 +53,7 @@ class TableQuery {
   std::string count() const;
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
   void bind(Statement& statement) const;
-  static constexpr int kParameters = 9;  // parameters 1 to kParameters are reserved for the query
+  static constexpr int kParameters = 10;  // parameters 1 to kParameters are reserved for the query
 
  private:
   void readFilter(const TableSchema& table, IQueryFilter* filter);
@@ -85,6 +85,8 @@ class TableQuery {
   Ref<ISpatialReference> output_;
   std::optional<int16_t> outputTimeOffset_;
   std::optional<std::string> comparedText_;  // see readComparison
+  std::vector<int64_t> comparedNumbers_;
+  mutable IdList comparedNumberList_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
 };

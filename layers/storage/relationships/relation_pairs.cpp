@@ -38,80 +38,77 @@ Ref<IRelClassEnumRowPairs> simplePairs(Relation& relation, const EndRows& source
   return pairs;
 }
 
+template <class Value>
+class GroupsByKey {
+ public:
+  void add(const RelationKey& key, Value value) { groups_[key].push_back(std::move(value)); }
+  std::span<const Value> find(const std::optional<RelationKey>& key) const {
+    const auto group = key ? groups_.find(*key) : groups_.end();
+    return group == groups_.end() ? std::span<const Value>() : group->second;
+  }
+
+ private:
+  std::unordered_map<RelationKey, std::vector<Value>, RelationKey::Hash> groups_;
+};
+
 struct FoundRow {
   size_t position;  // in the cursor
   Ref<IRow> row;
 };
 
-// The rows of a cursor, grouped by the value of a key field.
-class RowsByKey {
- public:
-  RowsByKey(KeyField field, ICursor& cursor) : field_(std::move(field)) {
-    size_t position = 0;
-    for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));)
-      if (auto key = field_.keyOf(*row, field_.index()))
-        groups_[*std::move(key)].push_back({position++, std::move(row)});
-  }
-
-  std::span<const FoundRow> find(const VARIANT& value) const {
-    const auto key = field_.keyOf(value);
-    const auto group = key ? groups_.find(*key) : groups_.end();
-    return group == groups_.end() ? std::span<const FoundRow>() : group->second;
-  }
-
- private:
-  const KeyField field_;
-  std::unordered_map<RelationKey, std::vector<FoundRow>, RelationKey::Hash> groups_;
-};
+GroupsByKey<FoundRow> rowsByKey(const KeyField& key, ICursor& cursor) {
+  GroupsByKey<FoundRow> rows;
+  size_t position = 0;
+  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));)
+    if (const auto value = key.keyOf(*row, key.index())) rows.add(*value, {position++, std::move(row)});
+  return rows;
+}
 
 bool mayOrderRows(IQueryFilter* filter) {
   const auto definition = query<IQueryFilterDefinition>(filter);
   return definition && !ask(*definition, &IQueryFilterDefinition::get_PostfixClause).empty();
 }
 
-// Pairs each source with its rows of the relationship table, and adds the keys that these refer to to `targets`.
-Ref<IEnumRowPairsImpl> pairWithLinks(Relation& relation, const EndRows& sources, KeySearch& targets) {
-  const KeyField near = relation.linkKey(sources.role), far = relation.linkKey(oppositeOf(sources.role));
-  const RowsByKey links(near, *relation.relationshipRows(sources, sqlName(near.name()) + u',' + sqlName(far.name())));
-  const std::vector<Variant> keys = relation.keysOf(sources);
-  Ref<IEnumRowPairsImpl> pairs;
-  check(create(CLSID_EnumRowPairsImpl, pairs));
-  for (size_t i = 0; i < keys.size(); ++i) {
-    for (const FoundRow& link : links.find(keys[i])) {
-      check(pairs->AddPair(sources.rows[i].get(), link.row.get()));
-      targets.add(*link.row, far.index());
-    }
-  }
-  return pairs;
-}
-
 // The pairs of a source are in the order of the filter, or else in that of their links. Two rows of the relationship
 // table that link the same objects give two pairs.
 void addLinkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter, VARIANT_BOOL allRelated,
                     IAttributedRelClassEnumRowPairsImpl& pairs) {
-  const KeyField far = relation.linkKey(oppositeOf(sources.role)), target = relation.endKey(oppositeOf(sources.role));
-  const bool isOrdered = mayOrderRows(filter);
-  // An order holds only within one search.
-  KeySearch targets = isOrdered ? KeySearch(target, SIZE_MAX) : KeySearch(target);
-  const Ref<IEnumRowPairsImpl> links = pairWithLinks(relation, sources, targets);
-  const RowsByKey related(target, *targets.open(filterForPairs(filter, target).get()));
+  const vornRelRole relatedRole = oppositeOf(sources.role);
+  const KeyField near = relation.linkKey(sources.role), far = relation.linkKey(relatedRole);
+  const KeyField target = relation.endKey(relatedRole);
 
-  Ref<IRow> source, link;
-  for (bool more = fetched(links->Next(source.out(), link.out())); more;) {
-    // The first link comes again only if the source is repeated.
-    const Ref<IRow> current = source, firstLink = link;
-    std::vector<FoundRow> rows;
-    do {
-      std::ranges::copy(related.find(far.valueIn(*link)), std::back_inserter(rows));
-      more = fetched(links->Next(source.out(), link.out()));
-    } while (more && source == current && link != firstLink);
-    if (isOrdered) std::ranges::sort(rows, {}, &FoundRow::position);
-    if (!allRelated && !rows.empty()) rows.resize(1);
-    for (const FoundRow& found : rows) check(pairs.AddPair(current.get(), found.row.get()));
+  KeySearch links(near);
+  std::vector<std::optional<RelationKey>> sourceKeys;
+  for (const Variant& key : relation.keysOf(sources)) links.add(sourceKeys.emplace_back(near.keyOf(key)));
+
+  // An order holds only within one search.
+  const bool isOrdered = mayOrderRows(filter);
+  KeySearch targets = isOrdered ? KeySearch(target, SIZE_MAX) : KeySearch(target);
+  GroupsByKey<RelationKey> targetKeys;  // by the key of the source
+  const auto keyFields = newFilter(sqlName(near.name()) + u',' + sqlName(far.name()));
+  const Ref<ICursor> linkRows = links.open(keyFields.get(), VARIANT_TRUE);
+  for (Ref<IRow> link; fetched(linkRows->NextRow(link.out()));) {
+    const auto sourceKey = near.keyOf(*link, near.index()), targetKey = target.keyOf(*link, far.index());
+    if (!sourceKey || !targetKey) continue;
+    targets.add(targetKey);
+    targetKeys.add(*sourceKey, *targetKey);
+  }
+  const auto related = rowsByKey(target, *targets.open(filterForPairs(filter, target).get()));
+
+  std::vector<const FoundRow*> found;  // for one source
+  for (size_t i = 0; i < sourceKeys.size(); ++i) {
+    found.clear();
+    for (const RelationKey& key : targetKeys.find(sourceKeys[i]))
+      for (const FoundRow& row : related.find(key)) found.push_back(&row);
+    if (isOrdered) std::ranges::sort(found, {}, &FoundRow::position);
+    for (const FoundRow* each : found) {
+      check(pairs.AddPair(sources.rows[i].get(), each->row.get()));
+      if (!allRelated) break;
+    }
   }
 }
 
-// Works in batches, so that only a few rows of the relationship table exist as objects at a time.
+// Works in batches, because lookups among a few keys are faster than among all.
 Ref<IRelClassEnumRowPairs> linkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* filter,
                                        VARIANT_BOOL allRelated) {
   const Statement snapshot = relation.connection().readSnapshot();
