@@ -210,10 +210,10 @@ static void showOrigins(const Ref<IWorkspace>& workspace, const Ref<IFeatureClas
             ->Open(treesOfOrigin.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_FALSE,
                    joined.out()));
 
-  title("Trees of more than 37.8 metres from outside Europe, joined to their origins");
+  title("Trees of more than 37.8 metres that come from the Balkans or China, joined to their origins");
   console::Table table({"Tree", "Height", "Region"});
   const auto filter =
-      where(u"Trees.Height > 37.8 AND Origins.Region <> 'Europe'", make<IQueryFilter>(CLSID_QueryFilter));
+      where(u"Trees.Height > 37.8 AND Origins.Region IN ('Balkans', 'China')", make<IQueryFilter>(CLSID_QueryFilter));
   Ref<ICursor> cursor;
   check(as<ITable>(joined)->Search(filter.get(), VARIANT_TRUE, cursor.out()));
   const int32_t height = indexOf(as<ITable>(joined), u"Trees.Height");

@@ -240,7 +240,7 @@ struct IReplicaDescriptionRecord : Unused<IUnknown, 3, 3> {
   virtual HRESULT get_SpatialRelation(int32_t* relation) noexcept = 0;
   virtual HRESULT putref_QueryGeometry(IGeometry* geometry) noexcept = 0;
   virtual HRESULT get_QueryGeometry(IGeometry** geometry) noexcept = 0;
-  virtual HRESULT Reserved(Slot<12>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved12() noexcept { return E_NOTIMPL; }
   virtual HRESULT get_Datasets(IReplicaDatasetRecords** datasets) noexcept = 0;  // never null
   virtual HRESULT put_BooleanOption4(VARIANT_BOOL value) noexcept = 0;
   virtual HRESULT get_BooleanOption4(VARIANT_BOOL* value) noexcept = 0;
@@ -298,7 +298,7 @@ struct IReplicaRecord : Unused<IUnknown, 3, 3> {
   virtual HRESULT get_Value6(int32_t* value) noexcept = 0;
   virtual HRESULT put_ConnectionString(BSTR text) noexcept = 0;  // stores a password encrypted
   virtual HRESULT get_ConnectionString(BSTR* text) noexcept = 0;
-  virtual HRESULT Reserved(Slot<28>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved28() noexcept { return E_NOTIMPL; }
   virtual HRESULT get_Description(IReplicaDescriptionRecord** description) noexcept = 0;  // never null
   virtual HRESULT put_Value5(int32_t value) noexcept = 0;
   virtual HRESULT get_Value5(int32_t* value) noexcept = 0;

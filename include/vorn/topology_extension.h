@@ -18,7 +18,7 @@ namespace extension_slots {
 struct DataElements : IUnknown {
   // Creates an empty description of a dataset. Fails for a type that the extension does not own.
   virtual HRESULT CreateDataElement(vornDatasetType type, IDataElement** element) noexcept = 0;
-  virtual HRESULT Reserved(Slot<4>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved4() noexcept { return E_NOTIMPL; }
   virtual HRESULT OwnsDatasetType(vornDatasetType type, VARIANT_BOOL* owns) noexcept = 0;
 };
 struct ExportHelper : Unused<IUnknown, 3, 4> {

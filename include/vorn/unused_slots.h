@@ -8,6 +8,10 @@ namespace vorn {
 template <int>
 struct Slot {};
 
+// Some compilers warn of overloads that hide those of a base class. Nobody calls these.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Woverloaded-virtual"
+
 // Extends `Before` with the slots First to Last. Slot numbers include the three methods of IUnknown.
 template <class Before, int First, int Last>
 struct Unused : Unused<Before, First, Last - 1> {
@@ -17,5 +21,7 @@ template <class Before, int First>
 struct Unused<Before, First, First> : Before {
   virtual HRESULT Reserved(Slot<First>) noexcept { return E_NOTIMPL; }
 };
+
+#pragma GCC diagnostic pop
 
 }  // namespace vorn

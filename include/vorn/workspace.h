@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/collections.h>
+#include <vorn/names.h>
 #include <vorn/tables.h>
 #include <vorn/unknown.h>
 #include <vorn/unused_slots.h>

@@ -157,8 +157,8 @@ struct IWorkspaceExtensionManager : Unused<IUnknown, 3, 3> {
   // Like get_ExtensionCount and get_Extension, without filters.
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT get_Item(int32_t index, IWorkspaceExtension** extension) noexcept = 0;
-  virtual HRESULT Reserved(Slot<6>) noexcept { return E_NOTIMPL; }
-  virtual HRESULT Reserved(Slot<7>) noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved6() noexcept { return E_NOTIMPL; }
+  virtual HRESULT Reserved7() noexcept { return E_NOTIMPL; }
   virtual HRESULT get_ExtensionCount(VARIANT_BOOL filter1, VARIANT_BOOL filter2, int32_t* count) noexcept = 0;
   virtual HRESULT get_Extension(int32_t index, VARIANT_BOOL filter1, VARIANT_BOOL filter2,
                                 IWorkspaceExtension** extension) noexcept = 0;

@@ -66,7 +66,7 @@ TEST(SqlClauseTest, PrintsUnchangedExceptWhereSqliteWouldMisreadIt) {
     std::u16string clause, printed;
   } cases[] = {
       {u" A  = 'x'  AND\n\"B\">1 ", u" A  = 'x'  AND\n\"B\">1 "},
-      {u"ORDER BY A COLLATE CASE, B COLLATE NOCASE", u"ORDER BY A COLLATE \"CASE\", B COLLATE NOCASE"},
+      {u"ORDER BY A COLLATE CASE, B COLLATE NOCASE", u"ORDER BY A COLLATE \"CASE\", B COLLATE ICUFOLDCASE"},
       {u"A = 'it''s\0x' AND B = 1"s, u"A = ('it''s'||char(0)||'x') AND B = 1"},
   };
   for (const auto& [clause, printed] : cases) EXPECT_EQ(SqlClause(clause).print(), printed);

@@ -112,6 +112,14 @@ TEST_F(StatementTest, UnsafeAndInvalidStatementsAreRejected) {
   EXPECT_EQ(count(u"1 = 1"), 1);
 }
 
+TEST_F(StatementTest, OtherProgramsCanUseAnIndexThatIgnoresCase) {
+  ASSERT_EQ(run(u"CREATE INDEX ByText ON A (T COLLATE NOCASE)"), S_OK) << lastError();
+  ASSERT_EQ(run(u"INSERT INTO A (T) VALUES ('Bäche'), ('BÄume'), ('bÄnke'), ('Bären')"), S_OK) << lastError();
+  EXPECT_EQ(count(u"T = 'BÄCHE' COLLATE NOCASE"), 1);
+  runAsOtherTool(folder.file(), "DELETE FROM A WHERE T LIKE 'b%'");
+  EXPECT_EQ(count(u"1 = 1"), 0);
+}
+
 TEST_F(StatementTest, TheSpatialIndexFollowsRowidChangesAndReplace) {
   const auto places = openTable(workspace, u"Places");
   for (const double x : {1, 2, 3}) insert(places, {{}, point(x, x)});

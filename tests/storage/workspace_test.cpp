@@ -124,6 +124,16 @@ TEST_P(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   EXPECT_EQ(roads->AddField(newField(u"Number", vornFieldTypeInteger).get()), error::TableNotFound);
 }
 
+TEST_P(WorkspaceTest, NamesAreFoundAfterAnotherProgramHasRebuiltTheIndexes) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const char16_t* const names[] = {u"Bäche", u"BÄume", u"bÄnke", u"Bären", u"BÜhne"};
+  for (const char16_t* name : names) newTable(workspace, name, newFields({newField(u"ID", vornFieldTypeOID)}));
+  runAsOtherTool(folder.file(), "REINDEX");
+  for (const char16_t* name : names)
+    EXPECT_EQ(query<IDataset>(openTable(workspace, name))->Delete(), S_OK) << lastError();
+}
+
 TEST_P(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());

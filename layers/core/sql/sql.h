@@ -78,6 +78,10 @@ class SqlClause {
   bool hasSubquery_ = false;
 };
 
+// Returns what SQLite needs in place of a collation that a client names, or an empty string if that is the name itself.
+// CASE is a keyword, and SQLite's own NOCASE folds only ASCII letters.
+std::u16string_view sqlCollation(const SqlToken& name) noexcept;
+
 // Removes the quotes from a name, for comparison and lookup: "T"."F" becomes T.F.
 std::u16string withoutSqlQuotes(std::u16string_view name);
 
@@ -146,7 +150,8 @@ std::u16string ReplaceSpecialFields(std::u16string_view clause, const SpecialFie
 // --- The database --------------------------------------------------------------------------------
 
 // Configures a connection for this library's SQL dialect: Unicode UPPER and LOWER, case-sensitive LIKE, the
-// collations CASE, NOCASE and ICUFOLDCASE, and no double-quoted string literals.
+// collations CASE and ICUFOLDCASE, and no double-quoted string literals. NOCASE stays SQLite's own: the file has
+// indexes in that order, which other programs use too.
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept;
 
 }  // namespace vorn

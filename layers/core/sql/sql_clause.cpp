@@ -195,8 +195,8 @@ class SqlClauseReader {
     if (at_ > 0 && tokens_[at_ - 1].isWord(u"COLLATE")) {
       // A long chain of COLLATE operators would overflow SQLite's stack.
       if (token(1).isWord(u"COLLATE")) throw Failure(error::InvalidSql);
-      // The collation CASE must be quoted, because CASE is also a keyword.
-      if (token().isWord(u"CASE")) place(token().text, u"\"CASE\"");
+      if (const auto collation = sqlCollation(token()); !collation.empty())
+        place(token().text, std::u16string(collation));
       valueExpected_ = false;
     } else if (at_ > 0 && tokens_[at_ - 1].isWord(u"AS")) {
       valueExpected_ = false;
@@ -254,6 +254,10 @@ std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& ren
   }
   append(sql, std::u16string_view(text_).substr(from));
   return sql;
+}
+
+std::u16string_view sqlCollation(const SqlToken& name) noexcept {
+  return name.isWord(u"CASE") ? u"\"CASE\"" : name.isWord(u"NOCASE") ? u"ICUFOLDCASE" : u"";
 }
 
 std::u16string withoutSqlQuotes(std::u16string_view name) {

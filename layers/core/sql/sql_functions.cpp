@@ -72,7 +72,6 @@ HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
                                  changeCase<lowerAscii, &icu::UnicodeString::toLower>, nullptr, nullptr,
                                  nullptr) == SQLITE_OK &&
       sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
-      sqlite3_create_collation(connection, "NOCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
       sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
       // If SQLite is built with fts3_tokenizer, a clause could use it to pass the address of code to run.
       sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&

@@ -104,8 +104,7 @@ HRESULT WorkspaceDomainItems::GetItemID(BSTR domainName, Guid* id) noexcept {
   return produce<IWorkspaceDomainItems>(id, [&] {
     if (!usesCatalog(connection())) throw Failure(error::NeedsNewerRelease, u"The workspace has no catalog.");
     const Statement snapshot = connection().readSnapshot();
-    const auto domain = static_cast<int32_t>(
-        connection().prepare("SELECT ID FROM vorn_Domains WHERE DomainName = ?", view(domainName)).number());
+    const auto domain = static_cast<int32_t>(findDomain(connection(), view(domainName)));
     const Guid item = itemOf(connection(), {vornDTAny, domain});
     if (item == Guid{}) throw Failure(error::ItemNotFound, std::u16string(view(domainName)));
     return item;

@@ -40,7 +40,7 @@ std::vector<DatasetRow> selectDatasets(Connection& connection, const DatasetKind
                                        const Value& value) {
   std::vector<DatasetRow> found;
   Statement rows = connection.prepare(
-      fmt::format("SELECT ID, Name, coalesce({}, -1) AS container FROM {} WHERE {} ORDER BY Name COLLATE NOCASE",
+      fmt::format("SELECT ID, Name, coalesce({}, -1) AS container FROM {} WHERE {} ORDER BY Name COLLATE ICUFOLDCASE",
                   kind.container, kind.table, condition),
       value);
   while (rows.step()) found.push_back({idAt(rows, 0), rows.text(1), idAt(rows, 2)});
@@ -211,7 +211,7 @@ std::vector<ListedClass> listClasses(Connection& connection, int32_t container) 
       "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID "
       "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? "
       "AND real.name NOT IN (SELECT Name FROM vorn_RelationshipClasses WHERE Name NOT NULL AND {}) "
-      "AND real.name NOT IN (SELECT delta.Name FROM {}) ORDER BY real.name COLLATE NOCASE",
+      "AND real.name NOT IN (SELECT delta.Name FROM {}) ORDER BY real.name COLLATE ICUFOLDCASE",
       classColumns(), kHasTable, deltaTableJoin());
   const Statement snapshot = connection.readSnapshot();
   std::vector<ListedClass> classes;

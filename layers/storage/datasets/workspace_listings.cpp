@@ -19,9 +19,10 @@ namespace {
 Statement selectExtensionDatasets(Connection& connection, vornDatasetType type) {
   if (!usesCatalog(connection))
     return connection.prepare(
-        "SELECT ID, Name FROM GDB_ExtensionDatasets WHERE DatasetType = ? ORDER BY Name COLLATE NOCASE", int32_t{type});
+        "SELECT ID, Name FROM GDB_ExtensionDatasets WHERE DatasetType = ? ORDER BY Name COLLATE ICUFOLDCASE",
+        int32_t{type});
   return connection.prepare(
-      "SELECT ObjectID, Name FROM GDB_Items WHERE Type = ? ORDER BY Name COLLATE NOCASE",
+      "SELECT ObjectID, Name FROM GDB_Items WHERE Type = ? ORDER BY Name COLLATE ICUFOLDCASE",
       type == vornDTCatalogDataset ? FormatGuidString(kCatalogDatasetItemType) : std::u16string());
 }
 

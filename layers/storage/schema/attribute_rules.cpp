@@ -8,7 +8,7 @@ void deleteAttributeRules(Connection& connection, int32_t classId, std::optional
                           std::u16string_view field) {
   connection.run(
       "DELETE FROM vorn_ValidationRules WHERE ClassID = ? AND ID IN (SELECT RuleID FROM vorn_AttributeRules "
-      "WHERE (? OR Subtype = ?) AND FieldName = coalesce(nullif(?, ''), FieldName))",
+      "WHERE (? OR Subtype = ?) AND FieldName = coalesce(nullif(?, ''), FieldName) COLLATE ICUFOLDCASE)",
       classId, int32_t{!subtype}, subtype.value_or(0), field);
   connection.run("DELETE FROM vorn_AttributeRules WHERE RuleID NOT IN (SELECT ID FROM vorn_ValidationRules)");
 }

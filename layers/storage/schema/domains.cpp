@@ -30,13 +30,24 @@ void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&I
 
 }  // namespace
 
+// The first search uses the index, but ignores the case of ASCII letters only.
+int64_t findDomain(Connection& connection, std::u16string_view name) {
+  return connection
+      .prepare(
+          "SELECT ID FROM vorn_Domains WHERE DomainName = ?1 UNION ALL "
+          "SELECT ID FROM vorn_Domains WHERE DomainName = ?1 COLLATE ICUFOLDCASE",
+          name)
+      .number();
+}
+
 // A client may hold a domain after its workspace is destroyed.
 Domains::~Domains() {
   for (const auto& [name, cached] : cache_) detachFromWorkspace(cached.domain);
 }
 
 Ref<IDomain> Domains::find(std::u16string_view name) {
-  Statement row = connection_.prepare("SELECT Version, ID, Definition FROM vorn_Domains WHERE DomainName = ?", name);
+  Statement row = connection_.prepare("SELECT Version, ID, Definition FROM vorn_Domains WHERE ID = ?",
+                                      findDomain(connection_, name));
   if (!row.step()) return {};
   Cached& cached = cache_[std::u16string(name)];
   if (cached.domain && cached.version == row.integer(0)) return cached.domain;
@@ -75,7 +86,7 @@ int32_t Domains::add(IDomain& domain) {
 
 void Domains::alter(IDomain& domain) {
   const std::u16string name = nameOf(domain);
-  const int64_t id = connection_.prepare("SELECT ID FROM vorn_Domains WHERE DomainName = ?", name).number();
+  const int64_t id = findDomain(connection_, name);
   if (!id) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + name + u".");
   Connection::Change change(connection_);
   write(domain, id);
@@ -115,12 +126,12 @@ void Domains::remove(std::u16string_view name) {
   Statement user = connection_.prepare(
       "SELECT Name, FieldName FROM vorn_ObjectClasses JOIN (SELECT ClassID, FieldName, DefaultDomainName AS DomainName "
       "FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
-      "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE NOCASE",
+      "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE ICUFOLDCASE",
       name);
   if (user.step())
     throw Failure(error::LockRefused, u"The field " + user.text(0) + u"." + user.text(1) + u" uses the domain.");
   Connection::Change change(connection_);
-  connection_.run("DELETE FROM vorn_Domains WHERE DomainName = ?", name);
+  connection_.run("DELETE FROM vorn_Domains WHERE ID = ?", findDomain(connection_, name));
   change.commit();
 }
 

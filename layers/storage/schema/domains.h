@@ -13,6 +13,9 @@
 
 namespace vorn::storage {
 
+// Returns 0 if there is no domain of that name.
+int64_t findDomain(Connection& connection, std::u16string_view name);
+
 class Domains {
  public:
   Domains(Connection& connection, IWorkspace& workspace) noexcept : connection_(connection), workspace_(workspace) {}

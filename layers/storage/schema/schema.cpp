@@ -334,7 +334,7 @@ std::optional<Identity> findTable(Connection& connection, std::u16string_view na
   Statement table = connection.prepare(
       "SELECT real.name, coalesce(ID, -1), Version, real.sql FROM sqlite_schema AS real "
       "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
-      "WHERE real.type IN ('table', 'view') AND real.name = ? COLLATE NOCASE",
+      "WHERE real.type IN ('table', 'view') AND real.name = ? COLLATE ICUFOLDCASE",
       name);
   if (!table.step()) return {};
   const auto id = static_cast<int32_t>(table.integer(1));

@@ -26,7 +26,8 @@ HRESULT WorkspaceTableNaming::get_UpperFunctionName(BSTR* name) noexcept { retur
 HRESULT WorkspaceTableNaming::TableExists(BSTR name, VARIANT_BOOL* exists) noexcept {
   return produce<IWorkspaceTableNaming>(exists, [&] {
     return connection()
-        .prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE", view(name))
+        .prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE ICUFOLDCASE",
+                 view(name))
         .step();
   });
 }

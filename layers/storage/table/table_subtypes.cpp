@@ -119,7 +119,7 @@ Ref<IDomain> TableSubtypes::readDomain(int32_t code, int field) {
   if (schema()->id >= 0) {
     Statement rule = connection().prepare(
         "SELECT DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
-        "WHERE ClassID = ? AND Subtype = ? AND FieldName = ?",
+        "WHERE ClassID = ? AND Subtype = ? AND FieldName = ? COLLATE ICUFOLDCASE",
         schema()->id, code, schema()->fields[field].name);
     if (rule.step()) name = rule.text(0);
   }

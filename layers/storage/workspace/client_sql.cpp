@@ -21,6 +21,7 @@ std::string translateClientSql(std::u16string_view sql) {
   while (tokens.size() > 1 && tokens[tokens.size() - 2].kind == SqlToken::Separator) tokens.erase(tokens.end() - 2);
   if (tokens.front().isWord(u"VACUUM")) throw Failure(error::NotSupported, u"VACUUM cannot be run through ExecuteSQL.");
 
+  const bool isDefinition = tokens.front().isWord(u"CREATE");
   std::u16string result;
   int depth = 0;
   bool inAssignments = false;  // after the SET of an UPDATE, up to WHERE or FROM
@@ -36,9 +37,12 @@ std::string translateClientSql(std::u16string_view sql) {
     // A long chain of collations would overflow SQLite's stack.
     if (token.isWord(u"COLLATE") && tokens[i + 1].kind != SqlToken::End && tokens[i + 2].isWord(u"COLLATE"))
       throw Failure(error::InvalidSql);
-    if (token.isWord(u"COLLATE") && tokens[i + 1].isWord(u"CASE")) {
-      result += u"\"CASE\" ";
-      ++i;
+    // Other programs use the same tables and indexes, and have only SQLite's own NOCASE.
+    if (token.isWord(u"COLLATE") && !(isDefinition && tokens[i + 1].isWord(u"NOCASE"))) {
+      if (const auto collation = sqlCollation(tokens[i + 1]); !collation.empty()) {
+        result.append(collation).append(u" ");
+        ++i;
+      }
     }
     if (inAssignments && !depth && (token.isWord(u"SET") || token.isSymbol(u',')))
       while (tokens[i + 1].kind != SqlToken::End && tokens[i + 2].isSymbol(u'.')) i += 2;

@@ -7,8 +7,8 @@
 namespace vorn::storage {
 
 // Returns the statement in UTF-8, without comments and trailing semicolons. Removes the table qualifiers
-// from the targets of UPDATE ... SET, where SQLite rejects them, and quotes the name in COLLATE CASE,
-// which is a keyword. Throws NotSupported for VACUUM and InvalidSql for chained collations.
+// from the targets of UPDATE ... SET, where SQLite rejects them, and replaces collations as sqlCollation does, except
+// for NOCASE in a definition. Throws NotSupported for VACUUM and InvalidSql for chained collations.
 std::string translateClientSql(std::u16string_view sql);
 
 }  // namespace vorn::storage

@@ -29,7 +29,7 @@ Ref<I> required(Ref<I> found, std::u16string_view sought = {}) {
   return found;
 }
 
-// Ignores the case of ASCII letters. There is no index for this.
+// There is no index for this.
 std::u16string isNameEqualTo(std::u16string_view name) { return u"UPPER(Name) = UPPER(" + sqlText(name) + u")"; }
 
 // The names in a path, from the outermost container to the item.
