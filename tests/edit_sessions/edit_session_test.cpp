@@ -228,6 +228,20 @@ TEST_F(EditSessionTest, ShowsRowsThatAreStoredDirectly) {
   expectShown(trees_);
 }
 
+TEST_F(EditSessionTest, SearchesForDistinctValuesAmongManyEditedRows) {
+  const auto wells =
+      newTable(workspace_, u"Wells",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Depth", vornFieldTypeInteger)}));
+  check(
+      workspace_->ExecuteSQL(BString(u"INSERT INTO Wells WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 "
+                                     u"FROM n WHERE i < 100000) SELECT i, i % 3 FROM n")));
+  const auto session = newSession(wells);
+  update(tableOf(session));  // every row now has a record
+  const auto depths = where(u"", u"Depth");
+  check(query<IQueryFilterDefinition2>(depths)->put_PrefixClause(BString(u"DISTINCT")));
+  EXPECT_EQ(count(tableOf(session), depths), 3) << lastError();
+}
+
 TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   setHeights(table_, among({a_}), 9);
   addTree(table_, 5);

@@ -16,8 +16,8 @@
 namespace vorn {
 namespace {
 
-// The most ids in one NOT IN list. Further rows are skipped while they are read, which costs less than a longer list.
-constexpr size_t kMostExcluded = 1000;
+// The most ids in a NOT IN list. Further rows are skipped while they are read, which costs less than a longer list.
+constexpr int64_t kMostExcluded = 1000;
 
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
@@ -83,9 +83,9 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
   return fields;
 }
 
-// Removes up to kMostExcluded ids from the set, and returns a condition that excludes them.
-std::u16string excludeIds(std::u16string_view idField, IdSet& ids) {
-  std::vector<int64_t> some(kMostExcluded);
+// Removes up to `most` ids from the set, and returns a condition that excludes them.
+std::u16string excludeIds(std::u16string_view idField, IdSet& ids, int64_t most) {
+  std::vector<int64_t> some(most);
   some.resize(ids.copyFrom(INT64_MIN, some));
   for (const int64_t id : some) ids.remove(id);
   return some.empty() ? u"" : sqlName(idField) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(some, ",")));
@@ -122,11 +122,11 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
     return;
   }
   skipped = recorded;
-  std::u16string clause = ask(*stored, &IQueryFilter::get_WhereClause).str();
-  do {
-    clause = bothClauses(clause, excludeIds(table.oidName.view(), skipped));
-  } while (skipped.count() && !distinctFields.empty());  // those results have no ids by which to skip them
-  check(stored->put_WhereClause(BString(clause)));
+  // The results of a DISTINCT search have no ids by which to skip them.
+  const int64_t most = distinctFields.empty() ? kMostExcluded : skipped.count();
+  const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
+  const std::u16string isUntouched = excludeIds(table.oidName.view(), skipped, most);
+  check(stored->put_WhereClause(BString(bothClauses(clause.view(), isUntouched))));
 }
 
 }  // namespace vorn
