@@ -215,6 +215,7 @@ enum vornDatasetType : int32_t {
   vornDTParcelFabric = 22,
   vornDTCatalogDataset = 25,
   vornDTUtilityNetwork = 33,
+  vornDTParcelDataset = 38,
   vornDTTraceNetwork = 43,
 };
 

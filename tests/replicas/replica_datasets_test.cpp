@@ -113,12 +113,12 @@ TEST(ReplicaDatasetsTest, RemovesADatasetWithItsRelationshipClass) {
   EXPECT_EQ(named::nameOf(ask(*info, &IRelationshipClassInfo::get_RelationshipClassName)), "Links");
 }
 
-// The name of a dataset of type 22, which consists of other datasets.
+// The name of a parcel fabric, which consists of other datasets.
 class CompositeName final : public Implements<CompositeName, IMemberDatasetNames, Extends<FdbDatasetName>> {
  public:
   static constexpr ClassInfo about{};
   explicit CompositeName(std::vector<Ref<IDatasetName>> members)
-      : Implements(NameTraits{.type = vornDatasetType(22)}), members_(std::move(members)) {
+      : Implements(NameTraits{.type = vornDTParcelFabric}), members_(std::move(members)) {
     name_ = u"Parcels";
   }
 

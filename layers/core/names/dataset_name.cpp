@@ -8,7 +8,7 @@
 namespace vorn {
 
 Guid nameClassOf(vornDatasetType type) noexcept {
-  switch (int32_t{type}) {
+  switch (type) {
     case vornDTFeatureDataset:
       return CLSID_FeatureDatasetName;
     case vornDTFeatureClass:
@@ -22,9 +22,9 @@ Guid nameClassOf(vornDatasetType type) noexcept {
     case vornDTRelationshipClass:
       return CLSID_RelationshipClassName;
     // The last two have their name classes in other libraries.
-    case 22:
+    case vornDTParcelFabric:
       return Guid("5C947220-FFB5-4E71-A059-AF201AE081A6");
-    case 38:
+    case vornDTParcelDataset:
       return Guid("80A8C846-B5B6-4473-967D-234ABA5F833C");
     default:
       return {};

@@ -54,12 +54,14 @@ void setParts(DatasetRecord& record, BSTR tableName, BSTR database, BSTR owner) 
 // Whether a replica can contain a dataset with this name.
 bool canTakePart(IName* name, vornDatasetType type) noexcept {
   if (query<ITableName>(name) || query<IReplicableDatasetName>(name)) return true;
-  constexpr int32_t kOtherTypes[] = {vornDTRelationshipClass, 17, 22, 29, 38};
+  // The library has no other use for type 29.
+  constexpr int32_t kOtherTypes[] = {vornDTRelationshipClass, vornDTToolbox, vornDTParcelFabric, 29,
+                                     vornDTParcelDataset};
   return std::ranges::find(kOtherTypes, type) != std::end(kOtherTypes);
 }
 
 // Datasets of these types consist of others, which take part with them.
-bool hasMembers(vornDatasetType type) noexcept { return int32_t{type} == 22 || int32_t{type} == 38; }
+bool hasMembers(vornDatasetType type) noexcept { return type == vornDTParcelFabric || type == vornDTParcelDataset; }
 
 }  // namespace
 

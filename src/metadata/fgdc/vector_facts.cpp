@@ -19,13 +19,11 @@ constexpr NamedValue kNetworkRoles[] = {{vornNetworkRoleNone, u"None"}, {vornNet
 // The ISO 19115 topology levels of dataset types. Most of these types belong to other kinds of workspace.
 constexpr char16_t kGeometryOnly[] = u"001", kPlanarGraph[] = u"003", kFullPlanarGraph[] = u"004",
                    kSurfaceGraph[] = u"005";
-constexpr NamedValue kTopologyLevels[] = {{vornDTGeometricNetwork, kPlanarGraph},
-                                          {19, kPlanarGraph},
-                                          {33, kPlanarGraph},
-                                          {22, kFullPlanarGraph},
-                                          {38, kFullPlanarGraph},
-                                          {14, kSurfaceGraph},
-                                          {20, kSurfaceGraph}};
+constexpr NamedValue kTopologyLevels[] = {
+    {vornDTGeometricNetwork, kPlanarGraph},  {vornDTNetworkDataset, kPlanarGraph},
+    {vornDTUtilityNetwork, kPlanarGraph},    {vornDTParcelFabric, kFullPlanarGraph},
+    {vornDTParcelDataset, kFullPlanarGraph}, {vornDTTin, kSurfaceGraph},
+    {vornDTTerrain, kSurfaceGraph}};
 
 const Property<IClassStoreNoticeFilter> kTopologyProperties[] = {
     {"XYRank", &IClassStoreNoticeFilter::get_XYRank},

@@ -14,7 +14,9 @@ namespace vorn {
 namespace {
 
 // Besides its feature dataset and its topology, a class can belong to any number of datasets of these types.
-constexpr bool isExtensionParentType(int32_t type) { return type == 19 || type == 33 || type == 43; }
+constexpr bool isExtensionParentType(int32_t type) {
+  return type == vornDTNetworkDataset || type == vornDTUtilityNetwork || type == vornDTTraceNetwork;
+}
 
 }  // namespace
 

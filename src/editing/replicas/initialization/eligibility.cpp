@@ -11,6 +11,8 @@
 namespace vorn {
 namespace {
 
+constexpr int32_t kAnnotation = 11, kDimension = 13;  // feature types
+
 // Marks the name of a dataset that takes part without further conditions.
 struct IUncheckedDatasetName : IUnknown {
   static constexpr Guid iid{"D1909A6F-8EDA-4F3D-B9D2-310FD621386A"};
@@ -35,14 +37,14 @@ bool isEditable(IUnknown* dataset) {
   return flagOf(dataset, &IDatasetEditInfo::get_CanEdit) != false;
 }
 
-bool isOneOf(vornDatasetType type, std::initializer_list<int32_t> types) {
-  return std::ranges::find(types, int32_t{type}) != types.end();
+bool isOneOf(vornDatasetType type, std::initializer_list<vornDatasetType> types) {
+  return std::ranges::find(types, type) != types.end();
 }
 
 }  // namespace
 
 bool EligibilityRules::ignores(vornDatasetType type) const noexcept {
-  return isEditedInPlace && isOneOf(type, {33, 43});
+  return isEditedInPlace && isOneOf(type, {vornDTUtilityNetwork, vornDTTraceNetwork});
 }
 
 Eligibility EligibilityRules::evaluate(const MappedDataset& source, IUnknown* dataset) const {
@@ -57,13 +59,16 @@ Eligibility EligibilityRules::evaluate(const MappedDataset& source, IUnknown* da
              !query<IUncheckedDatasetName>(source.name)) {
     isAdmitted = admits(dataset);
   }
-  return isAdmitted && !isOneOf(source.type, {19, 20, 33}) ? Eligibility::Eligible : Eligibility::Excluded;
+  return isAdmitted && !isOneOf(source.type, {vornDTNetworkDataset, vornDTTerrain, vornDTUtilityNetwork})
+             ? Eligibility::Eligible
+             : Eligibility::Excluded;
 }
 
 bool EligibilityRules::admitsFeatureType(IUnknown* dataset) const {
   const auto features = modelType == vornReplicaModelRestricted ? query<IFeatureClass>(dataset) : nullptr;
   const int32_t type = features ? ask(*features, &IFeatureClass::get_FeatureType) : 0;
-  return type == 11 ? syncDataOptions.IsFlagSet(1) : type != 13 || syncDataOptions.IsFlagSet(2);
+  if (type == kAnnotation) return syncDataOptions.IsFlagSet(1);
+  return type != kDimension || syncDataOptions.IsFlagSet(2);
 }
 
 bool EligibilityRules::admits(IUnknown* dataset) const {

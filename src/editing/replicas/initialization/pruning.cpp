@@ -11,7 +11,7 @@
 namespace vorn {
 namespace {
 
-// Finds the network dataset (type 19) or the dataset of type 33 that a class belongs to.
+// Finds the network dataset or utility network that a class belongs to.
 struct IClassOwnerLookup : Unused<IUnknown, 3, 4> {
   static constexpr Guid iid{"162ED925-3069-4480-85DE-FB44B511EF4D"};
   virtual HRESULT FindOwner(vornDatasetType type, IFeatureClassName* name, IUnknown** owner) noexcept = 0;
@@ -26,11 +26,11 @@ struct IWorkspaceClassOwners : Unused<IUnknown, 3, 4> {
 Ref<IUnknown> controllerOf(const Ref<IUnknown>& dataset, IDatasetName* name) {
   if (auto group = groupOf(dataset.get())) return group;
   const auto owners = query<IWorkspaceClassOwners>(workspaceOfTable(dataset.get()));
-  for (const int32_t type : {19, 33}) {
+  for (const vornDatasetType type : {vornDTNetworkDataset, vornDTUtilityNetwork}) {
     Ref<IUnknown> source, owner;
-    if (owners && failed(owners->GetLookup(vornDatasetType{type}, source.out()))) continue;
+    if (owners && failed(owners->GetLookup(type, source.out()))) continue;
     const auto lookup = query<IClassOwnerLookup>(source);
-    if (lookup) check(lookup->FindOwner(vornDatasetType{type}, query<IFeatureClassName>(name).get(), owner.out()));
+    if (lookup) check(lookup->FindOwner(type, query<IFeatureClassName>(name).get(), owner.out()));
     if (owner) return owner;
   }
   return nullptr;

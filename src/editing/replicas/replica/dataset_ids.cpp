@@ -18,8 +18,6 @@
 namespace vorn {
 namespace {
 
-constexpr vornDatasetType kRasterCatalog{16}, kParcelFabric{22}, kParcelDataset{38};
-
 // The optional interface of a workspace that stores rasters in tables.
 struct OpenRasterDataset : Unused<IUnknown, 3, 4> {
   virtual HRESULT OpenDataset(BSTR name, IUnknown** dataset) noexcept = 0;
@@ -81,15 +79,15 @@ int32_t extensionDatasetId(IUnknown& workspace, BSTR name, int32_t type) {
 int32_t findDatasetId(IUnknown& workspace, BSTR name, vornDatasetType type) {
   BString qualified;
   check(queryOrThrow<IWorkspaceTableNaming>(&workspace)->QualifyDatasetName(name, qualified.out()));
-  switch (int32_t{type}) {
+  switch (type) {
     case vornDTFeatureDataset:
       return registeredId(opened<IWorkspaceOpen>(workspace, &IWorkspaceOpen::OpenFeatureDataset, qualified));
     case vornDTGeometricNetwork:
       return registeredId(openNetwork(workspace, qualified));
     case vornDTTopology:
       return registeredId(opened<IWorkspaceTopologyOpen>(workspace, &IWorkspaceTopologyOpen::OpenTopology, qualified));
-    case kParcelFabric:
-    case kParcelDataset:
+    case vornDTParcelFabric:
+    case vornDTParcelDataset:
       return extensionDatasetId(workspace, qualified, type);
     case vornDTFeatureClass:
     case vornDTTable:
@@ -103,7 +101,7 @@ int32_t findDatasetId(IUnknown& workspace, BSTR name, vornDatasetType type) {
       const auto fullName = ask(*queryOrThrow<IDataset>(dataset), &IDataset::get_FullName);
       return classIdOf(ask(*queryOrThrow<IRasterTableName>(fullName), &IRasterTableName::get_Table));
     }
-    case kRasterCatalog:
+    case vornDTRasterCatalog:
       return classIdOf(opened<IRasterTables>(workspace, &IRasterTables::OpenCatalog, qualified));
     default:
       return -1;
