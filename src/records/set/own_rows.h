@@ -33,7 +33,7 @@ class OwnRows {
   OwnRows(const OwnRows&) = delete;
   OwnRows& operator=(const OwnRows&) = delete;
 
-  // Marks the rows as complete. Until then, a table is the remains of a failed load in any workspace.
+  // Call this once all rows are loaded. Otherwise the destructor deletes their table in any workspace.
   void publish() noexcept { isPublished_ = true; }
   // They are applied to the rows that are inserted from now on.
   void setTransformers(const Transformers& transformers) noexcept;

@@ -35,7 +35,7 @@ RecordLoader::RecordLoader(RecordSet& set, IFields& fields, LoadOptions options)
       fields_(namedForLoading(state_, fields, options.names)),
       rows_(std::make_shared<OwnRows>(*fields_)) {
   const RecordSource& source = state_.source;
-  const bool readsOwnRows = source.ownRows() && !source.enumerator() && !(source.cursor() && state_.recordLimit <= 0);
+  const bool readsOwnRows = source.ownRows() && !source.enumerator() && !state_.readsCallersCursor();
   Transformers due = state_.transformers;
   if (options.isDetach && readsOwnRows) {
     const Transformers& applied = source.ownRows()->transformers();

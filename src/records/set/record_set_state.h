@@ -38,6 +38,9 @@ struct RecordSetState {
   int32_t recordLimit = -1;  // the most rows that a search returns; -1: all
   Transformers transformers;
 
+  // Whether writers read the caller's cursor itself. Otherwise they search, which prefers own rows.
+  bool readsCallersCursor() const noexcept { return source.cursor() && recordLimit <= 0; }
+
   // For writers.
   FieldNameMap names, aliases;
   Ref<IIdCollector> collector;

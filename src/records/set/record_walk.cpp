@@ -40,7 +40,7 @@ void RecordWalk::open(WalkOptions options) {
   if (options.selection == FieldSelection::Subfields) addObjectIdToSubfields(source);
   enumerator_ = source.enumerator();
   extendedEnumerator_ = query<IEnumIdsAndRowsEx>(enumerator_);
-  if (source.cursor() && state.recordLimit <= 0)
+  if (state.readsCallersCursor())
     cursor_ = source.cursor();
   else if (!enumerator_)
     cursor_ = openSearchCursor(set_, {.recycling = options.recycling, .transforms = options.transforms});
