@@ -182,7 +182,7 @@ class LocationTest : public testing::Test {
 
   static void advanceClock(SteadyTime by) { now_ += by.count(); }
   // Advances the clock by one second at each reading, so that every sentence produces a snapshot.
-  static void makeClockRace() { step_ = SteadyTime(1s).count(); }
+  static void speedUpClock() { step_ = SteadyTime(1s).count(); }
 
   static std::vector<int32_t> findPorts(std::chrono::milliseconds timeout, uint32_t baudRate = kDefaultBaudRate) {
     Variant ports;

@@ -47,7 +47,7 @@ TEST_F(NMEAPortHelperTest, UsesADetectedPortInPlaceOfAnInvalidOne) {
 }
 
 TEST_F(NMEAPortHelperTest, SearchingDoesNotDisturbAnOpenService) {
-  makeClockRace();
+  speedUpClock();
   Terminal& used = plugIn(7);
   const std::jthread other = keepSending(plugIn(8), sentence(kGga));
   const auto service = create<ILocationService>(CLSID_LocationService);

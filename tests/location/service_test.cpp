@@ -208,7 +208,7 @@ TEST_F(LocationServiceTest, ATrackInChunksOfRandomSizeGivesTheModelsSnapshots) {
     track += line;
   }
 
-  makeClockRace();
+  speedUpClock();
   const auto listener = newListener();
   ASSERT_EQ(service->AddListener(listener.get()), S_OK);
   ASSERT_EQ(open(u"COM://7?"), S_OK);
@@ -240,7 +240,7 @@ TEST_F(LocationServiceTest, ATrackInChunksOfRandomSizeGivesTheModelsSnapshots) {
 // --- Threads --------------------------------------------------------------------------------------
 
 TEST_F(LocationServiceTest, RemoveListenerWaitsForACallOnAnotherThread) {
-  makeClockRace();
+  speedUpClock();
   const std::jthread receiver = keepSending(terminal, sentence(kGga), 200us);
   std::atomic<bool> isInCall = false, isRemoving = false;
   const auto slow = newListener([&](auto&, auto&) {
@@ -334,7 +334,7 @@ TEST_F(LocationServiceTest, CanBeDestroyedFromAListenersCall) {
 }
 
 TEST_F(LocationServiceTest, ThreadsAndListenersUseItAtOnceWhileLinesArrive) {
-  makeClockRace();
+  speedUpClock();
   const std::jthread receivers[] = {keepSending(terminal, sentence(kGga), 100us),
                                     keepSending(plugIn(8), sentence(kRmc), 100us)};
   const auto act = [&](uint32_t choice, Listener& listener) {
