@@ -108,29 +108,14 @@ void readParcel(sqlite3_stmt* row) {
 
 void bareScan(benchmark::State& state) {
   static_cast<void>(parcels());
-  sqlite3* database = openDatabase();
-  sqlite3_stmt* statement = nullptr;
-  mustBe(
-      sqlite3_prepare_v2(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM Parcels", -1, &statement, nullptr));
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement select = prepared(database, "SELECT OBJECTID, Kind, Name, Area, Owner FROM Parcels");
   for (auto _ : state) {
     int count = 0;
-    for (; stepped(statement); ++count) {
-      const int64_t id = sqlite3_column_int64(statement, 0);
-      const int kind = sqlite3_column_int(statement, 1);
-      const std::string name = text(statement, 2);
-      const double area = sqlite3_column_double(statement, 3);
-      const std::string owner = text(statement, 4);
-      benchmark::DoNotOptimize(id);
-      benchmark::DoNotOptimize(kind);
-      benchmark::DoNotOptimize(name);
-      benchmark::DoNotOptimize(area);
-      benchmark::DoNotOptimize(owner);
-    }
+    for (; stepped(select.get()); ++count) readParcel(select.get());
     if (count != kRows) std::abort();
-    sqlite3_reset(statement);
+    sqlite3_reset(select.get());
   }
-  sqlite3_finalize(statement);
-  sqlite3_close(database);
 }
 
 const Pair scans("scan", scan, bareScan);
@@ -180,12 +165,11 @@ void insert(benchmark::State& state) {
 
 void bareInsert(benchmark::State& state) {
   static const auto table = newParcelTable(u"InsertedBare");
-  sqlite3* database = openDatabase();
-  sqlite3_stmt* statement = nullptr;
-  mustBe(sqlite3_prepare_v2(database, "INSERT INTO InsertedBare (Kind, Name, Area, Owner) VALUES (?, ?, ?, ?)", -1,
-                            &statement, nullptr));
+  const Database database(openDatabase(), sqlite3_close);
+  const Statement insert = prepared(database, "INSERT INTO InsertedBare (Kind, Name, Area, Owner) VALUES (?, ?, ?, ?)");
+  sqlite3_stmt* const statement = insert.get();
   for (auto _ : state) {
-    mustBe(sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr));
+    mustBe(sqlite3_exec(database.get(), "BEGIN", nullptr, nullptr, nullptr));
     for (const Parcel& parcel : newParcels()) {
       mustBe(sqlite3_bind_int(statement, 1, parcel.kind));
       mustBe(sqlite3_bind_text(statement, 2, parcel.name.data(), int(parcel.name.size()), SQLITE_STATIC));
@@ -193,15 +177,13 @@ void bareInsert(benchmark::State& state) {
       mustBe(sqlite3_bind_text(statement, 4, parcel.owner.data(), int(parcel.owner.size()), SQLITE_STATIC));
       mustBe(sqlite3_step(statement), SQLITE_DONE);
       mustBe(sqlite3_reset(statement));
-      benchmark::DoNotOptimize(sqlite3_last_insert_rowid(database));
+      benchmark::DoNotOptimize(sqlite3_last_insert_rowid(database.get()));
     }
-    mustBe(sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr));
+    mustBe(sqlite3_exec(database.get(), "COMMIT", nullptr, nullptr, nullptr));
     state.PauseTiming();
     must(table->DeleteSearchedRows(nullptr));
     state.ResumeTiming();
   }
-  sqlite3_finalize(statement);
-  sqlite3_close(database);
 }
 
 const Pair inserts("insert", insert, bareInsert);
