@@ -61,6 +61,15 @@ TEST_F(CatalogExtension, CreatesCatalogsThatAreFoundAgain) {
   EXPECT_EQ(query<ICatalogSearch>(found)->GetItemType(kFolderItemType, type.out()), S_OK);
 }
 
+TEST_F(CatalogExtension, DoesNotFindACatalogWhoseCreationWasRolledBack) {
+  Ref<IDataset> found;
+  const auto transactions = query<ITransactions>(workspace_);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  ASSERT_EQ(extension<IDatasetContainer3>()->CreateDataset(elementFor(u"Parcels").get(), found.out()), S_OK);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(find(u"Parcels", found), error::DatasetNotFound);
+}
+
 TEST(CatalogExtensionSlots, AreThoseOfCompiledHosts) {
   EXPECT_EQ(slotOf(&IDatasetContainer2::GetDataset), 7u);
   EXPECT_EQ(slotOf(&IDatasetContainer3::CreateDataset), 10u);

@@ -38,4 +38,11 @@ class AtomicChange {
   bool isOpen_ = true;
 };
 
+// See IWorkspaceAtomicChanges::get_Rollbacks. Returns 0 for a workspace that does not implement the interface.
+inline uint64_t rollbacksOf(IUnknown* workspace) noexcept {
+  uint64_t count = 0;
+  if (const auto changes = query<IWorkspaceAtomicChanges>(workspace)) static_cast<void>(changes->get_Rollbacks(&count));
+  return count;
+}
+
 }  // namespace vorn

@@ -1,11 +1,11 @@
 #include "catalog/cache/catalog_cache.h"
 
-#include <vorn/atomic_changes.h>
 #include <vorn/collections.h>
 
 #include "catalog/cache/uncached_types.h"
 #include "catalog/dataset/catalog_state.h"
 #include "core/errors.h"
+#include "core/workspace/atomic_change.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {
@@ -16,13 +16,6 @@ template <class I>
 std::vector<Ref<I>> selectCached(IWorkspace& workspace, const CatalogTable<I>& table, const std::vector<Guid>& uncached,
                                  std::u16string_view condition = {}) {
   return table.select(workspace, u"NOT " + isIn(u"Type", uncached) + std::u16string(condition));
-}
-
-uint64_t rollbacksOf(IWorkspace& workspace) noexcept {
-  uint64_t count = 0;
-  if (const auto changes = query<IWorkspaceAtomicChanges>(&workspace))
-    static_cast<void>(changes->get_Rollbacks(&count));
-  return count;
 }
 
 }  // namespace
@@ -90,18 +83,18 @@ void CatalogCache::drop(Table table) noexcept {
 }
 
 void CatalogCache::checkForRollbacks(IWorkspace& workspace) {
-  const uint64_t rollbacks = rollbacksOf(workspace);
+  const uint64_t rollbacks = rollbacksOf(&workspace);
   if (rollbacks == rollbacks_) return;
   rollbacks_ = rollbacks;
   reset();
 }
 
 bool CatalogCache::isAt(uint64_t version, IWorkspace& workspace) const noexcept {
-  return version == version_ && rollbacks_ == rollbacksOf(workspace);
+  return version == version_ && rollbacks_ == rollbacksOf(&workspace);
 }
 
 void CatalogCache::ignoreRollbacks(IWorkspace& workspace) noexcept {
-  rollbacks_ = rollbacksOf(workspace);
+  rollbacks_ = rollbacksOf(&workspace);
   catalog_.tableNames = {};
 }
 

@@ -159,10 +159,12 @@ class CatalogDatasetWorkspaceExtension final
     return result;
   }
 
-  // The catalogs other than the workspace's own. They are read on first use.
+  // The catalogs other than the workspace's own. They are read on first use, and again after a rollback, which may have
+  // removed one.
   std::vector<Ref<IDataset>>& datasets() {
-    if (datasets_) return *datasets_;
     const auto opened = queryOrThrow<IWorkspace>(this->workspace());
+    const uint64_t rollbacks = rollbacksOf(opened.get());
+    if (datasets_ && rollbacks == rollbacks_) return *datasets_;
     Ref<IEnumExtensionDatasetRecord> records;
     check(queryOrThrow<IWorkspaceExtensionDatasets>(opened)->GetExtensionDatasets(vornDTCatalogDataset, records.out()));
     std::vector<Ref<IDataset>> found;
@@ -171,6 +173,7 @@ class CatalogDatasetWorkspaceExtension final
       check(catalog->Init(opened.get(), ask(*record, &IExtensionDatasetRecord::get_Text1)));
       found.push_back(queryOrThrow<IDataset>(catalog));
     }
+    rollbacks_ = rollbacks;
     return datasets_.emplace(std::move(found));
   }
 
@@ -206,6 +209,7 @@ class CatalogDatasetWorkspaceExtension final
   }
 
   std::optional<std::vector<Ref<IDataset>>> datasets_;
+  uint64_t rollbacks_ = 0;  // of the workspace, before the datasets were read
 };
 
 }  // namespace vorn
