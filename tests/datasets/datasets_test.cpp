@@ -275,6 +275,12 @@ TEST_F(DatasetsTest, TablesAndDatasetsShareOneSetOfNames) {
   EXPECT_TRUE(isSame(ask(*roads_.relationshipClass, &IRelationshipClass::get_OriginClass), roads_.streets));
 }
 
+TEST_F(DatasetsTest, ADatasetWithTheNameOfADeltaTableDoesNotBlockTheTable) {
+  newFeatureDataset(workspace_, u"Trees_DELTA", nullptr);
+  newTable(workspace_, u"Trees", newFields({newField(u"ID", vornFieldTypeOID)}));
+  EXPECT_THAT(listing(), HasSubstr("Trees_DELTA"));
+}
+
 TEST_F(DatasetsTest, WhatADatasetDependsOnCannotBeTakenAway) {
   for (const auto& [name, user] : {std::pair{u"Streets", "topology RoadTopology"},
                                    {u"Junctions", "geometric network RoadNetwork"},
