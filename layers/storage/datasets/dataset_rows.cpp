@@ -169,7 +169,7 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
 }
 
-// NOCASE folds only ASCII letters. The enumerators find a feature dataset with upper(), which folds all of them.
+// Compares as the enumerators do when they look up a feature dataset. NOCASE would fold only ASCII letters.
 bool isNameTaken(Connection& connection, std::u16string_view name) {
   static const std::string sql = fmt::format(
       "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
