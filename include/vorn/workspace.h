@@ -36,6 +36,8 @@ struct IWorkspace : IUnknown {
   virtual HRESULT get_DatasetNames(vornDatasetType type, IEnumDatasetName** names) noexcept = 0;
   virtual HRESULT get_PathName(BSTR* path) noexcept = 0;  // absolute, with symbolic links resolved
   virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
+  // True for a back end that cannot store selections or join tables in the database, and that finds the metadata of a
+  // feature class by "FeatureDataset:FeatureClass". This library's workspaces return false.
   virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
   // Runs one statement and discards any result rows. It sends no row events. Statements that control transactions,
   // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
@@ -145,12 +147,16 @@ struct IWorkspaceCatalogSchema : IUnknown {
   virtual HRESULT ReinitializeCatalog() noexcept = 0;
 };
 
+// How names and searches are written in the workspace's SQL.
 struct ISQLSyntax : IUnknown {
   static constexpr Guid iid{"18E2854E-EDC8-11D2-AAEF-00C04FA37849"};
   virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept = 0;
   virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* name) noexcept = 0;
   virtual HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept = 0;
   virtual HRESULT ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) noexcept = 0;
+  // These two return S_FALSE and an empty string for any other code.
+  //   functions   10 and 14: to upper case, 12: substring, 43: length
+  //   characters  1 and 2: match any string and any character in a LIKE pattern, 3 and 4: enclose a quoted name
   virtual HRESULT GetFunctionName(int32_t code, BSTR* name) noexcept = 0;
   virtual HRESULT GetSpecialCharacter(int32_t code, BSTR* character) noexcept = 0;
   virtual HRESULT GetKeywords(IEnumBSTR** keywords) noexcept = 0;
@@ -249,6 +255,7 @@ struct IWorkspaceProperty : IUnknown {
 };
 struct IWorkspaceProperties : IUnknown {
   static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
+  // A property that the workspace does not know is returned as unsupported.
   virtual HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept = 0;
 };
 
