@@ -147,16 +147,29 @@ struct IWorkspaceCatalogSchema : IUnknown {
   virtual HRESULT ReinitializeCatalog() noexcept = 0;
 };
 
-// How names and searches are written in the workspace's SQL.
+enum vornSQLSpecialCharacters : int32_t {
+  vornSQLAnyString = 1,     // the wildcard of LIKE for any string
+  vornSQLAnyCharacter = 2,  // the wildcard of LIKE for one character
+  vornSQLOpeningQuote = 3,  // begins a quoted name
+  vornSQLClosingQuote = 4,  // ends a quoted name
+  vornSQLEscapeStart = 5,   // in a LIKE pattern; without an end, one character is escaped
+  vornSQLEscapeEnd = 6,
+};
+enum vornSQLFunctions : int32_t {
+  vornSQLUpper = 10,
+  vornSQLSubstring = 12,
+  vornSQLUpperCase = 14,  // the same function as vornSQLUpper
+  vornSQLLength = 43,
+};
+
+// The SQL dialect of a workspace.
 struct ISQLSyntax : IUnknown {
   static constexpr Guid iid{"18E2854E-EDC8-11D2-AAEF-00C04FA37849"};
   virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept = 0;
   virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* name) noexcept = 0;
   virtual HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept = 0;
   virtual HRESULT ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) noexcept = 0;
-  // These two return S_FALSE and an empty string for any other code.
-  //   functions   10 and 14: to upper case, 12: substring, 43: length
-  //   characters  1 and 2: match any string and any character in a LIKE pattern, 3 and 4: enclose a quoted name
+  // These two return S_FALSE for a function or character that the dialect does not have.
   virtual HRESULT GetFunctionName(int32_t code, BSTR* name) noexcept = 0;
   virtual HRESULT GetSpecialCharacter(int32_t code, BSTR* character) noexcept = 0;
   virtual HRESULT GetKeywords(IEnumBSTR** keywords) noexcept = 0;

@@ -67,6 +67,14 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
   EXPECT_EQ(uuid, ask(*itemNamed(workspace_, kDomainItemType, u"Heights"), &ICatalogItem::get_UUID));
 }
 
+TEST_F(PublicationTest, RelatesADomainThatAClassNamesInAnotherCase) {
+  const auto notes = table(u"Notes");
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(u"Höhen", 1, 9).get(), &id));
+  check(query<IClassSubtypes>(notes)->putref_Domain(0, BString(u"Height"), newRange(u"HÖHEN", 1, 9).get()));
+  EXPECT_THAT(catalog(), Contains("Notes|DomainInDataset|Höhen|"));
+}
+
 TEST_F(PublicationTest, SearchesByLocationFindDatasetsWhereTheirRowsAre) {
   const auto town = newFeatureDataset(workspace_, u"Town", reference(kUtm32));
   const auto trees = newClassIn(town, u"Trees", vornGeometryPoint);

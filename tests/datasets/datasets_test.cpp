@@ -275,6 +275,21 @@ TEST_F(DatasetsTest, TablesAndDatasetsShareOneSetOfNames) {
   EXPECT_TRUE(isSame(ask(*roads_.relationshipClass, &IRelationshipClass::get_OriginClass), roads_.streets));
 }
 
+TEST_F(DatasetsTest, ADatasetWithTheNameOfADeltaTableDoesNotBlockTheTable) {
+  newFeatureDataset(workspace_, u"Trees_DELTA", nullptr);
+  newTable(workspace_, u"Trees", newFields({newField(u"ID", vornFieldTypeOID)}));
+  EXPECT_THAT(listing(), HasSubstr("Trees_DELTA"));
+}
+
+// The letters I and ı differ, although both have the upper case I.
+TEST_F(DatasetsTest, NamesWithADotlessIAreDistinct) {
+  newFeatureDataset(workspace_, u"Irmak", nullptr);
+  Ref<IFeatureDataset> dataset;
+  EXPECT_EQ(open_->OpenFeatureDataset(BString(u"ırmak"), dataset.out()), error::DatasetNotFound);
+  newTable(workspace_, u"ırmak", newFields({newField(u"ID", vornFieldTypeOID)}));
+  EXPECT_EQ(open_->OpenFeatureDataset(BString(u"IRMAK"), dataset.out()), S_OK);
+}
+
 TEST_F(DatasetsTest, WhatADatasetDependsOnCannotBeTakenAway) {
   for (const auto& [name, user] : {std::pair{u"Streets", "topology RoadTopology"},
                                    {u"Junctions", "geometric network RoadNetwork"},

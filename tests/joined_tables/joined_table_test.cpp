@@ -389,6 +389,24 @@ TEST_F(OneFile, AreOpenedOnceForEachSetting) {
   for (const JoinOptions& options : others) EXPECT_NE(openJoin(relationship, options), open);
 }
 
+// IClone::IsEqual ignores some settings of filters.
+TEST_F(OneFile, AreNotSharedByFiltersThatOnlySeemEqual) {
+  const auto all = openJoin(relationship, {.sourceFilter = where(u"Height > 1")});
+  const auto first = openJoin(relationship, {.sourceFilter = ordered(u"Height > 1", u"", 0, 1)});
+  EXPECT_EQ(count(all), 3);
+  EXPECT_EQ(count(first), 1);
+  EXPECT_EQ(openedTable(ask(*query<IDataset>(first), &IDataset::get_FullName)), first);
+
+  const auto related = [&](const char16_t* relation) {
+    const auto filter = lying(vornSpatialRelRelation, square(0, 2.5));
+    check(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(relation)));
+    return openJoin(relationship, {.sourceFilter = filter});
+  };
+  const auto inside = related(u"T********"), outside = related(u"FF*FF****");
+  EXPECT_EQ(count(inside), 2);
+  EXPECT_EQ(count(outside), 1);
+}
+
 TEST_F(OneFile, AreOpenedEvenIfThoseOfDroppedTablesAreStillOpen) {
   const auto parks = newKeyedTable(treeFile, u"Parks"), benches = newKeyedTable(treeFile, u"Benches");
   const auto open = openJoin(relateInWorkspace(parks, u"Code", benches));

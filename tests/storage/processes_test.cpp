@@ -175,6 +175,37 @@ void simulateSleep() {
   };
 }
 
+// Another program commits while the workspace waits to write.
+TEST(ProcessesTest, DomainsAreCheckedUnderTheWriteLock) {
+  static sqlite3* writer = nullptr;
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  const auto sleep = system->xSleep;
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto notes = newTable(workspace, u"Notes",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"N", vornFieldTypeInteger)}));
+  const auto heights = newRange(u"Heights", 1, 9);
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  int32_t id = 0;
+  ASSERT_EQ(domains->AddDomain(heights.get(), &id), S_OK) << lastError();
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &writer), SQLITE_OK);
+  const auto duringWait = [&](const char* sql, const std::function<HRESULT()>& write) {
+    EXPECT_EQ(sqlite3_exec(writer, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(writer, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sqlite3_errmsg(writer);
+    system->xSleep = [](sqlite3_vfs*, int) { return sqlite3_exec(writer, "COMMIT", nullptr, nullptr, nullptr); };
+    const HRESULT result = write();
+    system->xSleep = sleep;
+    EXPECT_TRUE(sqlite3_get_autocommit(writer));
+    return result;
+  };
+  EXPECT_EQ(duringWait("UPDATE vorn_FieldInfo SET DefaultDomainName = 'Heights' WHERE FieldName = 'N'",
+                       [&] { return domains->DeleteDomain(BString(u"Heights")); }),
+            error::LockRefused);
+  EXPECT_EQ(duringWait("DELETE FROM vorn_Domains", [&] { return domains->AlterDomain(heights.get()); }),
+            error::DatasetNotFound);
+  sqlite3_close(writer);
+}
+
 TEST_F(SharedTest, ASecondWriterTimesOut) {
   const OtherProcess second([&](int) -> int64_t {
     simulateSleep();

@@ -32,7 +32,7 @@ TEST(WorkspaceSqlTest, NamesAreQualifiedAndParsed) {
   }
   BString a, b, c;
   EXPECT_EQ(syntax->ParseTableName(BString(u"a.b.c.d"), a.out(), b.out(), c.out()), error::InvalidName);
-  EXPECT_EQ(syntax->GetSpecialCharacter(3, name.out()), S_OK);
+  EXPECT_EQ(syntax->GetSpecialCharacter(vornSQLOpeningQuote, name.out()), S_OK);
   EXPECT_EQ(utf8(name), "\"");
   EXPECT_EQ(syntax->GetFunctionName(999, name.out()), S_FALSE);
 }

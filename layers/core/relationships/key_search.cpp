@@ -77,7 +77,7 @@ bool limitsRows(IQueryFilter* filter) {
   const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
   SqlTokenizer tokens(postfix.view());
   for (SqlToken token = tokens.next(); token.kind != SqlToken::End; token = tokens.next())
-    if (FoldCaseEqual()(token.text, u"LIMIT") || FoldCaseEqual()(token.text, u"GROUP")) return true;
+    if (token.isWord(u"LIMIT") || token.isWord(u"GROUP")) return true;
   return false;
 }
 

@@ -9,6 +9,7 @@
 #include <vorn/errors.h>
 #include <vorn/streams.h>
 #include <vorn/time_values.h>
+#include <vorn/workspace.h>
 
 #include "core/sql/sql_values.h"
 #include "platform/answer.h"
@@ -111,13 +112,13 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
 
 std::u16string_view SqlQuery::GetSpecialCharacter(int32_t code) noexcept {
   switch (code) {
-    case 1:
-      return u"%";  // matches any string in a LIKE pattern
-    case 2:
-      return u"_";  // matches one character
-    case 3:
-    case 4:
-      return u"\"";  // delimits an identifier
+    case vornSQLAnyString:
+      return u"%";
+    case vornSQLAnyCharacter:
+      return u"_";
+    case vornSQLOpeningQuote:
+    case vornSQLClosingQuote:
+      return u"\"";
     default:
       return {};
   }
@@ -125,12 +126,12 @@ std::u16string_view SqlQuery::GetSpecialCharacter(int32_t code) noexcept {
 
 std::u16string_view SqlQuery::GetFunctionName(int32_t code) noexcept {
   switch (code) {
-    case 10:
-    case 14:
+    case vornSQLUpper:
+    case vornSQLUpperCase:
       return u"UPPER";
-    case 12:
+    case vornSQLSubstring:
       return u"SUBSTR";
-    case 43:
+    case vornSQLLength:
       return u"LENGTH";
     default:
       return {};

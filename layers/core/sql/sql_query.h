@@ -39,7 +39,8 @@ class SqlQuery {
   // Returns true if the row matches. Throws Failure if the clause cannot be evaluated for these values.
   bool EvaluateExpression(std::span<const Variant> values);
 
-  // Describe the SQL dialect of clauses. The result is empty for a character or function that it does not have.
+  // Describe the SQL dialect of clauses, as ISQLSyntax does (workspace.h). The result is empty for a character or
+  // function that it does not have.
   static std::u16string_view GetSpecialCharacter(int32_t code) noexcept;
   static std::u16string_view GetFunctionName(int32_t code) noexcept;
 

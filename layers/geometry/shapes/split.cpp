@@ -148,6 +148,9 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   const GeosGeometry edges = own(GEOSUnion_r(geos(), border.get(), cutter.get()));
   const GEOSGeometry* const input[] = {edges.get()};
   const GeosGeometry faces = own(GEOSPolygonize_r(geos(), input, 1));
+  std::vector<GeosGeometry> pointsInside;  // one for each face
+  for (int i = 0; i < GEOSGetNumGeometries_r(geos(), faces.get()); ++i)
+    pointsInside.push_back(own(GEOSPointOnSurface_r(geos(), GEOSGetGeometryN_r(geos(), faces.get(), i))));
 
   std::vector<Shape> pieces;
   Shape untouched = polygon.emptyLike();
@@ -155,12 +158,9 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
     const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
     const GeosPrepared prepared(GEOSPrepare_r(geos(), area));
     std::vector<Shape> within;
-    for (int i = 0; i < GEOSGetNumGeometries_r(geos(), faces.get()); ++i) {
-      const GEOSGeometry* face = GEOSGetGeometryN_r(geos(), faces.get(), i);
-      const GeosGeometry inside = own(GEOSPointOnSurface_r(geos(), face));
-      if (GEOSPreparedContains_r(geos(), prepared.get(), inside.get()) == 1)
-        within.push_back(polygonsOf(face, polygon));
-    }
+    for (size_t i = 0; i < pointsInside.size(); ++i)
+      if (GEOSPreparedContains_r(geos(), prepared.get(), pointsInside[i].get()) == 1)
+        within.push_back(polygonsOf(GEOSGetGeometryN_r(geos(), faces.get(), static_cast<int>(i)), polygon));
     if (within.size() < 2)
       untouched.addParts(polygonsOf(area, polygon));
     else

@@ -56,21 +56,21 @@ void publishExtent(Connection& connection, int32_t classId) {
 
 void publishChangedExtents(Connection& connection) {
   if (!usesCatalog(connection)) return;
-  const bool isRecorded = hasTable(connection, "vorn_ItemExtents");  // a file of an earlier release may lack the table
+  const bool hasRecords = hasTable(connection, "vorn_ItemExtents");  // a file of an earlier release may lack the table
+  const auto isCurrent = [&](int32_t id) {
+    return hasRecords &&
+           connection
+               .prepare(
+                   fmt::format("SELECT 1 FROM vorn_ItemExtents WHERE ClassID = {} AND (XMin, YMin, XMax, YMax) IS ({})",
+                               id, outerBoxSql(id)))
+               .number();
+  };
   std::vector<int32_t> changed;
   Statement classes = connection.prepare(
       "SELECT DatasetID FROM vorn_DatasetItems JOIN vorn_FeatureClasses ON ObjectClassID = DatasetID "
       "WHERE DatasetType = 10");
-  while (classes.step()) {
-    const auto id = static_cast<int32_t>(classes.integer(0));
-    if (!isRecorded ||
-        !connection
-             .prepare(
-                 fmt::format("SELECT 1 FROM vorn_ItemExtents WHERE ClassID = {} AND (XMin, YMin, XMax, YMax) IS ({})",
-                             id, outerBoxSql(id)))
-             .number())
-      changed.push_back(id);
-  }
+  while (classes.step())
+    if (const auto id = static_cast<int32_t>(classes.integer(0)); !isCurrent(id)) changed.push_back(id);
   if (changed.empty()) return;
   Connection::Change change(connection);
   for (const int32_t id : changed) publishExtent(connection, id);

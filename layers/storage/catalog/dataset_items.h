@@ -23,8 +23,9 @@ void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid);
 // Updates the items of a class and of the datasets that contain it, which schema changes do by themselves. Does nothing
 // if the file has no catalog.
 void publishExtent(Connection& connection, int32_t classId);
-// Does the same for all classes whose shapes have other bounds than at the latest call of recordExtent.
+// Does the same for all classes whose bounds have changed since the latest call of recordExtent.
 void publishChangedExtents(Connection& connection);
+// Stores the current bounds of a class. Call it whenever the item of the class is updated.
 void recordExtent(Connection& connection, int32_t classId);
 
 // Makes the data element of a dataset. Returns null if the file has no catalog.

@@ -64,8 +64,9 @@ struct LinkKind {
 };
 constexpr LinkKind kLinkKinds[] = {
     {vornDTTable, kDomainInDataset, vornFromOrigin, vornDTAny,
-     "SELECT ID FROM vorn_Domains WHERE DomainName IN (SELECT DefaultDomainName FROM vorn_FieldInfo WHERE ClassID = ?1 "
-     "UNION ALL SELECT DomainName FROM vorn_AttributeRules WHERE RuleID IN "
+     "SELECT ID FROM vorn_Domains WHERE DomainName COLLATE ICUFOLDCASE IN "
+     "(SELECT DefaultDomainName FROM vorn_FieldInfo WHERE ClassID = ?1 UNION ALL "
+     "SELECT DomainName FROM vorn_AttributeRules WHERE RuleID IN "
      "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1 AND RuleType <> 5))"},
     {vornDTRelationshipClass, kDatasetsRelatedThrough, vornFromDestination, vornDTTable,
      "SELECT OriginClassID FROM vorn_RelationshipClasses WHERE ID = ?1 UNION "
@@ -187,7 +188,7 @@ bool Publication::describe(Subject& subject) {
   const DatasetKind* kind = findKind(owner.type);
   if (!kind) throw Failure(E_UNEXPECTED);
   const auto row = findDataset(connection_, *kind, owner.id);
-  // The dataset's methods would report damage like any failure of the database.
+  // Only this throws a DamagedObject if the spatial reference is damaged. The dataset's methods return an error code.
   if (owner.type == vornDTFeatureDataset) static_cast<void>(referenceOfDataset(connection_, owner.id));
   if (row) describeDataset(subject, *workspace_.openDataset(*kind, *row), row->container);
   return row.has_value();

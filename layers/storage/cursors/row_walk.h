@@ -1,8 +1,8 @@
 // Iterates over the results of a search, and stays correct if the table is written between two rows.
 //
 // Each row is returned with the values that it has when the walk reaches it; deleted rows are skipped.
-// Before most writes, the connection parks the walk, which closes its statement and records how to resume.
-// That depends on the walk's source:
+// Before a write that could disturb the walk, the connection parks it: the walk closes its statement and records how to
+// resume. That depends on its source:
 //
 //   Table    scans the whole table in rowid order, and resumes after the last rowid
 //   Search   runs the query's statement; parking collects the remaining results into List or Copies
@@ -55,8 +55,9 @@ class RowWalk final : private Reader {
   bool step();
   bool start();  // starts or resumes the statement; returns false if no rows are left
   void park() noexcept override;
-  // A scan in rowid order and a list of rowids do not depend on the values, but a row that is to be returned again must
-  // be read again. The system tables may lack a virtual table, which may refuse to be written while it is read.
+  // Scans in rowid order and lists of rowids find the same rows after an update. There are two exceptions: a row that
+  // is to be returned again has to be read again, and a table without an id may be a virtual one, some of which refuse
+  // to be written while they are read.
   bool allowsUpdates() const noexcept override {
     return (source_ == Source::Table || source_ == Source::List) && !repeatsRow_ && table_->id >= 0;
   }

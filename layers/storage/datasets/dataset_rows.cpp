@@ -121,7 +121,7 @@ std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind&
 DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
                           std::optional<int32_t> container) {
   auto found = selectDatasets(connection, kind, "Name = ? COLLATE NOCASE", name);  // uses the index
-  if (found.empty()) found = selectDatasets(connection, kind, "upper(Name) = upper(?)", name);
+  if (found.empty()) found = selectDatasets(connection, kind, "Name = ? COLLATE ICUFOLDCASE", name);
   if (found.empty() || (container && found.front().container != *container))
     throw Failure(error::DatasetNotFound, std::u16string(name));
   return std::move(found.front());
@@ -169,19 +169,19 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
 }
 
-// NOCASE folds only ASCII letters. The enumerators find a feature dataset with upper(), which folds all of them.
+// Compares as the enumerators do when they look up a feature dataset. NOCASE would fold only ASCII letters.
 bool isNameTaken(Connection& connection, std::u16string_view name) {
   static const std::string sql = fmt::format(
       "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
-      "WHERE upper(Name) = upper(?)",
+      "WHERE Name = ? COLLATE ICUFOLDCASE",
       datasetNames());
   return connection.prepare(sql, name).number();
 }
 
 void requireUniqueNames(Connection& connection) {
   Statement clash =
-      connection.prepare(fmt::format("SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND upper(name) "
-                                     "IN (SELECT upper(Name) FROM ({}))",
+      connection.prepare(fmt::format("SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND "
+                                     "name COLLATE ICUFOLDCASE IN (SELECT Name FROM ({}))",
                                      datasetNames()));
   if (clash.step()) throw Failure(error::DatasetExists, clash.text(0));
 }
@@ -199,7 +199,7 @@ std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
 ListedClass requireClass(Connection& connection, std::u16string_view name) {
   Statement row = connection.prepare(
       "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 UNION ALL "
-      "SELECT ID FROM vorn_ObjectClasses WHERE upper(Name) = upper(?1)",
+      "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 COLLATE ICUFOLDCASE",
       name);
   if (!row.step()) throw Failure(error::TableNotFound, std::u16string(name));
   return findClass(connection, idAt(row, 0)).value();

@@ -167,7 +167,7 @@ QueryClauses::QueryClauses(const QueryText& text)
 
   requireOneClause(text.subFields);
   std::u16string_view list = text.subFields;
-  if (const SqlToken first = SqlTokenizer(list).next(); FoldCaseEqual()(first.text, u"DISTINCT")) {
+  if (const SqlToken first = SqlTokenizer(list).next(); first.isWord(u"DISTINCT")) {
     isDistinct = true;
     list.remove_prefix(first.text.data() + first.text.size() - list.data());
   }

@@ -45,7 +45,12 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
 
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
   const std::u16string name = std::u16string(tableName) + kDeltaSuffix;
-  if (!isNameTaken(connection, name)) return;
+  // A dataset that is not a table may have this name too.
+  if (!connection
+           .prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE ICUFOLDCASE",
+                    std::u16string_view(name))
+           .number())
+    return;
   if (const TableSchema left = loadTable(connection, name); isDeltaTable(left)) dropTable(connection, left);
 }
 

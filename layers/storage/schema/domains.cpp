@@ -28,6 +28,12 @@ void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&I
     statement.bind(index, number.dblVal);
 }
 
+int64_t requireDomain(Connection& connection, std::u16string_view name) {
+  const int64_t id = findDomain(connection, name);
+  if (!id) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + std::u16string(name) + u".");
+  return id;
+}
+
 }  // namespace
 
 // The first search uses the index, but ignores the case of ASCII letters only.
@@ -63,6 +69,7 @@ Ref<IDomain> Domains::find(std::u16string_view name) {
 }
 
 std::vector<Ref<IDomain>> Domains::all() {
+  const Statement snapshot = connection_.readSnapshot();
   std::vector<std::u16string> names;
   Statement rows = connection_.prepare("SELECT DomainName FROM vorn_Domains ORDER BY DomainName");
   while (rows.step()) names.push_back(rows.text(0));
@@ -86,10 +93,8 @@ int32_t Domains::add(IDomain& domain) {
 
 void Domains::alter(IDomain& domain) {
   const std::u16string name = nameOf(domain);
-  const int64_t id = findDomain(connection_, name);
-  if (!id) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + name + u".");
   Connection::Change change(connection_);
-  write(domain, id);
+  write(domain, requireDomain(connection_, name));
   change.commit();
   static_cast<void>(find(name));  // updates the object that clients already hold
 }
@@ -122,7 +127,8 @@ void Domains::write(IDomain& domain, int64_t id) {
 }
 
 void Domains::remove(std::u16string_view name) {
-  if (!find(name)) throw Failure(error::DatasetNotFound, u"The workspace has no domain " + std::u16string(name) + u".");
+  Connection::Change change(connection_);  // keeps other processes from assigning the domain meanwhile
+  const int64_t id = requireDomain(connection_, name);
   Statement user = connection_.prepare(
       "SELECT Name, FieldName FROM vorn_ObjectClasses JOIN (SELECT ClassID, FieldName, DefaultDomainName AS DomainName "
       "FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
@@ -130,8 +136,7 @@ void Domains::remove(std::u16string_view name) {
       name);
   if (user.step())
     throw Failure(error::LockRefused, u"The field " + user.text(0) + u"." + user.text(1) + u" uses the domain.");
-  Connection::Change change(connection_);
-  connection_.run("DELETE FROM vorn_Domains WHERE ID = ?", findDomain(connection_, name));
+  connection_.run("DELETE FROM vorn_Domains WHERE ID = ?", id);
   change.commit();
 }
 

@@ -7,6 +7,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
+#include <vorn/tables.h>
 #include <vorn/undescribed_tables.h>
 
 #include "core/sql/sql.h"
@@ -400,7 +401,7 @@ void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialR
   check(create(CLSID_GeometryDef, definition));
   check(definition->put_GeometryType(type));
   check(definition->putref_SpatialReference(reference.get()));
-  table.featureType = 1;  // simple features
+  table.featureType = kSimpleFeatureType;
   table.geometryType = type;
   table.geometryDef = query<IGeometryDef>(definition);
   table.reference = reference;

@@ -1,7 +1,5 @@
 #include "storage/workspace/workspace_state.h"
 
-#include <tuple>
-
 #include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "storage/schema/schema_tables.h"

@@ -20,16 +20,16 @@ struct Dialect {
     const auto character = [&](int32_t code) {
       return read(&ISQLSyntax::GetSpecialCharacter, SqlQuery::GetSpecialCharacter, code).substr(0, 1);
     };
-    wildcards = {character(1), character(2)};
-    openingQuote = character(3);
-    closingQuote = character(4);
-    startOfEscape = character(5);
-    endOfEscape = character(6);
+    wildcards = {character(vornSQLAnyString), character(vornSQLAnyCharacter)};
+    openingQuote = character(vornSQLOpeningQuote);
+    closingQuote = character(vornSQLClosingQuote);
+    startOfEscape = character(vornSQLEscapeStart);
+    endOfEscape = character(vornSQLEscapeEnd);
     for (size_t i = 0; i < functions.size(); ++i)
       functions[i] = read(&ISQLSyntax::GetFunctionName, SqlQuery::GetFunctionName, kFunctions[i]);
   }
 
-  static constexpr std::array kFunctions = {10, 14};
+  static constexpr std::array kFunctions = {vornSQLUpper, vornSQLUpperCase};
   // Each is one character, or empty if the dialect has none.
   std::array<std::u16string, 2> wildcards;
   std::u16string openingQuote, closingQuote;

@@ -232,7 +232,7 @@ class BatchedPairs final : public JoinedPairs {
   const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;
 
-  static constexpr int64_t kOneByOne = 0;
+  static constexpr int64_t kOneByOne = 0;  // readBatch reads one row more than the batch size
   int64_t batchSize_ = joinsAllRelated(join_) && keys_.areEqual ? kOneByOne : join_.batchSize;
   std::vector<Ref<IRow>> batch_;
   size_t nextOfBatch_ = 0;

@@ -31,6 +31,7 @@ FieldNameParts partsOf(ISQLSyntax* syntax, std::u16string_view name) {
 }
 
 // Whether the class has the measure of its shapes that the name stands for, although it may not be one of its fields.
+// "len" is accepted only for a class with areas.
 bool hasMeasure(ITable& table, std::u16string_view column) {
   const auto featureClass = query<IFeatureClassImpl>(&table);
   const bool isLength = FoldCaseEqual()(column, u"length");

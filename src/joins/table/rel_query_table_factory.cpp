@@ -5,6 +5,7 @@
 #include <vorn/relationships.h>
 
 #include "core/errors.h"
+#include "core/tables/searches.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/open_objects.h"
 #include "platform/or_throw.h"
@@ -39,10 +40,20 @@ bool isSameRelation(IRelationshipClass& open, IRelationshipClass& wanted) {
          hasSame(&IRelationshipClass::get_DestinationForeignKey) && hasSame(&IRelationshipClass::get_Cardinality);
 }
 
-// Filters that cannot be compared count as absent.
+// Whether the filter restricts rows by a setting that IClone::IsEqual does not compare.
+bool hasUncomparedSettings(IQueryFilter& filter) {
+  const selections::FilterUse use(filter);
+  const auto spatial = query<ISpatialFilter>(&filter);
+  return use.hasDefinitions || use.spansResult ||
+         (spatial && !ask(*spatial, &ISpatialFilter::get_SpatialRelDescription).empty());
+}
+
+// Filters that do not implement IClone count as absent.
 bool isSameFilter(IQueryFilter* open, IQueryFilter* wanted) {
+  if (sameObject(open, wanted)) return true;
   const auto held = query<IClone>(open), other = query<IClone>(wanted);
   if (!held || !other) return !held && !other;
+  if (hasUncomparedSettings(*open) || hasUncomparedSettings(*wanted)) return false;
   VARIANT_BOOL equal = VARIANT_FALSE;
   check(other->IsEqual(held.get(), &equal));
   return equal != VARIANT_FALSE;

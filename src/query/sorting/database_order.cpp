@@ -17,10 +17,6 @@
 namespace vorn::sorting {
 namespace {
 
-// The codes of ISQLSyntax.
-constexpr int32_t kSubstringFunction = 12, kUpperFunction = 14;
-constexpr int32_t kNamePrefix = 3, kNameSuffix = 4;
-
 // The kinds of workspace whose database can sort.
 struct SortingDatabase {
   enum Condition { Always, OptionIsOff, UnlessOptionAtLevelOne };
@@ -131,7 +127,7 @@ std::u16string caseExpression(IField& field, const std::vector<DescribedCode>& c
 
 bool addSubstrings(DatabaseOrder& order, const SortRequest& request, ISQLSyntax* syntax) {
   if (request.sortCharacters.empty()) return true;
-  const std::u16string function = syntaxText(syntax, &ISQLSyntax::GetFunctionName, kSubstringFunction);
+  const std::u16string function = syntaxText(syntax, &ISQLSyntax::GetFunctionName, vornSQLSubstring);
   if (function.empty()) return false;
   const auto fields = request.fields();
   for (const auto& [name, count] : request.sortCharacters) {
@@ -147,7 +143,7 @@ bool addCaseFolding(DatabaseOrder& order, const SortRequest& request, ISQLSyntax
   if (request.caseSensitive.empty()) return true;
   if (!syntax) return false;
   const bool comparesCase = ask(*syntax, &ISQLSyntax::GetStringComparisonCase);
-  const std::u16string function = syntaxText(syntax, &ISQLSyntax::GetFunctionName, kUpperFunction);
+  const std::u16string function = syntaxText(syntax, &ISQLSyntax::GetFunctionName, vornSQLUpperCase);
   const auto fields = request.fields();
   for (const auto& [name, wantsCase] : request.caseSensitive) {
     if (wantsCase && !comparesCase) return false;
@@ -187,8 +183,8 @@ std::optional<DatabaseOrder> testDatabaseSort(const SortRequest& request) {
     DatabaseOrder order;
     order.collates = database->collates;
     if (database->delimitsNames) {
-      order.prefix = syntaxText(syntax.get(), &ISQLSyntax::GetSpecialCharacter, kNamePrefix);
-      order.suffix = syntaxText(syntax.get(), &ISQLSyntax::GetSpecialCharacter, kNameSuffix);
+      order.prefix = syntaxText(syntax.get(), &ISQLSyntax::GetSpecialCharacter, vornSQLOpeningQuote);
+      order.suffix = syntaxText(syntax.get(), &ISQLSyntax::GetSpecialCharacter, vornSQLClosingQuote);
     }
     const bool canApplyAll = addSubstrings(order, request, syntax.get()) &&
                              addCaseFolding(order, request, syntax.get()) && addDescriptions(order, request);

@@ -12,9 +12,9 @@ namespace {
 // The characters that shapefile field names cannot contain. An underscore is allowed even at the start.
 constexpr char16_t kInvalidInShapefiles[] = u"`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
 
-void readQuote(ISQLSyntax& syntax, int32_t specialCharacter, char16_t& quote) {
+void readQuote(ISQLSyntax& syntax, vornSQLSpecialCharacters which, char16_t& quote) {
   BString text;
-  if (succeeded(syntax.GetSpecialCharacter(specialCharacter, text.out())) && !text.empty()) quote = text.view()[0];
+  if (succeeded(syntax.GetSpecialCharacter(which, text.out())) && !text.empty()) quote = text.view()[0];
 }
 
 // Collects field errors. The enumerator is created with the first one, so it is null if there are none.
@@ -88,8 +88,8 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     fieldSet_ = tableSet_;
     rejectsQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
     if (!rejectsQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
-    readQuote(*syntax, 3, openingQuote_);
-    readQuote(*syntax, 4, closingQuote_);
+    readQuote(*syntax, vornSQLOpeningQuote, openingQuote_);
+    readQuote(*syntax, vornSQLClosingQuote, closingQuote_);
   });
 }
 
