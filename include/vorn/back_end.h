@@ -18,6 +18,7 @@ struct IWorkspaceDomainItems : IUnknown {
   virtual HRESULT GetItemID(BSTR domainName, Guid* id) noexcept = 0;
 };
 
+// Marks a class that belongs to a utility network.
 struct IUtilityNetworkClass : IUnknown {
   static constexpr Guid iid{"5B7F0C32-92AE-4D64-8C17-E4A63D08B95F"};
 };
@@ -28,7 +29,7 @@ struct IEditorTrackedClass : IUnknown {
   virtual HRESULT GetFieldNames(BSTR* creator, BSTR* creationDate, BSTR* editor, BSTR* editDate) noexcept = 0;
 };
 
-// A workspace that names moments of its history.
+// A named moment in the history of a workspace.
 struct IHistoricalMarker : IUnknown {
   static constexpr Guid iid{"5AF9A5B0-758A-46AE-A4F1-DFA76350F7DD"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
@@ -39,6 +40,7 @@ struct IEnumHistoricalMarker : IUnknown {
   virtual HRESULT Next(IHistoricalMarker** marker) noexcept = 0;  // S_FALSE and null at the end
   virtual HRESULT Reset() noexcept = 0;
 };
+// A workspace that keeps its history.
 struct IHistoricalMarkers : IUnknown {
   static constexpr Guid iid{"39C92BB1-28E4-4333-8FBC-4E32FB50AE63"};
   virtual HRESULT get_HistoricalMarkers(IEnumHistoricalMarker** markers) noexcept = 0;

@@ -92,7 +92,8 @@ struct IXMLObjectArrayImpl : IUnknown {
   static constexpr Guid iid{"87EDD101-3431-4518-823D-F62D10CCABF6"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
   virtual HRESULT get_Object(int32_t index, IUnknown** object) noexcept = 0;
-  virtual HRESULT RemoveObject(IUnknown* object) noexcept = 0;  // S_FALSE if the object is absent
+  // Returns S_FALSE if the object is absent. Does not change IPersistStream::IsDirty.
+  virtual HRESULT RemoveObject(IUnknown* object) noexcept = 0;
 };
 
 }  // namespace vorn

@@ -6,7 +6,9 @@
 
 namespace vorn {
 
-// Named values. Names are case-insensitive, and reading an absent name fails.
+// Named values. Names are case-insensitive. Reading or removing an absent name fails with error::PropertyNotFound.
+// The methods for several properties take and return two parallel arrays: the names as VT_ARRAY | VT_BSTR, and the
+// values as VT_ARRAY | VT_VARIANT.
 struct IPropertySet : IUnknown {
   static constexpr Guid iid{"F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;
@@ -101,8 +103,8 @@ struct IUID : IUnknown {
   virtual HRESULT put_SubType(int32_t subtype) noexcept = 0;
   virtual HRESULT Reserved(Slot<5>) noexcept { return E_NOTIMPL; }
   virtual HRESULT Clear() noexcept = 0;
-  virtual HRESULT get_Value(VARIANT* value) noexcept = 0;  // the GUID as a string in braces
-  virtual HRESULT put_Value(const VARIANT* value) noexcept = 0;
+  virtual HRESULT get_Value(VARIANT* value) noexcept = 0;        // the GUID as a string in braces
+  virtual HRESULT put_Value(const VARIANT* value) noexcept = 0;  // the same, or a ProgID
   virtual HRESULT Generate() noexcept = 0;
   virtual HRESULT Reserved(Slot<10>) noexcept { return E_NOTIMPL; }
   virtual HRESULT Reserved(Slot<11>) noexcept { return E_NOTIMPL; }

@@ -230,7 +230,6 @@ struct IFeatureClassElement : IUnknown {
   virtual HRESULT put_ShapeFieldName(BSTR name) noexcept = 0;
 };
 
-// The fields of a feature class that the workspace computes. A name is empty if there is no such field.
 namespace element_slots {
 struct ShapeField : Unused<IUnknown, 3, 6> {
   virtual HRESULT get_ShapeFieldName(BSTR* name) noexcept = 0;
@@ -240,6 +239,7 @@ struct AreaField : Unused<ShapeField, 8, 14> {
   virtual HRESULT put_AreaFieldName(BSTR name) noexcept = 0;
 };
 }  // namespace element_slots
+// The fields of a feature class that the workspace computes. A name is empty if there is no such field.
 struct IMeasuredElement : element_slots::AreaField {
   static constexpr Guid iid{"61568101-96ED-4254-B6D5-FA6C7B7E2572"};
   virtual HRESULT get_LengthFieldName(BSTR* name) noexcept = 0;
@@ -270,12 +270,12 @@ struct IRelationshipDefinition : IUnknown {
   virtual HRESULT putref_RelationshipRules(IArray* rules) noexcept = 0;
 };
 
-// What a catalog stores as the subtypes of a relationship class's item.
 namespace element_slots {
 struct RelationshipCardinality : Unused<IUnknown, 3, 20> {
   virtual HRESULT get_Cardinality(int32_t* cardinality) noexcept = 0;
 };
 }  // namespace element_slots
+// What a catalog stores as the subtypes of a relationship class's item.
 struct IRelationshipSubtypes : Unused<element_slots::RelationshipCardinality, 22, 24> {
   static constexpr Guid iid{"AED8F280-FE0E-4B19-9C2A-1A227CD72EEC"};
   virtual HRESULT get_IsAttributed(VARIANT_BOOL* attributed) noexcept = 0;

@@ -6,12 +6,12 @@
 
 namespace vorn {
 
-// Implemented by every stored dataset: tables, feature datasets, relationship classes, topologies and networks.
-struct IDatasetRegistration5 : Unused<IUnknown, 3, 4> {
+struct DatasetVisibility : Unused<IUnknown, 3, 4> {
   // True if lists of relationship classes must leave this dataset out, as they must a deleted class.
   virtual HRESULT get_IsHidden(VARIANT_BOOL* hidden) noexcept = 0;
 };
-struct IDatasetRegistration : Unused<IDatasetRegistration5, 6, 6> {
+// Implemented by every stored dataset: tables, feature datasets, relationship classes, topologies and networks.
+struct IDatasetRegistration : Unused<DatasetVisibility, 6, 6> {
   static constexpr Guid iid{"0001DDE7-2E47-11D2-AA95-00C04FA37585"};
   // The dataset's id in the system tables, or -1.
   virtual HRESULT get_RegistrationID(int32_t* id) noexcept = 0;

@@ -10,11 +10,12 @@ struct IFields;
 struct IPropertySet;
 struct IWorkspaceFactory;
 
+// The name string is for the caller's own use, except that it is the path of a file and the name of a topology.
 struct IName : IUnknown {
   static constexpr Guid iid{"4BA33331-D55F-11D1-8882-0000F877762D"};
   virtual HRESULT put_NameString(BSTR name) noexcept = 0;
   virtual HRESULT get_NameString(BSTR* name) noexcept = 0;
-  virtual HRESULT Open(IUnknown** object) noexcept = 0;
+  virtual HRESULT Open(IUnknown** object) noexcept = 0;  // opens what the name identifies
 };
 
 struct IWorkspaceNameImpl : IUnknown {

@@ -42,11 +42,13 @@ struct IQueryFilter : IUnknown {
 };
 struct IQueryFilter2 : IQueryFilter {
   static constexpr Guid iid{"E5B21410-17A6-11D4-9F4B-00C04F79927C"};
+  // The filter only stores this number: searches do not use it.
   virtual HRESULT get_Resolution(double* resolution) noexcept = 0;
   virtual HRESULT put_Resolution(double resolution) noexcept = 0;
 };
 struct IQueryFilter3 : IQueryFilter2 {
   static constexpr Guid iid{"F0326ED2-17D1-4D04-A4C2-FD7B22C2836F"};
+  // Makes searches convert the values of timestamp fields to this UTC offset; null turns that off.
   virtual HRESULT get_OutputTimeOffset(ITimeOffset** offset) noexcept = 0;
   virtual HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept = 0;
 };
@@ -80,6 +82,7 @@ struct IQueryFilterDefinition3 : IQueryFilterDefinition2 {
   virtual HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept = 0;
 };
 
+// Options for a host's own use. The filter only stores them.
 struct IQueryFilterOptions : IUnknown {
   static constexpr Guid iid{"4A04EFE3-7383-48C4-AF08-E0A359A327CD"};
   virtual HRESULT get_Options(IPropertySet** options) noexcept = 0;

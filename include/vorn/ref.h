@@ -104,8 +104,10 @@ template <class I, class J>
 class BString {
  public:
   BString() noexcept = default;
+  // Null if there is not enough memory, or if the string is longer than a BSTR can be.
   BString(std::u16string_view text) noexcept
-      : text_(SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))) {}
+      : text_(text.size() <= UINT32_MAX ? SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))
+                                        : nullptr) {}
   BString(const char16_t* text) noexcept : text_(SysAllocString(text)) {}
   BString(const std::u16string& text) noexcept : BString(std::u16string_view(text)) {}
   BString(const BString& other) noexcept : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}

@@ -33,18 +33,18 @@ struct IAttributedRelationshipClassImpl : IUnknown {
                                       int32_t* destinationIndex) noexcept = 0;
 };
 
-// Implemented by a stored relationship class. `role` is the end at which the given objects stand, and each cursor
-// returns the related rows of the other end once.
-struct IRelatedRowSearch3 : IUnknown {
+struct SearchByObjectIds : IUnknown {
   virtual HRESULT SearchRelated(IFIDSet* objectIds, vornRelRole role, VARIANT_BOOL recycling,
                                 ICursor** related) noexcept = 0;
 };
-struct IRelatedRowSearch9 : Unused<IRelatedRowSearch3, 4, 8> {
+struct SearchByIdSet : Unused<SearchByObjectIds, 4, 8> {
   // Like SearchRelated, for any kind of id set that a query filter accepts.
   virtual HRESULT SearchRelatedToIdSet(IUnknown* idSet, vornRelRole role, VARIANT_BOOL recycling,
                                        ICursor** related) noexcept = 0;
 };
-struct IRelatedRowSearch : Unused<IRelatedRowSearch9, 10, 10> {
+// Implemented by a stored relationship class. `role` is the end at which the given objects stand, and each cursor
+// returns the related rows of the other end once.
+struct IRelatedRowSearch : Unused<SearchByIdSet, 10, 10> {
   static constexpr Guid iid{"A01CCFF4-ADAD-42BE-9014-64DF5774FAA4"};
   // The objects are given by the values of their key field. `filter` may be null.
   virtual HRESULT SearchRelatedToKeys(IVariantArray* keys, vornRelRole role, IQueryFilter* filter,

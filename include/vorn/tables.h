@@ -164,6 +164,7 @@ struct ITable : IClass {
 struct IObjectClass : IClass {
   static constexpr Guid iid{"1AFCDB31-AC09-11D2-8A1E-006097AFF44E"};
   virtual HRESULT get_ObjectClassID(int32_t* id) noexcept = 0;  // -1 for a table that was created with plain SQL
+  // Those in which the class has this role, a vornRelRole.
   virtual HRESULT get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept = 0;
   virtual HRESULT get_AliasName(BSTR* alias) noexcept = 0;  // the table's name if it has no alias
 };
@@ -303,6 +304,7 @@ enum vornSchemaLock : int32_t { vornSharedSchemaLock = 1, vornExclusiveSchemaLoc
 struct ISchemaLock : IUnknown {
   static constexpr Guid iid{"DCA648E5-0FBB-11D3-80A5-00C04F686238"};
   virtual HRESULT ChangeSchemaLock(vornSchemaLock lock) noexcept = 0;
+  // Query the result for IEnumSchemaLockInfo (enumerators.h).
   virtual HRESULT GetCurrentSchemaLocks(IUnknown** locks) noexcept = 0;
 };
 struct ISchemaLockInfo : IUnknown {

@@ -1,4 +1,7 @@
 // Placeholders for unused methods, which keep the later methods of an interface in their slots.
+//
+// If the unused methods are in several places, the used ones between them are declared in structs of their own, from
+// which the interface derives. Such a struct has no id: query for the interface.
 #pragma once
 
 #include <vorn/unknown.h>

@@ -36,6 +36,8 @@ struct IWorkspace : IUnknown {
   virtual HRESULT get_DatasetNames(vornDatasetType type, IEnumDatasetName** names) noexcept = 0;
   virtual HRESULT get_PathName(BSTR* path) noexcept = 0;  // absolute, with symbolic links resolved
   virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
+  // True for a back end that cannot store selections or join tables in the database, and that finds the metadata of a
+  // feature class by "FeatureDataset:FeatureClass". This library's workspaces return false.
   virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
   // Runs one statement and discards any result rows. It sends no row events. Statements that control transactions,
   // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
@@ -266,6 +268,7 @@ struct IWorkspaceProperty : IUnknown {
 };
 struct IWorkspaceProperties : IUnknown {
   static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
+  // A property that the workspace does not know is returned as unsupported.
   virtual HRESULT GetProperty(int32_t group, int32_t id, IWorkspaceProperty** property) noexcept = 0;
 };
 

@@ -17,6 +17,7 @@ struct IWorkspaceName : IUnknown {
   virtual HRESULT put_ConnectionProperties(IPropertySet* properties) noexcept = 0;
   virtual HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept = 0;
   virtual HRESULT get_Type(vornWorkspaceType* type) noexcept = 0;
+  // Returns value 0 of the factory; see IWorkspaceFactory::QueryValue.
   virtual HRESULT QueryFactoryValue(IUnknown** value) noexcept = 0;
 };
 struct IWorkspaceName2 : IWorkspaceName {

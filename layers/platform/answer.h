@@ -37,7 +37,7 @@ requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>
 // Stores a newly allocated copy of the string. An empty string gives an empty BSTR, not null.
 [[nodiscard]] inline HRESULT answer(BSTR* out, std::u16string_view text) noexcept {
   if (!out) return E_POINTER;
-  *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
+  *out = BString(text).detach();
   return *out ? S_OK : E_OUTOFMEMORY;
 }
 // Stores a copy of the string. A null BString stays null, because some callers distinguish null from empty.

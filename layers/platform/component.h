@@ -150,8 +150,8 @@ struct Refuse {};
 template <class Base>
 struct Extends {};
 
-// Gives a further interface of an entry that implements several its position in the list; see
-// rows/feature/feature_entry.h.
+// An entry that implements several interfaces is itself listed for the first of them. From lists each of the others,
+// so that they can be at different positions; see rows/feature/feature_entry.h.
 template <class Entry, class I>
 requires std::is_base_of_v<I, Entry>
 using From = Also<I, I>;

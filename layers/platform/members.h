@@ -56,7 +56,8 @@ HRESULT set(T& member, In<T> value) noexcept {
     if (!value) return E_POINTER;
     Variant copy;
     RETURN_IF_FAILED(VariantCopy(&copy, value));
-    return store(member, copy);
+    member = std::move(copy);
+    return S_OK;
   } else {
     return store(member, value);
   }

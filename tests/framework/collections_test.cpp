@@ -6,6 +6,7 @@
 #include <vorn/ref.h>
 
 #include "platform/values/variant.h"
+#include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -126,6 +127,24 @@ TEST(StringSetTest, ExportsEachStringOnce) {
   std::u16string joined;
   for (const BSTR text : elementsOf<BSTR>(texts)) joined += std::u16string(view(text)) + u";";
   EXPECT_EQ(joined, u";A;a;b;");
+}
+
+TEST(SetTest, ReusesTheMemoryOfRemovedMembers) {
+  const auto set = create<ISet>(CLSID_Set);
+  const Ref<IUnknown> kept[] = {create<IUnknown>(CLSID_UID), create<IUnknown>(CLSID_UID)};
+  const auto passing = create<IUnknown>(CLSID_UID);
+  for (const auto& member : kept) ASSERT_EQ(set->Add(member.get()), S_OK);
+  Ref<IUnknown> found;
+  ASSERT_EQ(set->Next(found.out()), S_OK);
+  const FailingMemory memory(INT32_MAX);
+  for (int i = 0; i < 10'000; ++i) {
+    ASSERT_EQ(set->Add(passing.get()), S_OK);
+    ASSERT_EQ(set->Remove(passing.get()), S_OK);
+  }
+  EXPECT_LT(memory.largest(), 5000u);
+  ASSERT_EQ(set->Next(found.out()), S_OK);
+  EXPECT_EQ(found, kept[1]) << "the enumeration continues where it was";
+  EXPECT_EQ(set->Next(found.out()), S_FALSE);
 }
 
 TEST(SetTest, EnumerationContinuesAfterAddAndRemove) {

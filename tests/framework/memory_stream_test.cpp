@@ -7,10 +7,19 @@
 #include <vorn/ref.h>
 #include <vorn/streams.h>
 
+#include "platform/answer.h"
 #include "platform/values/variant.h"
+#include "support/stream_stubs.h"
 
 namespace vorn {
 namespace {
+
+// Takes nothing, without reporting a failure.
+class FullStream final : public Implements<FullStream, StreamStubs> {
+ public:
+  static constexpr ClassInfo about{.name = u"FullStream"};
+  HRESULT Write(const void*, uint32_t, uint32_t* written) noexcept override { return answer(written, 0); }
+};
 
 class MemoryStreamTest : public testing::Test {
  protected:
@@ -58,6 +67,13 @@ TEST_F(MemoryStreamTest, ReadsAndWritesAtItsPosition) {
   EXPECT_EQ(copy->Stat(&statistics, 1), S_OK);
   EXPECT_EQ(written, 3u);
   EXPECT_EQ(statistics.size, 3u);
+}
+
+TEST_F(MemoryStreamTest, AnIncompleteCopyFails) {
+  put("abcdef");
+  ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
+  const auto full = make<FullStream, IStream>();
+  EXPECT_EQ(stream->CopyTo(full.get(), UINT64_MAX, nullptr, nullptr), STG_E_WRITEFAULT);
 }
 
 TEST_F(MemoryStreamTest, UsesTheCallersBufferUntilItGrows) {

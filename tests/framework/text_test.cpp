@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
+
 namespace vorn {
 namespace {
 
@@ -59,6 +62,14 @@ TEST(TextTest, GuidsRoundTripThroughStrings) {
   const std::u16string text = FormatGuidString(made);
   EXPECT_EQ(text[15], u'4') << "a version 4 (random) GUID";
   EXPECT_NE(made, read);
+}
+
+TEST(TextTest, TextOfMoreThanFourGigabytesIsRefused) {
+  const std::string_view huge("", size_t{1} << 32);  // would be taken for an empty string if its length were cut
+  BSTR text = nullptr;
+  EXPECT_EQ(answer(&text, huge), E_OUTOFMEMORY);
+  SAFEARRAY* bytes = nullptr;
+  EXPECT_EQ(readBytes(huge, bytes), DISP_E_OVERFLOW);
 }
 
 TEST(TextTest, EveryStringRoundTripsThroughUtf8) {

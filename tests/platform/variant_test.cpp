@@ -1,4 +1,6 @@
 // Variant conversion and comparison.
+#include "platform/values/variant.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -6,7 +8,9 @@
 
 #include <vorn/ref.h>
 
+#include "platform/members.h"
 #include "platform/system/locale.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 namespace {
@@ -178,6 +182,22 @@ TEST_F(VariantTest, ComparesValues) {
   for (const auto& [left, right, expected] : cases)
     EXPECT_EQ(VarCmp(&left, &right, LOCALE_USER_DEFAULT, 0), expected)
         << testing::PrintToString(describe(left)) << " and " << testing::PrintToString(describe(right));
+}
+
+TEST(VariantSizeTest, LengthsBeyond32BitsAreRefused) {
+  constexpr size_t kHuge = size_t{1} << 32;  // would become 0 if it were cut
+  const std::u16string_view text(u"", kHuge);
+  EXPECT_EQ(BString(text).detach(), nullptr);
+  BSTR copy = nullptr;
+  EXPECT_EQ(answer(&copy, text), E_OUTOFMEMORY);
+  EXPECT_THROW(makeArray(VT_UI1, kHuge), std::bad_alloc);
+}
+
+TEST(MembersTest, ASetterThatCannotCopyItsValueFails) {
+  const Variant bytes = makeArray(VT_UI1, 3);
+  Variant member;
+  EXPECT_EQ(withFailingMemory([&] { return members::set(member, &bytes); }), S_OK);
+  EXPECT_EQ(elementsOf<uint8_t>(member).size(), 3u);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // A set of objects, compared by identity and enumerated in insertion order.
+#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
@@ -9,7 +10,7 @@
 
 namespace vorn {
 
-// Remove leaves an empty slot, so that an enumeration in progress keeps its position. Reset compacts the slots.
+// Remove leaves an empty slot, because closing the gap each time would be slow. `compact` closes all gaps.
 class Set final : public Implements<Set, ISet> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Set, .name = u"Set"};
@@ -17,6 +18,7 @@ class Set final : public Implements<Set, ISet> {
   HRESULT Add(IUnknown* member) noexcept override {
     auto identity = query<IUnknown>(member);
     if (!identity) return E_INVALIDARG;
+    if (members_.size() > 2 * indexes_.size() + kGapsKept) compact();
     return guard([&] {
       members_.emplace_back();
       if (indexes_.try_emplace(identity.get(), members_.size() - 1).second)
@@ -48,14 +50,21 @@ class Set final : public Implements<Set, ISet> {
   }
   HRESULT Reset() noexcept override {
     next_ = 0;
-    if (indexes_.size() == members_.size()) return S_OK;
-    std::erase(members_, nullptr);
-    for (size_t i = 0; i < members_.size(); ++i) indexes_.find(members_[i].get())->second = i;
+    if (indexes_.size() < members_.size()) compact();
     return S_OK;
   }
   HRESULT get_Count(int32_t* count) noexcept override { return answer(count, indexes_.size()); }
 
  private:
+  static constexpr size_t kGapsKept = 64;
+
+  // An enumeration in progress continues with the same member.
+  void compact() noexcept {
+    next_ -= std::count(members_.begin(), members_.begin() + next_, nullptr);
+    std::erase(members_, nullptr);
+    for (size_t i = 0; i < members_.size(); ++i) indexes_.find(members_[i].get())->second = i;
+  }
+
   std::vector<Ref<IUnknown>> members_;
   std::unordered_map<IUnknown*, size_t> indexes_;
   size_t next_ = 0;

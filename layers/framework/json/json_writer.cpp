@@ -1,9 +1,8 @@
-#include <cstring>
-
 #include "framework/json/json_tree.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/values/byte_array.h"
 
 namespace vorn {
 
@@ -17,12 +16,9 @@ class JSONWriter final : public Implements<JSONWriter, IJSONWriter> {
     return S_OK;
   }
   HRESULT GetOutput(SAFEARRAY** bytes) noexcept override {
-    if (!bytes) return E_POINTER;
+    RETURN_IF_FAILED(clearOut(bytes));
     if (text_.innermost() || text_.str().empty()) return E_UNEXPECTED;
-    *bytes = SafeArrayCreateVector(VT_UI1, 0, static_cast<uint32_t>(text_.str().size()));
-    if (!*bytes) return E_OUTOFMEMORY;
-    std::memcpy((*bytes)->data, text_.str().data(), text_.str().size());
-    return S_OK;
+    return guard([&] { *bytes = byteArrayOf(text_.str()).detach().parray; });
   }
   HRESULT get_FormattedOutput(VARIANT_BOOL* formatted) noexcept override { return answer(formatted, formatted_); }
   HRESULT put_FormattedOutput(VARIANT_BOOL formatted) noexcept override {

@@ -63,11 +63,10 @@ class MemoryStream final
   HRESULT CopyTo(IStream* target, uint64_t size, uint64_t* read, uint64_t* written) noexcept override {
     if (!target) return E_POINTER;
     const uint32_t count = std::min<uint64_t>(size, left());
-    uint32_t done = 0;
-    const HRESULT result = count ? target->Write(data_ + position_, count, &done) : S_OK;
+    const HRESULT result = QxStreamWrite(target, data_ + position_, count);
     position_ += count;
     if (read) *read = count;
-    if (written) *written = done;
+    if (written) *written = succeeded(result) ? count : 0;
     return result;
   }
   HRESULT Commit(uint32_t) noexcept override { return S_OK; }

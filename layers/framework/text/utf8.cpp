@@ -65,6 +65,8 @@ std::u16string toUtf16(std::string_view utf8) {
 
 HRESULT answer(BSTR* out, std::string_view utf8) noexcept {
   if (!out) return E_POINTER;
+  *out = nullptr;
+  if (utf8.size() > UINT32_MAX) return E_OUTOFMEMORY;
   *out = SysAllocStringLen(nullptr, static_cast<uint32_t>(utf8.size()));
   if (!*out) return E_OUTOFMEMORY;
   if (copyAscii(utf8.data(), utf8.size(), *out) == utf8.size()) return S_OK;

@@ -7,6 +7,7 @@
 #include <chrono>
 
 #include "platform/failure.h"
+#include "platform/values/date.h"
 
 namespace vorn {
 namespace {
@@ -14,7 +15,6 @@ namespace {
 using std::chrono::sys_days;
 using std::chrono::year_month_day;
 constexpr sys_days kFirstDay = std::chrono::year(1899) / 12 / 30;
-constexpr double kFirstYear = -657435, kAfterLastYear = 2958466;  // the years 100 to 9999
 constexpr int64_t kSecondsADay = 86400;
 
 // Consumes a number of exactly `width` digits, then the character `after` unless that is 0.
@@ -62,7 +62,7 @@ double daysPassed(double date) noexcept {
 // Writes the fewest decimals of a second (in steps of three) that parse back to the same value. A date outside
 // the years 100 to 9999 is written as a plain number.
 void appendDate(std::string& text, double date) {
-  if (!(date > kFirstYear && date < kAfterLastYear)) return appendValue(text, date);
+  if (!isDate(date)) return appendValue(text, date);
   double day = std::trunc(date);
   const double time = std::abs(date - day);
   if (day == 0) date = time;  // -0.25 and 0.25 are the same time
@@ -121,6 +121,7 @@ void appendBytes(std::string& text, const SAFEARRAY* bytes) {
 }
 
 HRESULT readBytes(std::string_view text, SAFEARRAY*& bytes) noexcept {
+  if (text.size() > UINT32_MAX) return DISP_E_OVERFLOW;
   text = trimmed(text);
   for (int i = 0; i < 2 && text.ends_with('='); ++i) text.remove_suffix(1);
   size_t digits = 0;

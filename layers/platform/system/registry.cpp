@@ -102,7 +102,8 @@ const Registry::Value* Registry::find(std::u16string_view key, std::u16string_vi
 std::vector<std::u16string> Registry::subkeys(std::u16string_view key) const {
   const auto [first, end] = namesBelow(key);
   std::vector<std::u16string> names;
-  for (auto each = keys_.lower_bound(first); each != keys_.lower_bound(end); ++each)
+  const auto last = keys_.lower_bound(end);
+  for (auto each = keys_.lower_bound(first); each != last; ++each)
     if (each->first.find(u'\\', first.size()) == each->first.npos) names.push_back(each->first.substr(first.size()));
   return names;
 }
@@ -184,7 +185,7 @@ class WriteLock {
       : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
     if (folder_ < 0) throw Failure(E_ACCESSDENIED);
     while (flock(folder_, LOCK_EX) != 0)
-      if (errno != EINTR) break;
+      if (errno != EINTR) break;  // some network file systems have no locks; the change is made without one
   }
   ~WriteLock() { close(folder_); }
   WriteLock(const WriteLock&) = delete;

@@ -90,6 +90,7 @@ inline Variant variantOfId(int64_t id) noexcept {
 // Returns a new array of zeros, null strings or empty values. Throws if allocation fails.
 inline Variant makeArray(VARTYPE type, size_t count) {
   Variant result;
+  if (!std::in_range<uint32_t>(count)) throw std::bad_alloc();
   result.parray = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(count));
   if (!result.parray) throw std::bad_alloc();
   result.vt = VT_ARRAY | type;
