@@ -6,7 +6,7 @@
 //
 // The workspace updates its items with every change of its schema, in the same transaction. It never reads them: a
 // host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
-// change replaces the definition.
+// change replaces the definition. It also restores deleted items of datasets and domains, but not their metadata.
 //
 // Writing rows does not update the items, except that the end of load mode updates the extents (ITableLoadMode). So the
 // extent in a definition may be outdated: a search by location finds a dataset where it was at its last update, or

@@ -9,6 +9,7 @@
 
 #include "catalog_files/files.h"
 #include "core/tables/row_pump.h"
+#include "platform/values/guid_text.h"
 #include "replica_records/replicas.h"
 #include "spatial/classes.h"
 #include "support/other_process.h"
@@ -177,6 +178,35 @@ TEST_F(PublicationTest, FollowsRenamesAndDeletions) {
   EXPECT_THAT(catalog(), Not(Contains(HasSubstr("Streets"))));
 }
 
+TEST_F(PublicationTest, RestoresTheItemsThatAHostHasDeleted) {
+  const Roads roads(workspace_);
+  const auto height = newField(u"Height", vornFieldTypeInteger);
+  check(height->putref_Domain(newRange(u"Heights", 1, 9).get()));
+  const auto streets = query<ITable>(roads.streets);
+  check(streets->AddField(height.get()));
+  const auto before = catalog();
+  const auto edit = query<ICatalogEdit>(catalogOf(workspace_));
+  int fields = 0;
+  for (const std::string& row : rowsIn(folder_.file(), "SELECT UUID, Path, Name FROM GDB_Items")) {
+    SCOPED_TRACE(row);
+    if (row.ends_with("|Workspace")) continue;  // it is not a dataset's
+    Guid uuid;
+    check(VORN_CLSIDFromString(toUtf16(row.substr(0, row.find('|'))), uuid));
+    check(edit->DeleteItem(uuid));
+    EXPECT_NE(catalog(), before);
+    const std::u16string name = u"Field" + toUtf16(std::to_string(++fields));
+    EXPECT_EQ(streets->AddField(newField(name.c_str(), vornFieldTypeInteger).get()), S_OK) << lastError();
+    EXPECT_EQ(catalog(), before);
+  }
+
+  // An item in the place of a deleted one blocks no change of other datasets.
+  const auto item = itemNamed(workspace_, kFeatureClassItemType, u"Junctions");
+  const auto container = itemNamed(workspace_, kFeatureDatasetItemType, u"Roads");
+  check(edit->DeleteItem(ask(*item, &ICatalogItem::get_UUID)));
+  check(edit->AddItem(item.get(), ask(*container, &ICatalogItem::get_UUID), Ref<ICatalogItem>().out()));
+  EXPECT_TRUE(table(u"Trees"));
+}
+
 TEST_F(PublicationTest, IsPartOfTheTransactionOrEditOperation) {
   const auto transactions = query<ITransactions>(workspace_);
   check(transactions->StartTransaction());
@@ -203,7 +233,12 @@ TEST_F(PublicationTest, IsPartOfTheTransactionOrEditOperation) {
 
 TEST_F(PublicationTest, AFailureUndoesTheSchemaChange) {
   const auto trees = table(u"Trees");
-  ASSERT_EQ(runSql(workspace_, u"DELETE FROM GDB_Items WHERE Path = '\\'"), S_OK) << lastError();
+  // The root folder becomes an item that cannot contain others.
+  ASSERT_EQ(runSql(workspace_,
+                   u"UPDATE GDB_Items SET Type = (SELECT Type FROM GDB_Items WHERE Name = 'Workspace') "
+                   u"WHERE Path = '\\'"),
+            S_OK)
+      << lastError();
   const auto before = rowsIn(folder_.file(), "SELECT name FROM sqlite_schema");
   Ref<ITable> created;
   const auto fields = newFields({newField(u"ID", vornFieldTypeOID)});

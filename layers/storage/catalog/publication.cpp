@@ -24,11 +24,12 @@ namespace vorn::storage {
 namespace {
 
 // In the order in which items are added: containers and domains come before what refers to them. The dependents are the
-// datasets whose paths or definitions contain the name of this one.
+// datasets whose paths, definitions or relationships depend on this one.
 struct PublishedKind {
   vornDatasetType type;  // of the ItemOwner
   const char* table;
   const char* dependents = nullptr;  // selects ItemOwners; ?1 is the dataset's id
+  const char* nameColumn = "Name";
 };
 constexpr PublishedKind kPublishedKinds[] = {
     {vornDTFeatureDataset, "vorn_FeatureDatasets",
@@ -36,7 +37,12 @@ constexpr PublishedKind kPublishedKinds[] = {
      "SELECT 11, ID FROM vorn_RelationshipClasses WHERE DatasetID = ?1 UNION ALL "
      "SELECT 8, ID FROM vorn_Topologies WHERE DatasetID = ?1 UNION ALL "
      "SELECT 7, ID FROM vorn_GeomNetworks WHERE DatasetID = ?1"},
-    {vornDTAny, "vorn_Domains"},
+    {vornDTAny, "vorn_Domains",
+     "SELECT 10, ClassID FROM vorn_FieldInfo WHERE DefaultDomainName COLLATE ICUFOLDCASE = "
+     "(SELECT DomainName FROM vorn_Domains WHERE ID = ?1) UNION ALL "
+     "SELECT 10, ClassID FROM vorn_ValidationRules AS rule JOIN vorn_AttributeRules ON RuleID = rule.ID "
+     "WHERE DomainName COLLATE ICUFOLDCASE = (SELECT DomainName FROM vorn_Domains WHERE ID = ?1)",
+     "DomainName"},
     {vornDTTable, "vorn_ObjectClasses",
      "SELECT 11, ID FROM vorn_RelationshipClasses WHERE ?1 IN (OriginClassID, DestClassID) UNION ALL "
      "SELECT 8, TopologyID FROM vorn_TopoClasses WHERE ClassID = ?1 UNION ALL "
@@ -114,6 +120,7 @@ Publication::Publication(Workspace& workspace)
 
 void Publication::run() {
   purgeDroppedTables(connection_);
+  restoreItems();
   addDependents();
   std::vector<Subject> subjects;
   for (const ItemOwner& owner : takeUnpublished()) {
@@ -142,7 +149,24 @@ void Publication::run() {
   for (const Subject& subject : subjects) relate(subject);
 }
 
-// The table of a relationship class is part of that class. Other dependents are concerned only by a new name.
+// A host may have deleted the root folder or items, which other items need as containers or are related to. An item
+// that the host has put in the place of a deleted one stays.
+void Publication::restoreItems() {
+  const HRESULT result = search_->GetRootFolder(Ref<ICatalogItem>().out());
+  if (result == error::ItemNotFound) check(SetErrorInfo(0, nullptr));
+  check(result == error::ItemNotFound ? catalog_->CreateRootFolder(0) : result);
+  for (const PublishedKind& kind : kPublishedKinds)
+    connection_.run(
+        fmt::format(
+            "INSERT OR IGNORE INTO {} SELECT DatasetType, DatasetID FROM vorn_DatasetItems AS owner "
+            "WHERE DatasetType = ? AND NOT EXISTS (SELECT 1 FROM GDB_Items WHERE UUID = owner.UUID) "
+            "AND NOT EXISTS (SELECT 1 FROM GDB_Items AS item JOIN {} AS dataset ON dataset.ID = owner.DatasetID "
+            "WHERE item.Name COLLATE ICUFOLDCASE = dataset.{})",
+            kUnpublishedTable, kind.table, kind.nameColumn),
+        int32_t{kind.type});
+}
+
+// The table of a relationship class is part of that class. Other dependents are concerned only by a new name or item.
 void Publication::addDependents() {
   connection_.run(
       fmt::format("INSERT OR IGNORE INTO {0} SELECT 11, link.ID FROM {0} AS changed "
@@ -150,11 +174,12 @@ void Publication::addDependents() {
                   "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
                   kUnpublishedTable));
   for (const ItemOwner& owner : ownersIn(connection_.prepare(fmt::format("SELECT * FROM {}", kUnpublishedTable)))) {
-    const auto& [type, table, dependents] = publishedKind(owner);
+    const auto& [type, table, dependents, nameColumn] = publishedKind(owner);
     const Guid uuid = dependents ? itemOf(connection_, owner) : Guid{};
     if (uuid == Guid{}) continue;
     Statement unchanged = connection_.prepare(
-        fmt::format("SELECT 1 FROM GDB_Items WHERE UUID = ? AND Name = (SELECT Name FROM {} WHERE ID = ?)", table),
+        fmt::format("SELECT 1 FROM GDB_Items WHERE UUID = ? AND Name = (SELECT {} FROM {} WHERE ID = ?)", nameColumn,
+                    table),
         FormatGuidString(uuid), owner.id);
     if (!unchanged.number())
       connection_.run(fmt::format("INSERT OR IGNORE INTO {} {}", kUnpublishedTable, dependents), owner.id);

@@ -34,6 +34,7 @@ class Publication {
     Ref<IUnknown> definition{};
   };
 
+  void restoreItems();
   void addDependents();
   std::vector<ItemOwner> takeUnpublished();
   Ref<ICatalogItem> findItem(const Guid& uuid);
