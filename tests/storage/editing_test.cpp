@@ -4,6 +4,7 @@
 #include "platform/component.h"
 #include "storage/file_kinds.h"
 #include "storage/rows.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 namespace {
@@ -89,6 +90,26 @@ TEST_P(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
   EXPECT_EQ(transactions->CommitTransaction(), S_OK);
   EXPECT_EQ(listener->received, "start () () undone (aborted) saved start () undone () given up ");
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+TEST_P(EditingTest, RunningOutOfMemoryNeverLeavesHalfAChange) {
+  const Folder folder;
+  {
+    const auto notes = newTable(newWorkspace(folder.file()), u"Notes",
+                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
+    for (int i = 0; i < 20; ++i) insert(notes, {{}, u"kept"});
+  }
+  HRESULT result = E_FAIL;
+  for (int32_t allowed = 0; result != S_OK; ++allowed) {
+    const auto workspace = openWorkspace(folder.file());  // a new connection, which has no statements prepared
+    const auto notes = openTable(workspace, u"Notes");
+    const auto edit = query<IWorkspaceEdit>(workspace);
+    ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
+    ASSERT_EQ(edit->StartEditOperation(), S_OK) << lastError();
+    result = (FailingDatabaseMemory(allowed), notes->DeleteSearchedRows(nullptr));
+    ASSERT_EQ(count(notes), result == S_OK ? 0 : 20) << allowed;
+    ASSERT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+  }
 }
 
 TEST_P(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {

@@ -1,5 +1,7 @@
 #include "support/failing_memory.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <new>
@@ -20,6 +22,24 @@ void* allocate(size_t size) noexcept {
   if (left > 0) --left;
   return std::malloc(size ? size : 1);
 }
+
+thread_local int32_t leftForSqlite = kUnlimited;
+bool refusesSqlite() noexcept {
+  if (leftForSqlite > 0) --leftForSqlite;
+  return leftForSqlite == 0;
+}
+
+// SQLite takes its allocator only before its first use.
+sqlite3_mem_methods sqliteMemory;
+[[maybe_unused]] const int isSqliteHooked = [] {
+  sqlite3_config(SQLITE_CONFIG_GETMALLOC, &sqliteMemory);
+  sqlite3_mem_methods failing = sqliteMemory;
+  failing.xMalloc = [](int size) { return refusesSqlite() ? nullptr : sqliteMemory.xMalloc(size); };
+  failing.xRealloc = [](void* memory, int size) {
+    return refusesSqlite() ? nullptr : sqliteMemory.xRealloc(memory, size);
+  };
+  return sqlite3_config(SQLITE_CONFIG_MALLOC, &failing);
+}();
 
 }  // namespace
 
@@ -43,5 +63,8 @@ FailingMemory::FailingMemory(int32_t allowed) noexcept {
 FailingMemory::~FailingMemory() { left = kUnlimited; }
 bool FailingMemory::refused() const noexcept { return refusedOne; }
 size_t FailingMemory::largest() const noexcept { return largestSize; }
+
+FailingDatabaseMemory::FailingDatabaseMemory(int32_t allowed) noexcept { leftForSqlite = allowed + 1; }
+FailingDatabaseMemory::~FailingDatabaseMemory() { leftForSqlite = kUnlimited; }
 
 }  // namespace vorn

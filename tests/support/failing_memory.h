@@ -17,6 +17,13 @@ class FailingMemory {
   size_t largest() const noexcept;  // the largest request, in bytes
 };
 
+// The same for SQLite's allocations, which FailingMemory leaves alone.
+class FailingDatabaseMemory {
+ public:
+  explicit FailingDatabaseMemory(int32_t allowed) noexcept;
+  ~FailingDatabaseMemory();
+};
+
 // Runs the action with 0, 1, 2, ... allocations allowed, and returns the result of the first run in which none
 // fails. If an earlier run does not return E_OUTOFMEMORY, returns its error, or E_UNEXPECTED if it succeeded.
 template <class Action>

@@ -94,7 +94,7 @@ class Systems {
   std::unordered_map<std::string, System> systems_;
 };
 Systems& systems() {
-  static Systems systems;
+  static Systems& systems = *new Systems;
   return systems;
 }
 
@@ -182,7 +182,7 @@ System fromWkt(const std::string& text) {
 }  // namespace
 
 const System& undefinedSystem() {
-  static const System system = std::make_shared<CoordinateSystem>();
+  static const System& system = *new System(std::make_shared<CoordinateSystem>());
   return system;
 }
 

@@ -197,13 +197,17 @@ class WriteLock {
 
 // Returns the cached registry, reloading it if the file has changed.
 std::shared_ptr<const Registry> currentRegistry() {
-  static std::mutex lock;
-  static std::filesystem::path readFrom;
-  static struct stat readState;
-  // Keeping the file open prevents reuse of its inode number. Timestamps alone are too coarse to detect a
-  // change.
-  static std::unique_ptr<FILE, int (*)(FILE*)> held(nullptr, std::fclose);
-  static std::shared_ptr<const Registry> read;
+  struct Cache {
+    std::mutex lock;
+    std::filesystem::path readFrom;
+    struct stat readState {};
+    // Keeping the file open prevents reuse of its inode number. Timestamps alone are too coarse to detect a
+    // change.
+    std::unique_ptr<FILE, int (*)(FILE*)> held{nullptr, std::fclose};
+    std::shared_ptr<const Registry> read;
+  };
+  static Cache& cache = *new Cache;
+  auto& [lock, readFrom, readState, held, read] = cache;
 
   const auto path = registryPath();
   struct stat state {};

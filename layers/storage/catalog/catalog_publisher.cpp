@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "core/errors.h"
 #include "storage/catalog/publication.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
@@ -34,8 +33,6 @@ void CatalogPublisher::publish() {
 }
 
 // The open tables may have loaded the schema that was rolled back.
-void CatalogPublisher::afterRollback() noexcept {
-  static_cast<void>(keepingErrorInfo([&] { return guard([&] { workspace_.updateTables(); }); }));
-}
+void CatalogPublisher::afterRollback() noexcept { workspace_.updateTables(); }
 
 }  // namespace vorn::storage

@@ -195,6 +195,9 @@ Connection::Connection(const std::string& path) : path_(path), stampAtOpen_(read
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
   isImmutable_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
+  rollBackAll_ = prepare("ROLLBACK");
+  rollBackChange_ = prepare("ROLLBACK TO change");
+  releaseChange_ = prepare("RELEASE change");
 }
 
 Connection::FileStamp Connection::readStamp() const noexcept {
@@ -204,7 +207,7 @@ Connection::FileStamp Connection::readStamp() const noexcept {
 }
 
 Connection::~Connection() {
-  schemaVersionQuery_ = {};
+  for (Statement* kept : {&schemaVersionQuery_, &rollBackAll_, &rollBackChange_, &releaseChange_}) *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
   sqlite3_close_v2(database_);
@@ -355,14 +358,23 @@ void Connection::detectRollback() noexcept {
   ++rollbacks_;
 }
 
-// Rolls back, and records the rowid sequences so that restoreSequences can write them back.
-void Connection::rollBack(const char* sql) noexcept {
+// Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
+// cannot be rolled back by itself, the whole transaction is.
+void Connection::rollBack(Extent extent) noexcept {
   ++rollbacks_;
   if (sqlite3_get_autocommit(database_)) return;
   parkReaders();
   Sequences sequences;
   ignoreFailure([&] { sequences = readSequences(); });
-  sqlite3_exec(database_, sql, nullptr, nullptr, nullptr);
+  const auto succeeds = [](Statement& statement) {
+    const int result = sqlite3_step(statement.get());
+    statement.reset();
+    return result == SQLITE_DONE;
+  };
+  if (extent == Extent::Transaction || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
+    static_cast<void>(succeeds(rollBackAll_));
+    if (extent == Extent::Change && state_ == State::User) state_ = State::RolledBack;
+  }
   ignoreFailure([&] {
     if (sequences != readSequences())
       sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
@@ -422,6 +434,8 @@ void Connection::requireWritable() {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
+  // Without enough memory, a rollback can fail. The transaction is then still open.
+  if (state_ == State::Idle && !openChanges_ && !sqlite3_get_autocommit(database_)) execute("ROLLBACK");
   if (!sequencesToRestore_.empty()) restoreSequences();
 }
 
@@ -453,8 +467,10 @@ void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
   tryToRestoreSequences();
   if (state_ == State::User) publishSchema([&] { abortTransaction(); });
-  if (std::exchange(state_, State::Idle) == State::RolledBack)
+  if (std::exchange(state_, State::Idle) == State::RolledBack) {
+    rollBack();
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure.");
+  }
   commit();
 }
 
@@ -545,16 +561,14 @@ void Connection::Change::rollBack() noexcept {
   if (!nested_)
     connection_.rollBack();
   else if (!sqlite3_get_autocommit(connection_.database_))
-    connection_.rollBack("ROLLBACK TO change; RELEASE change");
+    connection_.rollBack(Connection::Extent::Change);
 }
 
 void Connection::Change::commit() {
   if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
+  if (nested_) connection_.run("RELEASE change");  // after a failure, the destructor rolls back
   close();
-  if (nested_)
-    connection_.run("RELEASE change");
-  else
-    connection_.commit();
+  if (!nested_) connection_.commit();
 }
 
 }  // namespace vorn::storage

@@ -277,7 +277,8 @@ class Connection {
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
   void commit();
-  void rollBack(const char* sql = "ROLLBACK") noexcept;
+  enum class Extent : uint8_t { Transaction, Change };
+  void rollBack(Extent extent = Extent::Transaction) noexcept;
   void detectRollback() noexcept;
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
@@ -304,8 +305,10 @@ class Connection {
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
-  int openChanges_ = 0;                            // the number of open Change objects
-  int openOperations_ = 0;                         // those of them that are edit operations
+  // Prepared in advance, so that a rollback also works when memory has run out.
+  Statement rollBackAll_, rollBackChange_, releaseChange_;
+  int openChanges_ = 0;     // the number of open Change objects
+  int openOperations_ = 0;  // those of them that are edit operations
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows

@@ -200,7 +200,7 @@ std::string buildEmptyFile(FileKind kind) {
 
 // Copying the bytes is much faster than creating the system tables each time.
 const std::string& emptyOlderFile() {
-  static const std::string content = buildEmptyFile(FileKind::Older);
+  static const std::string& content = *new std::string(buildEmptyFile(FileKind::Older));
   return content;
 }
 

@@ -21,7 +21,7 @@ struct OpenWorkspaces {
   std::map<Key, Workspace*> byKey;
 };
 OpenWorkspaces& openWorkspaces() {
-  static OpenWorkspaces workspaces;
+  static OpenWorkspaces& workspaces = *new OpenWorkspaces;
   return workspaces;
 }
 

@@ -1,6 +1,5 @@
 #include "storage/workspace/workspace_atomic_changes.h"
 
-#include "core/errors.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -32,11 +31,11 @@ HRESULT WorkspaceAtomicChanges::CommitChange() noexcept {
   });
 }
 
-// Keeps the error information, which describes the failure that caused the rollback.
 HRESULT WorkspaceAtomicChanges::RollBackChange() noexcept {
   if (changes_.empty()) return E_UNEXPECTED;
   changes_.pop_back();
-  return keepingErrorInfo([&] { return guard([&] { workspace().updateTables(); }); });
+  workspace().updateTables();
+  return S_OK;
 }
 
 HRESULT WorkspaceAtomicChanges::get_Rollbacks(uint64_t* count) noexcept {

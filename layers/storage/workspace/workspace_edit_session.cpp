@@ -60,11 +60,16 @@ HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
     require(State::InOperation);
     if (connection().wasRolledBack()) {
       check(AbortEditOperation());
-      throw Failure(error::DatabaseError, u"The edit session was rolled back after an earlier failure.");
+      requireNotRolledBack();
     }
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
   });
+}
+
+void WorkspaceEditSession::requireNotRolledBack() {
+  if (connection().wasRolledBack())
+    throw Failure(error::DatabaseError, u"The edit session was rolled back after an earlier failure.");
 }
 
 void WorkspaceEditSession::recordForLastOperation() noexcept {
@@ -93,6 +98,7 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
     undoneRows_ = operations_.back()->writtenRows;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
+    requireNotRolledBack();
     return S_OK;
   });
 }

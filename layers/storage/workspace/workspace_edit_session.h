@@ -32,6 +32,7 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   // Throws E_UNEXPECTED unless the state is `expected` and no atomic change is open.
   void require(State expected);
   void rollBackLastOperation();
+  void requireNotRolledBack();
   void recordForLastOperation() noexcept;
 
   struct Operation {

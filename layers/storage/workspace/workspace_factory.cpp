@@ -14,6 +14,7 @@
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/system/this_thread.h"
 #include "storage/catalog/new_file.h"
 #include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"
@@ -203,6 +204,11 @@ class SqlWorkspaceFactory final : public Factory<SqlWorkspaceFactory> {
   static constexpr WorkspaceKind kind{about.clsid, vornRemoteDatabaseWorkspace, u"SQL Database"};
 };
 
+struct ScratchFile {
+  std::string path;
+  pid_t process = 0;
+};
+
 class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, IScratchWorkspaceSource> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_ScratchWorkspaceSource, .name = u"ScratchWorkspaceSource"};
@@ -210,8 +216,7 @@ class ScratchWorkspaceSource final : public Implements<ScratchWorkspaceSource, I
   HRESULT get_DefaultScratchWorkspace(IWorkspace** workspace) noexcept override {
     return produce<IScratchWorkspaceSource>(workspace, [] {
       // The file exists for as long as its workspace does. A forked process must not share its parent's.
-      static thread_local std::string path;
-      static thread_local pid_t process = 0;
+      auto& [path, process] = ofThisThread<ScratchFile>();
       if (process == getpid() && !access(path.c_str(), F_OK)) {
         // A file that could not be deleted belongs to no open workspace. Its tables must not come back.
         if (auto open = Workspace::open(ScratchWorkspaceFactory::kind, path); open->isTemporary()) return open;

@@ -4,6 +4,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/errors.h"
 #include "framework/text/text.h"
 #include "storage/datasets/feature_dataset.h"
 #include "storage/queries/query_definition.h"
@@ -131,8 +132,12 @@ void WorkspaceTables::forget(Table& table) noexcept {
   static_cast<void>(guard([&] { closed_.push_back({schema, connection().clientWrites()}); }));
 }
 
-void WorkspaceTables::updateTables() {
-  for (const auto& table : heldTables()) table->update();
+void WorkspaceTables::updateTables() noexcept {
+  static_cast<void>(keepingErrorInfo([&] {
+    return guard([&] {
+      for (const auto& table : heldTables()) table->update();
+    });
+  }));
 }
 
 HRESULT WorkspaceTables::OpenTable(BSTR name, ITable** table) noexcept {

@@ -10,10 +10,16 @@
 #include "catalog/values/optional_object.h"
 #include "core/schema/field_types.h"
 #include "platform/members.h"
+#include "platform/system/this_thread.h"
 
 namespace vorn {
 
 using catalog::optionalObject;
+
+struct ReleasedNodes {
+  std::vector<Ref<INodes>> children;
+  bool isReleasing = false;
+};
 
 class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
  public:
@@ -23,8 +29,7 @@ class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
   // The first node to be destroyed releases those below it in a loop, because recursion through a deep tree would
   // exhaust the stack.
   ~GdbNode() {
-    static thread_local std::vector<Ref<INodes>> released;
-    static thread_local bool isReleasing = false;
+    auto& [released, isReleasing] = ofThisThread<ReleasedNodes>();
     released.push_back(std::move(children_));
     if (isReleasing) return;
     isReleasing = true;
