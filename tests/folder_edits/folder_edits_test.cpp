@@ -76,6 +76,15 @@ TEST_F(FolderEditTest, ClosingTheWorkspaceDiscardsTheEdits) {
   EXPECT_EQ(count(openTable(openWorkspace(path), u"Shrubs")), 0);
 }
 
+TEST_F(FolderEditTest, ASessionCanStopAfterFailedEditsOfSeveralTables) {
+  const Ref<IFields> fields = newFields({newField(u"ID", vornFieldTypeOID), newField(u"Photo", vornFieldTypeBlob)});
+  const auto leaves = newTable(workspace, u"Leaves", fields), roots = newTable(workspace, u"Roots", fields);
+  check(edit->StartEditing());
+  for (const auto& table : {leaves, roots})
+    EXPECT_EQ(createRow(table, {{}, create<IGeometry>(CLSID_Point)})->Store(), error::ValueTypeMismatch);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+}
+
 TEST_F(FolderEditTest, AFailedSaveKeepsEveryEditAndTheOperations) {
   const auto shrubs = newTrees(workspace, u"Shrubs");
   addTree(shrubs, 1);
