@@ -33,6 +33,8 @@ struct IQueryFilter : IUnknown {
   // matches every row. Comments and semicolons are rejected.
   // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
+  // - Timestamps with a UTC offset are compared as text. For the order in time, convert them to UTC:
+  //   datetime(Taken) > '2024-05-06 10:30:00'.
   // - There are no parameters. Double every single quote in a string that you put into a clause.
   virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
   virtual HRESULT get_OutputSpatialReference(BSTR fieldName, ISpatialReference** reference) noexcept = 0;

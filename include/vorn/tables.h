@@ -42,6 +42,7 @@ struct ICursor : IUnknown {
   virtual HRESULT DeleteRow() noexcept = 0;
   // Inserts the buffer's values as a new row with a new ObjectID and GlobalID. `oid` receives the ObjectID, as
   // VT_I4 or, if it is too large, VT_I8. The buffer keeps its values and can be reused.
+  // A row of another table can be inserted too: its fields are matched by name, and its values are converted.
   virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   // Commits the pending rows of a buffered insert cursor; S_FALSE if there are none. Releasing the cursor flushes
   // too, but cannot report a failure, so always call Flush and check its result.

@@ -76,6 +76,32 @@ TEST_F(FolderEditTest, ClosingTheWorkspaceDiscardsTheEdits) {
   EXPECT_EQ(count(openTable(openWorkspace(path), u"Shrubs")), 0);
 }
 
+TEST_F(FolderEditTest, ARowOfAnotherTableIsInsertedByFieldNames) {
+  const auto newPlaces = [&](const char16_t* name, const char16_t* first, const char16_t* second) {
+    return newTable(workspace, name,
+                    newFields({newField(u"ID", vornFieldTypeOID), newField(first, vornFieldTypeString),
+                               newField(second, vornFieldTypeString)}));
+  };
+  const auto from = newPlaces(u"Sources", u"Street", u"City"), to = newPlaces(u"Targets", u"City", u"Street");
+  insert(from, {{}, u"Long Lane", u"Oldtown"});
+  check(edit->StartEditing());
+  for (const char16_t* fetched : {u"*", u"City"}) {
+    Variant oid;
+    ASSERT_EQ(openInsert(to)->InsertRow(next(search(from, where(u"", fetched), false)).get(), oid.out()), S_OK)
+        << lastError();
+    EXPECT_EQ(view(valueOf(getRow(to, oid.lVal), 1).bstrVal), u"Oldtown");
+  }
+}
+
+TEST_F(FolderEditTest, ASessionCanStopAfterFailedEditsOfSeveralTables) {
+  const Ref<IFields> fields = newFields({newField(u"ID", vornFieldTypeOID), newField(u"Photo", vornFieldTypeBlob)});
+  const auto leaves = newTable(workspace, u"Leaves", fields), roots = newTable(workspace, u"Roots", fields);
+  check(edit->StartEditing());
+  for (const auto& table : {leaves, roots})
+    EXPECT_EQ(createRow(table, {{}, create<IGeometry>(CLSID_Point)})->Store(), error::ValueTypeMismatch);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+}
+
 TEST_F(FolderEditTest, AFailedSaveKeepsEveryEditAndTheOperations) {
   const auto shrubs = newTrees(workspace, u"Shrubs");
   addTree(shrubs, 1);

@@ -133,6 +133,32 @@ TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotTruncated) {
   EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{3});
 }
 
+// Stored as it is, such a value would make the row unreadable, or put a polygon among points.
+TEST(StoredRowsTest, ARowOfAnotherTableIsConvertedOrRefused) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto newThings = [&](const char16_t* name, const Ref<IFieldEdit>& field) {
+    return newTable(workspace, name, newFields({newField(u"ID", vornFieldTypeOID), field}));
+  };
+  const auto copy = [](const Ref<ITable>& from, const Variant& value, const Ref<ITable>& to) {
+    Variant oid;
+    return openInsert(to, false)->InsertRow(getRow(from, insert(from, {{}, value})).get(), oid.out());
+  };
+  const auto texts = newThings(u"Texts", newField(u"V", vornFieldTypeString));
+  const auto numbers = newThings(u"Numbers", newField(u"V", vornFieldTypeSmallInteger));
+  EXPECT_EQ(copy(texts, u"tall", numbers), error::ValueTypeMismatch);
+  EXPECT_EQ(copy(texts, u"70000", numbers), error::ValueTypeMismatch);
+  EXPECT_EQ(copy(texts, u"12", numbers), S_OK) << lastError();
+  const auto rows = search(numbers);
+  EXPECT_EQ(valueOf(next(rows), 1).iVal, 12);
+  EXPECT_FALSE(next(rows));
+
+  const auto areas = newThings(u"Areas", newShapeField(u"Shape", vornGeometryPolygon));
+  const auto places = newThings(u"Places", newShapeField(u"Shape", vornGeometryPoint));
+  EXPECT_EQ(copy(areas, polygon(square(0, 0, 1)), places), error::GeometryTypeUnsupported);
+  EXPECT_EQ(count(places), 0);
+}
+
 TEST(StoredRowsTest, BlobsAreKeptWithTheirRow) {
   const Folder folder;
   const auto things = newTable(newWorkspace(folder.file()), u"Things",

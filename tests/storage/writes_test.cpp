@@ -144,6 +144,19 @@ TEST_P(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   EXPECT_EQ(createRow(things)->Store(), S_OK) << lastError();
 }
 
+TEST_P(WritesTest, AnInsertThatFailsInsertsNothing) {
+  const auto insertRow = [&](const Ref<IRow>& row) {
+    Variant oid;
+    return openInsert(things, false)->InsertRow(row.get(), oid.out());
+  };
+  EXPECT_EQ(insertRow(next(search(things, where(u"", u"Name"), false))), S_OK) << "it has no place for the new ids";
+  EXPECT_EQ(count(things), 4);
+  const auto deleted = getRow(things, 1);
+  EXPECT_EQ(deleted->Delete(), S_OK);
+  EXPECT_EQ(insertRow(deleted), error::FeatureDeleted);
+  EXPECT_EQ(count(things), 3);
+}
+
 TEST_P(WritesTest, EveryRowHasAGlobalIdOfItsOwn) {
   const auto expectOwn = [](const Ref<ITable>& table, size_t rows) {
     std::set<std::string> ids;

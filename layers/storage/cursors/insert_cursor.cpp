@@ -43,7 +43,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
     table_->ids().onInserted(id);
     if (keep.id) table_->ids().onStored(id);
-    RETURN_IF_FAILED(returnIds(*buffer, id, globalId, oid));
+    returnIds(*buffer, id, globalId, oid);
     if (!options_.silent) table_->notifyInserted(id);
     return S_OK;
   });
@@ -72,16 +72,17 @@ BString InsertCursor::chooseGlobalId(bool keep) {
   return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
 }
 
-// Writes the new row's ids to the buffer, and its ObjectID to `oid`, which may be null.
-HRESULT InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
+// Writes the new row's ids to the buffer, and its ObjectID to `oid`, which may be null. The row is inserted by now, so
+// it is no failure if the buffer has no place for them, like a row that was fetched without its ObjectID.
+void InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
   if (oid) VariantInit(oid);
-  if (schema_->key < 0) return S_OK;
+  if (schema_->key < 0) return;
   const bool isShort = id == static_cast<int32_t>(id);
   if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
   const auto row = query<IRowBufferImpl>(&buffer);
-  if (!row) return S_OK;
-  RETURN_IF_FAILED(row->PutOID64(id));
-  return globalId.empty() ? S_OK : row->PutDesignatedGuid(globalId);
+  if (!row) return;
+  static_cast<void>(row->PutOID64(id));
+  if (!globalId.empty()) static_cast<void>(row->PutDesignatedGuid(globalId));
 }
 
 HRESULT InsertCursor::Flush() noexcept {

@@ -50,7 +50,7 @@ class InsertCursor final
   void requireNothingLost();
   int64_t chooseId(bool keep);
   BString chooseGlobalId(bool keep);
-  HRESULT returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
+  void returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 
   const Ref<Table> table_;
   const Table::Schema schema_;

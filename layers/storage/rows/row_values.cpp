@@ -1,5 +1,7 @@
 #include "storage/rows/row_values.h"
 
+#include <vorn/errors.h>
+
 #include "platform/failure.h"
 
 namespace vorn::storage {
@@ -13,6 +15,7 @@ const VARIANT& RowValues::value(int field) const noexcept {
 void RowValues::read(IRowBuffer& buffer) {
   const auto row = query<IRowSetup>(&buffer);
   if (!row) return copy(buffer);
+  if (ask(*row, &IRowSetup::get_IsDeleted)) throw Failure(error::FeatureDeleted);
   Ref<IFields> fields;
   check(row->get_Fields(fields.out()));
   if (fields != fields_) {

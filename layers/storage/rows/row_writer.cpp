@@ -7,22 +7,34 @@
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
 
+#include "core/schema/field_types.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/display_text.h"
+#include "platform/values/variant.h"
 #include "storage/sqlite/values.h"
 
 namespace vorn::storage {
 
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value) {
   const vornFieldType type = table_->fields[field].type;
-  if (type == vornFieldTypeGeometry)
-    bindShape(statement, parameter, field, value);
-  else
-    bindValue(statement, parameter, type, value, memory_[field]);
+  if (type == vornFieldTypeGeometry) return bindShape(statement, parameter, field, value);
+  VARTYPE wanted = VT_EMPTY;
+  check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
+  const bool isNull = value.vt == VT_EMPTY || value.vt == VT_NULL;
+  if (value.vt == wanted || isNull || isObjectType(wanted) || wanted & VT_ARRAY)
+    return bindValue(statement, parameter, type, value, memory_[field]);
+  // The buffer predates a schema change or belongs to another table. Convert the value as put_Value does: the database
+  // would store it as it is, and searches could not read the row.
+  Variant converted;
+  if (failed(VariantToDisplayText(&converted, &value, wanted)))
+    throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
+  bindValue(statement, parameter, type, converted, memory_[field]);
 }
 
 void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value) {
   const Ref<ISpatialReference>& wanted = field == table_->shape ? table_->reference : table_->fields[field].reference;
   auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
+  if (shape && field == table_->shape) checkShapeType(*shape);
   Variant projected;
   const VARIANT* stored = &value;
   // A buffer from another table may hold a shape in any spatial reference.
@@ -39,6 +51,15 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
   }
   bindValue(statement, parameter, vornFieldTypeGeometry, *stored, memory_[field]);
   if (field == table_->shape && (table_->length >= 0 || table_->area >= 0)) measures_ = measuresOf(shape.get());
+}
+
+// putref_Shape checks this too, but a buffer of another class passed only the check of that class. The extension of a
+// class may accept points.
+void RowWriter::checkShapeType(IGeometry& shape) const {
+  const vornGeometryType wanted = table_->geometryType, type = ask(shape, &IGeometry::get_GeometryType);
+  if (type == wanted || wanted == vornGeometryNull || wanted == vornGeometryAny) return;
+  if (type == vornGeometryPoint && table_->extension != Guid{}) return;
+  throw Failure(error::GeometryTypeUnsupported, table_->name);
 }
 
 void RowWriter::bindMeasure(Statement& statement, int parameter, int field) {

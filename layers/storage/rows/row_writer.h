@@ -41,6 +41,7 @@ class RowWriter {
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
   void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
+  void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;

@@ -1,5 +1,7 @@
 #include "storage/workspace/workspace_folder_edit.h"
 
+#include <utility>
+
 #include "platform/or_throw.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -170,7 +172,9 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     adoptPendingEdits(tables);
     take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
     state_ = State::Closed;
-    tables_.clear();
+    // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
+    // is destroyed.
+    static_cast<void>(std::exchange(tables_, {}));
     operations_ = done_ = 0;
     lock_.release();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);

@@ -226,20 +226,27 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   return toId(keep.oid ? valueAt(*buffer, oidField_) : oid);
 }
 
-// Copies the buffer's values to the row, and the row's new ids back to the buffer.
+// Copies the buffer's values to the row, and the row's new ids back to the buffer, unless it was fetched without them.
+// Fields are matched by name, because the buffer may predate a schema change or belong to another table.
 void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   const auto source = query<IRowBufferImpl>(from), target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
   const auto feature = query<IFeatureBufferImpl>(to);
   int32_t shapeField = -1;
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
+  const Ref<IFields> given = ask(*from, &IRowBuffer::get_Fields), wanted = ask(*to, &IRowBuffer::get_Fields);
   for (int32_t index = 0; index < fieldCount_; ++index) {
     if (index == oidField_) {
-      if (source) check(source->PutOID64(toId(valueAt(*to, index))));
-    } else if (index == globalIdField_) {
+      if (source) static_cast<void>(source->PutOID64(toId(valueAt(*to, index))));
+      continue;
+    }
+    const int32_t place =
+        given == wanted ? index : fieldIndexOf(*given, ask(*fieldAt(*wanted, index), &IField::get_Name).view());
+    if (place < 0) continue;
+    if (index == globalIdField_) {
       const Variant globalId = valueAt(*to, index);
-      if (source && globalId.vt == VT_BSTR) check(source->PutGuidValue(index, globalId.bstrVal));
-    } else if (const Variant value = valueAt(*from, index); value.vt != VT_EMPTY) {
+      if (source && globalId.vt == VT_BSTR) static_cast<void>(source->PutGuidValue(place, globalId.bstrVal));
+    } else if (const Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }
