@@ -36,7 +36,8 @@ struct IEnumAttachment : IUnknown {
 struct IAttachmentManager : IUnknown {
   static constexpr Guid iid{"52067577-796D-421A-8502-8F10D4EBD1FE"};
   // Content type, name and data are required, and the name must be usable as a file name: E_INVALIDARG otherwise.
-  // `attachment` is not changed. `newID` may be null. An unknown parent gives error::RowNotFound.
+  // `attachment` is not changed. `newID` may be null. An unknown parent gives error::RowNotFound. If attachments refer
+  // to their parents by ObjectID, those above 2^31 give error::ValueTypeMismatch.
   virtual HRESULT AddAttachment(int64_t parentID, IAttachment* attachment, int64_t* newID) noexcept = 0;
   virtual HRESULT GetAttachmentsByParentIDs(ILongLongArray* parentIDs, VARIANT_BOOL infoOnly,
                                             IEnumAttachment** attachments) noexcept = 0;

@@ -41,6 +41,20 @@ TEST_F(NavigationTest, ADestinationThatIsNotStoredYetIsInserted) {
   EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{5});
 }
 
+TEST_F(NavigationTest, AnObjectThatWasDeletedThroughAnotherCannotBeRelated) {
+  const auto north = park(1), oak = tree(3), day = crew(2);
+  ASSERT_EQ(park(1)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(parkTrees_->CreateRelationship(north.get(), oak.get(), nullptr), error::RowNotFound);
+  ASSERT_EQ(oak->Store(), S_OK) << lastError();
+  EXPECT_EQ(relatedIds(parkTrees_, park(2)), Ids{3});
+
+  ASSERT_EQ(crew(2)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(treeCrews_->CreateRelationship(oak.get(), day.get(), nullptr), error::RowNotFound);
+  ASSERT_EQ(tree(3)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(treeCrews_->CreateRelationship(oak.get(), crew(1).get(), nullptr), error::RowNotFound);
+  EXPECT_EQ(count(links_), 0);
+}
+
 TEST_F(NavigationTest, AnAttributedRelationshipIsARowOfTheClass) {
   Ref<IRelationship> made, found;
   ASSERT_EQ(treeCrews_->CreateRelationship(tree(3).get(), crew(1).get(), made.out()), S_OK) << lastError();

@@ -1,6 +1,7 @@
 // Attribute rules by class id: their properties, and how they validate rows.
 #include <gtest/gtest.h>
 
+#include <vorn/selections.h>
 #include <vorn/validation.h>
 
 #include "framework/text/utf8.h"
@@ -128,6 +129,20 @@ TEST_F(RowRulesTest, FollowTheSubtypeOfTheRow) {
             "Field Speed attribute value 50 is not within range of 1 and 10 of range domain Lanes.");
   EXPECT_EQ(validate(u"Kind", 1, 1).first, error::DefaultDomainNotFound) << "the field has no domain";
   EXPECT_EQ(validate(u"Length", 1, 1).first, E_FAIL) << "there is no such field";
+}
+
+TEST_F(RowRulesTest, AFailureNamesTheDomainThatDoesNotSuitItsField) {
+  Ref<IDomain> lanes;
+  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Lanes"), lanes.out()), S_OK);
+  ASSERT_EQ(query<IClassSubtypes>(table)->putref_Domain(0, BString(u"Surface"), lanes.get()), S_OK) << lastError();
+  Ref<IRow> row;
+  ASSERT_EQ(table->CreateRow(row.out()), S_OK);
+  const Variant surface(u"asphalt");
+  ASSERT_EQ(row->put_Value(indexOf(table, u"Surface"), &surface), S_OK);
+  ASSERT_EQ(row->Store(), S_OK);
+  Ref<ISelectionSet> invalid;
+  EXPECT_EQ(query<IValidation>(table)->Validate(nullptr, nullptr, invalid.out()), E_FAIL);
+  EXPECT_NE(lastError().find("The domain Lanes cannot check the values of the field Surface."), std::string::npos);
 }
 
 }  // namespace

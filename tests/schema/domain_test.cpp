@@ -129,6 +129,7 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
   const auto reals = codes(vornFieldTypeDouble, {{0.1, u"tenth"}, {1e10, u"much"}});
   const auto shorts = codes(vornFieldTypeSmallInteger, {{int16_t{5}, u"five"}});
   const auto singles = codes(vornFieldTypeSingle, {{0.1f, u"tenth"}});
+  const auto roundedByField = codes(vornFieldTypeSingle, {{0.3, u"three tenths"}});
   const auto wide = codes(vornFieldTypeDouble, {{16777217.0, u"not a float"}});
   const auto moments = codes(vornFieldTypeDate, {{Variant::ofDate(45000.503), u"just after noon"}});
   const auto days = codes(vornFieldTypeDateOnly, {{Variant::ofDate(45000), u"a day"}});
@@ -155,6 +156,8 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
       {singles, 0.1f, Member},
       {singles, 0.1, Member},
       {singles, 0.1000001, Member},
+      {roundedByField, 0.3f, Member},
+      {roundedByField, 0.31f, NotMember},
       {wide, 16777216.0f, NotMember},
       {moments, 45000.503, Member},
       {moments, 45000.5f, NotMember},

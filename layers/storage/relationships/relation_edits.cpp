@@ -1,10 +1,13 @@
 #include "storage/relationships/relation_edits.h"
 
+#include <fmt/format.h>
+
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "storage/relationships/edited_rows.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -39,6 +42,19 @@ Ref<IRelationship> directRelationship(Relation& relation, IObject& origin, IObje
   check(create(CLSID_SimpleDirectRelationship, relationship));
   check(relationship->Init(&relation.owner(), &origin, &destination));
   return queryOrThrow<IRelationship>(relationship);
+}
+
+// No deletion would remove the relationship of an object that is gone already. A new object may be stored later.
+void requireExisting(Relation& relation, vornRelRole role, IObject& object) {
+  if (const auto row = query<IRowImpl>(&object); row && ask(*row, &IRowImpl::get_IsNew)) return;
+  const Table& table = relation.end(role);
+  const int64_t id = requireObjectId(object);
+  if (relation.workspace().isEditingTables())
+    return table.requireRow(!EditedRows(relation.workspace()).existing(*table.schema(), {&id, 1}).empty(), id);
+  table.requireRow(relation.connection()
+                       .prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table.schema()->sqlName, kRowId), id)
+                       .step(),
+                   id);
 }
 
 Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& destination) {
@@ -89,7 +105,14 @@ void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows, std::u16str
 }  // namespace
 
 Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObject& destination) {
-  if (relation.table()) return insertLink(relation, origin, destination);
+  Connection::Change change(relation.connection());  // keeps other processes from deleting the objects meanwhile
+  requireExisting(relation, vornRelRoleOrigin, origin);
+  if (relation.table()) {
+    requireExisting(relation, vornRelRoleDestination, destination);
+    Ref<IRelationship> link = insertLink(relation, origin, destination);
+    change.commit();
+    return link;
+  }
 
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
   const int32_t index = foreignKey.indexIn(destination);
@@ -101,6 +124,7 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
   try {
     putForeignKey(destination, foreignKey, relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
     check(destination.Store());
+    change.commit();
   } catch (...) {
     if (const Variant now = foreignKey.valueIn(destination); foreignKey.keyOf(now) != foreignKey.keyOf(before))
       static_cast<void>(destination.put_Value(index, &before));

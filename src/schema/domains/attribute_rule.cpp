@@ -75,10 +75,15 @@ HRESULT AttributeRule::Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) n
     check(domain->get_Type(&type));
     if (type == kAllowsAnyValue) return S_OK;
     if (type != vornDTRange && type != vornDTCodedValue) return E_FAIL;
-    check(domain->MemberOf(&value, valid));
+    BString name;
+    // For example, a range domain can be assigned to a string field.
+    if (const HRESULT result = domain->MemberOf(&value, valid); failed(result)) {
+      check(domain->get_Name(name.out()));
+      throw Failure(result,
+                    u"The domain " + name.str() + u" cannot check the values of the field " + fieldName_ + u".");
+    }
     if (*valid) return S_OK;
     if (message) {
-      BString name;
       check(domain->get_Name(name.out()));
       check(answer(message, type == vornDTRange ? describeRange(value, domain.get(), name.view())
                                                 : describeCode(value, name.view())));

@@ -73,9 +73,10 @@ bool CodedValueDomain::contains(VARIANT code) const noexcept {
   fit(code, fieldType_);
   if (index_.contains(code)) return true;
   if (valueType_ != VT_R4 && valueType_ != VT_R8) return false;
-  // A floating-point value that was stored, parsed or computed may differ from its code in the last bits.
-  const double epsilon =
-      valueType_ == VT_R4 ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
+  // A floating-point value that was stored, parsed or computed may differ from its code in the last bits. A Single
+  // field rounds its values, even if the codes are doubles.
+  const bool isSingle = valueType_ == VT_R4 || fieldType_ == vornFieldTypeSingle;
+  const double epsilon = isSingle ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
   const double value = realNumber(code);
   return std::ranges::any_of(codes_, [&](const CodedValue& each) {
     const double number = realNumber(each.code);
