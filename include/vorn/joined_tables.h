@@ -21,6 +21,9 @@
 //   with error::FieldNotFound.
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
+//
+// In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
+// relationship class is not stored, index its key fields, or each of these searches reads the whole destination.
 #pragma once
 
 #include <vorn/tables.h>

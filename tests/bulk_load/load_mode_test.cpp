@@ -1,6 +1,9 @@
 // Load mode, and suspending the generation of ids.
 #include <sqlite3.h>
 
+#include <fstream>
+#include <random>
+
 #include "bulk_load/loading.h"
 #include "support/full_disk.h"
 
@@ -41,6 +44,30 @@ TEST_F(LoadModeTest, AllKindsOfInsertsAreCommittedTogether) {
   EXPECT_EQ(committedRows(), 4);
   insert(table, {{}, 5});
   EXPECT_EQ(committedRows(), 5);
+}
+
+// SQLite used to move the pages that each insert saves to a temporary file, as soon as one insert had changed many.
+TEST_F(LoadModeTest, ManyShapesNeedFewWrites) {
+  const auto writesSoFar = [] {
+    std::ifstream counters("/proc/self/io");
+    int64_t count = 0;
+    for (std::string name; counters >> name >> count && name != "syscw:";) continue;
+    return count;
+  };
+  const auto places =
+      newTable(workspace, u"Places", newFields({idField(), newShapeField(u"Shape", vornGeometryPoint)}));
+  const auto cursor = openInsert(places);
+  const auto buffer = ask(*places, &ITable::CreateRowBuffer);
+  constexpr int kRows = 20000;
+  std::mt19937 random(1);
+  const int64_t before = writesSoFar();
+  ASSERT_GT(before, 0);
+  for (int i = 0; i < kRows; ++i) {
+    setValue(buffer, 1, point(random() % 100000, random() % 100000));
+    ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+  }
+  ASSERT_EQ(cursor->Flush(), S_OK);
+  EXPECT_LT(writesSoFar() - before, kRows);
 }
 
 TEST_F(LoadModeTest, ReleasingTheTableCommits) {

@@ -417,7 +417,8 @@ TEST_F(TransformedSetTest, ARowThatATransformerRefusesIsNotAdded) {
 TEST_F(RecordSetTest, InitFromFieldsMakesNamesValidAndMapsThemBack) {
   const auto id = newField(u"T.ID", vornFieldTypeOID);
   const auto fields = newFields({id, newField(u"select", vornFieldTypeString), newField(u"2nd", vornFieldTypeDouble),
-                                 newField(u"Fine", vornFieldTypeInteger)});
+                                 newField(u"Fine", vornFieldTypeInteger), newField(u"max(\"N\")", vornFieldTypeDouble),
+                                 newField(u"\"N\"", vornFieldTypeDouble)});
   const Names given = namesOf(fields);
   const auto fine = fieldIn(fields, 3);
   const auto set = emptyRecordSet();

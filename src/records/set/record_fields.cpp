@@ -16,7 +16,8 @@ Ref<IFieldChecker> sqlNameChecker() {
   check(words->ClearAll());
   for (const std::u16string& word : SqlParse::GetKeywords()) check(words->AddKeyword(BString(word)));
   const auto characters = queryOrThrow<ISqlInvalidCharacterDictionary>(words);
-  check(characters->put_InvalidCharacters(BString(SqlParse::GetInvalidCharacters())));
+  // A table of the library accepts no quotes either, such as those in the name of the expression max("Height").
+  check(characters->put_InvalidCharacters(BString(std::u16string(SqlParse::GetInvalidCharacters()) + u'"')));
   check(characters->put_InvalidStartingCharacters(BString(SqlParse::GetInvalidStartingCharacters())));
   Ref<IFieldChecker> checker;
   check(create(CLSID_FieldChecker, checker));
