@@ -276,6 +276,7 @@ class Connection {
   void restoreSequences();
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
+  void beginWaiting();
   void commit();
   void rollBack(const char* sql = "ROLLBACK") noexcept;
   void detectRollback() noexcept;
