@@ -96,6 +96,26 @@ TEST_F(DataElementMakerTest, TheShortFormDescribesTheFieldsAndIsCompletedFromThe
   EXPECT_TRUE(equal(full.get(), element.get()));
 }
 
+// A copy for each field would take too much time and memory if the domain has many codes.
+TEST_F(DataElementMakerTest, FieldsShareTheCopyOfTheirDomain) {
+  Ref<IDomain> widths;
+  check(query<IWorkspaceDomains>(workspace_)->get_DomainByName(BString(u"Widths"), widths.out()));
+  const auto height = newField(u"Height", vornFieldTypeInteger);
+  check(height->putref_Domain(widths.get()));
+  check(streets_->AddField(height.get()));
+
+  const auto fields = ask(*query<IDETable>(describe(streets_)), &IDETable::get_Fields);
+  const auto domainOf = [&](const char16_t* name) {
+    int32_t index = -1;
+    Ref<IField> field;
+    check(fields->FindField(BString(name), &index));
+    check(fields->get_Field(index, field.out()));
+    return ask(*field, &IField::get_Domain);
+  };
+  EXPECT_EQ(domainOf(u"Height"), domainOf(u"Width"));
+  EXPECT_NE(domainOf(u"Height"), widths);
+}
+
 TEST_F(DataElementMakerTest, DescribesARelationshipClassWithItsRulesAndItsTable) {
   const auto relation = newRelation(streets_, query<ITable>(roads_->junctions),
                                     {.name = u"Crossings",

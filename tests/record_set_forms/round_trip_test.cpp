@@ -218,7 +218,7 @@ TEST_F(RecordSetFormsTest, TheElementFormNeedsConstantMemory) {
   constexpr int32_t kRows = 15'000;
 #endif
   // A record takes 170 bytes as XML, and more as objects. SQLite's page cache takes 15, until it is full.
-  constexpr int64_t kMostGrowth = std::min(kRows * 30, 8 << 20);
+  constexpr int64_t kMostGrowth = kRows * 30;
   int64_t calls = 0, settled = 0, growth = 0;
   const auto measure = [&] {
     if (++calls == 3000) settled = heapInUse();

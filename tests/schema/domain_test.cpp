@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <random>
+#include <vector>
 
 #include <vorn/collections.h>
 #include <vorn/errors.h>
@@ -195,6 +197,32 @@ TEST(CodedValueDomainTest, RejectsDuplicateAndMismatchedCodes) {
   EXPECT_EQ(empty->AddCode(&yes, nullptr), error::CodeValueTypeMismatch);
   vornFieldType type{};
   EXPECT_EQ(query<IDomain>(empty)->get_FieldType(&type), E_UNEXPECTED);
+}
+
+TEST(CodedValueDomainTest, CodesAreDeletedInAnyOrder) {
+  std::mt19937 random(5);
+  const auto domain = create<ICodedValueDomain>(CLSID_CodedValueDomain);
+  std::vector<int32_t> expected;
+  for (int32_t next = 0; next < 300 || !expected.empty();) {
+    if (next < 300 && random() % 3) {
+      const Variant code(next);
+      ASSERT_EQ(domain->AddCode(&code, BString(u"")), S_OK);
+      expected.push_back(next++);
+    } else if (!expected.empty()) {
+      const auto deleted = expected.begin() + static_cast<ptrdiff_t>(random() % expected.size());
+      const Variant code(*deleted);
+      ASSERT_EQ(domain->DeleteCode(&code), S_OK);
+      expected.erase(deleted);
+    }
+    int32_t count = 0;
+    ASSERT_EQ(domain->get_CodeCount(&count), S_OK);
+    ASSERT_EQ(count, std::ssize(expected));
+    for (int32_t i = 0; i < count; ++i) {
+      Variant code;
+      ASSERT_EQ(domain->get_Value(i, code.out()), S_OK);
+      ASSERT_EQ(code.lVal, expected[i]);
+    }
+  }
 }
 
 TEST(CodedValueDomainTest, ADateOnlyFieldTypeCutsCodesToDays) {

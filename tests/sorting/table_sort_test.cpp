@@ -282,6 +282,16 @@ TEST_F(TableSortTest, DescriptionsReplaceCodesExactlyAndCannotChangeTheSql) {
   }
 }
 
+// The database would compare every row with every code.
+TEST_F(TableSortTest, ManyDescriptionsAreLookedUpInMemory) {
+  std::vector<std::pair<Variant, std::u16string>> codes;
+  for (int32_t code = 1; code <= 1001; ++code) codes.emplace_back(code, toUtf16(std::to_string(9000 - code)));
+  const auto table = column(newCodedField(workspace, u"Code", vornFieldTypeInteger, codes), {1, 1001, 500});
+  const auto sort = newSort(table, u"Code");
+  ASSERT_EQ(sort->put_SortByDescription(BString(u"Code"), VARIANT_TRUE), S_OK);
+  EXPECT_EQ(run(sort, Memory), (Oids{2, 3, 1}));
+}
+
 TEST_F(TableSortTest, ACursorIsSortedInMemoryWithNaNAfterAllNumbers) {
   const std::vector<Variant> values{NAN * 1.0, 0.0, HUGE_VAL, -NAN * 1.0, -0.0, Variant::null(), -HUGE_VAL};
   const auto table = column(newField(u"Size", vornFieldTypeDouble), values);

@@ -1,5 +1,7 @@
 #include "core/elements/value_object.h"
 
+#include <map>
+
 #include <vorn/collections.h>
 #include <vorn/schema.h>
 
@@ -18,14 +20,19 @@ Ref<IUnknown> copyOfArray(IArray& array) {
   return copy;
 }
 
-// A copied field shares its domain, which refers to its workspace.
+// A copied field shares its domain, which refers to its workspace. Fields that have a domain in common also share its
+// copy: a domain can have many codes.
 void copyDomains(IFields& fields) {
+  std::map<IDomain*, Ref<IDomain>> copies;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
     Ref<IField> field;
     Ref<IDomain> domain;
     check(fields.get_Field(i, field.out()));
     check(field->get_Domain(domain.out()));
-    if (domain) check(queryOrThrow<IFieldEdit>(field)->putref_Domain(cloneOf(domain).get()));
+    if (!domain) continue;
+    Ref<IDomain>& copy = copies[domain.get()];
+    if (!copy) copy = cloneOf(domain);
+    check(queryOrThrow<IFieldEdit>(field)->putref_Domain(copy.get()));
   }
 }
 

@@ -147,20 +147,38 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
   const GeosGeometry edges = own(GEOSUnion_r(geos(), border.get(), cutter.get()));
   const GEOSGeometry* const input[] = {edges.get()};
-  const GeosGeometry faces = own(GEOSPolygonize_r(geos(), input, 1));
-  std::vector<GeosGeometry> pointsInside;  // one for each face
-  for (int i = 0; i < GEOSGetNumGeometries_r(geos(), faces.get()); ++i)
-    pointsInside.push_back(own(GEOSPointOnSurface_r(geos(), GEOSGetGeometryN_r(geos(), faces.get(), i))));
+  const GeosGeometry polygonized = own(GEOSPolygonize_r(geos(), input, 1));
+
+  struct Face {
+    const GEOSGeometry* area;
+    GeosGeometry pointInside;
+  };
+  std::vector<Face> faces(GEOSGetNumGeometries_r(geos(), polygonized.get()));
+  const std::unique_ptr<GEOSSTRtree, void (*)(GEOSSTRtree*)> index(
+      GEOSSTRtree_create_r(geos(), 10), [](GEOSSTRtree* tree) { GEOSSTRtree_destroy_r(geos(), tree); });
+  if (!index) throwGeosFailure();
+  for (int i = 0; i < std::ssize(faces); ++i) {
+    faces[i].area = GEOSGetGeometryN_r(geos(), polygonized.get(), i);
+    faces[i].pointInside = own(GEOSPointOnSurface_r(geos(), faces[i].area));
+    GEOSSTRtree_insert_r(geos(), index.get(), faces[i].pointInside.get(), &faces[i]);
+  }
+  std::vector<const Face*> candidates;
+  candidates.reserve(faces.size());  // the callback must not throw
+  const auto addCandidate = [](void* face, void* list) {
+    static_cast<std::vector<const Face*>*>(list)->push_back(static_cast<const Face*>(face));
+  };
 
   std::vector<Shape> pieces;
   Shape untouched = polygon.emptyLike();
   for (int part = 0; part < GEOSGetNumGeometries_r(geos(), whole.get()); ++part) {
     const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
     const GeosPrepared prepared(GEOSPrepare_r(geos(), area));
+    candidates.clear();
+    GEOSSTRtree_query_r(geos(), index.get(), area, addCandidate, &candidates);
     std::vector<Shape> within;
-    for (size_t i = 0; i < pointsInside.size(); ++i)
-      if (GEOSPreparedContains_r(geos(), prepared.get(), pointsInside[i].get()) == 1)
-        within.push_back(polygonsOf(GEOSGetGeometryN_r(geos(), faces.get(), static_cast<int>(i)), polygon));
+    for (const Face* face : candidates)
+      if (GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get()) == 1)
+        within.push_back(polygonsOf(face->area, polygon));
     if (within.size() < 2)
       untouched.addParts(polygonsOf(area, polygon));
     else

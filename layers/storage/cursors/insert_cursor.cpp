@@ -21,8 +21,8 @@ void InsertCursor::FinalRelease() noexcept {
   if (waiting_ && !table_->isLoading()) static_cast<void>(guard([&] { table_->connection().flush(); }));
 }
 
-void InsertCursor::requireNothingLost() {
-  if (waiting_ && table_->connection().wasLost(std::exchange(waiting_, 0)))
+void InsertCursor::requireKept(uint64_t batch) {
+  if (batch && table_->connection().wasLost(batch))
     throw Failure(error::DatabaseError, u"Rows that this cursor inserted since the last flush could not be written.");
 }
 
@@ -32,7 +32,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   return attempt<ICursor>([&]() -> HRESULT {
     if (!options_.silent && table_->recordsWrites()) return record(*buffer, keep, oid);
     const uint64_t waiting = table_->beforeInsert(options_.buffering);
-    if (waiting != waiting_) requireNothingLost();
+    if (waiting != waiting_) requireKept(std::exchange(waiting_, 0));
     if (!waiting || waiting != waiting_) watch_.require();
     waiting_ = waiting;
 
@@ -87,8 +87,9 @@ void InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& glob
 
 HRESULT InsertCursor::Flush() noexcept {
   return attempt<ICursor>([&] {
+    const uint64_t waiting = std::exchange(waiting_, 0);  // a failure of this flush reports the loss
     const bool flushed = !table_->isLoading() && table_->connection().flush();
-    requireNothingLost();
+    requireKept(waiting);
     return flushed ? S_OK : S_FALSE;
   });
 }

@@ -47,7 +47,7 @@ class InsertCursor final
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   HRESULT record(IRowBuffer& buffer, Keep keep, VARIANT* oid);
-  void requireNothingLost();
+  void requireKept(uint64_t batch);  // throws if this batch was rolled back; 0 stands for none
   int64_t chooseId(bool keep);
   BString chooseGlobalId(bool keep);
   void returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;

@@ -506,10 +506,15 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
 
 std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
-  Statement dropped = connection.prepare(
-      "SELECT ID, Name FROM vorn_ObjectClasses WHERE Name NOT IN (SELECT name FROM sqlite_schema WHERE type = "
-      "'table')");
-  while (dropped.step()) tables.push_back({static_cast<int32_t>(dropped.integer(0)), dropped.text(1)});
+  // Creating a table runs this too. SQLite looks a name up in memory, but would read its schema table from the file.
+  const auto exists = [&](const std::string& name) {
+    return sqlite3_table_column_metadata(connection.get(), "main", name.c_str(), nullptr, nullptr, nullptr, nullptr,
+                                         nullptr, nullptr) == SQLITE_OK;
+  };
+  Statement classes = connection.prepare("SELECT ID, Name FROM vorn_ObjectClasses");
+  while (classes.step())
+    if (!exists(std::string(classes.characters(1))))
+      tables.push_back({static_cast<int32_t>(classes.integer(0)), classes.text(1)});
   return tables;
 }
 

@@ -504,32 +504,28 @@ void Connection::beforeSideWrite() {
   parkReaders();
 }
 
-// Every statement saves the pages that it changes. One statement that changes many pages, as when the spatial index
-// reorganizes itself, would move these copies to a temporary file for the rest of the transaction, which makes the
-// statements after it twice as slow. SQLite decides at the start of a transaction whether they stay in memory. In a
-// batch they need little of it, because each statement writes one row and then drops them.
-void Connection::beginBatch() {
-  struct InMemory {
-    explicit InMemory(Connection& connection) : connection_(connection) {
-      connection_.execute("PRAGMA temp_store = MEMORY");
-    }
-    ~InMemory() { sqlite3_exec(connection_.database_, "PRAGMA temp_store = DEFAULT", nullptr, nullptr, nullptr); }
-    Connection& connection_;
-  };
-  const InMemory copies(*this);
-  execute("BEGIN IMMEDIATE");
-}
-
 uint64_t Connection::beforeWaitingWrite() {
   requireWritable();
   parkReaders();
   if (state_ == State::User || openChanges_) return 0;
   if (state_ == State::Idle) {
-    beginBatch();
+    beginWaiting();
     state_ = State::Waiting;
     ++batch_;
   }
   return batch_;
+}
+
+// Each inserted row has a savepoint. That of a feature can exceed kSavepointMemory (file.cpp), because it includes
+// pages of the spatial index, and SQLite then writes the savepoints of all later rows to a file, which takes longer
+// than the insertions. As this transaction only inserts single rows, its savepoints may stay in memory. SQLite decides
+// that when a transaction begins.
+void Connection::beginWaiting() {
+  const std::unique_ptr<sqlite3, void (*)(sqlite3*)> restore(database_, [](sqlite3* database) {
+    sqlite3_exec(database, "PRAGMA temp_store = DEFAULT", nullptr, nullptr, nullptr);
+  });
+  execute("PRAGMA temp_store = MEMORY");
+  execute("BEGIN IMMEDIATE");
 }
 
 bool Connection::flush() {

@@ -276,7 +276,7 @@ class Connection {
   void restoreSequences();
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
-  void beginBatch();
+  void beginWaiting();
   void commit();
   enum class Extent : uint8_t { Transaction, Change };
   void rollBack(Extent extent = Extent::Transaction) noexcept;

@@ -138,6 +138,9 @@ Database connect(const std::string& path, int flags) {
   check(registerSqlFunctions(opened));
   // Without this, a row that REPLACE deletes would stay in the spatial index.
   require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
+  // Insertions into a large spatial index touch pages all over it. The default of 2 MB would write and read them again
+  // and again. The memory is allocated as it is needed.
+  require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
   registerSpatialFunctions(opened);
   registerMeasureFunctions(opened);
   registerSearchFunctions(opened);

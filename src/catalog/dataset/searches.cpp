@@ -46,15 +46,18 @@ Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid
                              const std::vector<std::u16string>& names, std::u16string_view path) {
   const Ref<IWorkspace> workspace = catalog.workspace();
   std::vector<Guid> containers{root};
+  const auto isContained = [&] {
+    return isDestination(catalog,
+                         isIn(c_fnCatalogRelationshipsOriginID, containers) + u" AND " + isContainment(catalog));
+  };
   for (size_t level = 0; level + 1 < names.size(); ++level) {
-    const auto found =
-        catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContainedIn(catalog, containers));
+    const auto found = catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContained());
     if (found.empty()) throw Failure(error::InvalidCatalogPath, std::u16string(path));
     containers.clear();
     for (const auto& container : found) containers.push_back(ask(*container, &ICatalogItem::get_UUID));
   }
-  return catalog.items.first(*workspace, isNamed(names.back()) + u" AND " + isOfType(catalog, type) + u" AND " +
-                                             isContainedIn(catalog, containers));
+  return catalog.items.first(*workspace,
+                             isNamed(names.back()) + u" AND " + isOfType(catalog, type) + u" AND " + isContained());
 }
 
 std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, const std::vector<Guid>& uuids) {

@@ -113,6 +113,9 @@ std::u16string codeLiteral(const VARIANT& code, vornFieldType type) {
   return toUtf16(text);
 }
 
+// The database compares each row with one code after the other.
+constexpr size_t kMostCodesInCase = 1000;
+
 std::u16string caseExpression(IField& field, const std::vector<DescribedCode>& codes) {
   const std::u16string name = sqlName(ask(field, &IField::get_Name).view());
   const vornFieldType type = ask(field, &IField::get_Type);
@@ -164,7 +167,10 @@ bool addDescriptions(DatabaseOrder& order, const SortRequest& request) {
     const int32_t index = indexOfField(*fields, name);
     if (index < 0) return false;
     const auto field = requireSortField(*fields, index);
-    if (const auto codes = codesOfField(*field)) order.expressions[name] = caseExpression(*field, *codes);
+    const auto codes = codesOfField(*field);
+    if (!codes) continue;
+    if (codes->size() > kMostCodesInCase) return false;
+    order.expressions[name] = caseExpression(*field, *codes);
   }
   return true;
 }

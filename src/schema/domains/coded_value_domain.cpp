@@ -137,13 +137,18 @@ HRESULT CodedValueDomain::add(Variant code, std::u16string_view name) {
   if (!isWhole(code.vt) && !isRealOrDate(code.vt) && code.vt != VT_BSTR)
     return refuse<ICodedValueDomain>(error::CodeValueTypeMismatch);
   fit(code, fieldType_);
-  // Reserve first, so that push_back cannot fail after the index has changed.
-  if (codes_.size() == codes_.capacity()) codes_.reserve(codes_.size() * 2 + 8);
-  CodedValue added{std::move(code), std::u16string(name)};
-  if (!index_.emplace(added.code, codes_.size()).second)
-    return refuse<ICodedValueDomain>(error::CodedValueExists, u"domain name: " + name_ + u", code name: " + added.name);
-  valueType_ = added.code.vt;
-  codes_.push_back(std::move(added));
+  if (index_.contains(code))
+    return refuse<ICodedValueDomain>(error::CodedValueExists,
+                                     (u"domain name: " + name_ + u", code name: ").append(name));
+  codes_.push_back({std::move(code), std::u16string(name)});
+  const VARIANT& added = codes_.back().code;
+  try {
+    index_.emplace(added, firstNumber_ + codes_.size() - 1);
+  } catch (...) {
+    codes_.pop_back();
+    throw;
+  }
+  valueType_ = added.vt;
   dirty_ = true;
   return S_OK;
 }
@@ -154,6 +159,7 @@ HRESULT CodedValueDomain::replaceCodes(CodedValues codes) {
     if (!index.emplace(each.code, index.size()).second) return refuse<ICodedValueDomain>(error::CodedValueExists);
   codes_ = std::move(codes);
   index_ = std::move(index);
+  firstNumber_ = 0;
   return S_OK;
 }
 
@@ -164,16 +170,21 @@ HRESULT CodedValueDomain::DeleteCode(const VARIANT* code) noexcept {
   fit(key, fieldType_);
   const auto found = index_.find(key);
   if (found == index_.end()) return S_FALSE;
-  const size_t position = found->second;
+  const size_t position = found->second - firstNumber_;
   index_.erase(found);
   codes_.erase(codes_.begin() + static_cast<ptrdiff_t>(position));
-  renumber(position);
+  if (position < codes_.size() / 2) {
+    ++firstNumber_;
+    renumber(0, position);
+  } else {
+    renumber(position, codes_.size());
+  }
   dirty_ = true;
   return S_OK;
 }
 
-void CodedValueDomain::renumber(size_t first) noexcept {
-  for (size_t i = first; i < codes_.size(); ++i) index_.find(codes_[i].code)->second = i;
+void CodedValueDomain::renumber(size_t begin, size_t end) noexcept {
+  for (size_t i = begin; i < end; ++i) index_.find(codes_[i].code)->second = firstNumber_ + i;
 }
 
 template <class Less>
@@ -184,7 +195,7 @@ HRESULT CodedValueDomain::sort(bool descending, Less less) noexcept {
   return guard([&] {
     std::ranges::stable_sort(
         codes_, [&](const CodedValue& a, const CodedValue& b) { return descending ? less(b, a) : less(a, b); });
-    renumber();
+    renumber(0, codes_.size());
     dirty_ = true;
   });
 }
@@ -220,7 +231,7 @@ bool CodedValueDomain::hasSameValues(IDomain& other) const {
     check(list->get_Value(i, code.out()));
     check(list->get_Name(i, name.out()));
     const auto found = code.vt == valueType_ ? index_.find(code) : index_.end();
-    if (found == index_.end() || codes_[found->second].name != name.view()) return false;
+    if (found == index_.end() || codes_[found->second - firstNumber_].name != name.view()) return false;
   }
   return true;
 }

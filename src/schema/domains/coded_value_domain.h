@@ -1,9 +1,9 @@
 // A domain that allows a list of values, the codes. Each code has a display name.
 #pragma once
 
+#include <deque>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
@@ -44,9 +44,9 @@ class CodedValueDomain final
     Variant code;
     std::u16string name;
   };
-  using CodedValues = std::vector<CodedValue>;
+  using CodedValues = std::deque<CodedValue>;  // deletes fast at both ends
 
-  // Maps a code to its position in codes_. All keys have the type valueType_. They are non-owning:
+  // Maps a code to its position in codes_ plus firstNumber_. All keys have the type valueType_. They are non-owning:
   // string keys point into codes_.
   struct CodeHash {
     size_t operator()(const VARIANT& code) const;  // not noexcept, so that the map caches the hashes
@@ -63,7 +63,7 @@ class CodedValueDomain final
   bool contains(VARIANT code) const noexcept;
   template <class Less>
   HRESULT sort(bool descending, Less less) noexcept;
-  void renumber(size_t first = 0) noexcept;
+  void renumber(size_t begin, size_t end) noexcept;
 
   HRESULT saveCodes(IStream* stream) const noexcept;
   HRESULT loadCodes(IStream* stream) noexcept;
@@ -74,6 +74,7 @@ class CodedValueDomain final
   VARTYPE valueType_ = VT_EMPTY;  // the type of all codes; the first code sets it
   CodedValues codes_;
   CodeIndex index_;
+  size_t firstNumber_ = 0;
 };
 
 }  // namespace vorn
