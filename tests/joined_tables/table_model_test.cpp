@@ -225,7 +225,8 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
 };
 
 TEST_P(JoinedTableModel, ReturnsTheRowsOfPlainSql) {
-  for (int run = 0; run < 30 && !HasFailure(); ++run) {
+  // Thirty joins may miss a path.
+  for (int run = 0; (run < 30 || paths != GetParam().paths) && run < 300 && !HasFailure(); ++run) {
     const Side joined = randomJoin();
     const std::string clause = randomClause(joined);
     const std::string sql = fmt::format("SELECT {} FROM {} WHERE {}", idsInSql(joined), joined.sql, clause);
