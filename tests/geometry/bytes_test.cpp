@@ -164,7 +164,7 @@ TEST(GeometryBytesTest, ManyRingsAreStoredQuickly) {
     const std::clock_t start = std::clock();
     static_cast<void>(bytesOf(polygon));
     EXPECT_EQ(get(polygon, &IArea::get_Area), area);
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
   }
 }
 

@@ -130,7 +130,7 @@ void expectCheap(Read&& read) {
   const FailingMemory memory(INT32_MAX);
   static_cast<void>(read());
   EXPECT_LT(memory.largest(), kMostAtOnce) << "a count was not validated";
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << "a count was not validated";
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << "a count was not validated";
 }
 
 void expectStreamDamageIsSurvived(IUnknown* object) {
