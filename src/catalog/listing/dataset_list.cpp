@@ -99,10 +99,10 @@ class ListBuilder {
   }
 
   Items readTopLevel() const {
-    static const auto& kOtherTypes =
-        *new std::vector<Guid>{kReplicaItemType,     kReplicaDatasetItemType,   kSyncReplicaItemType,
-                               kSyncDatasetItemType, kHistoricalMarkerItemType, kCodedValueDomainItemType,
-                               kRangeDomainItemType, kWorkspaceItemType,        kWorkspaceExtensionItemType};
+    static const std::vector<Guid> kOtherTypes = {
+        kReplicaItemType,     kReplicaDatasetItemType,   kSyncReplicaItemType,
+        kSyncDatasetItemType, kHistoricalMarkerItemType, kCodedValueDomainItemType,
+        kRangeDomainItemType, kWorkspaceItemType,        kWorkspaceExtensionItemType};
     return search(u"NOT " + isIn(c_fnCatalogItemsType, kOtherTypes));
   }
 

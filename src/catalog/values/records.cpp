@@ -10,16 +10,10 @@
 #include "catalog/values/optional_object.h"
 #include "core/schema/field_types.h"
 #include "platform/members.h"
-#include "platform/system/this_thread.h"
 
 namespace vorn {
 
 using catalog::optionalObject;
-
-struct ReleasedNodes {
-  std::vector<Ref<INodes>> children;
-  bool isReleasing = false;
-};
 
 class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
  public:
@@ -29,7 +23,8 @@ class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
   // The first node to be destroyed releases those below it in a loop, because recursion through a deep tree would
   // exhaust the stack.
   ~GdbNode() {
-    auto& [released, isReleasing] = ofThisThread<ReleasedNodes>();
+    static thread_local std::vector<Ref<INodes>> released;
+    static thread_local bool isReleasing = false;
     released.push_back(std::move(children_));
     if (isReleasing) return;
     isReleasing = true;

@@ -125,8 +125,8 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
  protected:
   // The first item in the stream of both kinds of domain. It has its own version number.
   static typename StreamForm<Self>::Item commonBlock() {
-    static const auto& form = *new StreamForm<Self>({1}, {&Domain::id_, &Domain::mergePolicy_, &Domain::splitPolicy_,
-                                                          &Domain::name_, &Domain::description_, &Domain::owner_});
+    static const StreamForm<Self> form({1}, {&Domain::id_, &Domain::mergePolicy_, &Domain::splitPolicy_, &Domain::name_,
+                                             &Domain::description_, &Domain::owner_});
     return {[](const Self& self, IStream* stream) { return form.save(self, stream); },
             [](Self& self, IStream* stream) { return form.load(self, stream); }};
   }
