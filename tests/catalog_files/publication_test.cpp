@@ -181,7 +181,7 @@ TEST_F(PublicationTest, FollowsRenamesAndDeletions) {
 TEST_F(PublicationTest, RestoresTheItemsThatAHostHasDeleted) {
   const Roads roads(workspace_);
   const auto height = newField(u"Height", vornFieldTypeInteger);
-  check(height->putref_Domain(newRange(u"Heights", 1, 9).get()));
+  check(height->putref_Domain(newRange(u"Streets", 1, 9).get()));  // a domain may have the name of a class
   const auto streets = query<ITable>(roads.streets);
   check(streets->AddField(height.get()));
   const auto before = catalog();

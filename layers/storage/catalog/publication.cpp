@@ -150,7 +150,8 @@ void Publication::run() {
 }
 
 // A host may have deleted the root folder or items, which other items need as containers or are related to. An item
-// that the host has put in the place of a deleted one stays.
+// that the host has put in the place of a deleted one stays: it has the same name, but is not recorded as the item of
+// any dataset. The name alone does not tell, because a domain and a table may share it.
 void Publication::restoreItems() {
   const HRESULT result = search_->GetRootFolder(Ref<ICatalogItem>().out());
   if (result == error::ItemNotFound) check(SetErrorInfo(0, nullptr));
@@ -161,7 +162,8 @@ void Publication::restoreItems() {
             "INSERT OR IGNORE INTO {} SELECT DatasetType, DatasetID FROM vorn_DatasetItems AS owner "
             "WHERE DatasetType = ? AND NOT EXISTS (SELECT 1 FROM GDB_Items WHERE UUID = owner.UUID) "
             "AND NOT EXISTS (SELECT 1 FROM GDB_Items AS item JOIN {} AS dataset ON dataset.ID = owner.DatasetID "
-            "WHERE item.Name COLLATE ICUFOLDCASE = dataset.{})",
+            "WHERE item.Name COLLATE ICUFOLDCASE = dataset.{} "
+            "AND item.UUID NOT IN (SELECT UUID FROM vorn_DatasetItems))",
             kUnpublishedTable, kind.table, kind.nameColumn),
         int32_t{kind.type});
 }
