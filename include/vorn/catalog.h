@@ -8,10 +8,11 @@
 // host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
 // change replaces the definition. It also restores deleted items of datasets and domains, but not their metadata.
 //
-// Writing rows does not update the items, except that the end of load mode updates the extents (ITableLoadMode). So the
-// extent in a definition may be outdated: a search by location finds a dataset where it was at its last update, or
-// everywhere if it was empty then. To update an item, pass it a new data element (IDataElementMaker), and the item to
-// ICatalogEdit::UpdateItem.
+// Writing rows does not update the items, so the extent in a definition may be outdated. The end of load mode updates
+// the extents (ITableLoadMode), and so does a search by location (ICatalogSearch::SearchItems). If the search cannot,
+// because it runs in a transaction, the workspace is read-only or another process is writing, it finds a dataset where
+// it was at its last update, or everywhere if it was empty then. To update an item yourself, pass it a new data element
+// (IDataElementMaker), and the item to ICatalogEdit::UpdateItem.
 //
 // Unless noted, getters of objects return S_OK and null if there is none, and ids are those of catalog_types.h.
 #pragma once
@@ -207,8 +208,8 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetRelationshipsOfType(const Guid& type, IResultPortionInfo* portion,
                                          ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
   // The filter applies to the table of items: it may be spatial, and its where clause can use columns such as Name,
-  // Path, Type, DatasetSubtype1 and Documentation. Null means all items. A spatial search first updates the items of
-  // datasets whose extents have changed, but not in a transaction or a read-only workspace.
+  // Path, Type, DatasetSubtype1 and Documentation. Null means all items. A spatial search first updates outdated
+  // extents if it can: see the top of this file.
   virtual HRESULT SearchItems(IQueryFilter* filter, IResultPortionInfo* portion,
                               ICatalogItemsResultPortion** items) noexcept = 0;
   // Another page, at the portion's start, of the search for items whose query id the portion holds. The search keeps
