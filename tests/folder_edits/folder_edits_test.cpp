@@ -93,6 +93,22 @@ TEST_F(FolderEditTest, ARowOfAnotherTableIsInsertedByFieldNames) {
   }
 }
 
+TEST_F(FolderEditTest, ARowOfAnotherTableKeepsItsGlobalId) {
+  const auto from = newTable(workspace, u"Sources",
+                             newFields({newField(u"ID", vornFieldTypeOID), newField(u"Uid", vornFieldTypeGlobalID),
+                                        newField(u"Name", vornFieldTypeString)}));
+  const auto to = newTable(workspace, u"Targets",
+                           newFields({newField(u"ID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString),
+                                      newField(u"Uid", vornFieldTypeGlobalID)}));
+  insert(from, {{}, {}, u"Elm"});
+  check(edit->StartEditing());
+  const auto source = next(search(from, where(u""), false));
+  const Variant given = valueOf(source, 1);
+  Variant oid;
+  ASSERT_EQ(query<ICursorImpl>(openInsert(to))->InsertRowWithGlobalID(source.get(), oid.out()), S_OK) << lastError();
+  EXPECT_EQ(view(valueOf(getRow(to, oid.lVal), 2).bstrVal), view(given.bstrVal));
+}
+
 TEST_F(FolderEditTest, ASessionCanStopAfterFailedEditsOfSeveralTables) {
   const Ref<IFields> fields = newFields({newField(u"ID", vornFieldTypeOID), newField(u"Photo", vornFieldTypeBlob)});
   const auto leaves = newTable(workspace, u"Leaves", fields), roots = newTable(workspace, u"Roots", fields);

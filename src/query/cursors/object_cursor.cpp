@@ -24,6 +24,19 @@ int64_t toId(const Variant& value) {
   return id.llVal;
 }
 
+// Returns where `given` has a field of `wanted`, or -1. Fields are matched by name, because the buffer may predate a
+// schema change or belong to another table.
+int32_t placeOf(int32_t index, IFields& wanted, IFields& given) {
+  return &given == &wanted ? index : fieldIndexOf(given, ask(*fieldAt(wanted, index), &IField::get_Name).view());
+}
+
+// Returns the buffer's value for a field of the table, or VT_EMPTY if either has no such field.
+Variant valueForTable(IRowBuffer& buffer, ITable& table, int32_t index) {
+  if (index < 0) return {};
+  const int32_t place = placeOf(index, *ask(table, &ITable::get_Fields), *ask(buffer, &IRowBuffer::get_Fields));
+  return place < 0 ? Variant() : valueAt(buffer, place);
+}
+
 // Projects the buffer's shape to the spatial reference of the class that the buffer was created for.
 void projectToOwnClass(IRowBuffer* buffer) {
   const auto projecting = query<IFeatureProject>(buffer);
@@ -195,8 +208,8 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
   } else if (creator && MerivalUtil::isBeingEdited(table_.get())) {
-    const int64_t oid = keep.oid ? toId(valueAt(*buffer, oidField_)) : 0;
-    const Variant globalId = keep.globalId && globalIdField_ >= 0 ? valueAt(*buffer, globalIdField_) : Variant::null();
+    const int64_t oid = keep.oid ? toId(valueForTable(*buffer, *table_, oidField_)) : 0;
+    const Variant globalId = keep.globalId ? valueForTable(*buffer, *table_, globalIdField_) : Variant();
     check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
   } else {
     check(table_->GetRow(insertRecord(buffer, keep), row.out()));
@@ -227,7 +240,6 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
 }
 
 // Copies the buffer's values to the row, and the row's new ids back to the buffer, unless it was fetched without them.
-// Fields are matched by name, because the buffer may predate a schema change or belong to another table.
 void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   const auto source = query<IRowBufferImpl>(from), target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
@@ -240,8 +252,7 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
       if (source) static_cast<void>(source->PutOID64(toId(valueAt(*to, index))));
       continue;
     }
-    const int32_t place =
-        given == wanted ? index : fieldIndexOf(*given, ask(*fieldAt(*wanted, index), &IField::get_Name).view());
+    const int32_t place = placeOf(index, *wanted, *given);
     if (place < 0) continue;
     if (index == globalIdField_) {
       const Variant globalId = valueAt(*to, index);
