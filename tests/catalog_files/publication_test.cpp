@@ -1,6 +1,4 @@
 // Schema changes of a newer file appear in its catalog, in the same transaction.
-#include <chrono>
-
 #include <vorn/back_end.h>
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
@@ -105,9 +103,14 @@ TEST_F(PublicationTest, SearchesByLocationFindDatasetsWhereTheirRowsAre) {
   sqlite3* writer = nullptr;
   ASSERT_EQ(sqlite3_open(folder_.file().c_str(), &writer), SQLITE_OK);
   ASSERT_EQ(sqlite3_exec(writer, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
-  const auto start = std::chrono::steady_clock::now();
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  const auto sleep = system->xSleep;
+  system->xSleep = [](sqlite3_vfs*, int) {
+    ADD_FAILURE() << "a search must not wait for the writer";
+    return 0;
+  };
   EXPECT_EQ(foundAt(400000), 3);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4)) << "it must not wait for the writer";
+  system->xSleep = sleep;
   ASSERT_EQ(sqlite3_close(writer), SQLITE_OK);
   EXPECT_EQ(foundAt(600000), 3);
 

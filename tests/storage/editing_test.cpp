@@ -107,6 +107,7 @@ TEST_P(EditingTest, RunningOutOfMemoryNeverLeavesHalfAChange) {
     ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
     ASSERT_EQ(edit->StartEditOperation(), S_OK) << lastError();
     result = (FailingDatabaseMemory(allowed), notes->DeleteSearchedRows(nullptr));
+    ASSERT_TRUE(allowed > 0 || failed(result)) << "no allocation was refused";
     ASSERT_EQ(count(notes), result == S_OK ? 0 : 20) << allowed;
     ASSERT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK) << lastError();
   }
