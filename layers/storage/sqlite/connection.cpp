@@ -533,8 +533,8 @@ bool Connection::flush() {
   try {
     commit();
   } catch (...) {
+    state_ = State::Idle;  // first, because the next line can run out of memory
     lostBatches_.push_back(batch_);
-    state_ = State::Idle;
     throw;
   }
   state_ = State::Idle;
