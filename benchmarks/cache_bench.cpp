@@ -29,7 +29,7 @@ class CachedWorkspace {
     std::filesystem::create_directories(folder_);
     const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
-    const Variant no(u"false");  // a file with a catalog has no table of fields
+    const Variant no(u"false");  // the cache reads GDB_FieldInfo, which a file with a catalog lacks
     check(properties->SetProperty(BString(u"CATALOG"), &no));
     check(factory->Create(BString(folder_.u16string()), BString(file().filename().u16string()), properties.get(), 0,
                           nullptr));
