@@ -508,8 +508,11 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
   // Creating a table runs this too. SQLite looks a name up in memory, but would read its schema table from the file.
   const auto exists = [&](const std::string& name) {
-    return sqlite3_table_column_metadata(connection.get(), "main", name.c_str(), nullptr, nullptr, nullptr, nullptr,
-                                         nullptr, nullptr) == SQLITE_OK;
+    const int result = sqlite3_table_column_metadata(connection.get(), "main", name.c_str(), nullptr, nullptr, nullptr,
+                                                     nullptr, nullptr, nullptr);
+    // What is dropped loses its metadata, so a lack of memory must not count as a dropped table.
+    if (result != SQLITE_OK && result != SQLITE_ERROR) throw Failure(error::DatabaseError);
+    return result == SQLITE_OK;
   };
   Statement classes = connection.prepare("SELECT ID, Name FROM vorn_ObjectClasses");
   while (classes.step())

@@ -39,7 +39,8 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // The same for a table that is to be dropped, and for the tables that would be dropped with it.
   void requireUnlockedWithDependents(int32_t classId, std::u16string_view name);
   // Reloads the open tables whose schema has changed. Call it after a rollback or a client's SQL. It reports no
-  // failure, because that change is already made: a table that could not be reloaded is when it is next used.
+  // failure, because that change is already made. A table that could not be reloaded now is reloaded when it is next
+  // used.
   void updateTables() noexcept;
 
   HRESULT OpenTable(BSTR name, ITable** table) noexcept override;

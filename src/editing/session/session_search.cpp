@@ -16,7 +16,8 @@
 namespace vorn {
 namespace {
 
-// The most ids in a NOT IN list. Further rows are skipped while they are read, which costs less than a longer list.
+// The most ids in a NOT IN list, except for DISTINCT. Further rows are skipped while they are read, which costs less
+// than a longer list.
 constexpr int64_t kMostExcluded = 1000;
 
 int64_t limitNumber(const SqlToken& token) {
