@@ -2,6 +2,7 @@
 // nothing but the wrapped value, and hosts are free not to use them.
 #pragma once
 
+#include <new>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -100,17 +101,19 @@ template <class I, class J>
   return {text ? text : u"", SysStringLen(text)};
 }
 
-// An owned BSTR.
+// An owned BSTR. It is either complete or null because it was given null: a constructor that cannot copy the text
+// throws std::bad_alloc.
 class BString {
  public:
   BString() noexcept = default;
-  // Null if there is not enough memory, or if the string is longer than a BSTR can be.
-  BString(std::u16string_view text) noexcept
-      : text_(text.size() <= UINT32_MAX ? SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))
-                                        : nullptr) {}
-  BString(const char16_t* text) noexcept : text_(SysAllocString(text)) {}
-  BString(const std::u16string& text) noexcept : BString(std::u16string_view(text)) {}
-  BString(const BString& other) noexcept : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}
+  BString(std::u16string_view text) : BString(tryCopy(text)) {
+    if (!text_) throw std::bad_alloc();
+  }
+  BString(const char16_t* text) : text_(SysAllocString(text)) {
+    if (text && !text_) throw std::bad_alloc();
+  }
+  BString(const std::u16string& text) : BString(std::u16string_view(text)) {}
+  BString(const BString& other) : text_(other.text_ ? BString(other.view()).detach() : nullptr) {}
   BString(BString&& other) noexcept : text_(other.detach()) {}
   ~BString() { SysFreeString(text_); }
   BString& operator=(BString other) noexcept {
@@ -121,6 +124,11 @@ class BString {
     BString result;
     result.text_ = text;
     return result;
+  }
+  // Returns null if there is not enough memory, or if the text is longer than a BSTR can be.
+  [[nodiscard]] static BString tryCopy(std::u16string_view text) noexcept {
+    return adopt(text.size() <= UINT32_MAX ? SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))
+                                           : nullptr);
   }
 
   // For passing as an argument. The BString keeps ownership.
@@ -138,7 +146,7 @@ class BString {
   BSTR text_ = nullptr;
 };
 
-// An owned VARIANT. A new one is VT_EMPTY.
+// An owned VARIANT. A new one is VT_EMPTY. Like BString, it throws std::bad_alloc if it cannot be copied.
 class Variant : public VARIANT {
  public:
   Variant() noexcept : VARIANT{} {}
@@ -148,15 +156,17 @@ class Variant : public VARIANT {
   Variant(float value) noexcept : Variant(VT_R4) { fltVal = value; }
   Variant(double value) noexcept : Variant(VT_R8) { dblVal = value; }
   Variant(std::same_as<bool> auto value) noexcept : Variant(VT_BOOL) { boolVal = flag(value); }  // rejects pointers
-  Variant(std::u16string_view text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
-  Variant(const char16_t* text) noexcept : Variant(VT_BSTR) { bstrVal = SysAllocString(text); }
-  Variant(const BString& text) noexcept : Variant(VT_BSTR) { bstrVal = BString(text).detach(); }
-  Variant(const std::u16string& text) noexcept : Variant(std::u16string_view(text)) {}
+  Variant(BString text) noexcept : Variant(VT_BSTR) { bstrVal = text.detach(); }
+  Variant(std::u16string_view text) : Variant(BString(text)) {}
+  Variant(const char16_t* text) : Variant(BString(text)) {}
+  Variant(const std::u16string& text) : Variant(BString(text)) {}
   template <class I>
   requires std::is_base_of_v<IUnknown, I> Variant(const Ref<I>& object)
   noexcept : Variant(VT_UNKNOWN) { punkVal = Ref<IUnknown>(object).detach(); }
-  explicit Variant(const VARIANT& other) noexcept : Variant() { static_cast<void>(VariantCopy(this, &other)); }
-  Variant(const Variant& other) noexcept : Variant(static_cast<const VARIANT&>(other)) {}
+  explicit Variant(const VARIANT& other) : Variant() {
+    if (failed(VariantCopy(this, &other))) throw std::bad_alloc();
+  }
+  Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other.detach()) {}
   ~Variant() { clear(); }
   Variant& operator=(Variant other) noexcept {

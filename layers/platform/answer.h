@@ -37,15 +37,15 @@ requires(std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Guid>
 // Stores a newly allocated copy of the string. An empty string gives an empty BSTR, not null.
 [[nodiscard]] inline HRESULT answer(BSTR* out, std::u16string_view text) noexcept {
   if (!out) return E_POINTER;
-  *out = BString(text).detach();
+  *out = BString::tryCopy(text).detach();
   return *out ? S_OK : E_OUTOFMEMORY;
 }
 // Stores a copy of the string. A null BString stays null, because some callers distinguish null from empty.
 template <std::same_as<BString> T>
 [[nodiscard]] HRESULT answer(BSTR* out, const T& text) noexcept {
   if (!out) return E_POINTER;
-  *out = T(text).detach();
-  return *out || !text ? S_OK : E_OUTOFMEMORY;
+  *out = nullptr;
+  return text ? answer(out, text.view()) : S_OK;
 }
 // Stores a copy of the value. Strings and arrays are duplicated; objects are shared.
 [[nodiscard]] inline HRESULT answer(VARIANT* out, const VARIANT& value) noexcept {
@@ -155,7 +155,7 @@ requires std::is_nothrow_assignable_v<T&, const U&>
 
 // Copies a string parameter into `target`. Null stays null.
 [[nodiscard]] inline HRESULT keep(BString& target, BSTR text) noexcept {
-  BString copy = text ? BString(view(text)) : BString();
+  BString copy = text ? BString::tryCopy(view(text)) : BString();
   if (text && !copy) return E_OUTOFMEMORY;
   target = std::move(copy);
   return S_OK;

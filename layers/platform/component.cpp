@@ -96,7 +96,7 @@ HRESULT Unknown::RaiseComError(HRESULT result, uint32_t messageId, const char16_
   static_cast<void>(error->SetGUID(iid));
   static_cast<void>(error->SetHelpFile(classInfo().helpFile));
   static_cast<void>(error->SetHelpContext(0));
-  static_cast<void>(error->SetDescription(BString(description)));
+  static_cast<void>(error->SetDescription(BString::tryCopy(description)));
   static_cast<void>(error->SetSource(classInfo().errorSource));
   if (auto info = query<IErrorInfo>(error)) static_cast<void>(SetErrorInfo(0, info.get()));
   return result;

@@ -17,13 +17,14 @@ Ref<IFDOErrorManager> startChain() noexcept {
 }  // namespace
 
 HRESULT refuse(HRESULT result, const Guid& iid, std::u16string_view detail) noexcept {
-  const BString text(detail);  // copied first: the old error information may own the characters
+  // Copied first: the old error information may own the characters. Without enough memory, only the code is reported.
+  const BString text = BString::tryCopy(detail);
   if (const auto manager = startChain()) manager->ChainError(result, iid, text);
   return result;
 }
 
 HRESULT refuseVerbatim(HRESULT result, const Guid& iid, std::u16string_view description) noexcept {
-  const BString text(description);
+  const BString text = BString::tryCopy(description);
   if (const auto manager = startChain()) manager->ChainErrorEx(result, nullptr, nullptr, iid, text);
   return result;
 }

@@ -187,7 +187,7 @@ TEST_F(VariantTest, ComparesValues) {
 TEST(VariantSizeTest, LengthsBeyond32BitsAreRefused) {
   constexpr size_t kHuge = size_t{1} << 32;  // would become 0 if it were cut
   const std::u16string_view text(u"", kHuge);
-  EXPECT_EQ(BString(text).detach(), nullptr);
+  EXPECT_THROW(BString{text}, std::bad_alloc);
   BSTR copy = nullptr;
   EXPECT_EQ(answer(&copy, text), E_OUTOFMEMORY);
   EXPECT_THROW(makeArray(VT_UI1, kHuge), std::bad_alloc);
