@@ -1,6 +1,7 @@
 // A host that uses the library only through its exports, ids and vtable slots. It includes none of our
 // headers, so it fails when the binary interface changes by accident.
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -164,6 +165,15 @@ void useErrors() {
   release(manager);
 }
 
+// Like a host's global variable that uses the library at exit.
+struct LastUse {
+  bool isLoaded = false;
+  ~LastUse() {
+    if (isLoaded) useFields();
+    if (failures) _exit(1);
+  }
+} lastUse;
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -185,5 +195,6 @@ int main(int count, char** arguments) {
     EXPECT(!dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD));
     release(properties);  // belongs to a lower layer's library, which stays loaded
   }
+  lastUse.isLoaded = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
   return failures ? 1 : 0;
 }

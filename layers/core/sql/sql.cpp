@@ -262,7 +262,7 @@ bool isDatabaseWord(std::u16string_view word) {
 }  // namespace
 
 std::span<const std::u16string> SqlParse::GetKeywords() {
-  static const auto& words = *new const std::vector<std::u16string>([] {
+  static const std::vector<std::u16string> words = [] {
     std::set<std::u16string> all(std::begin(kStandardWords), std::end(kStandardWords));
     for (int i = 0; i < sqlite3_keyword_count(); ++i) {
       const char* word;
@@ -270,7 +270,7 @@ std::span<const std::u16string> SqlParse::GetKeywords() {
       if (sqlite3_keyword_name(i, &word, &length) == SQLITE_OK) all.emplace(word, word + length);
     }
     return std::vector<std::u16string>(all.begin(), all.end());
-  }());
+  }();
   return words;
 }
 

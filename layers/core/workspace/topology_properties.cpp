@@ -11,8 +11,8 @@ namespace {
 
 const StreamForm<TopologyProperties>& topologyForm() {
   using P = TopologyProperties;
-  static const auto& form =
-      *new StreamForm<P>{1, {&P::extent, &P::state, &P::xyTolerance, &P::zTolerance, &P::maxErrorCount, &P::keyword}};
+  static const StreamForm<P> form{
+      1, {&P::extent, &P::state, &P::xyTolerance, &P::zTolerance, &P::maxErrorCount, &P::keyword}};
   return form;
 }
 

@@ -24,11 +24,6 @@ const char* chars(const xmlChar* text) noexcept { return reinterpret_cast<const 
 
 }  // namespace
 
-void initializeLibxml() {
-  static const bool ready = (xmlInitParser(), true);
-  static_cast<void>(ready);
-}
-
 bool hasTooManyAttributes(std::string_view xml) noexcept {
   for (size_t at = xml.find('<'), next; at != xml.npos; at = next) {
     next = xml.find('<', at + 1);  // '<' cannot occur inside a tag, even in quotes
@@ -95,7 +90,6 @@ bool XmlParser::parseMore(IStream& stream) {
 
 template <class Create>
 void XmlParser::createContext(Create&& create) {
-  initializeLibxml();
   context_.reset(create());
   if (!context_) throw std::bad_alloc();
   context_->userData = this;

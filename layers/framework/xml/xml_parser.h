@@ -19,9 +19,6 @@
 
 namespace vorn {
 
-// Must be called before any other use of libxml2. Later calls do nothing.
-void initializeLibxml();
-
 // The limit on attributes in a tag and on namespaces in scope. The parser's cost is quadratic in both.
 inline constexpr size_t kMaxNames = 256;
 // Checks the number of attributes before parsing, because the parser reports a tag only after processing it.

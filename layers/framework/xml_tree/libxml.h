@@ -40,7 +40,6 @@ using Parser = Owned<xmlParserCtxt, xmlFreeParserCtxt>;
 
 // Returns a parser for the bytes. Throws XmlSyntaxError if there are none, or too many.
 inline Parser parserFor(std::string_view xml) {
-  initializeLibxml();
   if (xml.empty()) throw XmlSyntaxError({}, "The document is empty.");
   if (xml.size() > INT32_MAX) throw XmlSyntaxError({}, "The document is larger than two gigabytes.");
   return Parser(allocated(xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size()))));

@@ -326,7 +326,7 @@ XmlNode XmlNode::ofHandle(IUnknown* handle) noexcept {
   return XmlNode(found ? found->node() : nullptr);
 }
 
-XmlTree::XmlTree() : XmlTree((initializeLibxml(), xmlNewDoc(nullptr))) {}
+XmlTree::XmlTree() : XmlTree(xmlNewDoc(nullptr)) {}
 
 XmlTree::XmlTree(xmlDoc* adopted) : document_(allocated(adopted)) {
   document_->psvi = this;

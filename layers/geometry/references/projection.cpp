@@ -8,6 +8,7 @@
 #include <map>
 #include <mutex>
 #include <numbers>
+#include <shared_mutex>
 #include <unordered_map>
 
 #include <vorn/errors.h>
@@ -15,6 +16,12 @@
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "platform/system/this_thread.h"
+
+extern "C" {
+extern void* __dso_handle [[gnu::visibility("hidden")]];  // the compiler's name for this library
+// Registers a function that runs at exit (see static_objects.cpp).
+int __real___cxa_atexit(void (*function)(void*), void* argument, void* library) noexcept;
+}
 
 namespace vorn::geometry {
 namespace {
@@ -24,6 +31,14 @@ struct ProjDeleter {
   void operator()(PJ_CONTEXT* context) const noexcept { proj_context_destroy(context); }
 };
 using Object = std::unique_ptr<PJ, ProjDeleter>;
+
+// Held while PROJ reads or describes a coordinate system. At exit, PROJ destroys static objects that it needs for that.
+// Before it does, this lock is taken for good: threads that still run wait for the end of the process.
+std::shared_mutex projInUse;
+using ProjUse = std::shared_lock<std::shared_mutex>;
+[[gnu::constructor]] void watchForExit() noexcept {
+  __real___cxa_atexit([](void*) { projInUse.lock(); }, nullptr, &__dso_handle);
+}
 
 // Returns true for a definition of the form AUTHORITY:CODE, false for WKT.
 bool isAuthorityCode(const std::string& definition) {
@@ -51,6 +66,7 @@ class Projector {
   const std::shared_ptr<PJ>& transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
     const std::pair key(from.number, to.number);
     if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second;
+    const ProjUse use(projInUse);
     const Object source = create(from.definition), target = create(to.definition);
     if (!source || !target) throw Failure(error::InvalidSpatialReference);
     const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
@@ -68,6 +84,12 @@ class Projector {
     if (!context_) throw std::bad_alloc();
     proj_log_level(context(), PJ_LOG_NONE);
     proj_context_set_enable_network(context(), false);
+    // A context keeps PROJ's database open once it has used it. At exit, PROJ destroys the table of open databases,
+    // and the exiting thread, which runs the host's destructors, could not open one any more. So it does that first.
+    proj_context_get_database_path(context());
+    const auto openDatabase = [](void*) { static_cast<void>(guard([] { ofThread(); })); };
+    static const int registered = __real___cxa_atexit(openDatabase, nullptr, nullptr);
+    static_cast<void>(registered);
   }
 
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
@@ -94,7 +116,7 @@ class Systems {
   std::unordered_map<std::string, System> systems_;
 };
 Systems& systems() {
-  static Systems& systems = *new Systems;
+  static Systems systems;
   return systems;
 }
 
@@ -182,13 +204,14 @@ System fromWkt(const std::string& text) {
 }  // namespace
 
 const System& undefinedSystem() {
-  static const System& system = *new System(std::make_shared<CoordinateSystem>());
+  static const System system = std::make_shared<CoordinateSystem>();
   return system;
 }
 
 System systemOfCode(int32_t code) {
   const std::string key = std::to_string(code);
   return systems().find("code " + key, [&] {
+    const ProjUse use(projInUse);
     const Projector& projector = Projector::ofThread();
     const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()),
                                                           proj_string_list_destroy);
@@ -204,6 +227,7 @@ System systemOfText(std::string_view text) {
   if (text.empty()) return undefinedSystem();
   const std::string key(text);
   return systems().find(key, [&] {
+    const ProjUse use(projInUse);
     const size_t colon = key.find(':');
     return isAuthorityCode(key) ? fromAuthority(key.substr(0, colon), key.substr(colon + 1)) : fromWkt(key);
   });
@@ -211,6 +235,7 @@ System systemOfText(std::string_view text) {
 
 std::string textOf(const CoordinateSystem& system) {
   if (system.kind == CoordinateSystem::Kind::Undefined) return {};
+  const ProjUse use(projInUse);
   const Projector& projector = Projector::ofThread();
   const Object crs = projector.create(system.definition);
   const char* const options[] = {"MULTILINE=NO", nullptr};
@@ -218,6 +243,7 @@ std::string textOf(const CoordinateSystem& system) {
 }
 
 System geographicSystemOf(const CoordinateSystem& projected) {
+  const ProjUse use(projInUse);
   const Projector& projector = Projector::ofThread();
   const Object crs = horizontal(projector.create(projected.definition));
   const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
@@ -227,6 +253,7 @@ System geographicSystemOf(const CoordinateSystem& projected) {
 }
 
 WKSPoint originOf(const CoordinateSystem& projected) {
+  const ProjUse use(projInUse);
   const Projector& projector = Projector::ofThread();
   const Object crs = horizontal(projector.create(projected.definition));
   const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
@@ -245,6 +272,7 @@ WKSPoint originOf(const CoordinateSystem& projected) {
 }
 
 WKSEnvelope areaOfUse(const CoordinateSystem& system) {
+  const ProjUse use(projInUse);
   PJ_CONTEXT* context = Projector::ofThread().context();
   const Object crs = horizontal(Projector::ofThread().create(system.definition));
   const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
@@ -259,6 +287,7 @@ WKSEnvelope areaOfUse(const CoordinateSystem& system) {
 }
 
 std::string versionOfAuthority(const std::string& authority) {
+  const ProjUse use(projInUse);
   return stringOrEmpty(
       proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
 }

@@ -34,8 +34,8 @@ icu::UnicodeString alias(std::u16string_view text) {
 class Locales {
  public:
   static Locales& all() {
-    static Locales* locales = new Locales;  // never freed: other threads may use it during exit
-    return *locales;
+    static Locales locales;
+    return locales;
   }
   const Locale& named(const std::string& name) {
     std::lock_guard locked(lock_);

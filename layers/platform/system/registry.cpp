@@ -206,7 +206,7 @@ std::shared_ptr<const Registry> currentRegistry() {
     std::unique_ptr<FILE, int (*)(FILE*)> held{nullptr, std::fclose};
     std::shared_ptr<const Registry> read;
   };
-  static Cache& cache = *new Cache;
+  static Cache cache;
   auto& [lock, readFrom, readState, held, read] = cache;
 
   const auto path = registryPath();

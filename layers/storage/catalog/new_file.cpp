@@ -56,7 +56,7 @@ Model buildModel() {
 // The items of each file get UUIDs of their own. These are as long as those of the model and in the same order, so that
 // the indexes stay valid.
 void createFileWithCatalog(const std::string& path) {
-  static const Model& model = *new Model(buildModel());
+  static const Model model = buildModel();
   std::vector<std::string> uuids;
   while (uuids.size() < model.uuids.size()) uuids.push_back(toUtf8(newGlobalId()));
   std::ranges::sort(uuids);

@@ -53,7 +53,7 @@ void requireFreeName(Connection& connection, std::u16string_view name) {
 
 // The columns that readClass reads, for the row `class` of vorn_ObjectClasses.
 const std::string& classColumns() {
-  static const std::string& columns = *new std::string([] {
+  static const std::string columns = [] {
     std::string names;
     for (const TopologyTable& owned : c_topoMetadataTables)
       addToSqlList(names, fmt::format("'{}' || owner.ID || '{}{}'", toUtf8(c_TopologyNamePrefix),
@@ -64,7 +64,7 @@ const std::string& classColumns() {
         "(SELECT owner.ID FROM vorn_Topologies AS owner WHERE owner.DatasetID = class.DatasetID AND class.Name IN "
         "({}))",
         names);
-  }());
+  }();
   return columns;
 }
 
@@ -171,10 +171,10 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
 
 // Compares as the enumerators do when they look up a feature dataset. NOCASE would fold only ASCII letters.
 bool isNameTaken(Connection& connection, std::u16string_view name) {
-  static const std::string& sql = *new std::string(
-      fmt::format("SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
-                  "WHERE Name = ? COLLATE ICUFOLDCASE",
-                  datasetNames()));
+  static const std::string sql = fmt::format(
+      "SELECT 1 FROM ({} UNION ALL SELECT name FROM sqlite_schema WHERE type IN ('table', 'view')) "
+      "WHERE Name = ? COLLATE ICUFOLDCASE",
+      datasetNames());
   return connection.prepare(sql, name).number();
 }
 
@@ -187,10 +187,10 @@ void requireUniqueNames(Connection& connection) {
 }
 
 std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
-  static const std::string& sql =
-      *new std::string(fmt::format("SELECT class.Name, {} FROM vorn_ObjectClasses AS class "
-                                   "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID WHERE class.ID = ?",
-                                   classColumns()));
+  static const std::string sql = fmt::format(
+      "SELECT class.Name, {} FROM vorn_ObjectClasses AS class "
+      "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID WHERE class.ID = ?",
+      classColumns());
   Statement row = connection.prepare(sql, id);
   if (!row.step()) return {};
   return readClass(row);
@@ -206,13 +206,13 @@ ListedClass requireClass(Connection& connection, std::u16string_view name) {
 }
 
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container) {
-  static const std::string& sql = *new std::string(fmt::format(
+  static const std::string sql = fmt::format(
       "SELECT real.name, {} FROM sqlite_schema AS real LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
       "LEFT JOIN vorn_FeatureClasses ON ObjectClassID = class.ID "
       "WHERE real.type IN ('table', 'view') AND coalesce(class.DatasetID, -1) = ? "
       "AND real.name NOT IN (SELECT Name FROM vorn_RelationshipClasses WHERE Name NOT NULL AND {}) "
       "AND real.name NOT IN (SELECT delta.Name FROM {}) ORDER BY real.name COLLATE ICUFOLDCASE",
-      classColumns(), kHasTable, deltaTableJoin()));
+      classColumns(), kHasTable, deltaTableJoin());
   const Statement snapshot = connection.readSnapshot();
   std::vector<ListedClass> classes;
   for (Statement rows = connection.prepare(sql, container); rows.step();) {

@@ -21,12 +21,12 @@ bool isDeltaTable(const TableSchema& table) noexcept {
 }
 
 const std::string& deltaTableJoin() {
-  static const std::string& join = *new std::string(fmt::format(
+  static const std::string join = fmt::format(
       "vorn_ObjectClasses AS edited JOIN vorn_ObjectClasses AS delta ON delta.Name = edited.Name || '{}' AND "
       "(SELECT group_concat(FieldName || Type) FROM (SELECT FieldName, Type FROM vorn_FieldInfo "
       "WHERE ClassID = delta.ID ORDER BY Position DESC LIMIT 2)) = '{}{},{}{}' ",
       toUtf8(kDeltaSuffix), toUtf8(kDeltaIsDeleted), int{vornFieldTypeSmallInteger}, toUtf8(kDeltaIsNew),
-      int{vornFieldTypeSmallInteger}));
+      int{vornFieldTypeSmallInteger});
   return join;
 }
 

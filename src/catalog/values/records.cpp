@@ -23,16 +23,20 @@ class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
   // The first node to be destroyed releases those below it in a loop, because recursion through a deep tree would
   // exhaust the stack.
   ~GdbNode() {
-    static thread_local std::vector<Ref<INodes>> released;
-    static thread_local bool isReleasing = false;
-    released.push_back(std::move(children_));
-    if (isReleasing) return;
-    isReleasing = true;
+    static thread_local std::vector<Ref<INodes>>* waiting = nullptr;
+    if (waiting) {
+      // If there is no memory, the children are released by recursion after all.
+      static_cast<void>(guard([&] { waiting->push_back(std::move(children_)); }));
+      return;
+    }
+    std::vector<Ref<INodes>> released;
+    waiting = &released;
+    children_ = nullptr;
     while (!released.empty()) {
       const Ref<INodes> children = std::move(released.back());
       released.pop_back();
     }
-    isReleasing = false;
+    waiting = nullptr;
   }
 
   VORN_READABLE(Ref<IXMLSerialize>, Object, object_, nullptr)
