@@ -24,6 +24,7 @@ class GdbNode final : public Implements<GdbNode, INode, XmlDocumented> {
   // exhaust the stack.
   ~GdbNode() {
     static thread_local std::vector<Ref<INodes>>* waiting = nullptr;
+    if (!children_) return;
     if (waiting) {
       // If there is no memory, the children are released by recursion after all.
       static_cast<void>(guard([&] { waiting->push_back(std::move(children_)); }));
