@@ -246,8 +246,9 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   the inserted ones, but no other edits.
 //   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
 // - An edit outside an operation cannot be undone.
-// - No transaction is open. Clients can group edits in transactions, which must be ended before an undo, a redo and the
-//   end of the session. After an abort, a cursor that was opened in the transaction may leave out rows.
+// - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a
+//   fraction of the time for many edits. They must be ended before an undo, a redo and the end of the session. After an
+//   abort, a cursor that was opened in the transaction may leave out rows.
 // - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session. A power
 //   failure can undo the latest ones, because only saving waits for the disk.
 // - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.
