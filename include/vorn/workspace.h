@@ -24,6 +24,9 @@ struct IWorkspaceFactory;
 // file stays open while the workspace or any of its tables, cursors or rows is referenced. Closing it rolls back
 // an open transaction or edit session.
 //
+// What was written outside a transaction survives a power failure once the call has returned, and so do committed
+// transactions and saved edit sessions.
+//
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
 // error::LockRefused after waiting five seconds for another connection to finish writing.
 struct IWorkspace : IUnknown {
@@ -243,14 +246,17 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   the inserted ones, but no other edits.
 //   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
 // - An edit outside an operation cannot be undone.
-// - No transaction is open. Clients can group edits in transactions, which must be ended before an undo, a redo and the
-//   end of the session. After an abort, a cursor that was opened in the transaction may leave out rows.
-// - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session.
+// - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a
+//   fraction of the time for many edits. They must be ended before an undo, a redo and the end of the session. After an
+//   abort, a cursor that was opened in the transaction may leave out rows.
+// - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session. A power
+//   failure can undo the latest ones, because only saving waits for the disk.
 // - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.
 // - Some tables can only be read meanwhile: those without an ObjectID (error::NoOidField), those that were created with
 //   plain SQL (error::ClassNotRegistered), and one whose delta table would replace another table (error::TableExists).
-// - Schema changes take effect at once, and are neither undone nor discarded. The fields of a table cannot be changed
-//   while it has pending edits (error::LockRefused).
+// - Schema changes take effect at once, and are neither undone nor discarded. While a table has pending edits, no
+// client
+//   can change its fields, and only the workspace that is being edited can delete it (error::LockRefused).
 struct IWorkspaceEdit2 : IWorkspaceEdit {
   static constexpr Guid iid{"8F8ABB0B-8C4B-4499-938D-4D8E470888E2"};
   // Restores the operation that was undone last; S_FALSE if there is none. No operation may be open.

@@ -309,10 +309,23 @@ TEST_F(EditSessionTest, FollowsANewFieldOnlyWithoutPendingEdits) {
   setHeights(table_, among({a_}), 11);
   setValue(getRow(table_, a_), kSpecies + 1, 2.5);
 
-  EXPECT_EQ(addField(trees_, u"Crown"), S_OK) << lastError();
+  EXPECT_EQ(addField(trees_, u"Crown"), error::LockRefused);
+  const std::string ofTrees = "ClassID = (SELECT ID FROM vorn_ObjectClasses WHERE Name = 'Trees')";
+  const std::string isNew = "; UPDATE vorn_ObjectClasses SET Version = random() WHERE Name = 'Trees'";
+  // As an earlier release, which allowed it.
+  runAsOtherTool(folder_.file(),
+                 "ALTER TABLE Trees ADD COLUMN Crown DOUBLE; CREATE TEMP TABLE added AS SELECT * FROM vorn_FieldInfo "
+                 "WHERE FieldName = 'Girth' AND " +
+                     ofTrees +
+                     "; UPDATE added SET FieldName = 'Crown', "
+                     "Position = Position + 1; INSERT INTO vorn_FieldInfo SELECT * FROM added" +
+                     isNew);
   EXPECT_EQ(session_->StopEditing(VARIANT_TRUE), error::FieldError);
   EXPECT_THAT(lastError(), HasSubstr("The fields of Trees have changed since the edits in Trees_DELTA were made."));
-  EXPECT_EQ(trees_->DeleteField(fieldOf(trees_, u"Crown").get()), S_OK) << lastError();
+  runAsOtherTool(folder_.file(),
+                 "ALTER TABLE Trees DROP COLUMN Crown; "
+                 "DELETE FROM vorn_FieldInfo WHERE FieldName = 'Crown' AND " +
+                     ofTrees + isNew);
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 11}, {b_, 2}, {c_, 3}}));
 }

@@ -24,7 +24,12 @@ void* allocate(size_t size) noexcept {
 }
 
 thread_local int32_t leftForSqlite = kUnlimited;
+thread_local bool isCountedTogether = false;
 bool refusesSqlite() noexcept {
+  if (isCountedTogether) {
+    if (left > 0) --left;
+    return left == 0;
+  }
   if (leftForSqlite > 0) --leftForSqlite;
   return leftForSqlite == 0;
 }
@@ -66,5 +71,14 @@ size_t FailingMemory::largest() const noexcept { return largestSize; }
 
 FailingDatabaseMemory::FailingDatabaseMemory(int32_t allowed) noexcept { leftForSqlite = allowed + 1; }
 FailingDatabaseMemory::~FailingDatabaseMemory() { leftForSqlite = kUnlimited; }
+
+FailingProcessMemory::FailingProcessMemory(int32_t allowed) noexcept {
+  left = allowed;
+  isCountedTogether = true;
+}
+FailingProcessMemory::~FailingProcessMemory() {
+  left = kUnlimited;
+  isCountedTogether = false;
+}
 
 }  // namespace vorn

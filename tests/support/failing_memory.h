@@ -24,6 +24,13 @@ class FailingDatabaseMemory {
   ~FailingDatabaseMemory();
 };
 
+// The same for both kinds of allocations, counted together.
+class FailingProcessMemory {
+ public:
+  explicit FailingProcessMemory(int32_t allowed) noexcept;
+  ~FailingProcessMemory();
+};
+
 // Runs the action with 0, 1, 2, ... allocations allowed, and returns the result of the first run in which none
 // fails. If an earlier run does not return E_OUTOFMEMORY, returns its error, or E_UNEXPECTED if it succeeded.
 template <class Action>

@@ -89,8 +89,7 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
     check(create(CLSID_Field, field));
     check(field->put_Type(vornFieldTypeGlobalID));
     check(field->put_Name(fieldName));
-    table().changeSchema([&] {
-      table().requireNoPendingEdits();
+    table().changeSchema(ClassChange::Fields, [&] {
       if (schema()->globalId >= 0) throw Failure(error::FieldExists, schema()->fields[schema()->globalId].name);
       addField(connection(), *schema(), describeField(*field));
       indexKeyField(connection(), loadTable(connection(), schema()->name), view(fieldName));
@@ -104,7 +103,7 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
 
 HRESULT AttachmentTableFields::updateIndexes() noexcept {
   return attempt<IAttachmentTableFields>([&] {
-    table().changeSchema([&] {
+    table().changeSchema(ClassChange::Settings, [&] {
       requireRelationshipToOwner(connection(), *schema());
       indexForAttachments(connection(), *schema());
     });

@@ -196,13 +196,18 @@ std::optional<ListedClass> findClass(Connection& connection, int32_t id) {
   return readClass(row);
 }
 
-ListedClass requireClass(Connection& connection, std::u16string_view name) {
+int32_t idOfClass(Connection& connection, std::u16string_view name) {
   Statement row = connection.prepare(
       "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 UNION ALL "
       "SELECT ID FROM vorn_ObjectClasses WHERE Name = ?1 COLLATE ICUFOLDCASE",
       name);
-  if (!row.step()) throw Failure(error::TableNotFound, std::u16string(name));
-  return findClass(connection, idAt(row, 0)).value();
+  return row.step() ? idAt(row, 0) : -1;
+}
+
+ListedClass requireClass(Connection& connection, std::u16string_view name) {
+  const int32_t id = idOfClass(connection, name);
+  if (id < 0) throw Failure(error::TableNotFound, std::u16string(name));
+  return findClass(connection, id).value();
 }
 
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container) {

@@ -77,7 +77,9 @@ struct ListedClass {
 };
 
 std::optional<ListedClass> findClass(Connection& connection, int32_t id);
-// Finds a class that the system tables describe. Throws TableNotFound.
+// Returns the id of a class that the system tables describe, or -1.
+int32_t idOfClass(Connection& connection, std::u16string_view name);
+// Finds such a class. Throws TableNotFound.
 ListedClass requireClass(Connection& connection, std::u16string_view name);
 // Lists the tables and views of a feature dataset or of the top level, sorted by name. It includes private classes,
 // but no system tables, relationship tables or delta tables.

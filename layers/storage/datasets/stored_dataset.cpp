@@ -3,6 +3,7 @@
 #include "platform/or_throw.h"
 #include "storage/catalog/dataset_items.h"
 #include "storage/datasets/name_maker.h"
+#include "storage/workspace/schema_guard.h"
 
 namespace vorn::storage {
 
@@ -26,7 +27,9 @@ Ref<IFeatureDataset> StoredDataset::openContainer() { return workspace_->openFea
 
 void StoredDataset::rename(std::u16string_view name) {
   Connection::Change change(connection());
-  renameDataset(connection(), kind_, currentRow(), name);
+  currentRow();
+  requireChangeable(*workspace_, kind_, id());
+  renameDataset(connection(), kind_, row_, name);
   change.commit();
   row_.name = name;
 }
@@ -35,12 +38,13 @@ void StoredDataset::remove() {
   Connection::Change change(connection());
   currentRow();
   purgeDroppedTables(connection());
+  requireChangeable(*workspace_, kind_, id());
   removeRows();
   change.commit();
 }
 
 void StoredDataset::dropClass(const ListedClass& owned) {
-  workspace_->requireUnlockedWithDependents(owned.id, owned.name);
+  requireChangeable(*workspace_, owned.id, owned.name, ClassChange::Deletion);
   TableSchema table;  // not loaded, so that a class with a damaged description can be dropped too
   table.id = owned.id;
   table.name = owned.name;

@@ -51,7 +51,7 @@ class StoredDataset : public Implements<StoredDataset, IDatasetEdit, IDatasetReg
  protected:
   // Deletes the dataset's rows, and whatever it owns. It runs inside a Change.
   virtual void removeRows() { deleteDataset(connection(), kind_, id()); }
-  // Drops the table of a class that the dataset owns. Throws LockRefused if another client has locked its schema.
+  // Drops the table of a class that the dataset owns. Throws LockRefused if it may not change now.
   void dropClass(const ListedClass& owned);
 
  private:

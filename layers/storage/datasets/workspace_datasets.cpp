@@ -58,7 +58,7 @@ Table::Schema usableClass(Workspace& workspace, IUnknown* object) {
   table.refresh();
   const Table::Schema& schema = table.schema();
   if (schema->id < 0) throw Failure(error::ClassNotRegistered, schema->name);
-  workspace.requireUnlocked(schema->id, schema->name);
+  requireChangeable(workspace, schema->id, schema->name, ClassChange::Settings);
   return schema;
 }
 

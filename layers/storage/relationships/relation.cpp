@@ -6,6 +6,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "storage/table/table.h"
+#include "storage/workspace/schema_guard.h"
 
 namespace vorn::storage {
 namespace {
@@ -36,8 +37,7 @@ const DatasetRow& Relation::currentRow() {
 
 void Relation::requireUnlocked() {
   currentRow();
-  for (const Table* locked : {&end(vornRelRoleOrigin), &end(vornRelRoleDestination), table_})
-    if (locked) workspace_.requireUnlocked(locked->schema()->id, locked->schema()->name);
+  requireChangeable(workspace_, kRelationshipClasses, id());
 }
 
 Table& Relation::end(vornRelRole role) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "framework/text/text.h"
 #include "platform/failure.h"
@@ -32,6 +33,9 @@ int64_t RowIds::create(const TableSchema& table) {
 void RowIds::reserve(const TableSchema& table) {
   constexpr int64_t kMaxBlockSize = 100;
   connection_.beforeSideWrite();
+  // The reservation matters once a row with such an id is stored, and that commit makes it durable too.
+  std::optional<Connection::Change> change;
+  if (sqlite3_get_autocommit(connection_.get())) change.emplace(connection_, Connection::Change::Purpose::Provisional);
   const auto take = [&](std::string_view sql) {
     int64_t last = 0;
     Statement taking = connection_.prepare(sql, last_, blockSize_, table.name);
@@ -44,6 +48,7 @@ void RowIds::reserve(const TableSchema& table) {
       take(fmt::format("UPDATE sqlite_sequence SET seq = max(seq, {}) + ?2 WHERE name = ?3 RETURNING seq", used));
   if (!last)
     last = take(fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES (?3, {} + ?2) RETURNING seq", used));
+  if (change) change->commit();
   rollbacks_ = connection_.rollbacks();
   last_ = last;
   given_ = last - blockSize_;

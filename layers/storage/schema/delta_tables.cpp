@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <vorn/errors.h>
-
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
@@ -54,11 +52,10 @@ void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
   if (const TableSchema left = loadTable(connection, name); isDeltaTable(left)) dropTable(connection, left);
 }
 
-void requireNoPendingEdits(Connection& connection, const TableSchema& table) {
-  if (!findDeltaTable(connection, table.id)) return;
-  if (connection.prepare("SELECT 1 FROM " + quotedName(table.name + kDeltaSuffix)).number())
-    throw Failure(error::LockRefused,
-                  table.name + u" has pending edits, which must be saved or discarded before its fields can change.");
+bool hasPendingEdits(Connection& connection, int32_t classId) {
+  const auto delta = findDeltaTable(connection, classId);
+  return delta &&
+         connection.prepare("SELECT 1 FROM " + quotedName(findClass(connection, *delta).value().name)).number();
 }
 
 }  // namespace vorn::storage

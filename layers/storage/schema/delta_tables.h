@@ -25,7 +25,7 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection);
 // inside a Change.
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName);
 
-// Throws LockRefused if the table has pending edits, which would not fit its fields if those changed.
-void requireNoPendingEdits(Connection& connection, const TableSchema& table);
+// Whether the class has edits that no client has saved or discarded yet.
+bool hasPendingEdits(Connection& connection, int32_t classId);
 
 }  // namespace vorn::storage

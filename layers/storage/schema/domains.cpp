@@ -46,6 +46,17 @@ int64_t findDomain(Connection& connection, std::u16string_view name) {
       .number();
 }
 
+std::vector<DomainUse> usesOfDomain(Connection& connection, std::u16string_view name) {
+  std::vector<DomainUse> uses;
+  Statement rows = connection.prepare(
+      "SELECT ID, Name, FieldName FROM vorn_ObjectClasses JOIN (SELECT ClassID, FieldName, DefaultDomainName AS "
+      "DomainName FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
+      "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE ICUFOLDCASE",
+      name);
+  while (rows.step()) uses.push_back({static_cast<int32_t>(rows.integer(0)), rows.text(1), rows.text(2)});
+  return uses;
+}
+
 // A client may hold a domain after its workspace is destroyed.
 Domains::~Domains() {
   for (const auto& [name, cached] : cache_) detachFromWorkspace(cached.domain);
@@ -129,13 +140,9 @@ void Domains::write(IDomain& domain, int64_t id) {
 void Domains::remove(std::u16string_view name) {
   Connection::Change change(connection_);  // keeps other processes from assigning the domain meanwhile
   const int64_t id = requireDomain(connection_, name);
-  Statement user = connection_.prepare(
-      "SELECT Name, FieldName FROM vorn_ObjectClasses JOIN (SELECT ClassID, FieldName, DefaultDomainName AS DomainName "
-      "FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
-      "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE ICUFOLDCASE",
-      name);
-  if (user.step())
-    throw Failure(error::LockRefused, u"The field " + user.text(0) + u"." + user.text(1) + u" uses the domain.");
+  if (const auto uses = usesOfDomain(connection_, name); !uses.empty())
+    throw Failure(error::LockRefused,
+                  u"The field " + uses.front().className + u"." + uses.front().field + u" uses the domain.");
   connection_.run("DELETE FROM vorn_Domains WHERE ID = ?", id);
   change.commit();
 }

@@ -16,6 +16,13 @@ namespace vorn::storage {
 // Returns 0 if there is no domain of that name.
 int64_t findDomain(Connection& connection, std::u16string_view name);
 
+// A field that has the domain, for all rows or for those of a subtype.
+struct DomainUse {
+  int32_t classId;
+  std::u16string className, field;
+};
+std::vector<DomainUse> usesOfDomain(Connection& connection, std::u16string_view name);
+
 class Domains {
  public:
   Domains(Connection& connection, IWorkspace& workspace) noexcept : connection_(connection), workspace_(workspace) {}

@@ -59,6 +59,16 @@ bool isSpatialIndex(const char* name) {
   return rest.starts_with(kStart) && rest.find_first_not_of("0123456789", kStart.size()) == rest.npos;
 }
 
+// Runs cleanup whose failure is not reported. Unlike guard, it leaves the error information alone, which
+// may describe the failure that caused the cleanup.
+template <class Action>
+void ignoreFailure(Action&& action) noexcept {
+  try {
+    action();
+  } catch (...) {
+  }
+}
+
 // The authorizer callback. It restricts only statements that prepareForeign is preparing.
 int authorize(void* foreign, int action, const char* first, const char* second, const char* database,
               const char* trigger) {
@@ -85,7 +95,8 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
       return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_CREATE_INDEX:
     case SQLITE_DROP_INDEX:
-      return isSystemName(first) || isSystemName(second) ? SQLITE_DENY : SQLITE_OK;
+      ignoreFailure([&] { statement.indexedTable = second; });
+      return isSystemName(first) || isSystemName(second) || statement.indexedTable.empty() ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_DROP_TABLE:
       statement.dropsTable = true;
       return isReservedName(first) ? SQLITE_DENY : SQLITE_OK;
@@ -97,16 +108,6 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
       return (isSpatialIndex(first) || isJournal(first)) && !trigger ? SQLITE_DENY : SQLITE_OK;
     default:
       return SQLITE_OK;
-  }
-}
-
-// Runs cleanup whose failure is not reported. Unlike guard, it leaves the error information alone, which
-// may describe the failure that caused the cleanup.
-template <class Action>
-void ignoreFailure(Action&& action) noexcept {
-  try {
-    action();
-  } catch (...) {
   }
 }
 
@@ -214,6 +215,8 @@ Connection::~Connection() {
 }
 
 Statement Connection::prepare(std::string_view sql) {
+  if (isRollbackDue_) [[unlikely]]
+    finishRollback();
   const auto known = std::ranges::find(idle_.rbegin(), idle_.rend(), sql, &IdleStatement::sql);
   if (known == idle_.rend()) return prepareNew(sql);
   sqlite3_stmt* statement = known->statement;
@@ -221,10 +224,12 @@ Statement Connection::prepare(std::string_view sql) {
   return {*this, statement};
 }
 
-Statement Connection::prepareForeign(std::string_view sql) {
+Statement Connection::prepareForeign(std::string_view sql, std::string* indexedTable) {
   foreign_.isPreparing = true;
   const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
-  return prepareNew(sql);
+  Statement prepared = prepareNew(sql);
+  if (indexedTable) *indexedTable = std::move(foreign_.indexedTable);
+  return prepared;
 }
 
 Statement Connection::prepareNew(std::string_view sql) {
@@ -340,6 +345,28 @@ void Connection::execute(const char* sql) {
   throwError(result);
 }
 
+// SQLite accepts the setting only between transactions.
+void Connection::setWaitsForDisk(bool waits) {
+  if (waits == waitsForDisk_) return;
+  execute(waits ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL");
+  waitsForDisk_ = waits;
+}
+
+// Called when a transaction has ended. If memory runs out, requireWritable tries again before the next write.
+void Connection::restoreWaitingForDisk() noexcept {
+  if (!waitsForDisk_ && sqlite3_get_autocommit(database_)) ignoreFailure([&] { setWaitsForDisk(true); });
+}
+
+void Connection::begin(bool waitsForDisk) {
+  setWaitsForDisk(waitsForDisk);
+  try {
+    run("BEGIN IMMEDIATE");
+  } catch (...) {
+    restoreWaitingForDisk();
+    throw;
+  }
+}
+
 // Updates the state after an error, because some errors make SQLite roll back the whole transaction.
 void Connection::detectRollback() noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
@@ -362,7 +389,7 @@ void Connection::detectRollback() noexcept {
 // cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
   ++rollbacks_;
-  if (sqlite3_get_autocommit(database_)) return;
+  if (sqlite3_get_autocommit(database_)) return restoreWaitingForDisk();
   parkReaders();
   Sequences sequences;
   ignoreFailure([&] { sequences = readSequences(); });
@@ -372,20 +399,34 @@ void Connection::rollBack(Extent extent) noexcept {
     return result == SQLITE_DONE;
   };
   if (extent == Extent::Transaction || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
-    static_cast<void>(succeeds(rollBackAll_));
+    isRollbackDue_ = !succeeds(rollBackAll_);
     if (extent == Extent::Change && state_ == State::User) state_ = State::RolledBack;
   }
+  restoreWaitingForDisk();
   ignoreFailure([&] {
     if (sequences != readSequences())
       sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
   });
 }
 
+// SQLite needs memory to roll back after a change of the schema. If there was none, the transaction is still open, and
+// nothing may be read or written before it has ended.
+void Connection::finishRollback() {
+  isRollbackDue_ = false;  // first, because execute may come back here
+  try {
+    if (!sqlite3_get_autocommit(database_)) execute("ROLLBACK");
+  } catch (...) {
+    isRollbackDue_ = true;
+    throw;
+  }
+  restoreWaitingForDisk();
+}
+
 // Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
   const int result = sqlite3_exec(database_, "COMMIT", nullptr, nullptr, nullptr);
-  if (result == SQLITE_OK) return;
+  if (result == SQLITE_OK) return restoreWaitingForDisk();
   try {
     throwError(result);
   } catch (...) {
@@ -434,8 +475,8 @@ void Connection::requireWritable() {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
-  // Without enough memory, a rollback can fail. The transaction is then still open.
-  if (state_ == State::Idle && !openChanges_ && !sqlite3_get_autocommit(database_)) execute("ROLLBACK");
+  if (isRollbackDue_) finishRollback();
+  if (!openChanges_) setWaitsForDisk(true);
   if (!sequencesToRestore_.empty()) restoreSequences();
 }
 
@@ -545,22 +586,20 @@ bool Connection::wasLost(uint64_t batch) const noexcept {
   return std::ranges::find(lostBatches_, batch) != lostBatches_.end();
 }
 
-Connection::Change::Change(Connection& connection, Lifetime lifetime)
-    : connection_(connection),
-      nested_(connection.openChanges_ || connection.inTransaction()),
-      isOperation_(lifetime == Lifetime::EditOperation) {
+Connection::Change::Change(Connection& connection, Purpose purpose)
+    : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()), purpose_(purpose) {
   connection_.requireWritable();
   connection_.flush();
   connection_.parkReaders();
-  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  nested_ ? connection_.run("SAVEPOINT change") : connection_.begin(purpose != Purpose::Provisional);
   ++connection_.openChanges_;
-  connection_.openOperations_ += isOperation_;
+  connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }
 
 void Connection::Change::close() noexcept {
   if (!std::exchange(open_, false)) return;
   --connection_.openChanges_;
-  connection_.openOperations_ -= isOperation_;
+  connection_.openOperations_ -= purpose_ == Purpose::EditOperation;
 }
 
 Connection::Change::~Change() {

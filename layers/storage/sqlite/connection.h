@@ -137,12 +137,14 @@ class Connection {
     prepare(sql, values...).run();
   }
   // Prepares a client's statement under an authorizer. The statement cannot access other files, control
-  // transactions, or create or drop system tables.
-  Statement prepareForeign(std::string_view sql);
+  // transactions, or create or drop system tables. If it creates or drops an index, `indexedTable` receives the name of
+  // the index's table.
+  Statement prepareForeign(std::string_view sql, std::string* indexedTable = nullptr);
   // The authorizer's state during prepareForeign.
   struct Foreign {
     bool isPreparing = false;
     bool dropsTable = false;
+    std::string indexedTable;
   };
   // While the returned statement exists, all reads see one snapshot, unaffected by other processes' commits.
   [[nodiscard]] Statement readSnapshot() {
@@ -186,11 +188,14 @@ class Connection {
   //
   // The commit of an outermost Change first publishes the schema changes that were made; see SchemaPublisher. The
   // operations of an edit session do not count, because they stay open until the session ends.
+  //
+  // Every commit waits for the disk, except that of an outermost Change whose purpose is Provisional, such as a pending
+  // edit. That survives the end of the process, but not a power failure, until the next commit that waits.
   class Change {
    public:
-    enum class Lifetime : uint8_t { Scope, EditOperation };
+    enum class Purpose : uint8_t { Write, EditOperation, Provisional };
 
-    explicit Change(Connection& connection, Lifetime lifetime = Lifetime::Scope);
+    explicit Change(Connection& connection, Purpose purpose = Purpose::Write);
     ~Change();
     void commit();
     // Neither commits nor rolls back. Use it only just before the enclosing transaction ends.
@@ -202,7 +207,7 @@ class Connection {
 
     Connection& connection_;
     const bool nested_;
-    const bool isOperation_;
+    const Purpose purpose_;
     bool open_ = true;
   };
 
@@ -276,11 +281,15 @@ class Connection {
   void restoreSequences();
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
+  void setWaitsForDisk(bool waits);
+  void restoreWaitingForDisk() noexcept;
+  void begin(bool waitsForDisk);
   void beginWaiting();
   void commit();
   enum class Extent : uint8_t { Transaction, Change };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
   void detectRollback() noexcept;
+  void finishRollback();
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
   std::string path_;
@@ -308,8 +317,10 @@ class Connection {
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
   // Prepared in advance, so that a rollback also works when memory has run out.
   Statement rollBackAll_, rollBackChange_, releaseChange_;
-  int openChanges_ = 0;     // the number of open Change objects
-  int openOperations_ = 0;  // those of them that are edit operations
+  bool waitsForDisk_ = true;    // whether a commit does; false only during an outermost Provisional change
+  bool isRollbackDue_ = false;  // set if a rollback has failed
+  int openChanges_ = 0;         // the number of open Change objects
+  int openOperations_ = 0;      // those of them that are edit operations
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows

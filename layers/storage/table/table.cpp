@@ -31,12 +31,12 @@ void Table::load(std::u16string_view name) {
   schema_ = withShapeSettings(workspace_->loadSchema(name));
 }
 
-void Table::changeSchema(const std::function<void()>& action) {
+void Table::changeSchema(ClassChange kind, const std::function<void()>& action) {
   if (isEngineTable(schema_->name))
     throw Failure(error::NotSupported, u"The system table " + schema_->name + u" cannot be dropped or altered.");
   Connection::Change change(connection());  // keeps other clients from taking the schema lock meanwhile
   refresh();
-  workspace_->requireUnlocked(schema_->id, schema_->name);
+  requireChangeable(*workspace_, schema_->id, schema_->name, kind);
   action();
   change.commit();
 }

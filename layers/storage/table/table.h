@@ -33,6 +33,7 @@
 #include "storage/table/table_undo_report.h"
 #include "storage/table/table_validation.h"
 #include "storage/table/table_write_counter.h"
+#include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -120,9 +121,9 @@ class Table final
   // Puts changed shape settings into the schema. No field moves, so the open cursors stay valid.
   void applyShapeSettings() { schema_ = withShapeSettings(schema_); }
 
-  // Runs `action` as one atomic change, on a refreshed schema. Throws LockRefused if another client holds
-  // the schema lock, and NotSupported for an engine table. The schema is not reloaded afterwards.
-  void changeSchema(const std::function<void()>& action);
+  // Runs `action` as one atomic change, on a refreshed schema. Throws LockRefused if the table may not change now; see
+  // schema_guard.h. Throws NotSupported for an engine table. The schema is not reloaded afterwards.
+  void changeSchema(ClassChange change, const std::function<void()>& action);
 
   bool canChangeSchema() const noexcept { return !connection().isReadOnly() && !isEngineTable(schema_->name); }
 

@@ -45,10 +45,7 @@ HRESULT TableDataset::CanDelete(VARIANT_BOOL* can) noexcept {
 HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
     requireOwnTable(schema()->name);
-    table().changeSchema([&] {
-      table().workspace().requireUnlockedWithDependents(schema()->id, schema()->name);
-      dropTable(connection(), *schema());
-    });
+    table().changeSchema(ClassChange::Deletion, [&] { dropTable(connection(), *schema()); });
     table().workspace().updateTables();
   });
 }
@@ -63,7 +60,7 @@ HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept {
 HRESULT TableDataset::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
     requireOwnTable(schema()->name);
-    table().changeSchema([&] { renameTable(connection(), *schema(), view(name)); });
+    table().changeSchema(ClassChange::Settings, [&] { renameTable(connection(), *schema(), view(name)); });
     table().load(view(name));
   });
 }

@@ -67,7 +67,7 @@ HRESULT TableDescription::get_DataElement(IDataElement** element) noexcept {
 HRESULT TableDescription::EditDataElement(IDataElementEditor* editor) noexcept {
   if (!editor) return E_POINTER;
   return attempt<IClassDataElement>([&] {
-    table().changeSchema([&] {
+    table().changeSchema(ClassChange::Settings, [&] {
       if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
       const RuleDomains before = readRules();
       const auto element = describeRules(before);

@@ -74,11 +74,6 @@ HRESULT TableEditSession::findEdits(Ref<ITable>& edits) noexcept {
   return attempt<ITable>([&] { edits = query<ITable>(table().workspace().findSession(table())); });
 }
 
-void TableEditSession::requireNoPendingEdits() {
-  if (table().workspace().kind().type == vornFileSystemWorkspace)
-    storage::requireNoPendingEdits(connection(), *schema());
-}
-
 // --- Reading ---
 
 HRESULT TableEditSession::getWholeRow(int64_t oid, IRow** row) noexcept {
@@ -138,7 +133,7 @@ HRESULT TableEditSession::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexce
 Stored TableEditSession::record(IRow& row) {
   const int64_t id = requireObjectId(row);
   const Ref<IEditSession> session = editSession();
-  Connection::Change change(connection());
+  Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
   const bool isNew = table().ids().isCreated(id);
   if (isNew) {
     check(session->StoreRow(&row, nullptr, make<NewRowCursor, ICursor>(table()).get(), nullptr));
@@ -154,7 +149,7 @@ bool TableEditSession::recordDeletion(int64_t id) {
   Ref<IRowBuffer> row;
   check(table().CreateRowBuffer(row.out()));
   check(query<IRowBufferImpl>(row)->PutOID64(id));
-  Connection::Change change(connection());
+  Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
   const HRESULT deleted = editSession()->InsertDeltaCopy(row.get(), nullptr);
   const bool exists = deleted != error::RowNotFound;
   if (exists)
@@ -191,7 +186,7 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
 HRESULT TableEditSession::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&]() -> HRESULT {
     if (!recordsWrites()) return TableRows::DeleteSearchedRows(filter);
-    Connection::Change change(connection());
+    Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
     const std::vector<int64_t> ids = idsOf(filter);
     deleteRows(ids, change, [&] {
       for (const int64_t id : ids) recordDeletion(id);

@@ -30,13 +30,14 @@ class TableEditSession : public TableEntry<TableEditSession, ITable, TableRows> 
   bool showsEdits();
   // Whether an edit session records the writes to the table's rows. Throws if the table cannot be edited now.
   bool recordsWrites();
+  // What the Change of a write to the table's rows is for. Throws like recordsWrites.
+  Connection::Change::Purpose purposeOfWrites() {
+    return recordsWrites() ? Connection::Change::Purpose::Provisional : Connection::Change::Purpose::Write;
+  }
   // Throws E_UNEXPECTED unless the table has one.
   Ref<IEditSession> editSession();
   // Returns null unless clients see pending edits.
   Ref<Table> openDeltaTable();
-  // Throws LockRefused in a folder workspace if the table has pending edits, because those would no longer fit its
-  // fields. Call it in the change of the fields.
-  void requireNoPendingEdits();
 
   HRESULT getWholeRow(int64_t oid, IRow** row) noexcept;
   std::vector<int64_t> idsOf(IQueryFilter* filter);

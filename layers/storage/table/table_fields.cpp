@@ -20,8 +20,7 @@ HRESULT TableFields::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
     const FieldSchema added = describeField(*field);
-    table().changeSchema([&] {
-      table().requireNoPendingEdits();
+    table().changeSchema(ClassChange::Fields, [&] {
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());
@@ -36,8 +35,7 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
     const BString name = ask(*field, &IField::get_Name);
-    table().changeSchema([&] {
-      table().requireNoPendingEdits();
+    table().changeSchema(ClassChange::Fields, [&] {
       deleteField(connection(), *schema(), table().requireField(name.view()));
       indexForAttachments(connection(), *schema());
     });
@@ -52,11 +50,13 @@ HRESULT TableFields::get_Indexes(IIndexes** indexes) noexcept {
 }
 HRESULT TableFields::AddIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { table().changeSchema([&] { addIndex(connection(), *schema(), *index); }); });
+  return attempt<IClass>(
+      [&] { table().changeSchema(ClassChange::Settings, [&] { addIndex(connection(), *schema(), *index); }); });
 }
 HRESULT TableFields::DeleteIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
-  return attempt<IClass>([&] { table().changeSchema([&] { deleteIndex(connection(), *schema(), *index); }); });
+  return attempt<IClass>(
+      [&] { table().changeSchema(ClassChange::Settings, [&] { deleteIndex(connection(), *schema(), *index); }); });
 }
 
 HRESULT TableFields::get_CLSID(IUID** clsid) noexcept {

@@ -97,7 +97,7 @@ HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
     WriteTools& tools = writeTools();
     RelatedNotifier related(table());
     std::optional<Connection::Change> change;
-    if (related.hasTargets()) change.emplace(connection());
+    if (related.hasTargets()) change.emplace(connection(), table().purposeOfWrites());
     const Stored stored = writeRow(*row, tools);
     if (stored == Stored::Updated) related.changed(*row);
     if (change) change->commit();

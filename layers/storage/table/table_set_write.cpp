@@ -33,7 +33,7 @@ HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
     const auto rows = rowsOf(*set, table());
     std::vector<Stored> stored;
     std::vector<IRow*> updated;
-    Connection::Change change(connection());
+    Connection::Change change(connection(), table().purposeOfWrites());
     auto& tools = table().writeTools();
     for (const auto& row : rows) {
       stored.push_back(table().writeRow(*row, tools));
@@ -61,7 +61,7 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
     for (const auto& row : rows) ids.push_back(requireObjectId(*row));
     std::vector<Ref<IObject>> objects;
     for (const auto& row : rows) objects.push_back(table().objectForEvent(*row));
-    Connection::Change change(connection());
+    Connection::Change change(connection(), table().purposeOfWrites());
     auto& tools = table().writeTools();
     Cascade cascade(table(), ids);
     for (size_t i = 0; i < ids.size(); ++i) {

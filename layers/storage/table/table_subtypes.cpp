@@ -15,7 +15,7 @@ namespace vorn::storage {
 
 HRESULT TableSubtypes::changeSubtypes(const std::function<void()>& action) noexcept {
   return attempt<IClassSubtypes>([&] {
-    table().changeSchema([&] {
+    table().changeSchema(ClassChange::Settings, [&] {
       if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
       action();
       touchTable(connection(), *schema());

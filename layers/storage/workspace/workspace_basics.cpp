@@ -5,6 +5,7 @@
 #include "framework/text/utf8.h"
 #include "storage/datasets/listings.h"
 #include "storage/workspace/client_sql.h"
+#include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -38,17 +39,20 @@ HRESULT WorkspaceBasics::get_DatasetNames(vornDatasetType type, IEnumDatasetName
 
 HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
   return attempt<IWorkspace>([&] {
-    Statement foreign = connection().prepareForeign(translateClientSql(view(statement)));
+    std::string indexedTable;
+    Statement foreign = connection().prepareForeign(translateClientSql(view(statement)), &indexedTable);
     if (foreign.isReadOnly()) return foreign.run();
     ++connection().clientWrites();
     Connection::Change change(connection());
     purgeDroppedTables(connection());  // the tables that another tool dropped are not this statement's doing
+    if (const int32_t indexed = idOfClass(connection(), toUtf16(indexedTable)); indexed >= 0)
+      requireChangeable(workspace(), indexed, toUtf16(indexedTable), ClassChange::Settings);
     const auto before = connection().schemaMark();
     foreign.run();
     if (connection().schemaMark() != before) {
       requireUniqueNames(connection());
       for (const DroppedTable& table : findDroppedTables(connection())) {
-        workspace().requireUnlockedWithDependents(table.id, table.name);
+        requireChangeable(workspace(), table.id, table.name, ClassChange::Deletion);
         requireDeletableClass(connection(), table.id);
         dropDependentTables(connection(), table.id);
       }

@@ -1,6 +1,7 @@
 #include "storage/workspace/workspace_domains.h"
 
 #include "framework/collections/enumerators.h"
+#include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -17,7 +18,12 @@ HRESULT WorkspaceDomains::AddDomain(IDomain* domain, int32_t* id) noexcept {
 
 HRESULT WorkspaceDomains::AlterDomain(IDomain* domain) noexcept {
   if (!domain) return E_POINTER;
-  return attempt<IWorkspaceDomains>([&] { domains().alter(*domain); });
+  return attempt<IWorkspaceDomains>([&] {
+    Connection::Change change(connection());
+    requireChangeableDomain(workspace(), ask(*domain, &IDomain::get_Name).view());
+    domains().alter(*domain);
+    change.commit();
+  });
 }
 
 HRESULT WorkspaceDomains::DeleteDomain(BSTR name) noexcept {

@@ -36,7 +36,7 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   void recordForLastOperation() noexcept;
 
   struct Operation {
-    explicit Operation(Connection& connection) : savepoint(connection, Connection::Change::Lifetime::EditOperation) {}
+    explicit Operation(Connection& connection) : savepoint(connection, Connection::Change::Purpose::EditOperation) {}
     // The rows written while this was the innermost savepoint, even after the operation was stopped.
     const std::shared_ptr<WrittenRows> writtenRows = std::make_shared<WrittenRows>();
     Connection::Change savepoint;

@@ -130,8 +130,9 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
     for (const auto& session : sessions) static_cast<void>(session->EndStep(flag(isCommitted)));
   };
   try {
-    Connection::Change change(connection());
     isApplying_ = step == vornEditStepSave || step == vornEditStepDiscard;
+    using enum Connection::Change::Purpose;
+    Connection::Change change(connection(), isApplying_ ? Write : Provisional);
     for (const auto& session : sessions) check(session->BeginStep(step));
     change.commit();
   } catch (...) {

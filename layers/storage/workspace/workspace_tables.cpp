@@ -86,18 +86,6 @@ std::shared_ptr<const CascadeRules> WorkspaceTables::cascadeRules(Connection::Sc
   return cascadeRules_.rulesOf(connection(), mark, classId);
 }
 
-void WorkspaceTables::requireUnlocked(int32_t classId, std::u16string_view name) {
-  const Table* table = findOpen(classId);
-  const SchemaLock unheld;
-  if ((table ? table->schemaLock() : unheld).isHeldElsewhere(connection().path(), classId))
-    throw Failure(error::LockRefused, u"Another user has locked the schema of " + std::u16string(name) + u".");
-}
-
-void WorkspaceTables::requireUnlockedWithDependents(int32_t classId, std::u16string_view name) {
-  requireUnlocked(classId, name);
-  for (const ListedClass& table : dependentTables(connection(), classId)) requireUnlocked(table.id, table.name);
-}
-
 std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_view name) {
   const Statement snapshot = connection().readSnapshot();
   TableSchema schema = loadTable(connection(), name);

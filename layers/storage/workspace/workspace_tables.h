@@ -34,10 +34,6 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   void addTable(const TableSchema& schema, IFields& fields);
   // Removes a table from the open tables. A Table calls this on its final release.
   void forget(Table& table) noexcept;
-  // Throws LockRefused if another workspace object, in any process, has locked the table's schema.
-  void requireUnlocked(int32_t classId, std::u16string_view name);
-  // The same for a table that is to be dropped, and for the tables that would be dropped with it.
-  void requireUnlockedWithDependents(int32_t classId, std::u16string_view name);
   // Reloads the open tables whose schema has changed. Call it after a rollback or a client's SQL. It reports no
   // failure, because that change is already made. A table that could not be reloaded now is reloaded when it is next
   // used.

@@ -1,0 +1,126 @@
+// What pending edits survive, and what they keep others from changing.
+#include <thread>
+
+#include "datasets/listed.h"
+#include "folder_edits/folder_edits.h"
+#include "support/disk_syncs.h"
+#include "support/failing_memory.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+TEST(PendingEditsTest, OnlySavingThemWaitsForTheDisk) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = newTrees(workspace);
+  for (int32_t i = 0; i < 20; ++i) addTree(trees, i);
+  const auto syncsOf = [](const std::function<void()>& action) {
+    const int before = diskSyncs();
+    action();
+    return diskSyncs() - before;
+  };
+  const auto edit = editOf(workspace);
+  check(edit->StartEditing());
+  const auto editTrees = [&] {
+    operate(edit, [&] {
+      setHeights(trees, {}, 5);
+      for (int32_t i = 1; i < 5; ++i) setValue(getRow(trees, i), kHeight, 7);
+      addTree(trees, 1);
+      check(getRow(trees, 1)->Delete());
+      check(trees->DeleteSearchedRows(among({2, 3}).get()));
+    });
+    check(edit->UndoEditOperation());
+    check(edit->RedoEditOperation());
+  };
+  EXPECT_EQ(syncsOf(editTrees), 0);
+  const auto addDomain = [&] {
+    int32_t id = 0;
+    check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Heights", 0, 9).get(), &id));
+  };
+  EXPECT_GE(syncsOf(addDomain), 1) << "a change that is not a pending edit";
+  EXPECT_EQ(syncsOf([&] { addTree(trees, 1); }), 0);
+  EXPECT_GE(syncsOf([&] { check(edit->StopEditing(VARIANT_TRUE)); }), 1);
+  EXPECT_GE(syncsOf([&] { addTree(trees, 1); }), 1);
+}
+
+TEST(PendingEditsTest, NoClientCanChangeWhatTheyNeed) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto dataset = newFeatureDataset(workspace, u"Park");
+  Ref<IFeatureClass> created;
+  const auto fields = newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
+                                 newField(u"GlobalID", vornFieldTypeGlobalID),
+                                 newField(u"Height", vornFieldTypeInteger), newField(u"Species", vornFieldTypeString)});
+  check(dataset->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr, kSimpleFeatureType, nullptr,
+                                    nullptr, created.out()));
+  const auto trees = query<ITable>(created);
+  const int64_t a = addTree(trees, 1);
+  check(editOf(workspace)->StartEditing());
+  setHeights(trees, {}, 2);
+
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    Ref<IWorkspace> other;
+    std::thread([&] {
+      other = openWorkspace(folder.file(), kind);
+      const auto theirs = openTable(other, u"Trees");
+      EXPECT_EQ(theirs->AddField(newField(u"More", vornFieldTypeInteger).get()), error::LockRefused);
+      EXPECT_EQ(theirs->DeleteField(fieldOf(theirs, u"Species").get()), error::LockRefused);
+      EXPECT_EQ(query<IDataset>(theirs)->Delete(), error::LockRefused);
+      EXPECT_EQ(runSql(other, u"DROP TABLE Trees"), error::LockRefused);
+      Ref<IFeatureDataset> park;
+      check(query<IWorkspaceOpen>(other)->OpenFeatureDataset(BString(u"Park"), park.out()));
+      EXPECT_EQ(park->Delete(), error::LockRefused);
+      lastError();
+      other = nullptr;
+    }).join();
+  }
+  EXPECT_EQ(editOf(workspace)->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 2}}));
+  const auto other = openWorkspace(folder.file());
+  EXPECT_EQ(query<IDataset>(openTable(other, u"Trees"))->Delete(), S_OK) << lastError();
+}
+
+TEST(PendingEditsTest, AFailedEditLeavesNothing) {
+  const std::function<HRESULT(const Ref<ITable>&)> edits[] = {
+      [](const Ref<ITable>& trees) {
+        Ref<IRow> row;
+        const Variant value(20);
+        RETURN_IF_FAILED(trees->GetRow(1, row.out()));
+        RETURN_IF_FAILED(row->put_Value(kHeight, &value));
+        return row->Store();
+      },
+      [](const Ref<ITable>& trees) {
+        Ref<IRow> row;
+        RETURN_IF_FAILED(trees->CreateRow(row.out()));
+        return row->Store();
+      },
+      [](const Ref<ITable>& trees) { return trees->DeleteSearchedRows(nullptr); },
+  };
+  for (const auto& edit : edits) {
+    SCOPED_TRACE(&edit - edits);
+    const Folder folder;
+    const auto workspace = newFolderWorkspace(folder);
+    const auto trees = newTrees(workspace);
+    for (int32_t height = 1; height <= 3; ++height) addTree(trees, height);
+    check(editOf(workspace)->StartEditing());
+    const Heights before = heightsOf(trees);
+    for (int32_t allowed = 0;; allowed += 1 + allowed / 20) {
+      SCOPED_TRACE(allowed);
+      HRESULT results[2];
+      {
+        const FailingProcessMemory memory(allowed);
+        for (HRESULT& result : results) result = edit(trees);
+      }
+      if (results[0] == S_OK) break;
+      EXPECT_NE(results[1], error::TableNotFound) << "while memory is still short";
+      ASSERT_EQ(heightsOf(trees), before);
+      ASSERT_LT(allowed, 100'000);
+    }
+    EXPECT_NE(heightsOf(trees), before);
+  }
+}
+
+}  // namespace
+}  // namespace vorn
