@@ -24,6 +24,9 @@ struct IWorkspaceFactory;
 // file stays open while the workspace or any of its tables, cursors or rows is referenced. Closing it rolls back
 // an open transaction or edit session.
 //
+// Each call sees everything that any client of the file committed before it, even while cursors are open. Only
+// ICursor::NextRow may return rows as they were when another method was last called.
+//
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
 // error::LockRefused after waiting five seconds for another connection to finish writing.
 struct IWorkspace : IUnknown {
