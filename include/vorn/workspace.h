@@ -27,6 +27,9 @@ struct IWorkspaceFactory;
 // What was written outside a transaction survives a power failure once the call has returned, and so do committed
 // transactions and saved edit sessions.
 //
+// Each call sees everything that any client of the file committed before it, even while cursors are open. Only
+// ICursor::NextRow may return rows as they were when another method was last called.
+//
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
 // error::LockRefused after waiting five seconds for another connection to finish writing.
 struct IWorkspace : IUnknown {

@@ -76,5 +76,16 @@ TEST(ExtentTest, FollowsEveryShape) {
   expectExtent(openTable(workspace, u"Seen"), points);
 }
 
+TEST(ExtentTest, TheRecordedExtentIsDeletedWithTheClass) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});
+  const auto places = newFeatureClass(workspace, u"Places", fields);
+  constexpr char kRecorded[] = "SELECT count(*) FROM vorn_ItemExtents";
+  EXPECT_EQ(rowsIn(folder.file(), kRecorded), std::vector<std::string>{"1"});
+  EXPECT_EQ(query<IDataset>(places)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(rowsIn(folder.file(), kRecorded), std::vector<std::string>{"0"});
+}
+
 }  // namespace
 }  // namespace vorn

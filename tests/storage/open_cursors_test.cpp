@@ -1,5 +1,5 @@
-// Cursors stay open while random changes are made to their table. The rows that they return are
-// compared with a simple model of the table.
+// Cursors stay open while their workspace and another client make random changes to their table. The rows that they
+// return are compared with a simple model of the table.
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -7,6 +7,7 @@
 #include <set>
 
 #include "geometry/shapes.h"
+#include "platform/answer.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -57,8 +58,31 @@ class Simulation {
 
   int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
 
+  // Returns the table of the client that makes the next change. The other one can write only if this one does not.
+  const Ref<ITable>& anyClient() {
+    if (isEdited_ || before_ || pick(2)) return table_;
+    EXPECT_GE(inserting_->Flush(), S_OK) << lastError();
+    return elsewhere_;
+  }
+
   void noteAll() {
     for (Walk& walk : walks_) note(walk);
+    noticeChange();
+  }
+  // Any call must see the latest change, whoever has made it.
+  void noticeChange() {
+    switch (pick(3)) {
+      case 0:
+        EXPECT_EQ(count(table_), std::ssize(things_));
+        break;
+      case 1:
+        EXPECT_EQ(ask(*fieldsOf(table_), &IFields::get_FieldCount), kSize + 1 + hasExtra_);
+        break;
+      case 2:
+        if (things_.empty()) return noticeChange();
+        const Thing& thing = anyThing()->second;
+        EXPECT_EQ(valueOf(getRow(table_, thing.id), kSize).lVal, thing.size);
+    }
   }
   void note(Walk& walk) {
     std::set<int32_t> now;
@@ -172,14 +196,14 @@ class Simulation {
     const int32_t size = pick(kSizes), tag = ++lastTag_;
     const auto buffer = newBuffer(table_, {{}, point(size, 0), tag, textOf(tag), size});
     Variant id;
-    const auto cursor = pick(2) ? inserting_ : openInsert(table_, false);
+    const auto cursor = pick(2) ? inserting_ : openInsert(anyClient(), false);
     EXPECT_EQ(cursor->InsertRow(buffer.get(), id.out()), S_OK) << lastError();
     things_[tag] = {id.lVal, size};
     noteAll();
   }
   void storeNew() {
     Ref<IRow> row;
-    EXPECT_EQ(table_->CreateRow(row.out()), S_OK) << lastError();
+    EXPECT_EQ(anyClient()->CreateRow(row.out()), S_OK) << lastError();
     const int32_t size = pick(kSizes), tag = ++lastTag_;
     const Variant number(tag), text(textOf(tag));
     EXPECT_EQ(row->put_Value(kTag, &number), S_OK);
@@ -195,7 +219,7 @@ class Simulation {
     if (things_.empty()) return;
     Thing& thing = anyThing()->second;
     Ref<IRow> row;
-    EXPECT_EQ(table_->GetRow(thing.id, row.out()), S_OK) << lastError();
+    EXPECT_EQ(anyClient()->GetRow(thing.id, row.out()), S_OK) << lastError();
     setSize(row, thing.size = pick(kSizes));
     EXPECT_EQ(row->Store(), S_OK) << lastError();
     noteAll();
@@ -204,7 +228,7 @@ class Simulation {
     if (things_.empty()) return;
     const auto thing = anyThing();
     Ref<IRow> row;
-    EXPECT_EQ(table_->GetRow(thing->second.id, row.out()), S_OK) << lastError();
+    EXPECT_EQ(anyClient()->GetRow(thing->second.id, row.out()), S_OK) << lastError();
     EXPECT_EQ(row->Delete(), S_OK) << lastError();
     things_.erase(thing);
     noteAll();
@@ -213,7 +237,7 @@ class Simulation {
     const int32_t size = pick(kSizes);
     const std::u16string clause = u"Size = " + number(size);
     if (isEdited_ || pick(2))  // SQL does not reach the edits
-      EXPECT_EQ(table_->DeleteSearchedRows(where(clause).get()), S_OK) << lastError();
+      EXPECT_EQ(anyClient()->DeleteSearchedRows(where(clause).get()), S_OK) << lastError();
     else
       EXPECT_EQ(workspace_->ExecuteSQL(BString(u"DELETE FROM Things WHERE " + clause)), S_OK) << lastError();
     std::erase_if(things_, [&](const auto& entry) { return entry.second.size == size; });
@@ -241,10 +265,11 @@ class Simulation {
 
   void changeFields() {
     if (isEdited_) return;
+    const Ref<ITable>& table = anyClient();
     if (hasExtra_)
-      EXPECT_EQ(table_->DeleteField(fieldOf(table_, u"Extra").get()), S_OK) << lastError();
+      EXPECT_EQ(table->DeleteField(fieldOf(table_, u"Extra").get()), S_OK) << lastError();
     else
-      EXPECT_EQ(table_->AddField(newField(u"Extra", vornFieldTypeDouble).get()), S_OK) << lastError();
+      EXPECT_EQ(table->AddField(newField(u"Extra", vornFieldTypeDouble).get()), S_OK) << lastError();
     hasExtra_ = !hasExtra_;
     noteAll();
   }
@@ -263,6 +288,7 @@ class Simulation {
                       newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                                  newField(u"Tag", vornFieldTypeInteger), newField(u"Text", vornFieldTypeString),
                                  newField(u"Size", vornFieldTypeInteger)})));
+  const Ref<ITable> elsewhere_ = openTable(openWorkspace(folder_.file(), CLSID_ServerWorkspaceFactory), u"Things");
   const Ref<IStoredClassImpl> stored_ = query<IStoredClassImpl>(table_);
   const Ref<ICursor> inserting_ = openInsert(table_);
   Things things_;

@@ -107,19 +107,19 @@ TEST_F(SharedTest, ReadsNoticeAnotherProcessChangingTheSchema) {
   };
   const std::function<int32_t()> reads[] = {[&] { return fieldCount(*getRow(accounts, 1)); },
                                             [&] { return fieldCount(*next(search(accounts))); },
-                                            [&] { return fieldCount(*newBuffer(accounts, {})); }};
+                                            [&] { return fieldCount(*newBuffer(accounts, {})); },
+                                            [&] { return ask(*fieldsOf(accounts), &IFields::get_FieldCount); }};
   int32_t fields = 2;
   for (const auto& read : reads) {
     EXPECT_EQ(read(), fields);
     ASSERT_EQ(other.ask(fields), S_OK);
     EXPECT_EQ(read(), ++fields);
 
-    auto running = search(accounts);
+    const auto running = search(accounts);
     next(running);
     ASSERT_EQ(other.ask(fields), S_OK);
-    EXPECT_EQ(read(), fields) << "a running search holds the old snapshot";
-    running = nullptr;
-    EXPECT_EQ(read(), ++fields);
+    EXPECT_EQ(read(), ++fields) << "although a search is running";
+    EXPECT_TRUE(next(running));
   }
   const auto unstarted = search(accounts);
   ASSERT_EQ(other.ask(kDrop), S_OK);

@@ -34,12 +34,15 @@ void setItem(Connection& connection, const ItemOwner& owner, const Guid& uuid) {
         "PRIMARY KEY (DatasetType, DatasetID)) WITHOUT ROWID");
     connection.run(kExtentsTableSql);
   }
-  if (uuid == Guid{})
-    connection.run("DELETE FROM vorn_DatasetItems WHERE DatasetType = ? AND DatasetID = ?", int32_t{owner.type},
-                   owner.id);
-  else
+  if (uuid != Guid{}) {
     connection.run("INSERT OR REPLACE INTO vorn_DatasetItems VALUES (?, ?, ?)", int32_t{owner.type}, owner.id,
                    FormatGuidString(uuid));
+  } else {
+    connection.run("DELETE FROM vorn_DatasetItems WHERE DatasetType = ? AND DatasetID = ?", int32_t{owner.type},
+                   owner.id);
+    if (owner.type == vornDTTable && hasTable(connection, "vorn_ItemExtents"))
+      connection.run("DELETE FROM vorn_ItemExtents WHERE ClassID NOT IN (SELECT ID FROM vorn_ObjectClasses)");
+  }
   change.commit();
 }
 

@@ -255,7 +255,7 @@ bool Publication::describeDomain(Subject& subject) {
   Statement row = connection_.prepare("SELECT DomainName FROM vorn_Domains WHERE ID = ?", subject.owner.id);
   if (!row.step()) return false;
   subject.name = row.text(0);
-  const auto domain = workspace_.domains().find(subject.name);
+  const auto domain = workspace_.domains().requireNamed(subject.name, subject.owner.id);
   subject.type = query<IRangeDomain>(domain) ? kRangeDomainItemType : kCodedValueDomainItemType;
   Ref<IDataElement> element;
   check(GdbCatalogUtil::GetGPDomainFromDomain(domain.get(), element.out()));

@@ -31,16 +31,18 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
     if (!options_.silent && table_->recordsWrites()) return record(*buffer, keep, oid);
-    const uint64_t waiting = table_->beforeInsert(options_.buffering);
-    if (waiting != waiting_) requireKept(std::exchange(waiting_, 0));
-    if (!waiting || waiting != waiting_) watch_.require();
-    waiting_ = waiting;
-
     keep.id |= table_->areObjectIdsSuspended();
     keep.globalId |= table_->areGlobalIdsSuspended();
     values_.read(*buffer);
     const BString globalId = chooseGlobalId(keep.globalId);
-    const int64_t id = writer_.insert(values_, chooseId(keep.id), globalId.view());
+    const auto insertRow = [&](uint64_t waiting) {
+      if (waiting != waiting_) requireKept(std::exchange(waiting_, 0));
+      if (!waiting || waiting != waiting_) watch_.require();
+      waiting_ = waiting;
+      return writer_.insert(values_, chooseId(keep.id), globalId.view());
+    };
+    const int64_t id = table_->connection().writeWithCurrentSchema(
+        [&] { return table_->insertInBatch(options_.buffering, insertRow); });
     table_->ids().onInserted(id);
     if (keep.id) table_->ids().onStored(id);
     returnIds(*buffer, id, globalId, oid);

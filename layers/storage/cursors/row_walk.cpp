@@ -14,7 +14,8 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
       query_(std::move(query)),
       source_(query_.isWholeTable() && query_.findsRows() ? Source::Table : Source::Search),
       watch_(connection(), table_, table.schemaMark(), query_.fields()) {
-  prepare();  // invalid SQL fails here, not at the first row
+  prepare();         // invalid SQL fails here, not at the first row
+  watch_.require();  // a statement from the cache may be older than the schema
 }
 
 RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
@@ -25,6 +26,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
       watch_(connection(), table_, table.schemaMark(), query_.fields()),
       ids_(std::move(ids)) {
   prepare();
+  watch_.require();
 }
 
 void RowWalk::prepare() {
@@ -46,14 +48,19 @@ void RowWalk::prepare() {
 bool RowWalk::step() {
   if (std::exchange(repeatsRow_, false)) return true;
   if (failed(failure_)) throw Failure(failure_);
-  if (isAtEnd_ || ((!isRunning_ || source_ == Source::Copies) && !start())) return false;
+  if (isAtEnd_) return false;
+  if (isRunning_ && source_ != Source::Copies) return advance();
+  return connection().withCurrentSchema([&] { return start() && advance(); });
+}
+
+bool RowWalk::advance() {
   isRunning_ = false;  // stays false if the step throws
   if (!statement_.step()) {
     isAtEnd_ = true;
     setReading(false);
     return false;
   }
-  isRunning_ = true;
+  isRunning_ = wasStarted_ = true;
   if (query_.findsRows()) id_ = statement_.integer(query_.idColumn());
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // skips the ids of rows that do not exist
@@ -67,8 +74,8 @@ bool RowWalk::start() {
     throw Failure(failure_);
   }
   if (source_ != Source::Copies) watch_.require();
-  // If another connection compacted the file, the saved rowids may find no rows, which would look like the end.
-  if (reused_) reused_->requireComplete();
+  // After the file was compacted, the saved rowids may find no rows, which would look like the end.
+  if (reused_) reused_->requireSameNumbers();
   // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
   if (!statement_) prepare();
@@ -94,7 +101,6 @@ bool RowWalk::start() {
       break;
   }
   setReading(true);
-  isRunning_ = wasStarted_ = true;
   return true;
 }
 

@@ -1,8 +1,9 @@
 // Iterates over the results of a search, and stays correct if the table is written between two rows.
 //
-// Each row is returned with the values that it has when the walk reaches it; deleted rows are skipped.
-// Before a write that could disturb the walk, the connection parks it: the walk closes its statement and records how to
-// resume. That depends on its source:
+// Each row is returned with the values that it has when the walk reaches it; deleted rows are skipped. Other clients'
+// changes are seen from the moment at which this workspace is used for anything else.
+// Before a write that could disturb the walk, or a read that must see a new commit, the connection parks it: the walk
+// closes its statement and records how to resume. That depends on its source:
 //
 //   Table    scans the whole table in rowid order, and resumes after the last rowid
 //   Search   runs the query's statement; parking collects the remaining results into List or Copies
@@ -34,11 +35,16 @@ class RowWalk final : private Reader {
   // lost one of the query's fields.
   bool next() {
     while (step())
-      if (!isReplaced()) return true;
+      if (!reused_ || !reused_->contains(id_)) return true;
     return false;
   }
-  // Whether the current row was deleted and its rowid given to a new row.
-  bool isReplaced() const { return reused_ && reused_->contains(id_); }
+  // Whether the current row was deleted and its rowid given to a new row. Throws CursorInvalidated if that cannot be
+  // determined.
+  bool isReplaced() const {
+    if (!reused_) return false;
+    reused_->requireComplete();
+    return reused_->contains(id_);
+  }
   // Makes the following call to next return the current row again.
   void stay() noexcept { repeatsRow_ = true; }
   // The current row, with the query's fields as its first columns. Valid until the next write.
@@ -54,6 +60,7 @@ class RowWalk final : private Reader {
   void prepare();
   bool step();
   bool start();  // starts or resumes the statement; returns false if no rows are left
+  bool advance();
   void park() noexcept override;
   // Scans in rowid order and lists of rowids find the same rows after an update. There are two exceptions: a row that
   // is to be returned again has to be read again, and a table without an id may be a virtual one, some of which refuse

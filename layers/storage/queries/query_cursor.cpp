@@ -17,9 +17,11 @@ QueryCursor::QueryCursor(QueryResult& result, TableQuery query, bool recycling)
   for (int column = 0; column < std::ssize(query_.fields()); ++column)
     if (std::ranges::count(schema.inferred, query_.fields()[column])) inferredColumns_.push_back(column);
   query_.bind(statement_);
-  if (!statement_.step()) return;
-  state_ = State::OnNewRow;
   setReading(true);
+  if (statement_.step())
+    state_ = State::OnNewRow;
+  else
+    setReading(false);
 }
 
 // The connection may be destroyed together with the result, before the Reader base is.

@@ -102,6 +102,7 @@ void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
       fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
   bindIds(update, 1, ids);
   update.run();
+  if (workspace_.connection().changedRows() < std::ssize(ids)) throwLeftOut(table);
   workspace_.connection().rowWrites(table.name) += ids.size();
 }
 

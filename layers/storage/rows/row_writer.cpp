@@ -15,6 +15,10 @@
 
 namespace vorn::storage {
 
+void throwLeftOut(const TableSchema& table) {
+  throw Failure(error::DatabaseError, u"A trigger of the table " + table.name + u" does not allow the change.");
+}
+
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value) {
   const vornFieldType type = table_->fields[field].type;
   if (type == vornFieldTypeGeometry) return bindShape(statement, parameter, field, value);
@@ -66,11 +70,34 @@ void RowWriter::bindMeasure(Statement& statement, int parameter, int field) {
   statement.bind(parameter, field == table_->area ? measures_.area : measures_.length);
 }
 
-bool RowWriter::write(Statement& statement) {
+int64_t RowWriter::write(Statement& statement) {
   statement.run();
   const int64_t written = connection_.changedRows();
   rowWrites_ += written;
-  return written > 0;
+  return written;
+}
+
+bool RowWriter::writeOne(Statement& statement, int64_t id) {
+  if (write(statement)) return true;
+  if (exists(id)) throwLeftOut(*table_);
+  return false;
+}
+
+bool RowWriter::exists(int64_t id) {
+  return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
+}
+
+bool RowWriter::mayLeaveOutRows() {
+  if (const auto mark = connection_.schemaMark(); mark != triggersReadAt_) {
+    mayLeaveOutRows_ = connection_
+                           .prepare(
+                               "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND sql LIKE '%RAISE%IGNORE%' "
+                               "AND tbl_name = ? COLLATE NOCASE",
+                               table_->name)
+                           .number();
+    triggersReadAt_ = mark;
+  }
+  return mayLeaveOutRows_;
 }
 
 int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId) {
@@ -93,7 +120,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   }
   for (const int field : {table_->length, table_->area})
     if (field >= 0) bindMeasure(insert_, field + 1, field);
-  write(insert_);
+  if (!write(insert_) && !table_->isView) throwLeftOut(*table_);  // SQLite does not count what triggers do for a view
   return sqlite3_last_insert_rowid(connection_.get());
 }
 
@@ -134,7 +161,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
   std::vector<int> fields = fieldsToWrite(values, options);
   if (fields.empty()) {
     ++rowWrites_;  // the caller fires an event for this row too
-    return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
+    return exists(id);
   }
   if (!update_ || fields != updatedFields_) {
     update_ = connection_.prepare(updateSql(fields, "= ?1"));
@@ -142,21 +169,32 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
   }
   bindUpdate(update_, updatedFields_, values);
   update_.bind(1, id);
-  return write(update_);
+  return writeOne(update_, id);
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   const std::vector<int> fields = fieldsToWrite(values, {.keepGlobalId = true});
   if (fields.empty()) return;
-  Statement update = connection_.prepare(updateSql(fields, fmt::format("IN ({})", query.selectIds())));
+  const std::string rows = fmt::format("IN ({})", query.selectIds());
+  std::optional<Connection::Change> change;
+  int64_t expected = 0;
+  if (mayLeaveOutRows()) {
+    change.emplace(connection_);
+    Statement counting =
+        connection_.prepare(fmt::format("SELECT count(*) FROM {} WHERE {} {}", table_->sqlName, kRowId, rows));
+    query.bind(counting);
+    expected = counting.number();
+  }
+  Statement update = connection_.prepare(updateSql(fields, rows));
   bindUpdate(update, fields, values);
   query.bind(update);
-  write(update);
+  if (write(update) < expected) throwLeftOut(*table_);
+  if (change) change->commit();
 }
 
 bool RowWriter::remove(int64_t id) {
   Statement deletion = connection_.prepare(fmt::format("DELETE FROM {} WHERE {} = ?", table_->sqlName, kRowId), id);
-  return write(deletion);
+  return writeOne(deletion, id);
 }
 
 void RowWriter::removeAll(const TableQuery& query) {
@@ -173,7 +211,12 @@ void RowWriter::removeAll(const IdList& ids) {
   Statement deletion = connection_.prepare(
       fmt::format("DELETE FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
   bindIds(deletion, 1, ids);
-  write(deletion);
+  if (write(deletion) == std::ssize(ids)) return;
+  // Triggers may also have deleted some of the rows before the statement reached them.
+  Statement left = connection_.prepare(
+      fmt::format("SELECT 1 FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
+  bindIds(left, 1, ids);
+  if (left.number()) throwLeftOut(*table_);
 }
 
 }  // namespace vorn::storage

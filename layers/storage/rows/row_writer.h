@@ -14,6 +14,9 @@
 
 namespace vorn::storage {
 
+// Reports that a trigger has kept a row from being written.
+[[noreturn]] void throwLeftOut(const TableSchema& table);
+
 class RowWriter {
  public:
   struct UpdateOptions {
@@ -27,6 +30,8 @@ class RowWriter {
         rowWrites_(connection.rowWrites(table_->name)),
         memory_(table_->fields.size()) {}
 
+  // Each function throws if a trigger keeps a row from being written.
+
   // Returns the new rowid: `id`, or one that the database assigns if `id` is 0.
   int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
   // Writes the values that are marked as changed. Returns false if the row does not exist.
@@ -36,7 +41,10 @@ class RowWriter {
   // Returns false if the row does not exist.
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
-  void removeAll(const IdList& ids);
+  void removeAll(const IdList& ids);  // all of them must exist
+  // Whether another program has given the table a trigger that can keep rows from being written. SQLite does not report
+  // that, so a statement for many rows needs a check.
+  bool mayLeaveOutRows();
 
  private:
   void bind(Statement& statement, int parameter, int field, const VARIANT& value);
@@ -46,12 +54,17 @@ class RowWriter {
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;
   void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values);
-  // Runs a statement and counts the rows that it writes. Returns false if there are none.
-  bool write(Statement& statement);
+  // Runs a statement, and returns how many rows it has written.
+  int64_t write(Statement& statement);
+  // Runs a statement that writes an existing row. Returns false if there is no such row.
+  bool writeOne(Statement& statement, int64_t id);
+  bool exists(int64_t id);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
   uint64_t& rowWrites_;
+  bool mayLeaveOutRows_ = false;
+  Connection::SchemaMark triggersReadAt_;
   Statement insert_;
   // The last statement that update has used, and its fields: most callers write the same fields of many rows.
   Statement update_;

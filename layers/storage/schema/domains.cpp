@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
@@ -79,13 +80,17 @@ Ref<IDomain> Domains::find(std::u16string_view name) {
   return cached.domain;
 }
 
+Ref<IDomain> Domains::requireNamed(std::u16string_view name, int64_t id) {
+  Ref<IDomain> domain = find(name);
+  if (!domain) throw DamagedObject(u"The domain with the ID " + toUtf16(std::to_string(id)) + u" has no valid name.");
+  return domain;
+}
+
 std::vector<Ref<IDomain>> Domains::all() {
   const Statement snapshot = connection_.readSnapshot();
-  std::vector<std::u16string> names;
-  Statement rows = connection_.prepare("SELECT DomainName FROM vorn_Domains ORDER BY DomainName");
-  while (rows.step()) names.push_back(rows.text(0));
   std::vector<Ref<IDomain>> domains;
-  for (const std::u16string& name : names) domains.push_back(find(name));
+  Statement rows = connection_.prepare("SELECT DomainName, ID FROM vorn_Domains ORDER BY DomainName");
+  while (rows.step()) domains.push_back(requireNamed(rows.text(0), rows.integer(1)));
   return domains;
 }
 

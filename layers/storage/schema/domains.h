@@ -31,6 +31,9 @@ class Domains {
   // Returns null if there is no such domain. All callers share one object for each name, which is reloaded if the
   // stored domain has changed.
   Ref<IDomain> find(std::u16string_view name);
+  // The same for a name that was read from the row with this id. Throws a DamagedObject if the name finds no domain,
+  // because another program has replaced it with null or invalid text.
+  Ref<IDomain> requireNamed(std::u16string_view name, int64_t id);
   std::vector<Ref<IDomain>> all();
 
   int32_t add(IDomain& domain);

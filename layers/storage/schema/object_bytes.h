@@ -34,9 +34,9 @@ inline void bindBytes(Statement& statement, int index, IByteBufferStream& stream
   return stream;
 }
 
-// Stored bytes that do not hold the expected object, because another program has changed them.
+// A stored object that cannot be read, because another program has changed its bytes or its name.
 struct DamagedObject : Failure {
-  explicit DamagedObject(const char16_t* message) : Failure(error::DatabaseError, message) {}
+  explicit DamagedObject(std::u16string message) : Failure(error::DatabaseError, std::move(message)) {}
 };
 
 // Loads an object. Throws a DamagedObject with the message `damaged` if the bytes do not hold an I.

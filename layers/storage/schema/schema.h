@@ -107,6 +107,10 @@ struct TableSchema {
   bool isMeasure(int field) const noexcept { return field >= 0 && (field == length || field == area); }
   // Both return the position of the first matching field, or -1.
   int find(std::u16string_view field) const noexcept;
+  // Returns an empty string for the position -1.
+  std::u16string_view nameOf(int field) const noexcept {
+    return field < 0 ? std::u16string_view() : fields[field].name;
+  }
   int findType(vornFieldType type) const noexcept;
   // Sets `key`, `shape`, `globalId`, `length` and `area` from `fields`.
   void locateFields();

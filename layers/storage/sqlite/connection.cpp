@@ -172,6 +172,7 @@ void Reader::setReading(bool reading) {
   auto& readers = connection_.readers_;
   if (reading == (index_ != kNone)) return;
   if (reading) {
+    if (readers.empty()) static_cast<void>(connection_.readCommitMark());
     readers.push_back(this);
     index_ = readers.size() - 1;
   } else {
@@ -183,11 +184,20 @@ void Reader::setReading(bool reading) {
 }
 
 void Connection::parkReaders() noexcept {
+  const bool isNested = std::exchange(isParking_, true);
   while (!readers_.empty()) {
     Reader& reader = *readers_.back();
     reader.park();
     reader.setReading(false);
   }
+  isParking_ = isNested;
+}
+
+// Parks the readers if another connection has committed since their snapshot began, so that the next statement sees it.
+void Connection::parkOutdatedReaders() noexcept {
+  if (isParking_ || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_READ) return;  // a writer excludes all others
+  const std::optional<CommitMark> latest = readLatestCommit();
+  if (latest ? latest != commitBeforeSnapshot_ : readOnly_ && !isImmutable_) parkReaders();
 }
 
 // --- Connection ----------------------------------------------------------------------------------
@@ -217,6 +227,7 @@ Connection::~Connection() {
 Statement Connection::prepare(std::string_view sql) {
   if (isRollbackDue_) [[unlikely]]
     finishRollback();
+  leaveOldSnapshot();
   const auto known = std::ranges::find(idle_.rbegin(), idle_.rend(), sql, &IdleStatement::sql);
   if (known == idle_.rend()) return prepareNew(sql);
   sqlite3_stmt* statement = known->statement;
@@ -225,6 +236,7 @@ Statement Connection::prepare(std::string_view sql) {
 }
 
 Statement Connection::prepareForeign(std::string_view sql, std::string* indexedTable) {
+  leaveOldSnapshot();
   foreign_.isPreparing = true;
   const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
   Statement prepared = prepareNew(sql);
@@ -259,6 +271,7 @@ void Connection::returnToCache(sqlite3_stmt* statement) noexcept {
 }
 
 Connection::SchemaMark Connection::schemaMark() {
+  leaveOldSnapshot();
   // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
   const std::optional<CommitMark> commit = readCommitMark();
   if (!commit || commit != schemaVersionReadAt_) {
@@ -269,17 +282,28 @@ Connection::SchemaMark Connection::schemaMark() {
   return {schemaVersion_, rollbacks_};
 }
 
+bool Connection::mayBeOutdated(const Failure& failure) noexcept {
+  return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
+         failure.result == error::InvalidSql || failure.result == error::CursorInvalidated;
+}
+
+std::optional<Connection::CommitMark> Connection::readCommitMark() {
+  const int state = sqlite3_txn_state(database_, nullptr);
+  if (state == SQLITE_TXN_WRITE) return std::nullopt;
+  if (!fileWithSharedIndex_) fileWithSharedIndex_ = findFileWithSharedIndex();
+  const std::optional<CommitMark> latest = readLatestCommit();
+  if (state == SQLITE_TXN_NONE) return commitBeforeSnapshot_ = latest;
+  return latest == commitBeforeSnapshot_ ? latest : std::nullopt;
+}
+
 // The mark is the header of the log's index, whose layout is part of SQLite's file format. Reading it takes no file
-// locks, which cost more than fetching a row. Inside a transaction the header does not describe what the connection
-// sees, which may be less than the latest commit, or more.
+// locks, which cost more than fetching a row.
 //
 // xShmMap returns the mapping that the connection already has. The file must not be opened here, because closing a
 // descriptor would release all of this process's locks on it.
-std::optional<Connection::CommitMark> Connection::readCommitMark() {
+std::optional<Connection::CommitMark> Connection::readLatestCommit() noexcept {
   constexpr int kIndexPageSize = 32768;
-  if (sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_NONE) return std::nullopt;
-  if (!fileWithSharedIndex_) fileWithSharedIndex_ = findFileWithSharedIndex();
-  sqlite3_file* file = *fileWithSharedIndex_;
+  sqlite3_file* file = fileWithSharedIndex_.value_or(nullptr);
   volatile void* page = nullptr;
   if (!file || file->pMethods->xShmMap(file, 0, kIndexPageSize, 0, &page) != SQLITE_OK || !page) return std::nullopt;
   CommitMark mark;
@@ -288,6 +312,7 @@ std::optional<Connection::CommitMark> Connection::readCommitMark() {
 }
 
 std::optional<Connection::ContentMark> Connection::readContentMark() {
+  leaveOldSnapshot();
   ContentMark mark{.lastCommit = std::nullopt,
                    .ownChanges = sqlite3_total_changes64(database_),
                    .rollbacks = rollbacks_,
@@ -580,6 +605,10 @@ bool Connection::flush() {
   }
   state_ = State::Idle;
   return true;
+}
+
+void Connection::tryToFlush() noexcept {
+  ignoreFailure([&] { flush(); });
 }
 
 bool Connection::wasLost(uint64_t batch) const noexcept {

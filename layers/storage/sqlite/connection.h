@@ -85,10 +85,10 @@ class Statement {
   sqlite3_stmt* statement_ = nullptr;
 };
 
-// The base of cursors that keep a statement open between calls. An open statement pins the connection to an old
-// snapshot and prevents tables from being altered or dropped, so writes first park the readers. A parked reader
-// closes its statement and saves its position. If it cannot resume, it reports an error when the next row is
-// requested.
+// The base of cursors that keep a statement open between calls. An open statement keeps the connection in the snapshot
+// in which it started, and prevents tables from being altered or dropped. So the readers are parked before a write, and
+// before other statements once another connection has committed. A parked reader closes its statement and saves its
+// position. If it cannot resume, it reports an error when the next row is requested.
 class Reader {
  public:
   Reader(const Reader&) = delete;
@@ -98,7 +98,7 @@ class Reader {
   explicit Reader(Connection& connection) noexcept : connection_(connection) {}
   ~Reader() { setReading(false); }
   Connection& connection() const noexcept { return connection_; }
-  // Adds this reader to, or removes it from, those that parkReaders parks.
+  // Adds this reader to, or removes it from, those that parkReaders parks. Add it before its statement starts.
   void setReading(bool reading);
 
  private:
@@ -148,8 +148,14 @@ class Connection {
   };
   // While the returned statement exists, all reads see one snapshot, unaffected by other processes' commits.
   [[nodiscard]] Statement readSnapshot() {
-    Statement reading = prepare("SELECT 1 FROM sqlite_schema");
+    Statement reading = prepareSnapshot();
     reading.step();
+    return reading;
+  }
+  // The same for a caller that starts the statement itself.
+  Statement prepareSnapshot() {
+    Statement reading = prepare("SELECT 1 FROM sqlite_schema");
+    static_cast<void>(readCommitMark());
     return reading;
   }
   int64_t changedRows() const noexcept { return sqlite3_changes64(database_); }
@@ -180,6 +186,8 @@ class Connection {
   // Call before a bookkeeping write. It joins any open batch or transaction, and is rolled back with it.
   void beforeSideWrite();
   bool flush();  // commits the buffered rows; returns false if there were none
+  void tryToFlush() noexcept;
+  bool isWaiting() const noexcept { return state_ == State::Waiting; }
   // Whether this batch of buffered rows was rolled back.
   bool wasLost(uint64_t batch) const noexcept;
 
@@ -238,8 +246,29 @@ class Connection {
     friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
   };
   SchemaMark schemaMark();
-  // Changes with every commit of any process, and is much cheaper to read than any query. There is none inside a
-  // transaction, or if the connection does not share the write-ahead log's index with other processes.
+  // Runs `read`, which reads the schema of a table and then runs SQL that depends on it. If the SQL fails because
+  // another connection has changed the schema in between, runs `read` once more, in one snapshot.
+  template <class Read>
+  decltype(auto) withCurrentSchema(Read&& read) {
+    return repeatIfOutdated(read, [&]() -> decltype(auto) {
+      const Statement snapshot = readSnapshot();
+      return read();
+    });
+  }
+  // The same for an action that also writes, and that leaves nothing written if it fails. It is repeated as one Change,
+  // because the schema may change again while a write waits for its turn.
+  template <class Write>
+  auto writeWithCurrentSchema(Write&& write) {
+    return repeatIfOutdated(write, [&] {
+      Change change(*this);
+      auto result = write();
+      change.commit();
+      return result;
+    });
+  }
+  // Identifies the latest commit of any process, and is much cheaper to read than any query. There is none if this
+  // connection sees another state: inside a transaction, or in an older snapshot. Nor is there one if the connection
+  // does not share the write-ahead log's index with other processes.
   using CommitMark = std::array<uint32_t, 12>;
   std::optional<CommitMark> readCommitMark();
   // Changes whenever the data that this connection can read may have changed. Reading it takes no query and no file
@@ -273,6 +302,23 @@ class Connection {
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
   Statement prepareNew(std::string_view sql);
+  void leaveOldSnapshot() noexcept {
+    if (!readers_.empty()) [[unlikely]]
+      parkOutdatedReaders();
+  }
+  void parkOutdatedReaders() noexcept;
+  template <class Action, class Repeat>
+  decltype(auto) repeatIfOutdated(Action& action, Repeat&& repeat) {
+    const int64_t version = schemaVersion_;
+    try {
+      return action();
+    } catch (const Failure& failure) {
+      if (!mayBeOutdated(failure) || schemaMark().version == version) throw;
+    }
+    return repeat();
+  }
+  static bool mayBeOutdated(const Failure& failure) noexcept;
+  std::optional<CommitMark> readLatestCommit() noexcept;
   sqlite3_file* findFileWithSharedIndex();
   void requireWritable();
   void publishSchema(auto&& rollBack);
@@ -315,6 +361,9 @@ class Connection {
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
+  // The latest commit at some moment before the open snapshot began. If it is still the latest, the snapshot is
+  // current.
+  std::optional<CommitMark> commitBeforeSnapshot_;
   // Prepared in advance, so that a rollback also works when memory has run out.
   Statement rollBackAll_, rollBackChange_, releaseChange_;
   bool waitsForDisk_ = true;    // whether a commit does; false only during an outermost Provisional change
@@ -333,6 +382,7 @@ class Connection {
   };
   std::vector<IdleStatement> idle_;
   std::vector<Reader*> readers_;
+  bool isParking_ = false;
   std::vector<ReusedRowids*> reusedNumbers_;
 };
 

@@ -9,7 +9,10 @@ namespace vorn::storage {
 // The update hook runs for every written row, so it is installed only while a tracker exists.
 ReusedRowids::ReusedRowids(Connection& connection, const TableSchema& table, int64_t last)
     : connection_(connection), table_(toUtf8(table.name)), last_(last) {
-  if (table.key < 0) dataVersionAtStart_ = connection_.dataVersion();
+  if (table.key < 0) {
+    dataVersionAtStart_ = connection_.dataVersion();
+    schemaVersionAtStart_ = connection_.schemaMark().version;
+  }
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
 }
@@ -27,13 +30,16 @@ void ReusedRowids::onWritten(void* connection, int action, const char*, const ch
       each->status_ = guard([&] { each->rowids_.insert(rowid); });
 }
 
+void ReusedRowids::requireSameNumbers() const {
+  if (schemaVersionAtStart_ && *schemaVersionAtStart_ != connection_.schemaMark().version) requireComplete();
+}
+
 void ReusedRowids::requireComplete() const {
-  if (failed(status_) || (dataVersionAtStart_ && *dataVersionAtStart_ != connection_.dataVersion()))
-    throw Failure(error::CursorInvalidated);
+  if (dataVersionAtStart_ && *dataVersionAtStart_ != connection_.dataVersion()) throw Failure(error::CursorInvalidated);
 }
 
 bool ReusedRowids::contains(int64_t rowid) const {
-  requireComplete();
+  if (failed(status_)) throw Failure(error::CursorInvalidated);
   return rowids_.contains(rowid);
 }
 

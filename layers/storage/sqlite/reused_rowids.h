@@ -12,16 +12,18 @@ namespace vorn::storage {
 
 class ReusedRowids {
  public:
-  // Starts to record inserts with a rowid up to `last`. Other connections' inserts cannot be observed, so for a
-  // table without an ObjectID field, contains() throws after one of them commits.
+  // Starts to record this connection's inserts with a rowid up to `last`.
   ReusedRowids(Connection& connection, const TableSchema& table, int64_t last);
   ~ReusedRowids();
   ReusedRowids(const ReusedRowids&) = delete;
   ReusedRowids& operator=(const ReusedRowids&) = delete;
 
-  // Throws CursorInvalidated if rowids may have been reused or renumbered unobserved.
+  // Throws CursorInvalidated if another connection may have compacted the file, which renumbers the rows of a table
+  // without an ObjectID field.
+  void requireSameNumbers() const;
+  // Throws CursorInvalidated if another connection may have inserted rows in a table without an ObjectID field.
   void requireComplete() const;
-  // Whether the rowid was reused. Throws CursorInvalidated if that cannot be determined.
+  // Whether this connection has given the rowid to a new row.
   bool contains(int64_t rowid) const;
 
  private:
@@ -30,7 +32,8 @@ class ReusedRowids {
   Connection& connection_;
   const std::string table_;
   const int64_t last_;
-  std::optional<int64_t> dataVersionAtStart_;  // empty if the table has an ObjectID field
+  // Both are empty if the table has an ObjectID field. Compacting the file changes both.
+  std::optional<int64_t> dataVersionAtStart_, schemaVersionAtStart_;
   std::unordered_set<int64_t> rowids_;
   HRESULT status_ = S_OK;  // a failure if a rowid could not be recorded
 };

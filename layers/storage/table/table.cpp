@@ -16,6 +16,11 @@ const Table::Schema& Table::currentSchema() {
   return schema_;
 }
 
+const Table::Schema& Table::latestSchema() {
+  if (const auto mark = connection().schemaMark(); mark != schemaMark_ && update()) schemaMark_ = mark;
+  return schema_;
+}
+
 bool Table::update() {
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) {

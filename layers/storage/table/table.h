@@ -109,6 +109,8 @@ class Table final
   Connection::SchemaMark schemaMark() const noexcept { return schemaMark_; }
   // The schema as it is now, including changes by other processes. Throws TableNotFound.
   const Schema& currentSchema();
+  // The same, but a dropped table keeps the schema that it had.
+  const Schema& latestSchema();
 
   // Reloads the schema if it has changed. Returns false if the table has been dropped.
   bool update();
@@ -128,9 +130,7 @@ class Table final
   bool canChangeSchema() const noexcept { return !connection().isReadOnly() && !isEngineTable(schema_->name); }
 
   // Returns an empty string for the index -1.
-  std::u16string_view fieldName(int field) const noexcept {
-    return field < 0 ? std::u16string_view() : schema_->fields[field].name;
-  }
+  std::u16string_view fieldName(int field) const noexcept { return schema_->nameOf(field); }
   // Returns the field's index, or throws FieldNotFound.
   int requireField(std::u16string_view name) const;
   // Throws RowNotFound unless `exists`.
@@ -155,6 +155,11 @@ const Table::Schema& TableEntry<Entry, I, Base>::schema() noexcept {
 template <class Entry, class I, class Base>
 Connection& TableEntry<Entry, I, Base>::connection() noexcept {
   return table().connection();
+}
+template <class Entry, class I, class Base>
+template <class T, class Fact>
+HRESULT TableEntry<Entry, I, Base>::answerLatest(T* out, Fact&& fact) noexcept {
+  return produce<I>(out, [&] { return std::invoke(fact, *table().latestSchema()); });
 }
 
 }  // namespace vorn::storage

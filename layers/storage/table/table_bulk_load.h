@@ -14,13 +14,24 @@ class TableLoadMode : public TableEntry<TableLoadMode, ITableLoadMode> {
   HRESULT put_LoadMode(VARIANT_BOOL on) noexcept override;
 
   bool isLoading() const noexcept { return isLoading_; }
-  // Prepares the connection for an insert. If `buffered` is set or the table is in load mode, the row will join the
-  // uncommitted batch, and the result is that of Connection::beforeWaitingWrite. Otherwise the result is 0.
-  uint64_t beforeInsert(bool buffered);
+  // Calls `insert`, which inserts one row. If `buffered` is set or the table is in load mode, the row joins the
+  // uncommitted batch, whose number `insert` gets from Connection::beforeWaitingWrite. Otherwise it gets 0. A batch
+  // whose first row is refused ends at once, because it would keep other clients from writing.
+  template <class Insert>
+  int64_t insertInBatch(bool buffered, Insert&& insert) {
+    const bool wasWaiting = connection().isWaiting();
+    try {
+      return insert(beforeInsert(buffered));
+    } catch (...) {
+      if (!wasWaiting) connection().tryToFlush();
+      throw;
+    }
+  }
   // Turns load mode off and commits. Throws if any of the loaded rows were rolled back.
   void endLoad();
 
  private:
+  uint64_t beforeInsert(bool buffered);
   void requireBatchKept(uint64_t batch);
 
   bool isLoading_ = false;

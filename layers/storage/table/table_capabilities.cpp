@@ -21,8 +21,9 @@ class RowLookup final : public Implements<RowLookup, IRowLookup>, private Reader
 
  private:
   void openSnapshot() {
-    snapshot_ = connection().readSnapshot();
+    snapshot_ = connection().prepareSnapshot();
     setReading(true);
+    snapshot_.step();
   }
   void park() noexcept override { snapshot_ = {}; }
 
@@ -33,17 +34,29 @@ class RowLookup final : public Implements<RowLookup, IRowLookup>, private Reader
 
 }  // namespace
 
-HRESULT TableFieldIndexes::get_OIDFieldIndex(int32_t* index) noexcept { return answer(index, schema()->key); }
-HRESULT TableFieldIndexes::get_ShapeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->shape); }
-HRESULT TableFieldIndexes::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, schema()->area); }
-HRESULT TableFieldIndexes::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, schema()->length); }
-HRESULT TableFieldIndexes::get_SubtypeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->subtype); }
-HRESULT TableFieldIndexes::get_GlobalIDFieldIndex(int32_t* index) noexcept { return answer(index, schema()->globalId); }
+HRESULT TableFieldIndexes::get_OIDFieldIndex(int32_t* index) noexcept { return answerLatest(index, &TableSchema::key); }
+HRESULT TableFieldIndexes::get_ShapeFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::shape);
+}
+HRESULT TableFieldIndexes::get_AreaFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::area);
+}
+HRESULT TableFieldIndexes::get_LengthFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::length);
+}
+HRESULT TableFieldIndexes::get_SubtypeFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::subtype);
+}
+HRESULT TableFieldIndexes::get_GlobalIDFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::globalId);
+}
 HRESULT TableFieldIndexes::get_HasQualifiedNames(VARIANT_BOOL* has) noexcept { return answer(has, false); }
 
-HRESULT TableGlobalId::get_HasGlobalID(VARIANT_BOOL* has) noexcept { return answer(has, schema()->globalId >= 0); }
+HRESULT TableGlobalId::get_HasGlobalID(VARIANT_BOOL* has) noexcept {
+  return answerLatest(has, [](const TableSchema& table) { return table.globalId >= 0; });
+}
 HRESULT TableGlobalId::get_GlobalIDFieldName(BSTR* name) noexcept {
-  return answer(name, table().fieldName(schema()->globalId));
+  return answerLatest(name, [](const TableSchema& table) { return table.nameOf(table.globalId); });
 }
 
 HRESULT TableIdSetFilter::get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept { return answer(evaluates, true); }

@@ -13,7 +13,7 @@ void requireOwnTable(std::u16string_view name) {
 
 }  // namespace
 
-HRESULT TableDataset::get_Name(BSTR* name) noexcept { return answer(name, schema()->name); }
+HRESULT TableDataset::get_Name(BSTR* name) noexcept { return answerLatest(name, &TableSchema::name); }
 HRESULT TableDataset::get_FullName(IName** name) noexcept {
   return produce<IDataset>(name, [&] {
     const Statement snapshot = connection().readSnapshot();
@@ -27,12 +27,16 @@ HRESULT TableDataset::get_FullName(IName** name) noexcept {
   });
 }
 HRESULT TableDataset::get_Type(vornDatasetType* type) noexcept {
-  if (table().isRelationshipClass()) return answer(type, kRelationshipClasses.type);
-  return answer(type, schema()->shape >= 0 ? vornDTFeatureClass : vornDTTable);
+  return answerLatest(type, [](const TableSchema& table) {
+    if (table.relationshipClass >= 0) return kRelationshipClasses.type;
+    return table.shape >= 0 ? vornDTFeatureClass : vornDTTable;
+  });
 }
 HRESULT TableDataset::get_Category(BSTR* category) noexcept {
-  if (table().isRelationshipClass()) return answer(category, kRelationshipClasses.category);
-  return answer(category, schema()->shape >= 0 ? u"Feature Class" : u"Table");
+  return answerLatest(category, [](const TableSchema& table) {
+    if (table.relationshipClass >= 0) return kRelationshipClasses.category;
+    return table.shape >= 0 ? u"Feature Class" : u"Table";
+  });
 }
 HRESULT TableDataset::get_Workspace(IWorkspace** workspace) noexcept { return answer(workspace, &table().workspace()); }
 

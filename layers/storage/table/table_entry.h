@@ -25,6 +25,10 @@ class TableEntry : public EntryOf<Table, Entry, I, Base> {
   // Defined in table.h, where Table is complete.
   const std::shared_ptr<const TableSchema>& schema() noexcept;
   Connection& connection() noexcept;
+  // The whole body of a method that returns a fact about the table: stores what `fact` returns for the latest schema.
+  // A dropped table keeps the schema that it had.
+  template <class T, class Fact>
+  HRESULT answerLatest(T* out, Fact&& fact) noexcept;
 };
 
 }  // namespace vorn::storage

@@ -2,37 +2,48 @@
 
 #include <vorn/geometry.h>
 
+#include "core/schema/field_lookup.h"
 #include "storage/schema/spatial_index.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
+namespace {
+
+Ref<IField> fieldOrNull(const TableSchema& table, int field) {
+  return field < 0 ? nullptr : fieldAt(*table.fieldObjects, field);
+}
+
+}  // namespace
 
 HRESULT TableFeatureClass::get_ObjectClassID(int32_t* id) noexcept { return answer(id, schema()->id); }
 HRESULT TableFeatureClass::get_AliasName(BSTR* alias) noexcept {
-  return answer(alias, schema()->alias.empty() ? schema()->name : schema()->alias);
+  return answerLatest(alias, [](const TableSchema& table) { return table.alias.empty() ? table.name : table.alias; });
 }
 HRESULT TableFeatureClass::get_RelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept {
   return produce<IObjectClass>(classes, [&] { return table().enumerateRelationshipClasses(role); });
 }
 HRESULT TableFeatureClass::get_FeatureDataset(IFeatureDataset** dataset) noexcept {
-  return produce<IFeatureClass>(dataset, [&] { return table().workspace().openFeatureDataset(schema()->container); });
+  return produce<IFeatureClass>(
+      dataset, [&] { return table().workspace().openFeatureDataset(table().latestSchema()->container); });
 }
 HRESULT TableFeatureClass::get_ShapeType(vornGeometryType* type) noexcept {
-  return answer(type, schema()->geometryType);
+  return answerLatest(type, &TableSchema::geometryType);
 }
-HRESULT TableFeatureClass::get_FeatureType(int32_t* type) noexcept { return answer(type, schema()->featureType); }
+HRESULT TableFeatureClass::get_FeatureType(int32_t* type) noexcept {
+  return answerLatest(type, &TableSchema::featureType);
+}
 HRESULT TableFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
-  return answer(name, table().fieldName(schema()->shape));
+  return answerLatest(name, [](const TableSchema& table) { return table.nameOf(table.shape); });
 }
 HRESULT TableFeatureClass::get_AreaField(IField** field) noexcept {
-  return schema()->area < 0 ? clearOut(field) : schema()->fieldObjects->get_Field(schema()->area, field);
+  return answerLatest(field, [](const TableSchema& table) { return fieldOrNull(table, table.area); });
 }
 HRESULT TableFeatureClass::get_LengthField(IField** field) noexcept {
-  return schema()->length < 0 ? clearOut(field) : schema()->fieldObjects->get_Field(schema()->length, field);
+  return answerLatest(field, [](const TableSchema& table) { return fieldOrNull(table, table.length); });
 }
 
 HRESULT TableGeoDataset::get_SpatialReference(ISpatialReference** reference) noexcept {
-  return answer(reference, schema()->reference);
+  return answerLatest(reference, &TableSchema::reference);
 }
 
 HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
@@ -50,9 +61,15 @@ HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
   });
 }
 
-HRESULT TableFeatureClassImpl::get_ShapeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->shape); }
-HRESULT TableFeatureClassImpl::get_AreaFieldIndex(int32_t* index) noexcept { return answer(index, schema()->area); }
-HRESULT TableFeatureClassImpl::get_LengthFieldIndex(int32_t* index) noexcept { return answer(index, schema()->length); }
+HRESULT TableFeatureClassImpl::get_ShapeFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::shape);
+}
+HRESULT TableFeatureClassImpl::get_AreaFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::area);
+}
+HRESULT TableFeatureClassImpl::get_LengthFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::length);
+}
 
 // There is no stored extent to update: get_Extent computes it from the shapes.
 HRESULT TableFeatureClassImpl::OnShapeWritten(const WKSEnvelope*) noexcept { return S_OK; }

@@ -11,10 +11,16 @@ namespace vorn::storage {
 
 Ref<IUID> uidOrNull(const Guid& id) { return id == Guid{} ? nullptr : uidOf(id); }
 
-HRESULT TableFields::FindField(BSTR name, int32_t* index) noexcept { return answer(index, schema()->find(view(name))); }
-HRESULT TableFields::get_Fields(IFields** fields) noexcept { return answer(fields, schema()->fieldObjects); }
-HRESULT TableFields::get_HasOID(VARIANT_BOOL* has) noexcept { return answer(has, schema()->key >= 0); }
-HRESULT TableFields::get_OIDFieldName(BSTR* name) noexcept { return answer(name, table().fieldName(schema()->key)); }
+HRESULT TableFields::FindField(BSTR name, int32_t* index) noexcept {
+  return answerLatest(index, [&](const TableSchema& table) { return table.find(view(name)); });
+}
+HRESULT TableFields::get_Fields(IFields** fields) noexcept { return answerLatest(fields, &TableSchema::fieldObjects); }
+HRESULT TableFields::get_HasOID(VARIANT_BOOL* has) noexcept {
+  return answerLatest(has, [](const TableSchema& table) { return table.key >= 0; });
+}
+HRESULT TableFields::get_OIDFieldName(BSTR* name) noexcept {
+  return answerLatest(name, [](const TableSchema& table) { return table.nameOf(table.key); });
+}
 
 HRESULT TableFields::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
@@ -46,7 +52,7 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
 }
 
 HRESULT TableFields::get_Indexes(IIndexes** indexes) noexcept {
-  return produce<IClass>(indexes, [&] { return loadIndexes(connection(), *schema()); });
+  return produce<IClass>(indexes, [&] { return loadIndexes(connection(), *table().latestSchema()); });
 }
 HRESULT TableFields::AddIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;
@@ -60,10 +66,10 @@ HRESULT TableFields::DeleteIndex(IIndex* index) noexcept {
 }
 
 HRESULT TableFields::get_CLSID(IUID** clsid) noexcept {
-  return produce<IClass>(clsid, [&] { return uidOrNull(schema()->rowClass); });
+  return answerLatest(clsid, [](const TableSchema& table) { return uidOrNull(table.rowClass); });
 }
 HRESULT TableFields::get_EXTCLSID(IUID** clsid) noexcept {
-  return produce<IClass>(clsid, [&] { return uidOrNull(schema()->extension); });
+  return answerLatest(clsid, [](const TableSchema& table) { return uidOrNull(table.extension); });
 }
 HRESULT TableFields::get_Extension(IUnknown** extension) noexcept {
   return produce<IClass>(extension, [&] {

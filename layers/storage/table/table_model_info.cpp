@@ -4,7 +4,7 @@
 
 namespace vorn::storage {
 
-HRESULT TableModelInfo::get_ModelName(BSTR* name) noexcept { return answer(name, schema()->model); }
+HRESULT TableModelInfo::get_ModelName(BSTR* name) noexcept { return answerLatest(name, &TableSchema::model); }
 
 HRESULT TableModelInfo::put_ModelName(BSTR) noexcept { return refuse<IModelInfo>(error::NotSupported); }
 

@@ -30,8 +30,14 @@ void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
     const VARIANT& given = tools.values.value(schema()->globalId);
     globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
   }
-  table().beforeInsert(false);
-  tools.writer.insert(tools.values, id, globalId);
+  table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId); });
+}
+
+void TableRowWrite::updateRow(IRow& row, int64_t id) {
+  connection().writeWithCurrentSchema([&] {
+    updateRow(row, id, writeTools());
+    return Stored::Updated;
+  });
 }
 
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
@@ -93,14 +99,16 @@ void TableRowWrite::markStored(IRow& row) {
 HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    connection().parkReaders();  // an open cursor's snapshot may show outdated relationship classes
-    WriteTools& tools = writeTools();
-    RelatedNotifier related(table());
-    std::optional<Connection::Change> change;
-    if (related.hasTargets()) change.emplace(connection(), table().purposeOfWrites());
-    const Stored stored = writeRow(*row, tools);
-    if (stored == Stored::Updated) related.changed(*row);
-    if (change) change->commit();
+    const Stored stored = connection().writeWithCurrentSchema([&] {
+      WriteTools& tools = writeTools();
+      RelatedNotifier related(table());
+      std::optional<Connection::Change> change;
+      if (related.hasTargets()) change.emplace(connection(), table().purposeOfWrites());
+      const Stored written = writeRow(*row, tools);
+      if (written == Stored::Updated) related.changed(*row);
+      if (change) change->commit();
+      return written;
+    });
     markStored(*row);
     table().notifyStored(*row, stored);
   });
@@ -109,7 +117,7 @@ HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
 HRESULT TableRowWrite::WriteRowUnnoticed(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
-    writeRow(*row, writeTools());
+    connection().writeWithCurrentSchema([&] { return writeRow(*row, writeTools()); });
     markStored(*row);
   });
 }

@@ -43,12 +43,14 @@ std::vector<int64_t> TableRows::idsOf(const TableQuery& rows) {
 
 HRESULT TableRows::CreateRow(IRow** row) noexcept {
   return produce<ITable>(row, [&] {
-    Ref<IRow> made = newRow();
-    const auto values = query<IRowBufferImpl>(made);
-    if (schema()->key >= 0) check(values->PutOID64(table().ids().create(*schema())));
-    if (schema()->globalId >= 0) check(values->PutGuidValue(schema()->globalId, BString(newGlobalId())));
-    check(query<IRowSetup>(made)->put_IsNew(VARIANT_TRUE));
-    return made;
+    return connection().writeWithCurrentSchema([&] {
+      Ref<IRow> made = newRow();
+      const auto values = query<IRowBufferImpl>(made);
+      if (schema()->key >= 0) check(values->PutOID64(table().ids().create(*schema())));
+      if (schema()->globalId >= 0) check(values->PutGuidValue(schema()->globalId, BString(newGlobalId())));
+      check(query<IRowSetup>(made)->put_IsNew(VARIANT_TRUE));
+      return made;
+    });
   });
 }
 
@@ -63,50 +65,57 @@ HRESULT TableRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 HRESULT TableRows::GetRow(int64_t oid, IRow** row) noexcept {
   if (table().definedFields().empty() || schema()->key < 0) return getWholeRow(oid, row);
   return produce<ITable>(row, [&] {
-    TableQuery some(*table().currentSchema(), nullptr);
-    some.narrow(*schema(), table().definedFields());
-    Statement found = connection().prepare(some.select() + " WHERE " + kRowId + " = ?", oid);
-    table().requireRow(found.step(), oid);
-    return RowMaker(table(), schema(), some.fields()).make(found.get());
+    return connection().withCurrentSchema([&] {
+      TableQuery some(*table().currentSchema(), nullptr);
+      some.narrow(*schema(), table().definedFields());
+      Statement found = connection().prepare(some.select() + " WHERE " + kRowId + " = ?", oid);
+      table().requireRow(found.step(), oid);
+      return RowMaker(table(), schema(), some.fields()).make(found.get());
+    });
   });
 }
 
 HRESULT TableRows::getWholeRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
-    ReadTools& tools = readTools();
-    if (tools.selectOne.empty())
-      tools.selectOne = TableQuery(*schema(), nullptr).select() + " WHERE " + kRowId + " = ?";
-    Statement found = connection().prepare(tools.selectOne, oid);
-    table().requireRow(found.step(), oid);
-    return tools.maker.make(found.get());
+    return connection().withCurrentSchema([&] {
+      ReadTools& tools = readTools();
+      if (tools.selectOne.empty())
+        tools.selectOne = TableQuery(*schema(), nullptr).select() + " WHERE " + kRowId + " = ?";
+      Statement found = connection().prepare(tools.selectOne, oid);
+      table().requireRow(found.step(), oid);
+      return tools.maker.make(found.get());
+    });
   });
 }
 
 HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
   if (!buffer) return E_POINTER;
   return attempt<ITable>([&] {
-    connection().parkReaders();  // an open cursor's snapshot may show outdated relationship classes
-    auto& tools = table().writeTools();
-    const TableQuery rows(*schema(), filter);
-    RelatedNotifier related(table());
-    std::optional<Connection::Change> change;
-    if (related.hasTargets()) change.emplace(connection());
-    const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
-    const auto ids = notifies ? idsOf(rows) : std::vector<int64_t>();
-    tools.values.read(*buffer);
-    connection().beforeWrite();
-    tools.writer.updateAll(tools.values, rows);
-    if (related.hasTargets()) {
-      for (const int64_t id : ids) {
-        Ref<IRow> changed;
-        if (const HRESULT read = getWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
-        if (changed) related.changed(*changed);
-      }
-      change->commit();
-    }
-    for (const int64_t id : ids) table().notifyUpdated(id);
+    const auto updated = connection().writeWithCurrentSchema([&] { return updateRows(filter, *buffer); });
+    for (const int64_t id : updated) table().notifyUpdated(id);
   });
+}
+
+std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buffer) {
+  auto& tools = table().writeTools();
+  const TableQuery rows(*schema(), filter);
+  RelatedNotifier related(table());
+  std::optional<Connection::Change> change;
+  if (related.hasTargets()) change.emplace(connection());
+  const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
+  auto ids = notifies ? idsOf(rows) : std::vector<int64_t>();
+  tools.values.read(buffer);
+  connection().beforeWrite();
+  tools.writer.updateAll(tools.values, rows);
+  if (!related.hasTargets()) return ids;
+  for (const int64_t id : ids) {
+    Ref<IRow> changed;
+    if (const HRESULT read = getWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
+    if (changed) related.changed(*changed);
+  }
+  change->commit();
+  return ids;
 }
 
 HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
@@ -114,13 +123,15 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
     Connection::Change change(connection());  // keeps other connections from changing which rows match or depend
     RowWriter& writer = table().writeTools().writer;
     const TableQuery rows(*schema(), filter);
-    if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table())) {
+    if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table()) && !writer.mayLeaveOutRows()) {
       writer.removeAll(rows);
       return change.commit();
     }
     const std::vector<int64_t> ids = idsOf(rows);
     // A condition may match other rows when it is evaluated again, for example if it depends on the time.
-    deleteRows(ids, change, [&] { rows.isWholeTable() ? writer.removeAll(rows) : writer.removeAll(ids); });
+    deleteRows(ids, change, [&] {
+      rows.isWholeTable() && !writer.mayLeaveOutRows() ? writer.removeAll(rows) : writer.removeAll(ids);
+    });
   });
 }
 

@@ -34,6 +34,8 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   ReadTools& readTools();
   Ref<IRow> newRow();
   std::vector<int64_t> idsOf(const TableQuery& rows);
+  // Returns the rows for which listeners are to be notified.
+  std::vector<int64_t> updateRows(IQueryFilter* filter, IRowBuffer& buffer);
 
   // Built on first use, and rebuilt by readTools when the table's schema has been replaced.
   std::unique_ptr<ReadTools> readTools_;

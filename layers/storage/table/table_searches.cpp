@@ -32,10 +32,12 @@ const Guid& selectionClass(Table& table, const TableSchema& schema, vornSelectio
 HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits,
                                   ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
-    TableQuery rows(*table().currentSchema(), filter);
-    rows.narrow(*schema(), table().definedFields());
-    if (edits != Edits::None) rows.addFieldsForEditing(*schema());
-    return make<SearchCursor, ICursor>(table(), std::move(rows), recycling != VARIANT_FALSE, edits);
+    return connection().withCurrentSchema([&] {
+      TableQuery rows(*table().currentSchema(), filter);
+      rows.narrow(*schema(), table().definedFields());
+      if (edits != Edits::None) rows.addFieldsForEditing(*schema());
+      return make<SearchCursor, ICursor>(table(), std::move(rows), recycling != VARIANT_FALSE, edits);
+    });
   });
 }
 
@@ -76,29 +78,36 @@ HRESULT TableSearches::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* fi
 
 HRESULT TableSearches::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
-    if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
-    TableQuery fields(*schema(), nullptr);
-    fields.narrow(*schema(), table().definedFields());
-    return make<SearchCursor, ICursor>(table(), std::move(fields), objectIdsIn(oids), recycling != VARIANT_FALSE);
+    return connection().withCurrentSchema([&] {
+      if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
+      TableQuery fields(*schema(), nullptr);
+      fields.narrow(*schema(), table().definedFields());
+      return make<SearchCursor, ICursor>(table(), std::move(fields), objectIdsIn(oids), recycling != VARIANT_FALSE);
+    });
   });
 }
 
 HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
-    const TableQuery rows(*table().currentSchema(), filter);
-    Statement counting = connection().prepare(rows.count());
-    rows.bind(counting);
-    return counting.number();
+    return connection().withCurrentSchema([&] {
+      const TableQuery rows(*table().currentSchema(), filter);
+      Statement counting = connection().prepare(rows.count());
+      rows.bind(counting);
+      return counting.number();
+    });
   });
 }
 
 HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                               IWorkspace* container, ISelectionSet** selection) noexcept {
   return produce<ITable>(selection, [&] {
-    const Table::Schema schema = table().currentSchema();
-    if (schema->key < 0) throw Failure(error::NoOidField, schema->name);
+    const Guid& selectionSet = connection().withCurrentSchema([&]() -> const Guid& {
+      const Table::Schema schema = table().currentSchema();
+      if (schema->key < 0) throw Failure(error::NoOidField, schema->name);
+      return selectionClass(table(), *schema, type);
+    });
     Ref<ISelectionSetImpl> made;
-    check(create(selectionClass(table(), *schema, type), made));
+    check(create(selectionSet, made));
     check(made->Init(this, filter, type, option, container));
     return query<ISelectionSet>(made);
   });

@@ -25,11 +25,17 @@ HRESULT TableSubtypes::changeSubtypes(const std::function<void()>& action) noexc
   });
 }
 
-HRESULT TableSubtypes::get_HasSubtype(VARIANT_BOOL* has) noexcept { return answer(has, schema()->subtype >= 0); }
-HRESULT TableSubtypes::get_DefaultSubtypeCode(int32_t* code) noexcept { return answer(code, schema()->defaultSubtype); }
-HRESULT TableSubtypes::get_SubtypeFieldIndex(int32_t* index) noexcept { return answer(index, schema()->subtype); }
+HRESULT TableSubtypes::get_HasSubtype(VARIANT_BOOL* has) noexcept {
+  return answerLatest(has, [](const TableSchema& table) { return table.subtype >= 0; });
+}
+HRESULT TableSubtypes::get_DefaultSubtypeCode(int32_t* code) noexcept {
+  return answerLatest(code, &TableSchema::defaultSubtype);
+}
+HRESULT TableSubtypes::get_SubtypeFieldIndex(int32_t* index) noexcept {
+  return answerLatest(index, &TableSchema::subtype);
+}
 HRESULT TableSubtypes::get_SubtypeFieldName(BSTR* name) noexcept {
-  return answer(name, table().fieldName(schema()->subtype));
+  return answerLatest(name, [](const TableSchema& table) { return table.nameOf(table.subtype); });
 }
 
 HRESULT TableSubtypes::put_SubtypeFieldName(BSTR name) noexcept {
@@ -71,29 +77,31 @@ HRESULT TableSubtypes::DeleteSubtype(int32_t code) noexcept {
 
 // A table without a subtype field reports one subtype, with code 0 and the table's name.
 HRESULT TableSubtypes::get_SubtypeName(int32_t code, BSTR* name) noexcept {
-  RETURN_IF_FAILED(clearOut(name));
-  if (schema()->subtype < 0 && code == 0) return answer(name, schema()->name);
-  const auto found = std::ranges::find(schema()->subtypes, code, &Subtype::code);
-  return found == schema()->subtypes.end() ? S_FALSE : answer(name, found->name);
+  return answerLatest(name, [&](const TableSchema& table) -> std::optional<std::u16string> {
+    if (table.subtype < 0 && code == 0) return table.name;
+    const auto found = std::ranges::find(table.subtypes, code, &Subtype::code);
+    return found == table.subtypes.end() ? std::nullopt : std::optional(found->name);
+  });
 }
 
 HRESULT TableSubtypes::get_Subtypes(IUnknown** subtypes) noexcept {
-  RETURN_IF_FAILED(clearOut(subtypes));
-  Ref<IEnumSubtypeImpl> list;
-  RETURN_IF_FAILED(create(CLSID_SubtypeEnumImpl, list));
-  if (schema()->subtype < 0) RETURN_IF_FAILED(list->Add(0, BString(schema()->name)));
-  for (const Subtype& subtype : schema()->subtypes) RETURN_IF_FAILED(list->Add(subtype.code, BString(subtype.name)));
-  return answer(subtypes, query<IEnumSubtype>(list));
+  return answerLatest(subtypes, [](const TableSchema& table) {
+    Ref<IEnumSubtypeImpl> list;
+    check(create(CLSID_SubtypeEnumImpl, list));
+    if (table.subtype < 0) check(list->Add(0, BString(table.name)));
+    for (const Subtype& subtype : table.subtypes) check(list->Add(subtype.code, BString(subtype.name)));
+    return query<IEnumSubtype>(list);
+  });
 }
 
 HRESULT TableSubtypes::get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* value) noexcept {
-  if (!value) return E_POINTER;
-  VariantInit(value);
-  if (schema()->subtypeDefaults.empty()) return S_FALSE;
-  const int field = schema()->find(view(fieldName));
-  for (const SubtypeDefault& known : schema()->subtypeDefaults)
-    if (known.subtype == code && known.field == field) return answer(value, known.value);
-  return S_FALSE;
+  return answerLatest(value, [&](const TableSchema& table) -> std::optional<Variant> {
+    if (table.subtypeDefaults.empty()) return std::nullopt;
+    const int field = table.find(view(fieldName));
+    for (const SubtypeDefault& known : table.subtypeDefaults)
+      if (known.subtype == code && known.field == field) return known.value;
+    return std::nullopt;
+  });
 }
 
 HRESULT TableSubtypes::put_DefaultValue(int32_t code, BSTR fieldName, const VARIANT* value) noexcept {
@@ -131,6 +139,7 @@ Ref<IDomain> TableSubtypes::readDomain(int32_t code, int field) {
 
 HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
   return produce<IClassSubtypes>(domain, [&] {
+    table().latestSchema();
     const std::pair key(code, table().requireField(view(fieldName)));
     // The mark is read first, so that a commit between the two reads is noticed by the next call.
     const auto mark = connection().readContentMark();
