@@ -236,6 +236,7 @@ Statement Connection::prepare(std::string_view sql) {
 }
 
 Statement Connection::prepareForeign(std::string_view sql, std::string* indexedTable) {
+  if (isRollbackDue_) finishRollback();
   leaveOldSnapshot();
   foreign_.isPreparing = true;
   const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
