@@ -2,6 +2,7 @@
 
 #include "core/workspace/connection_properties.h"
 #include "framework/text/utf8.h"
+#include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -36,7 +37,7 @@ void WorkspaceFile::compact() {
   separate.run("VACUUM");
   // The file shrinks when the log is written back. If another connection is reading, that happens later.
   sqlite3_busy_timeout(separate.get(), 0);
-  separate.run("PRAGMA wal_checkpoint(TRUNCATE)");
+  writeBackLog(separate.get(), SQLITE_CHECKPOINT_TRUNCATE);
 }
 
 void WorkspaceFile::makeTemporary(std::unique_ptr<TemporaryDirectory> directory) {
