@@ -55,7 +55,7 @@ struct ISchemaCacheCursorImpl : IUnknown {
   static constexpr Guid iid{"FAD9A9DC-5103-4600-8808-7CA0F481A5D1"};
   // Fails with E_FAIL if the cache had not been loaded.
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;
-  // Returns S_FALSE and null after the last row. The rows are shared with the cache: do not change them.
+  // Returns S_FALSE and null after the last row. The rows have values and fields, but no table and no ObjectID.
   virtual HRESULT NextRow(IRow** row) noexcept = 0;
   virtual HRESULT Reset() noexcept = 0;
 };

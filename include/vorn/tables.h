@@ -28,6 +28,9 @@ struct IWorkspace;
 //
 // The table may be written while a cursor is open: rows that were deleted meanwhile are skipped. If the table is
 // dropped or renamed, or loses a field that the cursor uses, the cursor fails with error::CursorInvalidated.
+//
+// Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
+// in its log, the -wal file, which grows without a limit and becomes slower to read.
 struct ICursor : IUnknown {
   static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
   // Field indexes are those of the table, even if the filter selects only some fields. -1: no such field.

@@ -56,7 +56,8 @@ struct IWorkspaceFactory : IUnknown {
   virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) noexcept = 0;
   // Creates the empty workspace `name` in the folder `parent`, without opening it. An empty `parent` means the
   // temporary folder. `workspaceName` may be null; otherwise it receives a workspace name, whose Open returns the new
-  // workspace. An existing file is never replaced: error::DatasetExists.
+  // workspace. A `name` that is a path fails with E_INVALIDARG. An existing file is never replaced: of several clients
+  // that create the same file at once, one succeeds and the others get error::DatasetExists.
   //
   // The workspace has a catalog (see catalog.h), unless the property "CATALOG" is "false" or the factory is that of
   // scratch or folder workspaces. `properties` may be null, and its other properties are ignored.
@@ -64,8 +65,9 @@ struct IWorkspaceFactory : IUnknown {
                          IName** workspaceName) noexcept = 0;
   // Like OpenFromFile, with the path in the property "DATABASE" (E_INVALIDARG if it is missing).
   virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) noexcept = 0;
-  // Returns the existing object if this thread already has the file open through the same factory class. Fails
-  // with error::DatasetNotFound, error::NoPermission, or error::WrongWorkspaceType if the file is not a workspace.
+  // Returns the existing object if this thread already has the file open through the same factory class. A client
+  // without write access gets a new object if the file has changed; the calls of the old one then fail. Fails with
+  // error::DatasetNotFound, error::NoPermission, or error::WrongWorkspaceType if the file is not a workspace.
   virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) noexcept = 0;
   virtual HRESULT GetClassID(IUID** clsid) noexcept = 0;
   virtual HRESULT ReadConnectionPropertiesFromFile(BSTR path, IPropertySet** properties) noexcept = 0;

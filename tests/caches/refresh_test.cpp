@@ -87,6 +87,20 @@ TEST_F(CacheRefreshTest, DropsRolledBackRowsThatAnExplicitRefreshRead) {
   EXPECT_EQ(column(cache, u"Name"), "");
 }
 
+TEST(CacheSharingTest, AWorkspaceThatIsReleasedWhileItCachesClosesItsFile) {
+  const Folder folder;
+  {
+    const auto workspace = newOlderWorkspace(folder.file());
+    newTable(workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID)}));
+    const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace);
+    ASSERT_EQ(caches->StartCaching(), S_OK);
+    Ref<ISchemaCacheImpl> cache;
+    ASSERT_EQ(caches->GetSchemaCache(vornSCObjectClasses, cache.out()), S_OK);
+    EXPECT_NE(printed(ask(*cache, &ISchemaCacheImpl::GetCursor), u"Name"), "");
+  }
+  EXPECT_FALSE(std::filesystem::exists(folder.file("test.db-wal")));
+}
+
 TEST(CacheSharingTest, SeesTheCommitsOfAnotherProcess) {
   const Folder folder;
   const OtherProcess other([&](int step) {

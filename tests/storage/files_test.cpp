@@ -63,7 +63,7 @@ TEST(FilesTest, AFailedOpenReportsTheReason) {
       {"older", with(60, {0, 0, 0, 1}), error::DatasetUnknown, "written by an older version (format 1, this"},
       {"cut", whole.substr(0, whole.size() - 1), error::DatabaseError, "cut short"},
       {"half", whole.substr(0, whole.size() / 2), error::DatabaseError, "cut short"},
-      {"header", whole.substr(0, 99), error::DatabaseError, "cut short: 99 of"},
+      {"header", whole.substr(0, 99), error::DatabaseError, "cut short"},
       {"damaged", with(100, std::string(3000, 'x')), error::DatabaseError, "damaged"},
   };
   for (const auto& [name, bytes, result, text] : cases) {
@@ -118,6 +118,30 @@ TEST(FilesTest, ANewFileInheritsNothingFromADeletedOne) {
     EXPECT_TRUE(newTable(workspace, u"Old", newFields({newField(u"A", vornFieldTypeInteger)})));
     former = workspace;
   }
+}
+
+TEST(FilesTest, CreatingFailsIfAnOldLogCannotBeRemoved) {
+  const Folder folder;
+  std::filesystem::create_directory(folder.file("test.db-wal"));
+  EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+                ->Create(wide(folder.file("")), BString(u"test.db"), nullptr, 0, nullptr),
+            error::DatabaseError);
+  EXPECT_EQ(listFolder(folder), "test.db-wal ");
+}
+
+TEST(FilesTest, TheLogShrinksAfterALongSearch) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
+  auto running = search(openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Notes"));
+  next(running);
+  constexpr size_t kRow = 1 << 20, kRows = 40;
+  for (size_t i = 0; i < kRows; ++i) insert(notes, {{}, std::u16string(kRow, u'x')});
+  const auto logSize = [&] { return std::filesystem::file_size(folder.file("test.db-wal")); };
+  EXPECT_GT(logSize(), kRows * kRow);
+  running = nullptr;
+  for (int i = 0; i < 3; ++i) insert(notes, {{}, u"short"});
+  EXPECT_LT(logSize(), kRows * kRow / 2);
 }
 
 TEST(FilesTest, ASearchFailsWhereTheFileIsDamaged) {
@@ -223,15 +247,22 @@ TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
   const auto write = [&] { return insert(openTable(openWorkspace(folder.file()), u"Notes"), {{}, u"new"}); };
   EXPECT_EQ(write(), 501);
   EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the file has changed since the reader opened it";
-  EXPECT_EQ(reader.ask(Close), S_OK);
+  EXPECT_EQ(reader.ask(Open), 501) << "the old objects prevent opening the new file";
+  {
+    const auto writer = openWorkspace(folder.file());
+    EXPECT_EQ(write(), 502);
+    EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the change is only in the log";
+    EXPECT_EQ(reader.ask(Open), 502);
+    EXPECT_EQ(reader.ask(Close), S_OK);
+  }
 
   const auto own = openWorkspace(folder.file());
-  EXPECT_EQ(write(), 502);
-  EXPECT_EQ(reader.ask(Open), 502);
   EXPECT_EQ(write(), 503);
-  EXPECT_EQ(reader.ask(Count), 503);
-  EXPECT_EQ(reader.ask(Close), S_OK);
+  EXPECT_EQ(reader.ask(Open), 503);
   EXPECT_EQ(write(), 504);
+  EXPECT_EQ(reader.ask(Count), 504);
+  EXPECT_EQ(reader.ask(Close), S_OK);
+  EXPECT_EQ(write(), 505);
 }
 
 // Mounts a file system of the given size on the directory, visible only to this process.

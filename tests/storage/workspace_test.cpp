@@ -1,4 +1,6 @@
 // Workspaces: their files, their properties and their tables.
+#include <thread>
+
 #include "platform/answer.h"
 #include "storage/file_kinds.h"
 
@@ -168,6 +170,27 @@ TEST_P(WorkspaceTest, AnIgnoredFailureDoesNotAppearInTheNextDescription) {
   ASSERT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Nope"), table.out()), error::TableNotFound);
   ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), E_UNEXPECTED);
   EXPECT_EQ(lastError(), alone);
+}
+
+TEST(WorkspaceFactoryTest, CreateTakesANameAndNoPath) {
+  const Folder folder;
+  std::filesystem::create_directory(folder.file("inner"));
+  const std::string elsewhere = folder.file("absolute.db");
+  for (const char* name : {"../up.db", elsewhere.c_str(), "..", ".", "a/b.db", "a\\b.db", ""})
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+                  ->Create(wide(folder.file("inner")), wide(name), nullptr, 0, nullptr),
+              E_INVALIDARG)
+        << name;
+  EXPECT_TRUE(std::filesystem::is_empty(folder.file("inner")));
+}
+
+TEST(WorkspaceFactoryTest, AThreadGetsNoWorkspaceOfAnEarlierThread) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  Ref<IWorkspace> kept;
+  std::thread([&] { kept = openWorkspace(folder.file()); }).join();
+  // The system gives the id of a thread that has ended to the next one.
+  std::thread([&] { EXPECT_NE(openWorkspace(folder.file()), kept); }).join();
 }
 
 TEST(WorkspaceFactoryTest, IsWorkspaceSetsNoErrorInformationForAMissingFile) {

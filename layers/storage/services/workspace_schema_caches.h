@@ -30,7 +30,7 @@ class WorkspaceSchemaCaches : public WorkspaceEntry<WorkspaceSchemaCaches, IWork
   std::optional<TableTimestamps> timestamps_;
   std::array<TableTimestamps::Entry*, kSchemaCacheTypeCount> entries_{};  // saves the lookup by name
   int openSpans_ = 0;
-  // Empty outside a span. Cached rows own the workspace, so keeping the caches longer would keep the file open.
+  // Empty outside a span.
   std::array<Ref<ISchemaCacheImpl>, kSchemaCacheTypeCount> caches_;
 };
 

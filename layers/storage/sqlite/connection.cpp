@@ -127,7 +127,7 @@ void Statement::finish(int result) {
 }
 
 void Statement::requireFileUnchanged() {
-  if (connection_->readStamp() == connection_->stampAtOpen_) return;
+  if (!connection_->isOutdated()) return;
   reset();
   throw Failure(error::DatabaseError,
                 u"The workspace file was modified after it was opened read-only: " + toUtf16(connection_->path()));
@@ -192,9 +192,14 @@ void Connection::parkReaders() noexcept {
 
 // --- Connection ----------------------------------------------------------------------------------
 
-Connection::Connection(const std::string& path) : path_(path), stampAtOpen_(readStamp()), database_(openFile(path)) {
+Connection::Connection(const std::string& path) : path_(path) {
+  do {
+    sqlite3_close(std::exchange(database_, nullptr));
+    stampAtOpen_ = readStamp();
+    database_ = openFile(path);
+    isImmutable_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
+  } while (isOutdated());
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
-  isImmutable_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
   rollBackAll_ = prepare("ROLLBACK");
   rollBackChange_ = prepare("ROLLBACK TO change");
@@ -202,9 +207,11 @@ Connection::Connection(const std::string& path) : path_(path), stampAtOpen_(read
 }
 
 Connection::FileStamp Connection::readStamp() const noexcept {
-  struct stat status {};
-  if (stat(path_.c_str(), &status)) return {};
-  return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size};
+  struct stat file {
+  }, log{};
+  if (stat(path_.c_str(), &file)) return {};
+  stat((path_ + "-wal").c_str(), &log);  // a missing log is empty
+  return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, log.st_size};
 }
 
 Connection::~Connection() {

@@ -122,6 +122,9 @@ class Connection {
   const std::string& path() const noexcept { return path_; }
   sqlite3* get() const noexcept { return database_; }
   bool isReadOnly() const noexcept { return readOnly_; }
+  // Whether the file has changed since a user without write access opened it. Every statement then fails, but a new
+  // connection can read the file.
+  bool isOutdated() const noexcept { return isImmutable_ && readStamp() != stampAtOpen_; }
 
   // Returns a statement for the caller's exclusive use, from the cache if possible.
   Statement prepare(std::string_view sql);
@@ -293,15 +296,15 @@ class Connection {
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
   std::string path_;
-  // The file's modification time and size. SQLite does not detect changes to a file that it opened as immutable,
-  // so Statement::step compares this stamp instead.
+  // The file's modification time and size, and the size of its log. SQLite does not detect changes to a file that it
+  // opened as immutable, so Statement::step compares this stamp instead.
   struct FileStamp {
-    int64_t seconds, nanoseconds, size;
+    int64_t seconds, nanoseconds, size, logSize;
     friend bool operator==(const FileStamp&, const FileStamp&) = default;
   };
   FileStamp readStamp() const noexcept;
 
-  const FileStamp stampAtOpen_;
+  FileStamp stampAtOpen_{};
   sqlite3* database_ = nullptr;
   bool readOnly_ = false;
   bool isImmutable_ = false;

@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -18,6 +20,7 @@
 #include <vorn/errors.h>
 
 #include "core/sql/sql.h"
+#include "framework/files/files.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "storage/cursors/table_query.h"
@@ -39,6 +42,9 @@ constexpr int kFormatVersion = 2;
 constexpr int kSavepointMemory = (1 << 17) - 1;
 [[maybe_unused]] const int savepointMemorySet = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kSavepointMemory);
 
+// After a cursor has kept a long log from being written back, the log shrinks to this size.
+constexpr char kLimitLogSize[] = "PRAGMA journal_size_limit = 16777216";
+
 [[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
   throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
 }
@@ -49,17 +55,13 @@ struct Close {
 using Database = std::unique_ptr<sqlite3, Close>;
 
 // The header of a database file. It is checked before SQLite opens the database, because opening may run recovery
-// and so change a file that is then rejected.
+// and so change a file that is then rejected. Another process may be writing the file at that moment, so only the parts
+// that never change may be used.
 struct Header {
   std::array<unsigned char, 100> bytes{};
-  uint64_t fileSize = 0;
 
   uint32_t number(size_t offset) const {
     return uint32_t{bytes[offset]} << 24 | bytes[offset + 1] << 16 | bytes[offset + 2] << 8 | bytes[offset + 3];
-  }
-  uint64_t expectedSize() const {
-    const uint32_t pageSize = bytes[16] << 8 | bytes[17];
-    return uint64_t{pageSize == 1 ? 65536 : pageSize} * number(28);
   }
   int version() const { return static_cast<int>(number(60)); }
   bool isWorkspace() const { return !std::memcmp(bytes.data(), "SQLite format 3", 16) && number(68) == kApplicationId; }
@@ -101,7 +103,6 @@ Header readHeader(const std::string& path) {
     throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
   }
   Header header;
-  header.fileSize = static_cast<uint64_t>(status.st_size);
   if (S_ISREG(status.st_mode)) VfsFile(path).readStart(header.bytes);
   if (!header.isWorkspace()) throwFileError(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
@@ -123,6 +124,20 @@ void requireKnownFormat(int version, const std::string& path) {
                    path);
 }
 
+// SQLite's busy handler. SQLite's own one sleeps longer and longer, so that a client that has waited for some time
+// loses every race against those that have just come.
+int waitForTurn(void*, int earlierCalls) noexcept {
+  using namespace std::chrono;
+  static thread_local steady_clock::time_point deadline;
+  const auto now = steady_clock::now();
+  // Outside a statement, SQLite continues the count of an earlier wait.
+  if (earlierCalls == 0 || now > deadline + 1s) deadline = now + milliseconds(kWaitMilliseconds);
+  // Each call has slept for a millisecond, or longer on a busy machine.
+  if (earlierCalls >= kWaitMilliseconds || now >= deadline) return 0;
+  sqlite3_sleep(1);
+  return 1;
+}
+
 Database connect(const std::string& path, int flags) {
   sqlite3* opened = nullptr;
   const int result =
@@ -130,6 +145,7 @@ Database connect(const std::string& path, int flags) {
   Database database(opened);
   if (!database) throw std::bad_alloc();
   require(result, database, path);
+  sqlite3_busy_handler(opened, waitForTurn, nullptr);  // first, because the following statements read the file
   // Triggers maintain the spatial indexes, which SQLite allows only in a trusted schema. Unsafe functions are
   // registered as direct-only, so triggers still cannot call them. Defensive mode protects SQLite's internal
   // tables.
@@ -141,22 +157,43 @@ Database connect(const std::string& path, int flags) {
   // Insertions into a large spatial index touch pages all over it. The default of 2 MB would write and read them again
   // and again. The memory is allocated as it is needed.
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
+  require(sqlite3_exec(opened, kLimitLogSize, nullptr, nullptr, nullptr), database, path);
   registerSpatialFunctions(opened);
   registerMeasureFunctions(opened);
   registerSearchFunctions(opened);
-  sqlite3_busy_timeout(opened, kWaitMilliseconds);
   return database;
 }
 
-// Reads the format version through SQLite, which includes changes that are still in the log.
-int readFormat(const Database& database, const std::string& path) {
-  int version = 0;
-  const auto store = [](void* number, int, char** values, char**) {
-    *static_cast<int*>(number) = std::atoi(values[0]);
+int64_t readNumber(const Database& database, const char* sql, const std::string& path) {
+  int64_t number = 0;
+  const auto store = [](void* result, int, char** values, char**) {
+    *static_cast<int64_t*>(result) = std::atoll(values[0]);
     return 0;
   };
-  require(sqlite3_exec(database.get(), "SELECT * FROM pragma_user_version", store, &version, nullptr), database, path);
-  return version;
+  require(sqlite3_exec(database.get(), sql, store, &number, nullptr), database, path);
+  return number;
+}
+
+bool hasLog(const std::string& path) noexcept {
+  struct stat log {};
+  return !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
+}
+
+// Checks the format and the size through SQLite, which includes changes that are still in the log. During the
+// transaction nobody writes a log back or deletes it.
+void requireSound(const Database& database, const std::string& path) {
+  require(sqlite3_exec(database.get(), "BEGIN", nullptr, nullptr, nullptr), database, path);
+  requireKnownFormat(static_cast<int>(readNumber(database, "PRAGMA user_version", path)), path);
+  const int64_t expected =
+      readNumber(database, "SELECT page_count * page_size FROM pragma_page_count, pragma_page_size", path);
+  sqlite3_file* file = nullptr;
+  sqlite3_int64 size = 0;
+  sqlite3_file_control(database.get(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  require(file->pMethods->xFileSize(file, &size), database, path);
+  if (size < expected && !hasLog(path))  // the missing pages can be in the log
+    throwFileError(error::DatabaseError,
+                   fmt::format("The workspace file was cut short: {} of {} bytes are left", size, expected), path);
+  require(sqlite3_exec(database.get(), "COMMIT", nullptr, nullptr, nullptr), database, path);
 }
 
 // Percent-encodes a path for use in a URI.
@@ -168,20 +205,21 @@ std::string escaped(const std::string& path) {
   return result;
 }
 
+bool exists(const std::string& path) noexcept { return !access(path.c_str(), F_OK); }
+
+// Whether another client has the file open, or has left a log.
+bool isShared(const std::string& path) noexcept { return exists(path + "-shm") || hasLog(path); }
+
 // In WAL mode even a reader creates the -shm and -wal files. If a user without write access created them, they
 // would lock out all writers. Such a user therefore uses the existing files read-only or, if there are none, opens
 // the database as immutable.
-Database openDatabase(const std::string& path, bool hasLog) {
+bool mayWrite(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
-  const bool hasSharedMemory = !access((path + "-shm").c_str(), F_OK);
-  if (!access(path.c_str(), W_OK) && (hasSharedMemory || !access(folder.empty() ? "." : folder.c_str(), W_OK)))
-    return connect(path, SQLITE_OPEN_READWRITE);
-  const char* parameter = hasSharedMemory || hasLog ? "readonly_shm" : "immutable";
-  return connect(fmt::format("file:{}?{}=1", escaped(path), parameter), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  return !access(path.c_str(), W_OK) && (exists(path + "-shm") || !access(folder.empty() ? "." : folder.c_str(), W_OK));
 }
-
-void removeLogs(const std::string& path) {
-  for (const char* suffix : {"-wal", "-shm", "-journal"}) unlink((path + suffix).c_str());
+Database openToRead(const std::string& path, bool wasShared) {
+  const char* parameter = wasShared ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), parameter), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
 }
 
 }  // namespace
@@ -211,7 +249,7 @@ namespace {
 
 // Returns 0, or the errno of the failure.
 int writeAndSync(const std::string& path, std::string_view bytes) noexcept {
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0644);
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644);
   if (file < 0) return errno;
   int cause = 0;
   while (!bytes.empty() && !cause) {
@@ -230,6 +268,8 @@ bool isLackOfSpace(int cause) noexcept { return cause == ENOSPC || cause == EDQU
 
 }  // namespace
 
+WithoutWaiting::~WithoutWaiting() { sqlite3_busy_handler(database_, waitForTurn, nullptr); }
+
 int causeOf(sqlite3* database, int result) noexcept {
   const int code = result & 0xFF, system = sqlite3_system_errno(database);
   const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
@@ -246,38 +286,83 @@ bool isWorkspaceFile(const std::string& path) noexcept {
 }
 
 sqlite3* openFile(const std::string& path) {
-  const Header header = readHeader(path);
-  requireKnownFormat(header.version(), path);
-  // A short file is valid if the missing pages can still be in the log.
-  struct stat log {};
-  const bool hasLog = !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
-  if (!hasLog && header.fileSize < header.expectedSize())
-    throwFileError(error::DatabaseError,
-                   fmt::format("The workspace file was cut short: {} of {} bytes are left", header.fileSize,
-                               header.expectedSize()),
-                   path);
-
-  Database database = openDatabase(path, hasLog);
-  // If the file is rejected, closing must not checkpoint the log into it.
-  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog}, nullptr);
-  requireKnownFormat(readFormat(database, path), path);
-  sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
-  return database.release();
+  requireKnownFormat(readHeader(path).version(), path);
+  while (true) {
+    const bool canWrite = mayWrite(path), wasShared = isShared(path);
+    try {
+      Database database = canWrite ? connect(path, SQLITE_OPEN_READWRITE) : openToRead(path, wasShared);
+      // If the file is rejected, closing must not checkpoint the log into it.
+      sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog(path)}, nullptr);
+      requireSound(database, path);
+      sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
+      return database.release();
+    } catch (const Failure&) {
+      // A user without write access may have chosen the wrong way, because another client has just come or gone.
+      if (canWrite || isShared(path) == wasShared) throw;
+    }
+  }
 }
 
+namespace {
+
+// Those who create files in a folder take turns. The lock is on the folder itself, so it leaves no file behind, and
+// closing its descriptor releases none of SQLite's locks.
+class CreatorsTurn {
+ public:
+  explicit CreatorsTurn(const std::filesystem::path& folder)
+      : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    int waits = 0;
+    while (!(isHeld_ = flock(folder_, LOCK_EX | LOCK_NB) == 0) && (errno == EWOULDBLOCK || errno == EINTR)) {
+      if (waitForTurn(nullptr, waits++)) continue;
+      close(folder_);
+      throwFileError(error::LockRefused, "Another process is creating a file in the folder", folder);
+    }
+  }
+  ~CreatorsTurn() {
+    if (isHeld_) flock(folder_, LOCK_UN);  // a process that was forked meanwhile has the descriptor, too
+    if (folder_ >= 0) close(folder_);
+  }
+  CreatorsTurn(const CreatorsTurn&) = delete;
+  CreatorsTurn& operator=(const CreatorsTurn&) = delete;
+
+  // False if the folder cannot be read, or is on a file system without such locks.
+  bool isHeld() const noexcept { return isHeld_; }
+
+ private:
+  const int folder_;
+  bool isHeld_ = false;
+};
+
+// A log left by a deleted file of the same name would be applied to the new file. Only the creator whose turn it is may
+// remove it, and only while there is no file: otherwise it can be the log of a file that is in use.
+void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
+  for (const char* suffix : {"-wal", "-shm", "-journal"}) {
+    const std::string log = path + suffix;
+    const bool isGone = turn.isHeld() ? !unlink(log.c_str()) || errno == ENOENT : !exists(log);
+    if (!isGone) throwFileError(error::DatabaseError, "The log of a deleted workspace can't be removed", log);
+  }
+}
+
+}  // namespace
+
 void createFile(const std::string& path, std::string_view content) {
-  // The file is built under a temporary name, so that an incomplete file never appears at the path.
-  const std::string draft = fmt::format("{}.new{}", path, getpid());
+  // The file is built under a name that nobody else uses, so that an incomplete file never appears at the path.
+  const std::filesystem::path parent = std::filesystem::path(path).parent_path(),
+                              folder = parent.empty() ? "." : parent;
+  const std::string draft = GenerateFileName(folder, ".draft-", "db");
   const auto remove = [](const std::string* name) { unlink(name->c_str()); };
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
-  if (const int cause = writeAndSync(draft, content))
+  const auto require = [&](int cause) {
+    if (!cause) return;
+    if (cause == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
     throwFileError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
-  // A log left by a deleted file of the same name would be applied to the new file.
-  if (access(path.c_str(), F_OK)) removeLogs(path);
-  if (link(draft.c_str(), path.c_str()) == 0) return;  // unlike rename, link never replaces a file
-  if (errno == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
-  throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
+  };
+  require(writeAndSync(draft, content));
+  const CreatorsTurn turn(folder);
+  if (struct stat existing{}; !lstat(path.c_str(), &existing)) require(EEXIST);
+  removeOldLogs(path, turn);
+  require(link(draft.c_str(), path.c_str()) ? errno : 0);  // unlike rename, link never replaces a file
 }
 
 }  // namespace vorn::storage

@@ -14,17 +14,18 @@ namespace vorn::storage {
 std::string buildEmptyFile(FileKind kind);
 const std::string& emptyOlderFile();
 
-// Both throw a Failure with a message. A file that is rejected is left unchanged.
+// Both throw a Failure with a message, and wait like a write. A file that is rejected is left unchanged.
 sqlite3* openFile(const std::string& path);
+// Throws error::DatasetExists if anything is at the path.
 void createFile(const std::string& path, std::string_view content = emptyOlderFile());
 
-// How long a write waits for another process to finish writing.
+// How long a client waits for others: to write while they write, and to open or create a file while they do.
 inline constexpr int kWaitMilliseconds = 5000;
 // While this exists, writes fail at once instead.
 class WithoutWaiting {
  public:
   explicit WithoutWaiting(sqlite3* database) noexcept : database_(database) { sqlite3_busy_timeout(database_, 0); }
-  ~WithoutWaiting() { sqlite3_busy_timeout(database_, kWaitMilliseconds); }
+  ~WithoutWaiting();
   WithoutWaiting(const WithoutWaiting&) = delete;
   WithoutWaiting& operator=(const WithoutWaiting&) = delete;
 

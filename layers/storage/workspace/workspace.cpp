@@ -2,11 +2,11 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <tuple>
 
 namespace vorn::storage {
@@ -15,7 +15,7 @@ namespace {
 // The workspaces that this process has open. The pointers are non-owning: FinalRelease removes them.
 // The key includes the thread, because a connection is single-threaded, and the inode, because the file
 // at a path may be replaced while the old one is still open.
-using Key = std::tuple<Guid, std::thread::id, std::string, ino_t>;
+using Key = std::tuple<Guid, uint64_t, std::string, ino_t>;
 struct OpenWorkspaces {
   std::mutex mutex;
   std::map<Key, Workspace*> byKey;
@@ -23,6 +23,13 @@ struct OpenWorkspaces {
 OpenWorkspaces& openWorkspaces() {
   static OpenWorkspaces& workspaces = *new OpenWorkspaces;
   return workspaces;
+}
+
+// A thread's id passes to a later thread, which must not get the workspaces that hosts keep from the earlier one.
+uint64_t threadNumber() noexcept {
+  static std::atomic<uint64_t> last = 0;
+  static thread_local const uint64_t number = ++last;
+  return number;
 }
 
 std::string canonical(const std::string& path) {
@@ -35,12 +42,13 @@ std::string canonical(const std::string& path) {
 Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& path) {
   struct stat file {};
   stat(path.c_str(), &file);  // if this fails, opening the file reports why
-  Key key{kind.factory, std::this_thread::get_id(), path, file.st_ino};
+  Key key{kind.factory, threadNumber(), path, file.st_ino};
   OpenWorkspaces& open = openWorkspaces();
   const auto findOpen = [&] {
     const std::scoped_lock lock(open.mutex);
     const auto known = open.byKey.find(key);
-    return known != open.byKey.end() ? Ref<Workspace>(known->second) : nullptr;
+    const bool isUsable = known != open.byKey.end() && !known->second->connection().isOutdated();
+    return isUsable ? Ref<Workspace>(known->second) : nullptr;
   };
   // Resolving a path costs one system call for each of its components, and names hold resolved paths already.
   if (const auto known = findOpen()) return known;
@@ -49,7 +57,7 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
   const auto workspace = Ref<Workspace>::adopt(new Workspace(kind, std::get<std::string>(key)));
   workspace->startPublishing();
   const std::scoped_lock lock(open.mutex);
-  open.byKey.emplace(key, workspace.get());
+  open.byKey.insert_or_assign(key, workspace.get());
   return workspace;
 }
 

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include <vorn/file_name_validator.h>
 #include <vorn/names.h>
 #include <vorn/workspace_connections.h>
 
@@ -29,6 +30,16 @@ constexpr size_t kMaxConnectionFileSize = 1 << 20;
 std::string pathOf(std::u16string_view path) {
   if (path.empty() || path.find(u'\0') != path.npos) throw Failure(E_INVALIDARG, u"A path is expected.");
   return toUtf8(path);
+}
+
+std::string fileNameOf(BSTR name) {
+  Ref<IFileNameValidator> validator;
+  check(create(CLSID_FileNameValidator, validator));
+  VARIANT_BOOL isAcceptable = VARIANT_FALSE;
+  check(validator->IsAcceptable(name, &isAcceptable));
+  if (view(name).empty() || !isAcceptable)
+    throw Failure(E_INVALIDARG, u"A file name without a path is expected: " + std::u16string(view(name)));
+  return toUtf8(view(name));
 }
 
 std::string databasePathIn(IPropertySet& properties) {
@@ -68,7 +79,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
     return attempt<IWorkspaceFactory>([&] {
       const std::filesystem::path folder =
           view(parent).empty() ? std::filesystem::temp_directory_path() : std::filesystem::path(pathOf(view(parent)));
-      const std::string path = folder / pathOf(view(name));
+      const std::string path = folder / fileNameOf(name);
       // The name is made first, so that a failure leaves no file behind.
       Ref<IName> created = workspaceName ? query<IName>(makeName(path)) : nullptr;
       createsCatalog(properties) ? createFileWithCatalog(path) : createFile(path);

@@ -13,6 +13,33 @@
 namespace vorn::caches {
 namespace {
 
+// The values of a row without its table, which would keep the workspace open: the workspace owns its caches.
+class CachedRow final : public Implements<CachedRow, Also<IRowBuffer, IRow>, IRow> {
+ public:
+  static constexpr ClassInfo about{.name = u"CachedRow"};
+  CachedRow(IRow& row, Ref<IFields> fields)
+      : fields_(std::move(fields)), values_(ask(*fields_, &IFields::get_FieldCount)) {
+    for (size_t field = 0; field < values_.size(); ++field)
+      check(row.get_Value(static_cast<int32_t>(field), &values_[field]));
+  }
+
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
+    const bool exists = index >= 0 && index < std::ssize(values_);
+    return exists ? answer(value, values_[index]) : refuse<IRowBuffer>(value, error::FieldNotFound);
+  }
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, false); }
+  HRESULT get_OID(int64_t* oid) noexcept override { return refuse<IRow>(oid, E_FAIL); }
+  HRESULT get_Table(ITable** table) noexcept override { return refuse<IRow>(table, E_NOTIMPL); }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return refuse<IRowBuffer>(E_NOTIMPL); }
+  HRESULT Store() noexcept override { return refuse<IRow>(E_NOTIMPL); }
+  HRESULT Delete() noexcept override { return refuse<IRow>(E_NOTIMPL); }
+
+ private:
+  const Ref<IFields> fields_;
+  std::vector<Variant> values_;
+};
+
 class SchemaCacheCursorImpl final : public Implements<SchemaCacheCursorImpl, ISchemaCacheCursorImpl> {
  public:
   static constexpr ClassInfo about{.name = u"SchemaCacheCursorImpl"};
@@ -85,7 +112,7 @@ void CachedRows::locateColumns(ICursor& cursor, std::u16string_view optionalColu
 }
 
 void CachedRows::readRows(ICursor& cursor) {
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) rows_.push_back(std::move(row));
+  for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) rows_.push_back(make<CachedRow, IRow>(*row, fields_));
 }
 
 void CachedRows::copyIntegers() {

@@ -70,7 +70,6 @@ Ref<ICursor> SchemaCache::queryTable() {
 }
 
 HRESULT SchemaCache::Refresh() noexcept {
-  const Ref<IWorkspaceOpen> workspace(workspace_);  // the old rows may hold the last reference to it
   rows_ = CachedRows(rows_.columns());
   const HRESULT result = guard([&] {
     Ref<ICursor> cursor;
@@ -82,7 +81,7 @@ HRESULT SchemaCache::Refresh() noexcept {
     loaded.readRows(*cursor);
     if (isNamed()) loaded.copyIntegers();
     if (keyColumn_) loaded.indexKeys(*keyColumn_);
-    if (isNamed()) loaded.indexNames(query<ISQLSyntax>(workspace).get());
+    if (isNamed()) loaded.indexNames(query<ISQLSyntax>(workspace_).get());
     rows_ = std::move(loaded);
     return S_OK;
   });
