@@ -265,6 +265,36 @@ TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
   EXPECT_EQ(write(), 505);
 }
 
+TEST(FilesTest, AReadOnlyUserReadsCurrentRowsWhileOthersComeAndGo) {
+  const Folder folder;
+  constexpr int kWrites = 150;
+  const OtherProcess writer([&](int) {
+    for (int i = 0; i < kWrites; ++i) insert(openTable(openWorkspace(folder.file()), u"Notes"), {{}, u"new"});
+    return 0;
+  });
+  const OtherProcess reader([&](int) {
+    dropPrivileges();
+    int64_t rows = 500;
+    for (int64_t last = 0; rows < 500 + kWrites && !testing::Test::HasFailure(); last = rows) {
+      const auto workspace = openWorkspace(folder.file());
+      if (!workspace) break;
+      // Another client may write between these calls. They fail then, but never return old rows.
+      Ref<ITable> notes;
+      if (failed(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Notes"), notes.out())) ||
+          failed(notes->RowCount(nullptr, &rows)))
+        rows = last;
+      EXPECT_GE(rows, last);
+    }
+    return rows;
+  });
+  makeWorkspace(folder.file());
+  chmod(folder.file("").c_str(), 0755);
+  writer.start(0);
+  reader.start(0);
+  EXPECT_EQ(writer.finish(), 0);
+  EXPECT_EQ(reader.finish(), 500 + kWrites);
+}
+
 // Mounts a file system of the given size on the directory, visible only to this process.
 bool makeSmallDisk(const std::string& path, const char* size) {
   return !unshare(geteuid() ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS) &&

@@ -44,7 +44,8 @@ inline BString wide(const std::string& path) { return std::filesystem::path(path
 
 inline Ref<IWorkspace> openWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
   Ref<IWorkspace> workspace;
-  EXPECT_EQ(create<IWorkspaceFactory>(kind)->OpenFromFile(wide(path), 0, workspace.out()), S_OK);
+  EXPECT_EQ(create<IWorkspaceFactory>(kind)->OpenFromFile(wide(path), 0, workspace.out()), S_OK)
+      << toUtf8(takeErrorText());
   return workspace;
 }
 inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory,

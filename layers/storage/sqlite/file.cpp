@@ -287,7 +287,7 @@ bool isWorkspaceFile(const std::string& path) noexcept {
 
 sqlite3* openFile(const std::string& path) {
   requireKnownFormat(readHeader(path).version(), path);
-  while (true) {
+  for (int attempts = 0;; ++attempts) {
     const bool canWrite = mayWrite(path), wasShared = isShared(path);
     try {
       Database database = canWrite ? connect(path, SQLITE_OPEN_READWRITE) : openToRead(path, wasShared);
@@ -296,9 +296,10 @@ sqlite3* openFile(const std::string& path) {
       requireSound(database, path);
       sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
       return database.release();
-    } catch (const Failure&) {
-      // A user without write access may have chosen the wrong way, because another client has just come or gone.
-      if (canWrite || isShared(path) == wasShared) throw;
+    } catch (const Failure& failure) {
+      // A user without write access cannot open the log while another client is creating or deleting it.
+      const bool mayPass = !canWrite && failure.result == error::DatabaseError && (wasShared || isShared(path));
+      if (!mayPass || !waitForTurn(nullptr, attempts)) throw;
     }
   }
 }
