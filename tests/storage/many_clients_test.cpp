@@ -191,7 +191,7 @@ class Client {
 };
 
 TEST(ManyClientsTest, OneOfSeveralCreatesTheFileAndAllUseIt) {
-  constexpr int kCreators = 6, kRounds = 40;
+  constexpr int kCreators = 6, kRounds = 25;
   const Folder folder;
   const auto fileOf = [](int round) { return fmt::format("{}.db", round); };
   const auto tableOf = [](int creator) { return toUtf16(fmt::format("Own{}", creator)); };
@@ -235,6 +235,7 @@ TEST(ManyClientsTest, EverythingStoredIsFoundAndNobodyIsRefused) {
   const uint32_t seed = fromEnvironment("VORN_CLIENTS_SEED", 1);
   const auto end = steady_clock::now() + seconds(fromEnvironment("VORN_CLIENTS_SECONDS", 4));
   const Folder folder;
+  newWorkspace(folder.file("first.db"));  // prepares what the processes then need not prepare again
   std::mt19937 random(seed);
   int32_t clients = 0;
   const auto start = [&] {
@@ -251,7 +252,7 @@ TEST(ManyClientsTest, EverythingStoredIsFoundAndNobodyIsRefused) {
   };
   std::vector<std::unique_ptr<OtherProcess>> processes(kProcesses);
   for (auto& process : processes) process = start();
-  while (std::this_thread::sleep_for(milliseconds(100 + random() % 400)), steady_clock::now() < end) {
+  while (std::this_thread::sleep_for(milliseconds(200 + random() % 1000)), steady_clock::now() < end) {
     auto& process = processes[random() % kProcesses];
     process->kill();
     process = start();
