@@ -175,6 +175,24 @@ void simulateSleep() {
   };
 }
 
+TEST(ProcessesTest, OpeningWaitsForALockedFile) {
+  const Folder folder;
+  const OtherProcess other([&](int) {
+    simulateSleep();
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+                  ->OpenFromFile(wide(folder.file()), 0, Ref<IWorkspace>().out()),
+              error::LockRefused);
+    return waitedMilliseconds;
+  });
+  newWorkspace(folder.file());
+  sqlite3* database = nullptr;
+  EXPECT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(database, "PRAGMA locking_mode = EXCLUSIVE; BEGIN IMMEDIATE", nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  EXPECT_EQ(other.ask(0), 5000);
+  sqlite3_close(database);
+}
+
 // Another program commits while the workspace waits to write.
 TEST(ProcessesTest, DomainsAreCheckedUnderTheWriteLock) {
   static sqlite3* writer = nullptr;

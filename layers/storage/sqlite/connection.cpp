@@ -207,8 +207,8 @@ Connection::Connection(const std::string& path) : path_(path) {
 }
 
 Connection::FileStamp Connection::readStamp() const noexcept {
-  struct stat file {
-  }, log{};
+  struct stat file {};
+  struct stat log {};
   if (stat(path_.c_str(), &file)) return {};
   stat((path_ + "-wal").c_str(), &log);  // a missing log is empty
   return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, log.st_size};

@@ -112,6 +112,7 @@ void require(int result, const Database& database, const std::string& path) {
   if (result == SQLITE_OK) return;
   const int cause = causeOf(database.get(), result);
   if (cause == SQLITE_FULL) throwFileError(error::DatabaseError, "The disk is full", path);
+  if (cause == SQLITE_BUSY) throwFileError(error::LockRefused, "Another process has locked the file", path);
   if (cause == SQLITE_CORRUPT) throwFileError(error::DatabaseError, "The workspace file is damaged or cut short", path);
   throwFileError(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
@@ -348,22 +349,22 @@ void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
 
 void createFile(const std::string& path, std::string_view content) {
   // The file is built under a name that nobody else uses, so that an incomplete file never appears at the path.
-  const std::filesystem::path parent = std::filesystem::path(path).parent_path(),
-                              folder = parent.empty() ? "." : parent;
+  const std::filesystem::path parent = std::filesystem::path(path).parent_path();
+  const std::filesystem::path folder = parent.empty() ? "." : parent;
   const std::string draft = GenerateFileName(folder, ".draft-", "db");
   const auto remove = [](const std::string* name) { unlink(name->c_str()); };
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
-  const auto require = [&](int cause) {
+  const auto requireNone = [&](int cause) {
     if (!cause) return;
     if (cause == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
     throwFileError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   };
-  require(writeAndSync(draft, content));
+  requireNone(writeAndSync(draft, content));
   const CreatorsTurn turn(folder);
-  if (struct stat existing{}; !lstat(path.c_str(), &existing)) require(EEXIST);
+  if (struct stat existing{}; !lstat(path.c_str(), &existing)) requireNone(EEXIST);
   removeOldLogs(path, turn);
-  require(link(draft.c_str(), path.c_str()) ? errno : 0);  // unlike rename, link never replaces a file
+  requireNone(link(draft.c_str(), path.c_str()) ? errno : 0);  // unlike rename, link never replaces a file
 }
 
 }  // namespace vorn::storage
