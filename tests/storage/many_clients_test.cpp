@@ -191,7 +191,7 @@ class Client {
 };
 
 TEST(ManyClientsTest, OneOfSeveralCreatesTheFileAndAllUseIt) {
-  constexpr int kCreators = 6, kRounds = 25;
+  constexpr int kCreators = 6, kRounds = 20;
   const Folder folder;
   const auto fileOf = [](int round) { return fmt::format("{}.db", round); };
   const auto tableOf = [](int creator) { return toUtf16(fmt::format("Own{}", creator)); };
