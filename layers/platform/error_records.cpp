@@ -72,11 +72,14 @@ class ErrorRecords final : public Implements<ErrorRecords, IErrorRecords> {
     if (index >= records_.size()) return error::IndexOutOfRange;
     std::vector<Variant>& arguments = records_[index].arguments;
     if (arguments.empty()) return S_OK;
-    auto* copies = static_cast<VARIANT*>(CoTaskMemAlloc(arguments.size() * sizeof(VARIANT)));
-    if (!copies) return E_OUTOFMEMORY;
-    for (size_t i = 0; i < arguments.size(); ++i) copies[i] = Variant(arguments[i]).detach();
-    *parameters = {copies, nullptr, static_cast<uint32_t>(arguments.size()), 0};
-    return S_OK;
+    return guard([&] {
+      std::vector<Variant> copies = arguments;
+      auto* given = static_cast<VARIANT*>(CoTaskMemAlloc(copies.size() * sizeof(VARIANT)));
+      if (!given) return E_OUTOFMEMORY;
+      for (size_t i = 0; i < copies.size(); ++i) given[i] = copies[i].detach();
+      *parameters = {given, nullptr, static_cast<uint32_t>(copies.size()), 0};
+      return S_OK;
+    });
   }
 
   HRESULT GetRecordCount(uint32_t* count) noexcept override { return answer(count, records_.size()); }

@@ -66,6 +66,15 @@ inline void check(HRESULT result) {
   return result == S_OK;
 }
 
+// Whether a getter returned an optional value, which it may also refuse. Throws if memory ran out, so that a lack of
+// memory is never mistaken for a missing value.
+//
+//   if (hasValue(properties->GetProperty(name, value.out()))) ...
+[[nodiscard]] inline bool hasValue(HRESULT result) {
+  if (result == E_OUTOFMEMORY) throwCalleeFailure(result);
+  return succeeded(result);
+}
+
 namespace failure {
 
 // Changes whenever the calling thread's error information is set.

@@ -22,7 +22,7 @@ struct OpenProperties {
   explicit OpenProperties(IPropertySet* properties) {
     const auto valueOf = [&](const char16_t* name) {
       Variant value;
-      return properties && succeeded(properties->GetProperty(BString(name), value.out())) ? value : Variant();
+      return properties && hasValue(properties->GetProperty(BString(name), value.out())) ? value : Variant();
     };
     constexpr double kSmallestThreshold = 0.01;
     if (const Variant value = valueOf(u"SPATIAL_REFERENCE"); value.vt == VT_UNKNOWN)

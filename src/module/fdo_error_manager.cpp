@@ -12,6 +12,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/system/registry.h"
+#include "platform/values/text_literal.h"
 #include "resources/texts.h"
 
 namespace vorn {
@@ -96,7 +97,7 @@ class FdoErrorManager final : public Implements<FdoErrorManager, IFDOErrorManage
       if (SysStringLen(text)) description.append(u" [").append(view(text)).append(u"]");
       message = description;
     }));
-    return ChainErrorEx(code, nullptr, BString(u"Vorn DuzIzidudod"), iid, message);
+    return ChainErrorEx(code, nullptr, u"Vorn DuzIzidudod"_bstr, iid, message);
   }
 
   HRESULT ChainErrorEx(HRESULT code, const Guid* clsid, BSTR source, const Guid& iid,

@@ -8,6 +8,7 @@
 #include <vorn/geoprocessing.h>
 
 #include "framework/text/text.h"
+#include "platform/or_throw.h"
 #include "platform/system/resources.h"
 
 namespace vorn {
@@ -24,15 +25,16 @@ HRESULT createInto(const Guid& clsid, I** out) noexcept {
 // Creates the geoprocessing message for a result. The message for a success is empty.
 inline HRESULT report(HRESULT result, uint32_t textId, IGPMessage** message) noexcept {
   *message = nullptr;
-  const auto made = create<IGPMessage>(CLSID_GPMessage);
-  if (!made) return E_FAIL;
-  if (failed(result)) {
-    constexpr int32_t kError = 100;
-    static_cast<void>(made->put_Type(kError));
-    static_cast<void>(made->put_ErrorCode(result));
-    static_cast<void>(made->put_Description(BString(loadString(textId))));
-  }
-  return answer(message, made);
+  return guard([&] {
+    const auto made = createOrThrow<IGPMessage>(CLSID_GPMessage);
+    if (failed(result)) {
+      constexpr int32_t kError = 100;
+      check(made->put_Type(kError));
+      check(made->put_ErrorCode(result));
+      check(made->put_Description(BString(loadString(textId))));
+    }
+    return answer(message, made);
+  });
 }
 
 // Implements IGPValue from the class's get_Name, put_Name, `valueText()` (the name member), `dataType`

@@ -5,6 +5,7 @@
 
 #include "platform/component.h"
 #include "shapes.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 namespace {
@@ -124,6 +125,19 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
   EXPECT_EQ(
       cut(shape(vornGeometryPolygon, {square(0, 0, 10), square(6, 4, 2), square(100, 0, 1)}), line({{3, -1}, {3, 11}})),
       (Areas{30, 67}));
+}
+
+TEST(GeometryEditingTest, CuttingWithoutMemoryLosesNoPiece) {
+  const auto area = query<IPolygonTopology>(shape(vornGeometryPolygon, {square(0, 0, 10), square(20, 0, 10)}));
+  const auto cutter = query<IPolyline>(line({{-1, 5}, {31, 5}}));
+  EXPECT_EQ(withFailingMemory([&] {
+              Ref<IGeometryCollection> pieces;
+              int32_t count = 0;
+              RETURN_IF_FAILED(area->Cut(cutter.get(), pieces.out()));
+              RETURN_IF_FAILED(pieces->get_GeometryCount(&count));
+              return count == 4 ? S_OK : E_UNEXPECTED;
+            }),
+            S_OK);
 }
 
 TEST(GeometryEditingTest, ShapesMoveAndRotate) {

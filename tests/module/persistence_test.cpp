@@ -21,5 +21,12 @@ TEST(PersistenceTest, EveryClassSurvivesDamage) {
   }
 }
 
+TEST(PersistenceTest, EveryClassIsCompleteOrFailsWithoutMemory) {
+  for (const auto& [name, object] : classSamples()) {
+    SCOPED_TRACE(name);
+    expectNothingIsMissingWithoutMemory(object.get());
+  }
+}
+
 }  // namespace
 }  // namespace vorn

@@ -7,6 +7,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "schema/samples.h"
+#include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -80,6 +81,23 @@ TEST(FieldsTest, FindsQualifiedNamesWithTheSqlSyntax) {
   EXPECT_EQ(find(syntax.get(), u"roads"), -1);
   EXPECT_EQ(find(nullptr, u"name"), -1);
   EXPECT_EQ(find(nullptr, u"MAIN.roads.name"), 0);
+}
+
+TEST(FieldsTest, AFailedSearchLeavesNoHalfFilledIndex) {
+  const stored::Folder folder;
+  const auto syntax = query<ISQLSyntax>(stored::newWorkspace(folder.file()));
+  const BString names[] = {u"First", u"Second"};
+  for (ISQLSyntax* parser : {syntax.get(), static_cast<ISQLSyntax*>(nullptr)}) {
+    const auto fields = fieldsNamed({u"First", u"Second"});
+    EXPECT_EQ(withFailingMemory([&] {
+                for (int32_t i = 0, index = -1; i < 2; ++i) {
+                  RETURN_IF_FAILED(fields->FindFieldWithSyntax(parser, names[i], &index));
+                  if (index != i) return E_UNEXPECTED;
+                }
+                return S_OK;
+              }),
+              S_OK);
+  }
 }
 
 TEST(FieldsTest, HoldsOneIdentityFieldAtMost) {

@@ -122,6 +122,85 @@ void expectEveryFormReadsBack(IUnknown* object) {
 
 namespace {
 
+// Runs the action with more and more allocations allowed, until none fails. Calls `verify` whenever it succeeds.
+template <class Action, class Verify>
+void forEachShortage(const char* form, Action&& action, Verify&& verify) {
+  bool isShort = true;
+  for (int32_t allowed = 0; isShort; allowed += 1 + allowed / 32) {
+    SCOPED_TRACE(testing::Message() << form << " with " << allowed << " allocations");
+    HRESULT result = S_OK;
+    {
+      const FailingMemory memory(allowed);
+      result = action();
+      isShort = memory.refused();
+    }
+    EXPECT_TRUE(isShort || succeeded(result));
+    if (succeeded(result)) verify();
+  }
+}
+
+}  // namespace
+
+void expectNothingIsMissingWithoutMemory(IUnknown* object) {
+  Guid clsid;
+  ASSERT_EQ(query<IClassID>(object)->GetCLSID(&clsid), S_OK);
+  if (query<IXMLSerialize>(object)) {
+    const std::string whole = savedXml(object);
+    const auto properties = propertiesFor(kNewestDocumentVersion);
+    std::string xml;
+    Ref<IUnknown> copy;
+    forEachShortage(
+        "saving XML", [&] { return saveXml(object, u"Object", properties.get(), xml); },
+        [&] { EXPECT_EQ(xml, whole); });
+    forEachShortage(
+        "loading XML", [&] { return loadXml(whole, nullptr, copy); },
+        [&] { EXPECT_TRUE(copy && savedXml(copy.get()) == whole); });
+  }
+  if (query<IJSONObjectSerialize>(object) || query<IJSONArraySerialize>(object)) {
+    const std::u16string whole = savedJson(object);
+    std::u16string json;
+    forEachShortage(
+        "saving JSON", [&] { return saveJson(object, nullptr, json); }, [&] { EXPECT_EQ(json, whole); });
+    Ref<IUnknown> copy;
+    forEachShortage(
+        "loading JSON",
+        [&] {
+          RETURN_IF_FAILED(create(clsid, copy));
+          return loadJson(whole, nullptr, copy.get());
+        },
+        [&] { EXPECT_EQ(savedJson(copy.get()), whole); });
+  }
+  if (query<IPersistStream>(object)) {
+    const std::vector<char> whole = bytesOf(saved(object).get());
+    Ref<IUnknown> copy;
+    forEachShortage(
+        "loading a stream",
+        [&] {
+          Ref<IStream> stream;
+          RETURN_IF_FAILED(create(clsid, copy));
+          RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
+          RETURN_IF_FAILED(QxStreamWrite(stream.get(), whole.data(), static_cast<uint32_t>(whole.size())));
+          RETURN_IF_FAILED(stream->Seek(0, SeekFrom::Start, nullptr));
+          return query<IPersistStream>(copy)->Load(stream.get());
+        },
+        [&] { EXPECT_EQ(bytesOf(saved(copy.get()).get()), whole); });
+  }
+  // The collections of a catalog implement IClone, but their elements have no stream form.
+  Ref<IClone> whole, copy;
+  if (const auto cloneable = query<IClone>(object); cloneable && succeeded(cloneable->Clone(whole.out())))
+    forEachShortage(
+        "cloning", [&] { return cloneable->Clone(copy.out()); },
+        [&] {
+          ASSERT_TRUE(copy);
+          if (query<IXMLSerialize>(object))
+            EXPECT_EQ(savedXml(copy.get()), savedXml(whole.get()));
+          else
+            EXPECT_TRUE(equal(whole.get(), copy.get()));
+        });
+}
+
+namespace {
+
 // Reads damaged input and ignores the result. A corrupt count in it must not cause a large allocation or a long loop.
 template <class Read>
 void expectCheap(Read&& read) {

@@ -32,6 +32,10 @@ Ref<IUnknown> throughJson(IUnknown* object);
 // Checks, for every form that the object supports, that a loaded copy saves the same data again.
 void expectEveryFormReadsBack(IUnknown* object);
 
+// Checks, for every form that the object supports, that nothing is missing if saving or loading succeeds although
+// memory has run out.
+void expectNothingIsMissingWithoutMemory(IUnknown* object);
+
 // Checks that every truncated stream, XML document and JSON text fails, as does a stream of a newer version.
 // Input with a changed byte or a huge count may load or fail, but must use little memory and time.
 void expectDamageIsSurvived(IUnknown* object);

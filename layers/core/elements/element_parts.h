@@ -13,10 +13,10 @@
 namespace vorn {
 
 // What a catalog keeps apart from the definition of an item is left out of that definition, unless it is being copied.
-inline bool writesContents(const DocumentPlace& place) noexcept {
+inline bool writesContents(const DocumentPlace& place) {
   const auto isSet = [&](const char16_t* flag) {
     VARIANT_BOOL value = VARIANT_FALSE;
-    return succeeded(place.xml()->GetFlag(BString(flag), &value)) && value;
+    return hasValue(place.xml()->GetFlag(BString(flag), &value)) && value;
   };
   return !isSet(u"DuzizidudodCatalog") || isSet(u"ForClone");
 }

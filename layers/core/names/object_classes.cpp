@@ -67,9 +67,7 @@ HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BStri
   return guard([&] {
     if (GdbCatalogUtil::IsCatalogSchema(workspace)) return nameOfItem(workspace, id, name);
     const auto classes = openObjectClasses(workspace);
-    Ref<IQueryFilter> filter;
-    check(create(CLSID_QueryFilter, filter));
-    check(filter->put_WhereClause(BString(c_fnObjectClassesID + toUtf16(" = " + std::to_string(id)))));
+    const auto filter = newFilter({}, c_fnObjectClassesID + toUtf16(" = " + std::to_string(id)));
     Ref<ICursor> cursor;
     check(classes->Search(filter.get(), VARIANT_TRUE, cursor.out()));
     Ref<IRow> row;

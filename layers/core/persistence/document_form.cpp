@@ -6,6 +6,7 @@
 
 #include "framework/text/value_text.h"
 #include "platform/values/date.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 
@@ -17,16 +18,17 @@ int32_t DocumentPlace::documentVersion() const noexcept {
   return version;
 }
 
-bool DocumentPlace::hasProperty(const char16_t* name) const noexcept {
+bool DocumentPlace::hasProperty(const char16_t* name) const {
   Ref<IPropertySet> properties = options_;
   if (xml_) static_cast<void>(xml_->get_Properties(properties.out()));
   Variant value;
-  return properties && succeeded(properties->GetProperty(BString(name), value.out()));
+  return properties && hasValue(properties->GetProperty(BString(name), value.out()));
 }
 
 HRESULT DocumentPlace::put(const ElementName& name, std::u16string_view value) const noexcept {
   if (json_ && !value.data()) return json_->PutNull(name.json);
-  const BString text(value);
+  const BString text = BString::tryCopy(value);
+  if (!text) return E_OUTOFMEMORY;
   return xml_ ? xml_->AddString(name.xml, text) : json_->PutString(name.json, text);
 }
 HRESULT DocumentPlace::put(const ElementName& name, bool value) const noexcept {
@@ -97,16 +99,18 @@ HRESULT DocumentPlace::get(const ElementName& name, Variant& value, bool& found)
 }
 HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Ref<IUnknown>& object,
                            bool& found) const noexcept {
-  const BString type(typeName);
-  if (xml_) {
-    int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
-    return found ? xml_->GetObject(index, BString(c_xml_ns_vorn), type, object.out()) : S_OK;
-  }
-  VARIANT_BOOL isPresent = VARIANT_FALSE;
-  RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &isPresent));
-  found = isPresent && object;  // a JSON null counts as a missing child
-  return S_OK;
+  return guard([&] {
+    const BString type(typeName);
+    if (xml_) {
+      int32_t index = 0;
+      RETURN_IF_FAILED(find(name, index, found));
+      return found ? xml_->GetObject(index, operator""_bstr<c_xml_ns_vorn>(), type, object.out()) : S_OK;
+    }
+    VARIANT_BOOL isPresent = VARIANT_FALSE;
+    RETURN_IF_FAILED(json_->TryGetSerializable(name.json, options_, type, object.out(), &isPresent));
+    found = isPresent && object;  // a JSON null counts as a missing child
+    return S_OK;
+  });
 }
 
 void dateFromJson(Variant& value) noexcept {

@@ -46,7 +46,7 @@ class DocumentPlace {
     return place;
   }
   // Whether the XML serializer's properties, or the JSON options, contain this property.
-  bool hasProperty(const char16_t* name) const noexcept;
+  bool hasProperty(const char16_t* name) const;
   // Whether the child exists in this kind of document.
   bool holds(const ElementName& name) const { return (xml_ ? name.xml : name.json) != nullptr; }
 
@@ -101,7 +101,7 @@ class DocumentForm {
    public:
     using Write = std::function<HRESULT(const Self&, const DocumentPlace&, const ElementName&)>;
     using Read = std::function<HRESULT(Self&, const DocumentPlace&, const ElementName&)>;
-    // A child with custom write and read functions.
+    // A child with custom write and read functions, which may throw.
     Element(const char16_t* xml, const char16_t* json, Write write, Read read)
         : name_{xml ? BString(xml) : BString(), json ? BString(json) : BString()},
           write_(std::move(write)),
@@ -232,21 +232,23 @@ class DocumentForm {
 
   // Returns S_FALSE if a value could not be represented and was omitted.
   HRESULT save(const Self& self, const DocumentPlace& place) const noexcept {
-    HRESULT result = S_OK;
-    for (const Element& element : elements_) {
-      if (!place.holds(element.name_) || (element.when_ && !element.when_(self, place))) continue;
-      const HRESULT written = element.write_(self, place, element.name_);
-      RETURN_IF_FAILED(written);
-      if (written != S_OK) result = written;
-    }
-    return result;
+    return guard([&] {
+      HRESULT result = S_OK;
+      for (const Element& element : elements_) {
+        if (!place.holds(element.name_) || (element.when_ && !element.when_(self, place))) continue;
+        const HRESULT written = element.write_(self, place, element.name_);
+        RETURN_IF_FAILED(written);
+        if (written != S_OK) result = written;
+      }
+      return result;
+    });
   }
   HRESULT load(Self& self, const DocumentPlace& place) const noexcept {
-    for (const Element& element : elements_) {
-      if (!place.holds(element.name_)) continue;
-      RETURN_IF_FAILED(element.read_(self, place, element.name_));
-    }
-    return S_OK;
+    return guard([&] {
+      for (const Element& element : elements_)
+        if (place.holds(element.name_)) RETURN_IF_FAILED(element.read_(self, place, element.name_));
+      return S_OK;
+    });
   }
 
  private:

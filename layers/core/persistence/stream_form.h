@@ -66,7 +66,7 @@ class StreamForm {
               return write(stream, self.*member);
           }),
           read_([member](Self& self, IStream* stream) { return read(stream, self.*member); }) {}
-    // An item with custom write and read functions.
+    // An item with custom write and read functions, which may throw.
     Item(std::function<HRESULT(const Self&, IStream*)> write, std::function<HRESULT(Self&, IStream*)> read)
         : write_(
               [write = std::move(write)](const Self& self, IStream* stream, int32_t) { return write(self, stream); }),
@@ -115,18 +115,22 @@ class StreamForm {
     const int16_t version = versions_.forStream(stream);
     if (version == StreamVersions::kWriteNothing) return S_OK;
     if (version == StreamVersions::kWriteInvalidMarker) return write(stream, int16_t{-1});
-    RETURN_IF_FAILED(write(stream, version));
-    for (const Item& item : items_)
-      if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream, clearDirty));
-    return S_OK;
+    return guard([&] {
+      RETURN_IF_FAILED(write(stream, version));
+      for (const Item& item : items_)
+        if (item.present(self, version)) RETURN_IF_FAILED(item.write_(self, stream, clearDirty));
+      return S_OK;
+    });
   }
   HRESULT load(Self& self, IStream* stream) const noexcept {
     int16_t version = 0;
     RETURN_IF_FAILED(read(stream, version));
     if (version < oldest_ || version > versions_.newest()) return refuseVersion();
-    for (const Item& item : items_)
-      if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
-    return S_OK;
+    return guard([&] {
+      for (const Item& item : items_)
+        if (item.present(self, version)) RETURN_IF_FAILED(item.read_(self, stream));
+      return S_OK;
+    });
   }
 
  private:
@@ -161,9 +165,10 @@ struct Streamed {
     // For setters: assigns the member and marks the object dirty.
     template <class T, class U>
     HRESULT set(T& member, const U& value) noexcept {
-      member = value;
-      dirty_ = true;
-      return S_OK;
+      return guard([&] {
+        member = value;
+        dirty_ = true;
+      });
     }
     HRESULT set(std::u16string& member, BSTR text) noexcept {
       RETURN_IF_FAILED(keep(member, text));

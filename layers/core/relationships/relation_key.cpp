@@ -115,7 +115,8 @@ KeyField::KeyField(ITable& table, std::u16string_view name) : KeyField(table, in
 KeyField::KeyField(ITable& table, int32_t index)
     : table_(&table), fields_(ask(table, &ITable::get_Fields)), index_(index) {
   Ref<IField> field;
-  if (failed(fields_->get_Field(index, field.out())) || !field) throw Failure(error::FieldNotFound, u"The key field");
+  if (!hasValue(fields_->get_Field(index, field.out())) || !field)
+    throw Failure(error::FieldNotFound, u"The key field");
   name_ = ask(*field, &IField::get_Name).str();
   type_ = ask(*field, &IField::get_Type);
   holdsNumbers_ = holdsNumbers(type_);

@@ -71,6 +71,11 @@ Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view w
   return filter;
 }
 
+Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
+  if (whereClause.empty() && !ids) throw Failure(E_INVALIDARG, u"The change would apply to every row.");
+  return newFilter(subFields, whereClause, ids);
+}
+
 std::vector<Ref<IUnknown>> elementsOf(ISet& set) {
   std::vector<Ref<IUnknown>> elements;
   check(set.Reset());

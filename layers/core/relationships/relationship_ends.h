@@ -21,6 +21,10 @@ std::vector<Ref<IUnknown>> elementsOf(IArray& array);
 // all fields.
 Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause = {},
                             IFIDSet* ids = nullptr);
+// The same for code that deletes or updates the rows that match. Throws E_INVALIDARG if there is neither a clause nor a
+// set, because such a filter matches every row.
+Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16string_view whereClause,
+                                     IFIDSet* ids = nullptr);
 
 // Returns the class of an object, or the table of a row that is no object. Returns null for anything else.
 Ref<IUnknown> classOfRow(IUnknown* row);

@@ -5,6 +5,7 @@
 #include "core/schema/field_types.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -13,11 +14,11 @@ class FieldTypeChoiceList final : public Implements<FieldTypeChoiceList, IGPChoi
   static constexpr ClassInfo about{.clsid = CLSID_FieldTypeChoiceList, .name = u"FieldTypeChoiceList"};
 
   HRESULT ListChoices(IUnknown*, IUnknown*, IUnknown** choices) noexcept override {
-    RETURN_IF_FAILED(clearOut(choices));
-    Ref<IStringArray> names;
-    RETURN_IF_FAILED(create(CLSID_StringArray, names));
-    for (const NamedValue& type : kFieldTypeNames) RETURN_IF_FAILED(names->Add(BString(type.name)));
-    return answer(choices, names);
+    return produce(choices, [] {
+      const auto names = createOrThrow<IStringArray>(CLSID_StringArray);
+      for (const NamedValue& type : kFieldTypeNames) check(names->Add(BString(type.name)));
+      return names;
+    });
   }
 };
 

@@ -36,8 +36,8 @@ HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value)
   VARTYPE varType = VT_EMPTY;
   RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, varType));
   if (type == vornFieldTypeGUID) {
-    value = u"{00000000-0000-0000-0000-000000000000}";  // rows treat an empty string as null
-    return value.bstrVal ? S_OK : E_OUTOFMEMORY;
+    // Rows treat an empty string as null.
+    return guard([&] { value = u"{00000000-0000-0000-0000-000000000000}"; });
   }
   if (isIdType(type) || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
   const Variant nothing;

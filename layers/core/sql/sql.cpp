@@ -358,7 +358,7 @@ MerivalUtil::SpecialFields MerivalUtil::GetSpecialFields(ITable* table) {
   const auto name = [&](auto getter) {
     Ref<IField> field;
     BString text;
-    if (succeeded((featureClass.get()->*getter)(field.out())) && field) check(field->get_Name(text.out()));
+    if (hasValue((featureClass.get()->*getter)(field.out())) && field) check(field->get_Name(text.out()));
     return text.str();
   };
   fields.area = name(&IFeatureClass::get_AreaField);

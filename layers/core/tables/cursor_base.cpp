@@ -82,7 +82,7 @@ HRESULT CursorBase::RowPassesFilter(IFeature* feature, bool& passes) const noexc
     if (succeeded(projected)) return result;
     int64_t oid = 0;
     throwProjectionFailure(projected, *shape, *stored_,
-                           succeeded(feature->get_OID(&oid)) ? std::optional(oid) : std::nullopt);
+                           hasValue(feature->get_OID(&oid)) ? std::optional(oid) : std::nullopt);
   });
 }
 

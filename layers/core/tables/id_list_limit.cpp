@@ -16,7 +16,7 @@ int32_t GetWorkspaceIdListLimit(IUnknown* object) {
 
   const auto dataset = query<IDataset>(innermost);
   Ref<IWorkspace> workspace;
-  if (!dataset || failed(dataset->get_Workspace(workspace.out()))) return kNoIdListLimit;
+  if (!dataset || !hasValue(dataset->get_Workspace(workspace.out()))) return kNoIdListLimit;
   const Variant value = workspacePropertyValue(workspace.get(), kGroup, kIdListLimit);
   const int32_t limit = value.vt == VT_I2 ? value.iVal : value.lVal;
   return !value.isNull() && limit > 0 ? limit : kNoIdListLimit;

@@ -92,7 +92,7 @@ bool RowPump::insertWithId(int64_t id) {
     RETURN_IF_FAILED(bufferAsRow_->get_Table(table.out()));
     return table->GetRow(id, holder.out());
   };
-  if (id == -1 || failed(keepingErrorInfo(findHolder))) throwCalleeFailure(inserted);
+  if (id == -1 || !hasValue(keepingErrorInfo(findHolder))) throwCalleeFailure(inserted);
   static_cast<void>(SetErrorInfo(0, nullptr));
   sawDuplicate_ = true;
   return false;

@@ -65,7 +65,7 @@ class TimeReference final : public Implements<TimeReference, ITimeReference, Clo
   }
 
  private:
-  HRESULT readZone(IStream* stream) noexcept {
+  HRESULT readZone(IStream* stream) {
     std::u16string name;
     RETURN_IF_FAILED(read(stream, name));
     return put_TimeZoneName(BString(name));

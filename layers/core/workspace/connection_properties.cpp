@@ -13,9 +13,8 @@ namespace {
 
 std::optional<Variant> findConnectionProperty(IPropertySet& properties, const char16_t* name) {
   Variant value;
-  const HRESULT result = properties.GetProperty(BString(name), value.out());
-  if (result == E_OUTOFMEMORY) check(result);  // sets differ in the code that they return for a missing property
-  return succeeded(result) ? std::optional(std::move(value)) : std::nullopt;
+  // Sets differ in the code that they return for a missing property.
+  return hasValue(properties.GetProperty(BString(name), value.out())) ? std::optional(std::move(value)) : std::nullopt;
 }
 
 void setConnectionProperty(IPropertySet& properties, std::u16string_view name, const Variant& value) {

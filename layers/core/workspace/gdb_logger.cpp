@@ -33,17 +33,17 @@ void GdbLogger::write(std::string_view kind, HRESULT code, std::u16string_view t
 
 void GdbLogger::LogMessage(std::u16string_view text) noexcept {
   write("", S_OK, text);
-  if (messages_) static_cast<void>(messages_->AddMessage(BString(text)));
+  if (messages_) static_cast<void>(messages_->AddMessage(BString::tryCopy(text)));
 }
 
 void GdbLogger::LogWarning(HRESULT code, std::u16string_view text) noexcept {
   write("WARNING: ", code, text);
-  if (messages_) static_cast<void>(messages_->AddWarning(BString(text)));
+  if (messages_) static_cast<void>(messages_->AddWarning(BString::tryCopy(text)));
 }
 
 void GdbLogger::LogError(HRESULT code, std::u16string_view text) noexcept {
   write("ERROR: ", code, text);
-  if (messages_) static_cast<void>(messages_->AddError(code, BString(text)));
+  if (messages_) static_cast<void>(messages_->AddError(code, BString::tryCopy(text)));
 }
 
 void GdbLogger::RollbackLog() noexcept {

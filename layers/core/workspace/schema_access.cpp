@@ -15,7 +15,7 @@ HRESULT FdaCoreUtil::UserIsOwner(IWorkspace* workspace, std::u16string_view data
     BString database, owner, table, user;
     check(syntax->ParseTableName(BString(datasetName), database.out(), owner.out(), table.out()));
     if (owner.empty()) return S_OK;
-    const bool hasUser = succeeded(MerivalUtil::GetUserProperty(workspace, user));
+    const bool hasUser = hasValue(MerivalUtil::GetUserProperty(workspace, user));
     return hasUser && FoldCaseEqual()(owner.view(), user.view()) ? S_OK : S_FALSE;
   });
 }

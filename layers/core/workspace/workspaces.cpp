@@ -9,13 +9,14 @@
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 namespace {
 
 bool isNamed(IDomain* domain, std::u16string_view name) {
   BString own;
-  return domain && succeeded(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
+  return domain && hasValue(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
 }
 
 std::vector<int32_t> subtypeCodes(IClassSubtypes* subtypes) {
@@ -79,7 +80,7 @@ Ref<IWorkspace> workspaceOfTable(IUnknown* table) {
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id) {
   const auto properties = query<IWorkspaceProperties>(workspace);
   Ref<IWorkspaceProperty> property;
-  if (!properties || failed(properties->GetProperty(group, id, property.out())) || !property) return {};
+  if (!properties || !hasValue(properties->GetProperty(group, id, property.out())) || !property) return {};
   if (!ask(*property, &IWorkspaceProperty::get_IsSupported)) return {};
   return ask(*property, &IWorkspaceProperty::get_PropertyValue);
 }
@@ -89,7 +90,7 @@ HRESULT MerivalUtil::GetUserProperty(IWorkspace* workspace, BString& user) noexc
   RETURN_IF_FAILED(workspace->get_ConnectionProperties(properties.out()));
   Variant value;
   if (!properties) return E_FAIL;
-  RETURN_IF_FAILED(properties->GetProperty(BString(u"USER"), value.out()));
+  RETURN_IF_FAILED(properties->GetProperty(u"USER"_bstr, value.out()));
   if (value.vt != VT_BSTR) return E_FAIL;
   user = BString::adopt(value.detach().bstrVal);
   return S_OK;
@@ -108,19 +109,19 @@ HRESULT MerivalUtil::GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16
   });
 }
 
-Guid MerivalUtil::factoryClassOf(IWorkspace* workspace) noexcept {
+Guid MerivalUtil::factoryClassOf(IWorkspace* workspace) {
   Ref<IWorkspaceFactory> factory;
   Ref<IUID> clsid;
   Guid id;
   int32_t subtype = 0;
-  if (!workspace || failed(workspace->get_WorkspaceFactory(factory.out())) || !factory ||
-      failed(factory->GetClassID(clsid.out())))
+  if (!workspace || !hasValue(workspace->get_WorkspaceFactory(factory.out())) || !factory ||
+      !hasValue(factory->GetClassID(clsid.out())))
     return {};
   const auto guid = query<IUIDGuid>(clsid);
   return guid && succeeded(guid->GetGuid(&id, &subtype)) ? id : Guid{};
 }
 
-bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) noexcept {
+bool MerivalUtil::IsShapefileWorkspace(IWorkspace* workspace) {
   return factoryClassOf(workspace) == CLSID_FolderWorkspaceFactory;
 }
 

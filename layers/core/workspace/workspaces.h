@@ -23,10 +23,10 @@ HRESULT GetUserProperty(IWorkspace* workspace, BString& user) noexcept;
 HRESULT GetObjectClassesUsingDomain(IWorkspace* workspace, std::u16string_view domain, Ref<ISet>& classes) noexcept;
 
 // Returns the class id of the workspace's factory, or zero if it cannot be determined.
-Guid factoryClassOf(IWorkspace* workspace) noexcept;
+Guid factoryClassOf(IWorkspace* workspace);
 
 // Returns true if the workspace stores its tables as shapefiles.
-bool IsShapefileWorkspace(IWorkspace* workspace) noexcept;
+bool IsShapefileWorkspace(IWorkspace* workspace);
 
 // A workspace that does not report its release counts as the newest.
 HRESULT IsAtOrAboveRelease(IWorkspace* workspace, int32_t major, int32_t minor, int32_t bugfix, bool& is) noexcept;

@@ -7,6 +7,7 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/system/prog_ids.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 
@@ -59,11 +60,11 @@ class UID final : public Implements<UID, IUID, IUIDGuid, IXMLSerialize> {
     if (!data) return E_POINTER;
     int32_t index = 0;
     BString text;
-    RETURN_IF_FAILED(data->Find(BString(u"Value"), &index));
+    RETURN_IF_FAILED(data->Find(u"Value"_bstr, &index));
     RETURN_IF_FAILED(data->GetString(index, text.out()));
     RETURN_IF_FAILED(VORN_CLSIDFromString(text.view(), id_));
     subtype_ = 0;
-    return data->Find(BString(u"SubType"), &index) == S_OK ? data->GetInteger(index, &subtype_) : S_OK;
+    return data->Find(u"SubType"_bstr, &index) == S_OK ? data->GetInteger(index, &subtype_) : S_OK;
   }
 
  private:

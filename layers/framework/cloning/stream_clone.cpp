@@ -58,9 +58,11 @@ HRESULT assignThroughStream(IClone* object, IClone* source) noexcept {
 }
 
 HRESULT compareThroughStream(IClone* object, IClone* other, VARIANT_BOOL* equal) noexcept {
-  Ref<IStream> left, right;
-  return answer(equal, other && succeeded(saveToMemory(object, left)) && succeeded(saveToMemory(other, right)) &&
-                           sameBytes(left.get(), right.get()));
+  return produce(equal, [&] {
+    Ref<IStream> left, right;
+    return other && hasValue(saveToMemory(object, left)) && hasValue(saveToMemory(other, right)) &&
+           sameBytes(left.get(), right.get());
+  });
 }
 
 HRESULT compareIdentity(IClone* object, IClone* other, VARIANT_BOOL* identical) noexcept {

@@ -86,14 +86,14 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
     return S_OK;
   }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) noexcept override {
-    if (!equal) return E_POINTER;
-    int32_t count = 0;
-    const bool sameCount = other && succeeded(other->get_Count(&count)) && size_t(count) == properties_.size();
-    *equal = flag(sameCount && std::ranges::all_of(properties_, [&](const Property& mine) {
-                    Variant value;
-                    return succeeded(other->GetProperty(BString(mine.name), &value)) && areEqual(mine.value, value);
-                  }));
-    return S_OK;
+    return produce(equal, [&] {
+      int32_t count = 0;
+      const bool sameCount = other && succeeded(other->get_Count(&count)) && size_t(count) == properties_.size();
+      return sameCount && std::ranges::all_of(properties_, [&](const Property& mine) {
+               Variant value;
+               return hasValue(other->GetProperty(BString(mine.name), &value)) && areEqual(mine.value, value);
+             });
+    });
   }
   HRESULT RemoveProperty(BSTR name) noexcept override {
     const auto property = find(view(name));
@@ -164,14 +164,15 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
   // Writes alternating Key and Value elements.
   HRESULT Serialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
-    RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
-    RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-    const BString key(u"Key"), value(u"Value");
-    for (const Property& property : properties_) {
-      RETURN_IF_FAILED(data->AddString(key, BString(property.name)));
-      RETURN_IF_FAILED(data->AddVariant(value, &property.value));
-    }
-    return S_OK;
+    return guard([&] {
+      check(data->put_TypeName(BString(about.xmlType)));
+      check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+      const BString key(u"Key"), value(u"Value");
+      for (const Property& property : properties_) {
+        check(data->AddString(key, BString(property.name)));
+        check(data->AddVariant(value, &property.value));
+      }
+    });
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;

@@ -60,11 +60,12 @@ class StringArray final : public Implements<StringArray, IStringArray, IPersistS
 
   HRESULT Serialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
-    RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
-    RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-    const BString name(u"String");
-    for (const std::u16string& text : strings_) RETURN_IF_FAILED(data->AddString(name, BString(text)));
-    return S_OK;
+    return guard([&] {
+      check(data->put_TypeName(BString(about.xmlType)));
+      check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+      const BString name(u"String");
+      for (const std::u16string& text : strings_) check(data->AddString(name, BString(text)));
+    });
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;

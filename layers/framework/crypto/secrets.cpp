@@ -94,7 +94,7 @@ Variant fromStreamForm(std::span<const uint8_t> bytes) {
 std::optional<Variant> encryptedBytesOf(const VARIANT& value) {
   if (value.vt != VT_BSTR || !view(value.bstrVal).starts_with(kSecretPrefix)) return std::nullopt;
   Variant bytes;
-  if (failed(readBytes(toUtf8(view(value.bstrVal).substr(kSecretPrefix.size())), bytes.parray))) return std::nullopt;
+  if (!hasValue(readBytes(toUtf8(view(value.bstrVal).substr(kSecretPrefix.size())), bytes.parray))) return std::nullopt;
   bytes.vt = VT_ARRAY | VT_UI1;
   if (elementsOf<uint8_t>(bytes).size() <= kTagSize) return std::nullopt;
   return bytes;

@@ -10,13 +10,13 @@ namespace vorn {
 
 std::u16string XmlNamespaceUtil::GetDocumentNamespace(IXMLSerializeData* data) {
   BString uri;
-  if (data && succeeded(data->get_DocumentNamespaceURI(uri.out())) && !uri.empty()) return uri.str();
+  if (data && hasValue(data->get_DocumentNamespaceURI(uri.out())) && !uri.empty()) return uri.str();
   return c_xml_ns_vorn;
 }
 
 std::u16string XmlNamespaceUtil::GetNamespace(IPropertySet* properties) {
   Variant uri;
-  if (properties && succeeded(properties->GetProperty(BString(c_xml_doc_ns_property), &uri)) && uri.vt == VT_BSTR)
+  if (properties && hasValue(properties->GetProperty(BString(c_xml_doc_ns_property), &uri)) && uri.vt == VT_BSTR)
     return std::u16string(view(uri.bstrVal));
   return {};
 }

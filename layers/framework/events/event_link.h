@@ -4,17 +4,18 @@
 #include <vorn/events.h>
 #include <vorn/ref.h>
 
+#include "platform/failure.h"
+
 namespace vorn {
 
 // Owns the source while it is connected. The listener must call disconnect in its FinalRelease.
 class EventLink {
  public:
-  // A source that does not send these events is ignored.
-  void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) noexcept {
+  // A source that does not send these events is ignored. Throws if memory runs out.
+  void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) {
     disconnect();
     if (!query<IConnectionPointContainer>(source)) return;
-    helper_ = create<IConnectionHelper>(helperClass);
-    if (helper_ && succeeded(helper_->Connect(sink, events, source))) source_ = source;
+    if (hasValue(create(helperClass, helper_)) && hasValue(helper_->Connect(sink, events, source))) source_ = source;
   }
   void disconnect() noexcept {
     if (source_ && failed(helper_->Disconnect(source_.get()))) static_cast<void>(helper_->Clear());

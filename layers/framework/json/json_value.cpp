@@ -140,23 +140,23 @@ HRESULT get(const JsonValue& value, IJSONArray** out) noexcept {
 }
 
 HRESULT get(const JsonValue& value, VARIANT* out) noexcept {
-  Variant result = std::visit(
-      [&]<class T>(const T& held) -> Variant {
-        if constexpr (std::is_same_v<T, std::monostate>)
-          return Variant::null();
-        else if constexpr (std::is_same_v<T, int64_t>)
-          return std::in_range<int32_t>(held) ? Variant(static_cast<int32_t>(held)) : Variant(held);
-        else if constexpr (std::is_same_v<T, std::string>) {
-          Variant text;
-          if (succeeded(answer(&text.bstrVal, std::string_view(held)))) text.vt = VT_BSTR;
-          return text;
-        } else
-          return Variant(held);
-      },
-      value);
-  if (result.vt == VT_EMPTY) return E_OUTOFMEMORY;
-  *out = result.detach();
-  return S_OK;
+  return guard([&] {
+    Variant result = std::visit(
+        [&]<class T>(const T& held) -> Variant {
+          if constexpr (std::is_same_v<T, std::monostate>)
+            return Variant::null();
+          else if constexpr (std::is_same_v<T, int64_t>)
+            return std::in_range<int32_t>(held) ? Variant(static_cast<int32_t>(held)) : Variant(held);
+          else if constexpr (std::is_same_v<T, std::string>) {
+            BString text;
+            check(answer(text.out(), std::string_view(held)));
+            return text;
+          } else
+            return Variant(held);
+        },
+        value);
+    *out = result.detach();
+  });
 }
 
 HRESULT readJson(const JsonValue& value, IPropertySet* options, IUnknown* object) noexcept {

@@ -81,8 +81,7 @@ HRESULT read(IStream* stream, T& text) noexcept {
   std::u16string read;
   RETURN_IF_FAILED(vorn::read(stream, isPresent));
   if (isPresent) RETURN_IF_FAILED(vorn::read(stream, read));
-  text = isPresent ? T(read) : T();
-  return isPresent && !text ? E_OUTOFMEMORY : S_OK;
+  return guard([&] { text = isPresent ? T(read) : T(); });
 }
 HRESULT write(IStream* stream, const VARIANT& value) noexcept;
 HRESULT read(IStream* stream, Variant& value) noexcept;

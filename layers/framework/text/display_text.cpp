@@ -36,7 +36,7 @@ HRESULT VariantToDisplayText(VARIANT* target, const VARIANT* value, VARTYPE type
 
 std::u16string VariantToString(const VARIANT& value) {
   Variant text;
-  const bool converted = succeeded(VariantChangeTypeEx(&text, &value, LOCALE_USER_DEFAULT, 0, VT_BSTR));
+  const bool converted = hasValue(VariantChangeTypeEx(&text, &value, LOCALE_USER_DEFAULT, 0, VT_BSTR));
   return std::u16string(converted ? view(text.bstrVal) : std::u16string_view());
 }
 

@@ -26,12 +26,12 @@ struct XmlContext {
   }
   // Returns the flag. If neither an object nor the caller set it, a property of that name counts as true unless it is
   // null or false.
-  bool flag(BSTR name) const noexcept {
+  bool flag(BSTR name) const {
     for (size_t i = flags.size(); i-- > 0;)
       if (flags[i].first == view(name)) return flags[i].second;
     if (VARIANT_BOOL isSet; documentFlags && documentFlags->GetFlag(name, &isSet) == S_OK) return isSet;
     Variant value;
-    return properties && succeeded(properties->GetProperty(name, &value)) && !value.isNull() &&
+    return properties && hasValue(properties->GetProperty(name, &value)) && !value.isNull() &&
            !(value.vt == VT_BOOL && value.boolVal == VARIANT_FALSE);
   }
 };

@@ -41,7 +41,9 @@ class XmlObjectReader final : public Implements<XmlObjectReader, IXMLSerializeDa
     return answer(uri, std::u16string_view(c_xml_ns_vorn));
   }
   HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
-  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
+  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override {
+    return produce(value, [&] { return context_.flag(name); });
+  }
 
   HRESULT Find(BSTR name, int32_t* index) noexcept override {
     if (!index) return E_POINTER;

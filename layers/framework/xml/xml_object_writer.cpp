@@ -60,7 +60,9 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
     return answer(uri, std::u16string_view(scope_.documentNamespace));
   }
   HRESULT SetFlag(BSTR name, VARIANT_BOOL value) noexcept override { return context_.setFlag(name, value); }
-  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override { return answer(value, context_.flag(name)); }
+  HRESULT GetFlag(BSTR name, VARIANT_BOOL* value) noexcept override {
+    return produce(value, [&] { return context_.flag(name); });
+  }
 
   HRESULT AddString(BSTR name, BSTR value) noexcept override {
     return child(name, [&] { value ? void(appendXmlContent(xml_, view(value))) : appendNull(); });

@@ -51,6 +51,7 @@ void XmlParser::parse(std::string_view xml) {
   const libxml::Quiet quiet;
   createContext([&] { return xmlCreateMemoryParserCtxt(xml.data(), static_cast<int>(xml.size())); });
   xmlParseDocument(context_.get());
+  quiet.requireMemory();
   finish();
   throwIfStopped();
 }
@@ -82,6 +83,7 @@ bool XmlParser::parseMore(IStream& stream) {
   }
   const libxml::Quiet quiet;
   const bool isBroken = xmlParseChunk(context_.get(), chunk_.data() + held, static_cast<int>(size - held), isLast);
+  quiet.requireMemory();
   if (isLast) finish();
   // libxml2 halts without calling back if it cannot buffer its input.
   if (isBroken && context_->instate == XML_PARSER_EOF && !isLast) stop("the input cannot be read");
@@ -127,6 +129,7 @@ xmlSAXHandler XmlParser::handler() noexcept {
   };
   handler.serror = [](void* self, xmlErrorPtr error) {
     static_cast<XmlParser*>(self)->safely([&](XmlParser& parser) {
+      if (error->code == XML_ERR_NO_MEMORY) throw std::bad_alloc();
       if (error->level < XML_ERR_ERROR || parser.isStopped()) return;
       // The push parser reports a document that ends early as having extra content; finish describes it better.
       if (error->code == XML_ERR_DOCUMENT_END && !parser.isComplete_) return;

@@ -149,6 +149,7 @@ class Sandbox {
   // Throws if the style sheet broke a rule, or else if the last step failed.
   void require(bool hasSucceeded) const {
     if (violation_) std::rethrow_exception(violation_);
+    quiet_.requireMemory();
     if (!hasSucceeded) throw Failure(E_FAIL, u"The style sheet failed: " + toUtf16(trimmed(messages_)));
   }
 

@@ -31,6 +31,7 @@ class TreeParser {
   std::shared_ptr<XmlTree> run() {
     const libxml::Quiet quiet;
     xmlParseDocument(parser_.get());
+    quiet.requireMemory();
     if (failure_) std::rethrow_exception(failure_);
     if (!size_) throw XmlSyntaxError(position(), "The document has no root element.");
     addDeclaration();
@@ -104,6 +105,7 @@ class TreeParser {
       self.hasEnded_ = true;
       if (self.size_ && self.mayBeFollowed_) return;
       try {
+        if (error->code == XML_ERR_NO_MEMORY) throw std::bad_alloc();
         throw libxml::syntaxErrorOf(*error);
       } catch (...) {
         self.failure_ = std::current_exception();
@@ -150,8 +152,11 @@ class TreeParser {
     const std::string declaration(declarationOf(text_));
     if (declaration.empty()) return;
     xmlDoc* document = parser_->myDoc;
-    xmlAddPrevSibling(document->children, libxml::allocated(xmlNewDocPI(document, libxml::chars("xml"),
-                                                                        libxml::chars(declaration.c_str()))));
+    const libxml::Quiet quiet;
+    libxml::Owned<xmlNode, xmlFreeNode> node(
+        libxml::allocated(xmlNewDocPI(document, libxml::chars("xml"), libxml::chars(declaration.c_str()))));
+    quiet.requireMemory();
+    xmlAddPrevSibling(document->children, node.release());
   }
 
   const libxml::Parser parser_;

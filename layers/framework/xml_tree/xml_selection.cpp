@@ -77,16 +77,16 @@ std::optional<std::vector<XmlNode>> XmlNode::select(std::string_view expression)
   XmlTree& owner = tree();
   owner.freeDetached();
   if (expression.find('\0') != expression.npos) return std::nullopt;
-  if (!owner.paths_) {
-    owner.paths_ = libxml::allocated(xmlXPathNewContext(owner.document_));
-    owner.paths_->error = [](void*, xmlErrorPtr) {};
-  }
+  libxml::Quiet quiet;
+  if (!owner.paths_) owner.paths_ = libxml::allocated(xmlXPathNewContext(owner.document_));
   xmlXPathContext& context = *owner.paths_;
   context.node = node_;
   context.depth = 0;  // a failed evaluation leaves it raised
-  const libxml::Quiet quiet;
+  context.error = libxml::Quiet::handle;
+  context.userData = &quiet;
   const libxml::Owned<xmlXPathObject, xmlXPathFreeObject> result(
       xmlXPathEval(libxml::chars(toXPath(expression).c_str()), &context));
+  quiet.requireMemory();
   if (!result || result->type != XPATH_NODESET) return std::nullopt;
 
   std::vector<XmlNode> nodes;

@@ -79,7 +79,9 @@ XmlNode linkChild(xmlNode* parent, xmlNode* child, xmlNode* before) noexcept {
 // Copies a subtree into another document. Unlike xmlDocCopyNode, it does not merge neighbouring text nodes.
 OwnedNode copyInto(xmlDoc* document, xmlNode* node) {
   constexpr int kWithAttributes = 2;
+  const libxml::Quiet quiet;
   OwnedNode copy(allocated(xmlDocCopyNode(node, document, kWithAttributes)));
+  quiet.requireMemory();
   for (xmlNode* child = firstChildOf(node); child; child = child->next)
     linkChild(copy.get(), copyInto(document, child).release(), nullptr);
   return copy;
@@ -144,7 +146,7 @@ OwnedNode newText(xmlDoc* document, std::string_view text) {
   requireXmlText(text);
   if (text.empty()) return nullptr;
   OwnedNode node(allocated(xmlNewDocTextLen(document, libxml::chars(text.data()), static_cast<int>(text.size()))));
-  allocated(node->content);
+  allocated(node->content);  // libxml2 returns a new node even if it could not copy the text or the name
   return node;
 }
 
@@ -224,7 +226,10 @@ int32_t XmlNode::childCount() const noexcept {
 
 std::string XmlNode::text() const {
   if (node_->type == XML_TEXT_NODE) return std::string(viewOf(node_->content));
-  return std::string(viewOf(libxml::String(xmlNodeGetContent(node_)).get()));
+  const libxml::Quiet quiet;
+  const libxml::String content(xmlNodeGetContent(node_));
+  quiet.requireMemory();
+  return std::string(viewOf(content.get()));
 }
 
 std::optional<std::string_view> XmlNode::attribute(std::string_view name) const noexcept {
@@ -256,7 +261,10 @@ void XmlNode::setAttribute(std::string_view name, std::string_view value) const 
     for (xmlAttr* each = node_->properties; each; each = each->next, ++count) last = each;
     if (count >= kMaxNames) throw Failure(E_FAIL, u"The element has too many attributes.");
     // Linked by hand, because xmlNewProp would register an attribute that the document type declares as an ID.
-    xmlAttr* added = allocated(xmlNewDocProp(node_->doc, libxml::chars(std::string(name).c_str()), nullptr));
+    libxml::Owned<xmlAttr, xmlFreeProp> owned(
+        allocated(xmlNewDocProp(node_->doc, libxml::chars(std::string(name).c_str()), nullptr)));
+    allocated(owned->name);
+    xmlAttr* added = owned.release();
     added->parent = node_;
     added->prev = last;
     (last ? last->next : node_->properties) = added;
@@ -273,6 +281,7 @@ void XmlNode::removeAttribute(std::string_view name) const {
 XmlNode XmlNode::addElement(std::string_view name, XmlNode before) const {
   requireXmlName(name);
   OwnedNode element(allocated(xmlNewDocNode(node_->doc, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
+  allocated(element->name);
   requirePlace(node_, element.get(), before.node_);
   tree().isModified_ = true;
   return linkChild(node_, element.release(), before.node_);
@@ -285,6 +294,8 @@ XmlNode XmlNode::addInstruction(std::string_view target, std::string_view data, 
     throw Failure(E_INVALIDARG, u"Not a valid processing instruction: " + toUtf16(target));
   OwnedNode instruction(allocated(
       xmlNewDocPI(node_->doc, libxml::chars(std::string(target).c_str()), libxml::chars(std::string(data).c_str()))));
+  allocated(instruction->name);
+  if (!data.empty()) allocated(instruction->content);
   requirePlace(node_, instruction.get(), before.node_);
   tree().isModified_ = true;
   return linkChild(node_, instruction.release(), before.node_);
@@ -301,6 +312,7 @@ XmlNode XmlNode::insert(XmlNode child, XmlNode before) const {
     // The strings of a node may belong to its document's dictionary, so the node itself cannot move.
     const auto source = child.tree().shared_from_this();
     OwnedNode copy = copyInto(node_->doc, moved);
+    tree().handles_.reserve(tree().handles_.size() + source->handles_.size());  // so that no transfer can fail
     source->detach(moved);
     transferHandles(moved, copy.get());
     moved = copy.release();
@@ -343,9 +355,15 @@ XmlTree::~XmlTree() {
 XmlNode XmlTree::document() const noexcept { return XmlNode(reinterpret_cast<xmlNode*>(document_)); }
 XmlNode XmlTree::root() const noexcept { return XmlNode(xmlDocGetRootElement(document_)); }
 
-std::shared_ptr<XmlTree> XmlTree::copy() const { return std::make_shared<XmlTree>(xmlCopyDoc(document_, 1)); }
+std::shared_ptr<XmlTree> XmlTree::copy() const {
+  const libxml::Quiet quiet;
+  auto copy = std::make_shared<XmlTree>(xmlCopyDoc(document_, 1));
+  quiet.requireMemory();
+  return copy;
+}
 
-void XmlTree::takeDocumentHandle(XmlTree& previous) noexcept {
+void XmlTree::takeDocumentHandle(XmlTree& previous) {
+  handles_.reserve(1);  // so that the transfer cannot fail
   XmlNodeHandle::transfer(previous.document().raw(), document().raw());
 }
 

@@ -111,7 +111,7 @@ class XmlTree : public std::enable_shared_from_this<XmlTree> {
   XmlNode root() const noexcept;  // null if there is none
   std::shared_ptr<XmlTree> copy() const;
   // Makes the handle of another tree's document node, if one is held, refer to this tree's.
-  void takeDocumentHandle(XmlTree& previous) noexcept;
+  void takeDocumentHandle(XmlTree& previous);
 
   // Every edit sets this flag.
   bool isModified() const noexcept { return isModified_; }

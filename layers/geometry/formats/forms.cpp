@@ -8,6 +8,7 @@
 
 #include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"
+#include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 
 namespace vorn::geometry {
@@ -41,7 +42,7 @@ bool isByteForm(IXMLSerializeData& data) noexcept {
 
 HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept {
   int32_t index = 0;
-  if (data.Find(BString(c_bstr_xml_element_Bytes), &index) != S_OK)
+  if (data.Find(operator""_bstr<c_bstr_xml_element_Bytes>(), &index) != S_OK)
     return refuse<IXMLSerialize>(E_INVALIDARG, u"The bytes of the shape are missing.");
   Variant array;
   RETURN_IF_FAILED(data.GetByteArray(index, &array.parray));
@@ -52,7 +53,7 @@ HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept {
 
 bool wantsReference(IXMLSerializeData& data) noexcept {
   VARIANT_BOOL without = VARIANT_FALSE;
-  return failed(data.GetFlag(BString(c_bstr_xml_serialize_NoSpatialReference), &without)) || !without;
+  return failed(data.GetFlag(operator""_bstr<c_bstr_xml_serialize_NoSpatialReference>(), &without)) || !without;
 }
 
 std::u16string coordinatesOf(const Shape& shape) {

@@ -36,7 +36,7 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
     RETURN_IF_FAILED(geometry ? WriteGeometry(geometry.get(), json.get())
                               : WriteSpatialReference(reference.get(), json.get()));
     const Variant value(json);
-    return writer_->WriteVariant(nameIn(options), &value);
+    return guard([&] { return writer_->WriteVariant(nameIn(options), &value); });
   }
 
   HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) noexcept override {
@@ -83,11 +83,11 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
  private:
   static constexpr char16_t kReference[] = u"spatialReference";
 
-  static BString nameIn(IPropertySet* options) noexcept {
+  static BString nameIn(IPropertySet* options) {
     constexpr uint32_t kEnglish = 1033;
     Variant given, text;
-    const bool named = options && succeeded(options->GetProperty(BString(u"Name"), &given)) &&
-                       succeeded(VariantChangeTypeEx(&text, &given, kEnglish, 0, VT_BSTR));
+    const bool named = options && hasValue(options->GetProperty(BString(u"Name"), &given)) &&
+                       hasValue(VariantChangeTypeEx(&text, &given, kEnglish, 0, VT_BSTR));
     return named ? BString(view(text.bstrVal)) : BString();
   }
 

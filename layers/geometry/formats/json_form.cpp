@@ -63,7 +63,7 @@ int32_t countOf(IJSONArray& list) { return ask(list, &IJSONArray::get_Count); }
 
 Ref<IJSONArray> listAt(IJSONArray& lists, int32_t index) {
   Ref<IJSONArray> list;
-  require(succeeded(lists.GetAsArray(index, list.out())) && list, u"The coordinates are not nested deeply enough.");
+  require(hasValue(lists.GetAsArray(index, list.out())) && list, u"The coordinates are not nested deeply enough.");
   return list;
 }
 

@@ -7,9 +7,11 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <new>
 #include <numbers>
 #include <shared_mutex>
 #include <unordered_map>
+#include <utility>
 
 #include <vorn/errors.h>
 
@@ -55,6 +57,16 @@ class Projector {
   }
   PJ_CONTEXT* context() const noexcept { return context_.get(); }
 
+  // PROJ reports a lack of memory like an unknown system, or a point outside the projection. Throws std::bad_alloc if
+  // memory has run out since the last call.
+  void requireMemory() {
+    if (std::exchange(isMemoryShort_, false)) throw std::bad_alloc();
+  }
+  [[noreturn]] void fail(HRESULT result, std::u16string message = {}) {
+    requireMemory();
+    throw Failure(result, std::move(message));
+  }
+
   Object create(const std::string& definition) const {
     const size_t colon = definition.find(':');
     if (isAuthorityCode(definition))
@@ -68,11 +80,11 @@ class Projector {
     if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second;
     const ProjUse use(projInUse);
     const Object source = create(from.definition), target = create(to.definition);
-    if (!source || !target) throw Failure(error::InvalidSpatialReference);
+    if (!source || !target) fail(error::InvalidSpatialReference);
     const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
     // Normalize the axis order, so that X is always the easting or longitude.
     Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
-    if (!result) throw Failure(error::SpatialReferencesDiffer);
+    if (!result) fail(error::SpatialReferencesDiffer);
     if (transformations_.size() >= kCapacity) transformations_.clear();
     return transformations_.emplace(key, std::move(result)).first->second;
   }
@@ -82,7 +94,12 @@ class Projector {
 
   Projector() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
-    proj_log_level(context(), PJ_LOG_NONE);
+    proj_log_level(context(), PJ_LOG_ERROR);
+    proj_log_func(context(), &isMemoryShort_, [](void* isMemoryShort, int, const char* message) {
+      const std::string_view text = message ? message : "";
+      if (text.find("bad_alloc") != text.npos || text.find("out of memory") != text.npos)
+        *static_cast<bool*>(isMemoryShort) = true;
+    });
     proj_context_set_enable_network(context(), false);
     // A context keeps PROJ's database open once it has used it. At exit, PROJ destroys the table of open databases,
     // and the exiting thread, which runs the host's destructors, could not open one any more. So it does that first.
@@ -92,6 +109,7 @@ class Projector {
     static_cast<void>(registered);
   }
 
+  bool isMemoryShort_ = false;
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
   std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<PJ>> transformations_;
 };
@@ -105,6 +123,7 @@ class Systems {
       if (const auto known = systems_.find(key); known != systems_.end()) return known->second;
     }
     System made = make();
+    Projector::ofThread().requireMemory();  // another system may have been made instead of the requested one
     const std::lock_guard lock(mutex_);
     if (systems_.size() >= kCapacity) systems_.clear();
     return systems_.emplace(key, std::move(made)).first->second;
@@ -175,7 +194,7 @@ System fromAuthority(const std::string& authority, const std::string& code) {
   const std::string definition = authority + ":" + code;
   const Object crs = isCode(code) ? horizontal(Projector::ofThread().create(definition)) : nullptr;
   auto system = describe(crs.get());
-  if (!system) throw Failure(error::InvalidSpatialReference);
+  if (!system) Projector::ofThread().fail(error::InvalidSpatialReference);
   system->definition = definition;
   system->authority = authority;
   system->code = std::stoi(code);
@@ -186,7 +205,7 @@ System fromWkt(const std::string& text) {
   Projector& projector = Projector::ofThread();
   const Object crs = horizontal(projector.create(text));
   auto system = describe(crs.get());
-  if (!system) throw Failure(error::InvalidSpatialReference);
+  if (!system) Projector::ofThread().fail(error::InvalidSpatialReference);
   // If the WKT is equivalent to the authority code that it names, use that code's system.
   const std::string authority = stringOrEmpty(proj_get_id_auth_name(crs.get(), 0)),
                     code = stringOrEmpty(proj_get_id_code(crs.get(), 0));
@@ -197,7 +216,7 @@ System fromWkt(const std::string& text) {
       return systemOfText(authority + ":" + code);
   }
   system->definition = stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
-  if (system->definition.empty()) throw Failure(error::InvalidSpatialReference);
+  if (system->definition.empty()) Projector::ofThread().fail(error::InvalidSpatialReference);
   return system;
 }
 
@@ -219,7 +238,7 @@ System systemOfCode(int32_t code) {
     for (char** other = others.get(); other && *other; ++other)
       if (const std::string definition = *other + (":" + key); projector.create(definition))
         return systemOfText(definition);
-    throw Failure(error::InvalidSpatialReference);
+    Projector::ofThread().fail(error::InvalidSpatialReference);
   });
 }
 
@@ -236,10 +255,12 @@ System systemOfText(std::string_view text) {
 std::string textOf(const CoordinateSystem& system) {
   if (system.kind == CoordinateSystem::Kind::Undefined) return {};
   const ProjUse use(projInUse);
-  const Projector& projector = Projector::ofThread();
+  Projector& projector = Projector::ofThread();
   const Object crs = projector.create(system.definition);
   const char* const options[] = {"MULTILINE=NO", nullptr};
-  return crs ? stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options)) : std::string();
+  const char* text = crs ? proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options) : nullptr;
+  if (!text) projector.fail(error::InvalidSpatialReference);
+  return text;
 }
 
 System geographicSystemOf(const CoordinateSystem& projected) {
@@ -248,7 +269,7 @@ System geographicSystemOf(const CoordinateSystem& projected) {
   const Object crs = horizontal(projector.create(projected.definition));
   const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
   const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
-  if (!text) throw Failure(error::InvalidSpatialReference);
+  if (!text) Projector::ofThread().fail(error::InvalidSpatialReference);
   return systemOfText(text);
 }
 
@@ -257,7 +278,7 @@ WKSPoint originOf(const CoordinateSystem& projected) {
   const Projector& projector = Projector::ofThread();
   const Object crs = horizontal(projector.create(projected.definition));
   const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
-  if (!conversion) throw Failure(error::InvalidSpatialReference);
+  if (!conversion) Projector::ofThread().fail(error::InvalidSpatialReference);
   WKSPoint origin{0, 0};
   // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
   for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
@@ -278,6 +299,7 @@ WKSEnvelope areaOfUse(const CoordinateSystem& system) {
   const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
   WKSEnvelope area;
   double longitude = 0, factor = 0;
+  Projector::ofThread().requireMemory();
   if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
       !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
       area.XMin < -180)  // PROJ reports unknown bounds as -1000
@@ -308,7 +330,7 @@ WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const Coo
     WKSEnvelope image;
     if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
                            from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
-      throw Failure(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
+      Projector::ofThread().fail(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
     return image;
   };
   const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
@@ -338,7 +360,8 @@ bool project(Shape& shape, const System& from, const System& to) {
   }
   for (const WKSPoint& point : points)
     if (!isFinite(point))
-      throw Failure(E_FAIL, toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
+      Projector::ofThread().fail(E_FAIL,
+                                 toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
   const bool changed = points != shape.points;
   shape.points = std::move(points);
   return changed;

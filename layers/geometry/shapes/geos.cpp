@@ -20,6 +20,18 @@ struct ContextDeleter {
   void operator()(GEOSContextHandle_t context) const noexcept { GEOS_finish_r(context); }
 };
 
+struct Context {
+  std::unique_ptr<GEOSContextHandle_HS, ContextDeleter> handle;
+  uint32_t failures = 0;
+  bool wasMemoryShort = false;  // in the last failure
+
+  static void note(const char* message, void*) noexcept {
+    auto& self = ofThisThread<Context>();
+    ++self.failures;
+    self.wasMemoryShort = message == std::string_view("std::bad_alloc");
+  }
+};
+
 // The largest coordinate whose products do not overflow a double.
 constexpr double kMaxCoordinate = 1e150;
 
@@ -160,7 +172,10 @@ bool evaluateOrRepair(const GeosGeometry& a, const GeosGeometry& b, Predicate&& 
 
 }  // namespace
 
-void throwGeosFailure() { throw Failure(E_FAIL, u"The topological operation failed on this geometry."); }
+void throwGeosFailure() {
+  if (!geos() || ofThisThread<Context>().wasMemoryShort) throw std::bad_alloc();
+  throw Failure(E_FAIL, u"The topological operation failed on this geometry.");
+}
 
 GeosGeometry own(GEOSGeometry* geometry) {
   if (!geometry) throwGeosFailure();
@@ -174,10 +189,15 @@ GeosPrepared prepare(const GEOSGeometry* geometry) {
 }
 
 GEOSContextHandle_t geos() noexcept {
-  auto& context = ofThisThread<std::unique_ptr<GEOSContextHandle_HS, ContextDeleter>>();
-  if (!context) context.reset(GEOS_init_r());
-  return context.get();
+  auto& context = ofThisThread<Context>();
+  if (!context.handle) {
+    context.handle.reset(GEOS_init_r());
+    if (context.handle) GEOSContext_setErrorMessageHandler_r(context.handle.get(), Context::note, nullptr);
+  }
+  return context.handle.get();
 }
+
+uint32_t geosFailures() noexcept { return ofThisThread<Context>().failures; }
 
 // Infinite bounds are clamped to a range in which GEOS can compute.
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds) {
@@ -242,6 +262,7 @@ Shape linesOf(const GEOSGeometry* geometry) {
 GeosGeometry repaired(const GEOSGeometry* geometry) {
   const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> parameters(
       GEOSMakeValidParams_create_r(geos()), [](GEOSMakeValidParams* p) { GEOSMakeValidParams_destroy_r(geos(), p); });
+  if (!parameters) throwGeosFailure();
   GEOSMakeValidParams_setMethod_r(geos(), parameters.get(), GEOS_MAKE_VALID_STRUCTURE);
   GEOSMakeValidParams_setKeepCollapsed_r(geos(), parameters.get(), 0);
   return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));

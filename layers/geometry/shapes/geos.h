@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <string>
+#include <type_traits>
 
 #include "geometry/formats/blob.h"
 
@@ -12,6 +13,8 @@ namespace vorn::geometry {
 
 // Returns the calling thread's GEOS context.
 GEOSContextHandle_t geos() noexcept;
+// Returns how many GEOS functions have failed in the calling thread.
+uint32_t geosFailures() noexcept;
 
 struct GeosDeleter {
   void operator()(GEOSGeometry* geometry) const noexcept { GEOSGeom_destroy_r(geos(), geometry); }
@@ -20,7 +23,15 @@ struct GeosDeleter {
 using GeosGeometry = std::unique_ptr<GEOSGeometry, GeosDeleter>;
 using GeosPrepared = std::unique_ptr<const GEOSPreparedGeometry, GeosDeleter>;
 
+// Throws the failure of the last GEOS function: std::bad_alloc if memory ran out, and otherwise E_FAIL.
 [[noreturn]] void throwGeosFailure();
+// Calls a GEOS function that has no result to check. Throws if it fails.
+template <class... Parameters>
+void run(void (*function)(GEOSContextHandle_t, Parameters...), std::type_identity_t<Parameters>... arguments) {
+  const uint32_t before = geosFailures();
+  function(geos(), arguments...);
+  if (geosFailures() != before) throwGeosFailure();
+}
 // Takes ownership of the result of a GEOS function. Throws E_FAIL if it is null.
 GeosGeometry own(GEOSGeometry* geometry);
 // A GEOS predicate returns 0, 1 or kGeosFailed. `checked` throws E_FAIL for the last.

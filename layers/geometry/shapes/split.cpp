@@ -160,7 +160,7 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   for (int i = 0; i < std::ssize(faces); ++i) {
     faces[i].area = GEOSGetGeometryN_r(geos(), polygonized.get(), i);
     faces[i].pointInside = own(GEOSPointOnSurface_r(geos(), faces[i].area));
-    GEOSSTRtree_insert_r(geos(), index.get(), faces[i].pointInside.get(), &faces[i]);
+    run(GEOSSTRtree_insert_r, index.get(), faces[i].pointInside.get(), &faces[i]);
   }
   std::vector<const Face*> candidates;
   candidates.reserve(faces.size());  // the callback must not throw
@@ -172,12 +172,12 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   Shape untouched = polygon.emptyLike();
   for (int part = 0; part < GEOSGetNumGeometries_r(geos(), whole.get()); ++part) {
     const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
-    const GeosPrepared prepared(GEOSPrepare_r(geos(), area));
+    const GeosPrepared prepared = prepare(area);
     candidates.clear();
-    GEOSSTRtree_query_r(geos(), index.get(), area, addCandidate, &candidates);
+    run(GEOSSTRtree_query_r, index.get(), area, addCandidate, &candidates);
     std::vector<Shape> within;
     for (const Face* face : candidates)
-      if (GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get()) == 1)
+      if (checked(GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get())))
         within.push_back(polygonsOf(face->area, polygon));
     if (within.size() < 2)
       untouched.addParts(polygonsOf(area, polygon));

@@ -87,7 +87,7 @@ std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
 // Removes the relationships that these rows hold, with one statement. It skips the stored rows that fail `condition`.
 void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows, std::u16string_view condition = {}) {
   if (rows.empty()) return;
-  const auto filter = newFilter(u"*", condition, idsOfRows(rows).get());
+  const auto filter = newFilterForChange(u"*", condition, idsOfRows(rows).get());
   if (relation.table()) return check(relation.table()->DeleteSearchedRows(filter.get()));
 
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);

@@ -30,7 +30,7 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const VARIA
   // The buffer predates a schema change or belongs to another table. Convert the value as put_Value does: the database
   // would store it as it is, and searches could not read the row.
   Variant converted;
-  if (failed(VariantToDisplayText(&converted, &value, wanted)))
+  if (!hasValue(VariantToDisplayText(&converted, &value, wanted)))
     throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
   bindValue(statement, parameter, type, converted, memory_[field]);
 }

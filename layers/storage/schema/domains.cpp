@@ -24,8 +24,8 @@ void detachFromWorkspace(const Ref<IDomain>& domain) noexcept {
 // Binds a bound of the range as a number. A bound that is not set or is not a number or date stays null.
 void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&IRangeDomain::get_MinValue) getter) {
   Variant bound, number;
-  if (succeeded((range.*getter)(bound.out())) && !bound.isNull() &&
-      succeeded(VariantChangeTypeEx(number.out(), &bound, 0, 0, VT_R8)))
+  if (hasValue((range.*getter)(bound.out())) && !bound.isNull() &&
+      hasValue(VariantChangeTypeEx(number.out(), &bound, 0, 0, VT_R8)))
     statement.bind(index, number.dblVal);
 }
 
@@ -70,7 +70,7 @@ Ref<IDomain> Domains::find(std::u16string_view name) {
   Cached& cached = cache_[std::u16string(name)];
   if (cached.domain && cached.version == row.integer(0)) return cached.domain;
   const auto stored = objectOf<IDomain>(row.blob(2), u"A stored domain is damaged.");
-  if (!cached.domain || failed(query<IDomainImpl>(stored)->CopyTo(cached.domain.get()))) {
+  if (!cached.domain || !hasValue(query<IDomainImpl>(stored)->CopyTo(cached.domain.get()))) {
     detachFromWorkspace(cached.domain);  // the name may now belong to a domain of another type
     cached.domain = stored;
   }

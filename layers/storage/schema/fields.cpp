@@ -39,9 +39,10 @@ Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
   VARTYPE type = VT_EMPTY;
   Variant converted;
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
-  if (failed(FdaCoreUtil::FieldTypeToVarType(field.type, type)) || (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
-      failed(type == VT_UNKNOWN ? VariantCopy(&converted, &value)
-                                : VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+  if (!hasValue(FdaCoreUtil::FieldTypeToVarType(field.type, type)) ||
+      (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
+      !hasValue(type == VT_UNKNOWN ? VariantCopy(&converted, &value)
+                                   : VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
     throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
   return converted;
 }

@@ -44,7 +44,7 @@ template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
   const auto stream = streamOf(bytes);
   Ref<I> object;
-  if (failed(read(stream.get(), object)) || !object) throw DamagedObject(damaged);
+  if (!hasValue(read(stream.get(), object)) || !object) throw DamagedObject(damaged);
   return object;
 }
 

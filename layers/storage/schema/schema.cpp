@@ -141,7 +141,7 @@ void requireFields(const std::vector<FieldSchema>& fields, FieldRules rules, siz
 // A missing spatial reference is not an error here, so its error information is discarded.
 Ref<ISpatialReference> referenceOrNull(IGeometryDef& definition) {
   Ref<ISpatialReference> reference;
-  if (failed(definition.get_SpatialReference(reference.out()))) static_cast<void>(SetErrorInfo(0, nullptr));
+  if (!hasValue(definition.get_SpatialReference(reference.out()))) static_cast<void>(SetErrorInfo(0, nullptr));
   return reference;
 }
 

@@ -43,7 +43,7 @@ void describeIdentity(Workspace& workspace, IDataset& dataset, int32_t mode, IXm
 // The helper fails if the extent cannot be projected to degrees, which one stray vertex can cause. The dataset is then
 // described without a new geographic extent. A failure to read the dataset is still reported.
 void describeSpace(ISynchronizationHelper& helper, IGeoDataset& dataset, IXmlPropertySet& document) {
-  if (succeeded(helper.GetSpatialFacts(&dataset, &document))) return;
+  if (hasValue(helper.GetSpatialFacts(&dataset, &document))) return;
   check(dataset.get_Extent(Ref<IEnvelope>().out()));
   deliverFact(document, u"SpatialReference", ask(dataset, &IGeoDataset::get_SpatialReference));
 }
@@ -108,7 +108,7 @@ HRESULT synchronizeMetadata(Workspace& workspace, IDataset& dataset, int32_t mod
   if (isDue) {
     describeIdentity(workspace, dataset, mode, *document);
     // This fails in a locale without ISO codes, which is no reason to leave the dataset undescribed.
-    static_cast<void>(helper->GetEnvironment(document.get()));
+    static_cast<void>(hasValue(helper->GetEnvironment(document.get())));
     describeContent(*helper, dataset, *document);
     check(helper->SetSyncDate(metadata.get()));
     storeMetadata(workspace, dataset, metadata.get());

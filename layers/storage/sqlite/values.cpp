@@ -98,7 +98,7 @@ void readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT&
   Ref<ITimestampOffset> timestamp = reusable<ITimestampOffset>(slot);
   if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
   const BString text(toUtf16(*textOf(value)));
-  if (failed(timestamp->put_Text(text))) return setType(slot, VT_NULL);
+  if (!hasValue(timestamp->put_Text(text))) return setType(slot, VT_NULL);
   if (offset) check(timestamp->put_OffsetMinutes(*offset));
   put(slot, timestamp.get());
 }
@@ -184,10 +184,10 @@ void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {
     return put(slot, stream.get());
   }
   Ref<IGeometryBytes> shape = reusable<IGeometryBytes>(slot);
-  if (!shape || failed(shape->ImportBytes(data, size))) {
+  if (!shape || !hasValue(shape->ImportBytes(data, size))) {
     const Guid clsid = geometryClassId(geometry::blobType(data, size));
     if (clsid != Guid{}) check(create(clsid, shape));
-    if (clsid == Guid{} || failed(shape->ImportBytes(data, size)))
+    if (clsid == Guid{} || !hasValue(shape->ImportBytes(data, size)))
       throw Failure(error::DatabaseError, u"A stored shape is damaged.");
   }
   const Ref<IGeometry> geometry = query<IGeometry>(shape);

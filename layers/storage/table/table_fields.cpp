@@ -73,7 +73,7 @@ HRESULT TableFields::get_EXTCLSID(IUID** clsid) noexcept {
 }
 HRESULT TableFields::get_Extension(IUnknown** extension) noexcept {
   return produce<IClass>(extension, [&] {
-    if (!extension_ && schema()->extension != Guid{} && failed(create(schema()->extension, extension_)))
+    if (!extension_ && schema()->extension != Guid{} && !hasValue(create(schema()->extension, extension_)))
       throw Failure(error::ClassExtensionNotLoaded,
                     u"The class extension of " + schema()->name + u" cannot be created.");
     return extension_;

@@ -13,7 +13,8 @@
 
 namespace vorn::storage {
 
-HRESULT TableSubtypes::changeSubtypes(const std::function<void()>& action) noexcept {
+template <class Action>
+HRESULT TableSubtypes::changeSubtypes(const Action& action) noexcept {
   return attempt<IClassSubtypes>([&] {
     table().changeSchema(ClassChange::Settings, [&] {
       if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);

@@ -3,7 +3,6 @@
 // A subtype's domain is stored as an attribute rule, the same form that validators write.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <optional>
 #include <utility>
@@ -34,7 +33,8 @@ class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
 
  private:
   // Runs `action` as a schema change, then reloads the schema and fires OnSchemaChanged.
-  HRESULT changeSubtypes(const std::function<void()>& action) noexcept;
+  template <class Action>
+  HRESULT changeSubtypes(const Action& action) noexcept;
   // Returns null if the field has no domain in this subtype.
   Ref<IDomain> readDomain(int32_t code, int field);
 

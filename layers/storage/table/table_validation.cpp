@@ -60,7 +60,8 @@ HRESULT TableValidation::forward(HRESULT (I::*method)(Parameters...) noexcept, A
 }
 
 // The table's schema version stays the same, so its open cursors stay valid.
-HRESULT TableValidation::changeRules(const std::function<void()>& action) noexcept {
+template <class Action>
+HRESULT TableValidation::changeRules(const Action& action) noexcept {
   return attempt<IValidation>([&] {
     table().changeSchema(ClassChange::Settings, [&] {
       if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);

@@ -1,7 +1,6 @@
 // The validation interfaces of a table. Both forward to one validator, which does not own the table.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -40,7 +39,8 @@ class TableValidation : public TableEntry<TableValidation, IValidation2> {
   template <class I, class... Parameters, class... Arguments>
   HRESULT forward(HRESULT (I::*method)(Parameters...) noexcept, Arguments... arguments) noexcept;
   // Runs `action` as a schema change.
-  HRESULT changeRules(const std::function<void()>& action) noexcept;
+  template <class Action>
+  HRESULT changeRules(const Action& action) noexcept;
   // Returns a rule for each subtype and each field that has a domain of its own. These rules are not stored.
   std::vector<Ref<IRule>> makeFieldRules();
   void requireFieldAndDomain(IAttributeRule& rule);

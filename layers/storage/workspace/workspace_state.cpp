@@ -31,7 +31,7 @@ HRESULT WorkspaceOptions::GetOption(BSTR name, VARIANT* value) noexcept {
 
 void WorkspaceOptions::takeOptions(IPropertySet& properties) {
   Variant value;
-  if (failed(properties.GetProperty(BString(kEnumSystemTables), value.out())) || value.vt == VT_EMPTY) return;
+  if (!hasValue(properties.GetProperty(BString(kEnumSystemTables), value.out())) || value.vt == VT_EMPTY) return;
   check(VariantChangeTypeEx(&value, &value, 0, 0, VT_I4));
   enumSystemTables_ = value.lVal;
 }

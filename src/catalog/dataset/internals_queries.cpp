@@ -340,13 +340,14 @@ HRESULT CatalogInternals::SetContingentValues(BSTR table, const VARIANT* values)
     int32_t column = fieldIndex(*items, c_fnCatalogItemsItemContingentValues);
     if (column < 0) {
       if (ask(*workspace, &IWorkspace::get_Type) != vornLocalDatabaseWorkspace ||
-          failed(items->AddField(newField(c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob).get())))
+          !hasValue(items->AddField(newField(c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob).get())))
         throw Failure(error::NotSupported, u"The catalog has no column for contingent values.");
       column = fieldIndex(*items, c_fnCatalogItemsItemContingentValues);
     }
     const Ref<IRowBuffer> row = ask(*items, &ITable::CreateRowBuffer);
     check(row->put_Value(column, values));
-    check(items->UpdateSearchedRows(newFilter(c_fnCatalogItemsItemContingentValues, isSought).get(), row.get()));
+    check(
+        items->UpdateSearchedRows(newFilterForChange(c_fnCatalogItemsItemContingentValues, isSought).get(), row.get()));
   });
 }
 

@@ -22,7 +22,7 @@ void setTypeOfItems(ITable& items, const std::u16string& where, const Guid& type
   check(items.CreateRowBuffer(values.out()));
   const Variant text(FormatGuidString(type));
   check(values->put_Value(fieldIndexOf(*ask(items, &ITable::get_Fields), c_fnCatalogItemsType), &text));
-  check(items.UpdateSearchedRows(newFilter(c_fnCatalogItemsType, where).get(), values.get()));
+  check(items.UpdateSearchedRows(newFilterForChange(c_fnCatalogItemsType, where).get(), values.get()));
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ class CatalogDatasetEnum final : public Implements<CatalogDatasetEnum, When<IEnu
     return produce<IEnumDataset>(dataset, [&]() -> std::optional<Ref<IDataset>> {
       while (const auto name = next(names_, &CatalogDatasetEnum::nameOf)) {
         Ref<IUnknown> opened;
-        if (failed(queryOrThrow<IName>(*name)->Open(opened.out()))) continue;
+        if (!hasValue(queryOrThrow<IName>(*name)->Open(opened.out()))) continue;
         if (auto found = query<IDataset>(opened)) return found;
       }
       return std::nullopt;
@@ -126,8 +126,8 @@ class CatalogDatasetEnum final : public Implements<CatalogDatasetEnum, When<IEnu
     const VARIANT_BOOL isInCatalog = flag(listed.item != nullptr);
     if (const auto table = query<IDBTableNameImpl>(name)) check(table->put_ExtraFlag(isInCatalog));
     BString category;
-    if (succeeded(queryOrThrow<IWorkspaceTableNames>(workspace_)
-                      ->GetCategory(ask(*name, &IDatasetName::get_Type), VARIANT_FALSE, isInCatalog, category.out())))
+    if (hasValue(queryOrThrow<IWorkspaceTableNames>(workspace_)
+                     ->GetCategory(ask(*name, &IDatasetName::get_Type), VARIANT_FALSE, isInCatalog, category.out())))
       check(name->put_Category(category));
     return name;
   }

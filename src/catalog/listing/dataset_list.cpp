@@ -82,7 +82,7 @@ class ListBuilder {
     const auto options = query<IWorkspaceOptions>(workspace_);
     Variant value;
     // A workspace without the option lists no system tables.
-    return options && succeeded(options->GetOption(BString(u"EnumSystemTables"), value.out())) &&
+    return options && hasValue(options->GetOption(BString(u"EnumSystemTables"), value.out())) &&
            wholeNumberOf(value).value_or(0) != 0;
   }
 

@@ -158,7 +158,7 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
 
   Ref<ICursor> rows;
   Ref<IRow> row;
-  check(table->Update(newFilter(fields, equals(c_fnCatalogItemsUUID, uuid)).get(), VARIANT_TRUE, rows.out()));
+  check(table->Update(newFilterForChange(fields, equals(c_fnCatalogItemsUUID, uuid)).get(), VARIANT_TRUE, rows.out()));
   if (!fetched(rows->NextRow(row.out()))) return false;
   for (const auto& [column, written] : change.values) {
     const int32_t field = positions_[column];
@@ -174,7 +174,7 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
 }
 
 void CatalogTableBase::remove(IWorkspace& workspace, std::u16string_view where) const {
-  check(open(workspace)->DeleteSearchedRows(newFilter({}, where).get()));
+  check(open(workspace)->DeleteSearchedRows(newFilterForChange({}, where).get()));
 }
 
 void CatalogTableBase::truncate(IWorkspace& workspace) const {

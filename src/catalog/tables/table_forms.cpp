@@ -117,7 +117,7 @@ Ref<IGeometry> rectangleOf(IEnvelope& bounds) {
 Ref<IGeometry> footprintOf(const Ref<IGeometry>& shape, ISpatialReference& reference) {
   Ref<IGeometry> footprint = cloneOf(shape);
   if (!footprint || ask(*footprint, &IGeometry::get_IsEmpty)) return nullptr;
-  if (failed(footprint->Project(&reference))) {
+  if (!hasValue(footprint->Project(&reference))) {
     static_cast<void>(SetErrorInfo(0, nullptr));
     return nullptr;
   }

@@ -310,7 +310,7 @@ void UpgradePhases::storeLastItemAgain() {
     return last;
   });
   log_.require(text::MaxItemNotDeleted, {}, [&] {
-    check(items->DeleteSearchedRows(newFilter({}, equals(c_fnCatalogItemsObjectID, lastItemId_)).get()));
+    check(items->DeleteSearchedRows(newFilterForChange({}, equals(c_fnCatalogItemsObjectID, lastItemId_)).get()));
   });
   const auto cursor = log_.require(text::ItemsCursorNotOpened, {}, [&] {
     Ref<ICursor> inserting;

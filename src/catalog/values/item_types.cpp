@@ -28,7 +28,7 @@ class CatalogItemType final
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     uuid_ = {};
-    name_ = u"";
+    RETURN_IF_FAILED(put_Name(u""_bstr));
     return Implements::Deserialize(data);
   }
 };
@@ -70,7 +70,7 @@ class CatalogRelationshipType final : public Implements<CatalogRelationshipType,
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     uuid_ = {};
-    name_ = u"";
+    RETURN_IF_FAILED(put_Name(u""_bstr));
     return Implements::Deserialize(data);
   }
 };

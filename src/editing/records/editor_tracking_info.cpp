@@ -79,8 +79,7 @@ HRESULT EditorTrackingInfo::ToJSONWithOptions(IJSONObject* parent, IPropertySet*
   if (!parent) return E_INVALIDARG;
   return guard([&] {
     if (!hasFieldNames()) return parent->PutNull(u"editFieldsInfo"_bstr);
-    const auto json = create<IJSONObject>(CLSID_JSONObject);
-    if (!json) return E_POINTER;
+    const auto json = createOrThrow<IJSONObject>(CLSID_JSONObject);
     check(documentForm.save(*this, DocumentPlace(json.get(), options)));
     return parent->PutObject(u"editFieldsInfo"_bstr, json.get());
   });

@@ -14,10 +14,12 @@ HRESULT ReplicaDescription::put_ModelType(vornReplicaModelType type) noexcept {
   if (type == modelType_) return S_OK;
   modelType_ = type;
   if (!sourceNames_) return S_OK;
-  if (extractionKind_ < 1 || extractionKind_ > 3)
-    return Init(sourceNames_.get(), BString(xmlSource_), xmlOption1_, xmlOption2_, extractionKind_);
-  return targetWorkspaceName_ ? Init(sourceNames_.get(), targetWorkspaceName_.get(), reuseSchema_, extractionKind_)
-                              : S_OK;
+  return guard([&] {
+    if (extractionKind_ < 1 || extractionKind_ > 3)
+      return Init(sourceNames_.get(), BString(xmlSource_), xmlOption1_, xmlOption2_, extractionKind_);
+    return targetWorkspaceName_ ? Init(sourceNames_.get(), targetWorkspaceName_.get(), reuseSchema_, extractionKind_)
+                                : S_OK;
+  });
 }
 
 HRESULT ReplicaDescription::get_DataRegistrationFlag(VARIANT_BOOL* value) noexcept {

@@ -60,7 +60,7 @@ bool DeltaTable::exists() const {
     check(naming->TableExists(name_, &exists));
     return exists;
   }
-  return succeeded(keepingErrorInfo([&] { return guard([&] { openTable(); }); }));
+  return hasValue(keepingErrorInfo([&] { return guard([&] { openTable(); }); }));
 }
 
 Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_); }
@@ -72,7 +72,7 @@ bool DeltaTable::isStillOpen() const {
     writeCountsOf(*table_);
     isSame = ask(*table_, &ITable::get_Fields) == fields_;
   };
-  return table_ && succeeded(keepingErrorInfo([&] { return guard(compare); })) && isSame;
+  return table_ && hasValue(keepingErrorInfo([&] { return guard(compare); })) && isSame;
 }
 
 bool DeltaTable::hasExpectedFields(ITable& table) {
@@ -271,7 +271,7 @@ void DeltaTable::insert(std::span<RowValueSlot> values, bool isNew, ICursor* cur
 
 void DeltaTable::remove(IFIDSet* ids) const {
   requireOpen();
-  check(table_->DeleteSearchedRows(newFilter(u"*", {}, ids).get()));
+  check(table_->DeleteSearchedRows(ids ? newFilterForChange(u"*", {}, ids).get() : nullptr));
 }
 
 }  // namespace vorn

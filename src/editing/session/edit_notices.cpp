@@ -30,7 +30,7 @@ EditNotices::EditNotices(ITable& table, int32_t shapeField)
       listener_(query<IEditedTableListener>(&table)) {
   const auto batches = query<IBatchedFeatures>(&table);
   VARIANT_BOOL wants = VARIANT_FALSE;
-  if (batches && succeeded(batches->get_WantsChanges(&wants)) && wants) batches_ = batches;
+  if (batches && hasValue(batches->get_WantsChanges(&wants)) && wants) batches_ = batches;
 }
 
 void EditNotices::start() {

@@ -45,7 +45,7 @@ EditedTable::EditedTable(ITable& edited)
   }
   if (const auto service = query<IFeatureServiceClass>(&edited)) {
     VARIANT_BOOL can = VARIANT_TRUE;
-    if (succeeded(service->get_CanEditShapes(&can))) canEditShape = can != VARIANT_FALSE;
+    if (hasValue(service->get_CanEditShapes(&can))) canEditShape = can != VARIANT_FALSE;
   }
 }
 

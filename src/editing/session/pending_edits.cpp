@@ -131,7 +131,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
       if (index == records.size()) records.emplace_back(table_.fieldCount);
       std::ranges::swap_ranges(records[index].get(), delta_.recordOf(*row).values);
     }
-    const auto storedCursor = table_.update(newFilter(u"*", {}, set.get()).get());
+    const auto storedCursor = table_.update(newFilterForChange(u"*", {}, set.get()).get());
     RecycledSlotAccess slots;
     for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out()));) {
       const int64_t id = ask(*row, &IRow::get_OID);
@@ -417,7 +417,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
 
 void PendingEdits::deleteStoredRows(const IdSet& ids) {
   if (!ids.count()) return;
-  const auto rows = table_.update(newFilter(table_.oidName.view(), {}, fidSetOf(ids).get()).get());
+  const auto rows = table_.update(newFilterForChange(table_.oidName.view(), {}, fidSetOf(ids).get()).get());
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(rows->DeleteRow());
 }
 

@@ -41,7 +41,7 @@ void StoredRowEvents::connect(ITable& table, const std::shared_ptr<PendingEdits>
   const auto container = query<IConnectionPointContainer>(&table);
   if (!container || isEditedByWorkspace(table)) return;
   Ref<IConnectionPoint> point;
-  if (failed(container->FindConnectionPoint(IObjectClassEvents::iid, point.out()))) return;
+  if (!hasValue(container->FindConnectionPoint(IObjectClassEvents::iid, point.out()))) return;
   check(point->Advise(make<StoredRowSink, IObjectClassEvents>(edits).get(), &cookie_));
   point_ = point;
 }

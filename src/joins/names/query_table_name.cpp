@@ -64,7 +64,7 @@ class QueryTableName final : public Implements<QueryTableName, IQueryTableName, 
       const auto properties = connectionProperties(E_FAIL);
       Variant client;
       const bool hasClient =
-          properties && succeeded(properties->GetProperty(BString(kDatabaseClientProperty), client.out()));
+          properties && hasValue(properties->GetProperty(BString(kDatabaseClientProperty), client.out()));
       return flag(hasClient || version >= 5);
     });
   }
@@ -75,7 +75,7 @@ class QueryTableName final : public Implements<QueryTableName, IQueryTableName, 
       if (!properties) throw Failure(E_FAIL);
       Ref<IWorkspaceFactory> factory;
       Ref<IWorkspaceNameImpl> workspace;
-      if (failed(create(CLSID_SqlWorkspaceFactory, factory)) || failed(create(CLSID_WorkspaceName, workspace)))
+      if (!hasValue(create(CLSID_SqlWorkspaceFactory, factory)) || !hasValue(create(CLSID_WorkspaceName, workspace)))
         throw Failure(E_NOTIMPL);
       check(workspace->Init(nullptr, MerivalUtil::ToSqlConnectionProperty(*properties).get(), factory.get()));
 

@@ -57,7 +57,7 @@ bool hasJoinSyntax(IWorkspace& workspace) {
   if (dialect && ask(*dialect, &IWorkspaceJoinDialect::get_Dialect) == kDialectWithoutJoin) return false;
   const auto release = query<IWorkspaceViews>(&workspace);
   int32_t major, minor, bugfix, number = 0;
-  return release && succeeded(release->GetDatabaseRelease(&major, &minor, &bugfix, &number)) &&
+  return release && hasValue(release->GetDatabaseRelease(&major, &minor, &bugfix, &number)) &&
          number >= kFirstReleaseWithJoin;
 }
 

@@ -36,7 +36,7 @@ auto ifFound(Open&& open) -> decltype(open()) {
 Ref<ITable> counterpartOf(const Ref<ITable>& table, const Move& move) {
   const auto dataset = queryOrThrow<IDataset>(table);
   Ref<IName> fullName;
-  if (succeeded(dataset->get_FullName(fullName.out())))
+  if (hasValue(dataset->get_FullName(fullName.out())))
     if (const auto change = query<INameChangeVersionImpl>(fullName))
       return ifFound([&] {
         check(change->ChangeVersion(move.from, move.to));

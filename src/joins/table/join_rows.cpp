@@ -194,7 +194,7 @@ HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor
       return selection->Search(nullptr, recycling, rows.out());
     });
     // A source that cannot hold a selection now, as in a locked file, can still be searched by ids.
-    return succeeded(selected) ? rows : joins::searchJoinByIds(*this, ids, join().batchSize, recycling);
+    return hasValue(selected) ? rows : joins::searchJoinByIds(*this, ids, join().batchSize, recycling);
   });
 }
 

@@ -47,8 +47,7 @@ Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
   const auto initialized = [&](Ref<IRelationshipMap> map) -> Ref<IRelationshipMap> {
     const HRESULT result =
         keepingErrorInfo([&] { return map->Init(join.relationshipClass.get(), flag(join.isForward), nullptr); });
-    if (result == E_OUTOFMEMORY) check(result);
-    return failed(result) ? nullptr : map;  // the join works without one
+    return hasValue(result) ? map : nullptr;  // the join works without one
   };
   if (query<IRowLookupFactory>(join.destination))
     if (auto map = initialized(newRandomRelationshipMap())) return map;

@@ -62,7 +62,7 @@ bool isSameFilter(IQueryFilter* open, IQueryFilter* wanted) {
 bool compareSettings(IRelQueryTable& open, const Options& wanted) {
   if (!isSameRelation(*ask(open, &IRelQueryTable::get_RelationshipClass), *wanted.relationshipClass)) return false;
   Ref<IName> fullName;
-  if (failed(queryOrThrow<IDataset>(&open)->get_FullName(fullName.out()))) return false;
+  if (!hasValue(queryOrThrow<IDataset>(&open)->get_FullName(fullName.out()))) return false;
   const auto name = queryOrThrow<IRelQueryTableName>(fullName);
   return ask(*name, &IRelQueryTableName::get_ForwardDirection) == wanted.forward &&
          ask(*name, &IRelQueryTableName::get_DoNotPushJoinToDB) == wanted.doNotPush &&

@@ -4,6 +4,7 @@
 #include "metadata/document/xml_property_set.h"
 #include "platform/system/locale.h"
 #include "platform/system/registry.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 namespace {
@@ -21,7 +22,7 @@ std::string userLanguage() {
 }  // namespace
 
 HRESULT DocumentPersistence::InitNew() noexcept {
-  RETURN_IF_FAILED(entry<DocumentPaths>().CreateDocument(BString(u"metadata")));
+  RETURN_IF_FAILED(entry<DocumentPaths>().CreateDocument(u"metadata"_bstr));
   return entry<DocumentPaths>().InitExisting();
 }
 

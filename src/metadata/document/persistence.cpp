@@ -4,6 +4,7 @@
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "metadata/document/xml_property_set.h"
+#include "platform/values/text_literal.h"
 #include "resources/texts.h"
 
 namespace vorn {
@@ -67,18 +68,21 @@ HRESULT DocumentPersistence::GetSizeMax(uint64_t* size) noexcept {
 
 HRESULT DocumentPersistence::Serialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
-  BString xml;
-  RETURN_IF_FAILED(entry<DocumentPaths>().RemoveComments(nullptr, xml.out()));
-  RETURN_IF_FAILED(data->put_TypeName(BString(XmlPropertySet::about.xmlType)));
-  RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-  if (!xml) xml = u"";
-  return data->AddString(BString(kDocumentElement), xml);
+  return guard([&] {
+    BString xml;
+    check(entry<DocumentPaths>().RemoveComments(nullptr, xml.out()));
+    check(data->put_TypeName(BString(XmlPropertySet::about.xmlType)));
+    check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+    if (!xml) xml = u"";
+    check(data->AddString(BString(kDocumentElement), xml));
+  });
 }
 
 HRESULT DocumentPersistence::Deserialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
   int32_t index = 0;
-  if (data->Find(BString(kDocumentElement), &index) != S_OK) return refuse<IXMLSerialize>(E_FAIL, kDocumentElement);
+  if (data->Find(operator""_bstr<kDocumentElement>(), &index) != S_OK)
+    return refuse<IXMLSerialize>(E_FAIL, kDocumentElement);
   BString xml;
   RETURN_IF_FAILED(data->GetString(index, xml.out()));
   return entry<DocumentPaths>().LoadFromText(xml);

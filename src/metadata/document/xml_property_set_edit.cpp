@@ -6,6 +6,7 @@
 #include "metadata/document/date_stamp.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -50,8 +51,8 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
     const Variant date(now.date), time(now.time);
     check(document_->SetPropertyX(BString(u"Vorn/ModDate"), &date, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
     check(document_->SetPropertyX(BString(u"Vorn/ModTime"), &time, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
-    if (const auto synchronizers = create<IMetadataSynchronizer>(CLSID_MetadataSynchronizer))
-      static_cast<void>(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date));
+    const auto synchronizers = createOrThrow<IMetadataSynchronizer>(CLSID_MetadataSynchronizer);
+    static_cast<void>(hasValue(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date)));
     const auto properties = query<IPropertySet>(document_);
     if (!properties) throw Failure(E_FAIL, u"The metadata is not a property set.");
     check(owner_->SetMetadata(properties.get()));

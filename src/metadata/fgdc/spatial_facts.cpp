@@ -44,8 +44,8 @@ void writeUnit(const Section& section, std::u16string_view kind, System& system,
   Ref<IUnit> unit;
   BString name;
   double factor = 0;
-  if (succeeded((system.*getter)(unit.out())) && unit && succeeded(unit->get_Name(name.out())) &&
-      succeeded(unit->get_ConversionFactor(&factor)))
+  if (hasValue((system.*getter)(unit.out())) && unit && hasValue(unit->get_Name(name.out())) &&
+      hasValue(unit->get_ConversionFactor(&factor)))
     section.write("csUnits", std::u16string(kind) + u" Unit: " + name.str() + u" (" + textOf(factor) + u")");
 }
 

@@ -51,7 +51,7 @@ std::u16string_view objectTypeOf(vornGeometryType shape, int32_t featureType) {
 Ref<INetworkClass> asNetworkMember(IFeatureClass& features) {
   const auto member = query<INetworkClass>(&features);
   Ref<IUnknown> network;
-  return member && succeeded(member->get_GeometricNetwork(network.out())) && network ? member : nullptr;
+  return member && hasValue(member->get_GeometricNetwork(network.out())) && network ? member : nullptr;
 }
 Ref<IClassStoreNoticeFilter> asTopologyMember(IFeatureClass& features) {
   const auto member = query<IClassStoreNoticeFilter>(&features);
@@ -123,7 +123,7 @@ void writeFeatureClass(const Fact& fact) {
   term.write("spindex", textOf(flag(hasIndexOn(*features, shapeField))));
   term.write("linrefer", textOf(ask(*geometryDefOf(*features, shapeField), &IGeometryDef::get_HasM)));
 
-  if (int32_t role = 0; inNetwork && succeeded(inNetwork->get_NetworkRole(&role)))
+  if (int32_t role = 0; inNetwork && hasValue(inNetwork->get_NetworkRole(&role)))
     term.write("netwrole", nameOrEmpty(kNetworkRoles, role));
   if (inTopology) writeTopologyDetails(term, *inTopology, ask(*features, &IObjectClass::get_ObjectClassID));
 }

@@ -127,7 +127,7 @@ class ItemReader {
                           [&](double& member) { readNumber(member); }, [&](int64_t& member) { readNumber(member); },
                           [&](Variant& member) {
                             // A time that does not match its type is skipped. Malformed XML fails the next move.
-                            if (Variant time; succeeded(reader_->get_Value(time.out()))) member = std::move(time);
+                            if (Variant time; hasValue(reader_->get_Value(time.out()))) member = std::move(time);
                           },
                           [&](Ref<IStringArray>& member) {
                             member =

@@ -35,7 +35,7 @@ std::optional<Value> valueAt(IJSONObject& json, std::u16string_view key,
   else
     out = value.out();
   VARIANT_BOOL found = VARIANT_FALSE;
-  if (failed((json.*get)(BString(key), out, &found)) || !found) return std::nullopt;
+  if (!hasValue((json.*get)(BString(key), out, &found)) || !found) return std::nullopt;
   return value;
 }
 
@@ -56,7 +56,7 @@ Ref<IStringArray> stringsIn(const Ref<IJSONArray>& array) {
   for (int32_t i = 0, count = ask(*array, &IJSONArray::get_Count); i < count; ++i) {
     BString text;
     VARIANT_BOOL found = VARIANT_FALSE;
-    if (failed(array->GetAsString(i, text.out(), &found)) || !found) return nullptr;
+    if (!hasValue(array->GetAsString(i, text.out(), &found)) || !found) return nullptr;
     if (!text.empty()) strings.push_back(std::move(text));
   }
   return stringArrayOf(strings);
@@ -71,9 +71,9 @@ WKSEnvelope boundsIn(const Ref<IJSONArray>& corners) {
   if (!isPair(corners)) return bounds;
   for (const int32_t i : {0, 1}) {
     Ref<IJSONArray> corner;
-    if (failed(corners->GetAsArray(i, corner.out())) || !isPair(corner)) break;
+    if (!hasValue(corners->GetAsArray(i, corner.out())) || !isPair(corner)) break;
     for (const int32_t axis : {0, 1})
-      if (Variant value; succeeded(corner->GetValue(axis, value.out())))
+      if (Variant value; hasValue(corner->GetValue(axis, value.out())))
         withNumber(value, [&](auto number) { *coordinates[i][axis] = static_cast<double>(number); });
   }
   return bounds;

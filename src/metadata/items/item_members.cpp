@@ -19,8 +19,8 @@ std::u16string describeSpatialReference(const Members& item) {
   const auto exporter = query<ISpatialReferenceText>(item.spatialReference);
   uint32_t code = 0;
   BString definition;
-  if (!exporter || failed(item.spatialReference->get_FactoryCode(&code)) ||
-      failed(exporter->ExportToText(definition.out(), nullptr)))
+  if (!exporter || !hasValue(item.spatialReference->get_FactoryCode(&code)) ||
+      !hasValue(exporter->ExportToText(definition.out(), nullptr)))
     return {};
   const std::u16string name =
       item.spatialReferenceText.empty() ? spatialReferenceNameOf(item) : item.spatialReferenceText;
@@ -129,7 +129,7 @@ std::optional<WKSEnvelope> boundsOf(const Ref<IEnvelope>& extent) {
 void setBounds(Ref<IEnvelope>& extent, const WKSEnvelope& bounds) {
   Ref<IEnvelope> envelope;
   check(create(CLSID_Envelope, envelope));
-  if (!bounds.IsEmpty() && succeeded(envelope->PutWKSCoords(&bounds))) extent = envelope;
+  if (!bounds.IsEmpty() && hasValue(envelope->PutWKSCoords(&bounds))) extent = envelope;
 }
 
 Exchange exchangeOf(const Members& item) {

@@ -68,7 +68,7 @@ XmlElementForm xmlElementOf(const char16_t* name, Variant Members::*member) {
           [member](Members& item, const DocumentPlace& place, const ElementName& element) {
             int32_t index = 0;
             double date = 0;
-            if (place.xml()->Find(element.xml, &index) == S_OK && succeeded(place.xml()->GetDate(index, &date)))
+            if (place.xml()->Find(element.xml, &index) == S_OK && hasValue(place.xml()->GetDate(index, &date)))
               item.*member = Variant::ofDate(date);
             return S_OK;
           }};

@@ -12,6 +12,7 @@
 #include "framework/streams/stream_bytes.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -23,7 +24,7 @@ BString pathOfWorkspace(IWorkspaceName& name) {
   const BString path = ask(name, &IWorkspaceName::get_PathName);
   if (!isTemporaryConnectionFile(path.view())) return path;
   Ref<IPropertySet> connection;
-  if (failed(name.get_ConnectionProperties(connection.out())) || !connection) return u"";  // the file may be gone
+  if (!hasValue(name.get_ConnectionProperties(connection.out())) || !connection) return u"";  // the file may be gone
   return stringProperty(*connection, kDatabaseProperty);
 }
 
@@ -59,9 +60,8 @@ std::u16string describedItem(const BString& metadataFile) {
 }
 
 Ref<IPropertySet> loadMetadataFile(const BString& path) {
-  const auto document = create<IPersistStreamInit>(CLSID_XmlPropertySet);
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  if (!document || !stream) throw Failure(E_FAIL);
+  const auto document = createOrThrow<IPersistStreamInit>(CLSID_XmlPropertySet);
+  const auto stream = createOrThrow<IByteBufferStream>(CLSID_MemoryStream);
   check(stream->LoadFromFile(path));
   check(document->Load(stream.get()));
   // Load stops at the end of the document, and saving the file would drop whatever follows it.
@@ -72,8 +72,8 @@ Ref<IPropertySet> loadMetadataFile(const BString& path) {
 }
 
 HRESULT saveMetadataFile(IPropertySet& document, const BString& path) noexcept {
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  if (!stream) return E_FAIL;
+  Ref<IByteBufferStream> stream;
+  RETURN_IF_FAILED(create(CLSID_MemoryStream, stream));
   RETURN_IF_FAILED(query<IPersistStreamInit>(&document)->Save(stream.get(), true));
   return failed(stream->SaveToFile(path)) ? E_FAIL : S_OK;  // the stream's error information gives the reason
 }

@@ -28,7 +28,7 @@ class MetadataCopyHelper final : public Implements<MetadataCopyHelper, ICopyHelp
         const BString formatPath(u"Vorn/TavlinFormat");
         Variant format;
         const bool hadFormat =
-            succeeded(copy.document->GetProperty(formatPath, format.out())) && !ValueText(format).empty();
+            hasValue(copy.document->GetProperty(formatPath, format.out())) && !ValueText(format).empty();
         renewIdentity(*document);
         if (!hadFormat) check(document->DeletePropertyX(formatPath));
       }

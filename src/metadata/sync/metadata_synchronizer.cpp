@@ -44,16 +44,17 @@ class MetadataSynchronizer final : public Implements<MetadataSynchronizer, IMeta
   HRESULT get_ClassID(IUID** classId) noexcept override {
     return produce<IMetadataSynchronizer>(classId, [] { return uidOf(about.clsid); });
   }
-  // A synchronizer that fails must not keep the fact from the others.
+  // A synchronizer that fails must not keep the fact from the others, unless memory has run out.
   HRESULT Update(IXmlPropertySet* document, BSTR name, const VARIANT* value) noexcept override {
-    for (Entry& entry : entries_) {
-      const auto synchronizer = entry.isEnabled ? entry.synchronizer() : nullptr;
-      if (!synchronizer) continue;
-      if (const auto modes = query<IMetadataSynchronizerImpl>(synchronizer); modes && mode_ != kKeepOwnModes)
-        static_cast<void>(modes->put_SyncMode(mode_));
-      static_cast<void>(synchronizer->Update(document, name, value));
-    }
-    return S_OK;
+    return guard([&] {
+      for (Entry& entry : entries_) {
+        const auto synchronizer = entry.isEnabled ? entry.synchronizer() : nullptr;
+        if (!synchronizer) continue;
+        if (const auto modes = query<IMetadataSynchronizerImpl>(synchronizer); modes && mode_ != kKeepOwnModes)
+          static_cast<void>(modes->put_SyncMode(mode_));
+        static_cast<void>(hasValue(synchronizer->Update(document, name, value)));
+      }
+    });
   }
 
   // IMetadataSynchronizerManager
@@ -61,7 +62,7 @@ class MetadataSynchronizer final : public Implements<MetadataSynchronizer, IMeta
   HRESULT get_Synchronizer(int32_t index, IMetadataSynchronizer** synchronizer) noexcept override {
     RETURN_IF_FAILED(clearOut(synchronizer));
     RETURN_IF_FAILED(checkIndex(index));
-    return answer(synchronizer, entries_[index].synchronizer());
+    return produce(synchronizer, [&] { return entries_[index].synchronizer(); });
   }
   HRESULT put_Enabled(int32_t index, VARIANT_BOOL enabled) noexcept override {
     RETURN_IF_FAILED(checkIndex(index));
@@ -89,9 +90,8 @@ class MetadataSynchronizer final : public Implements<MetadataSynchronizer, IMeta
 
   struct Entry {
     // Creates the synchronizer on first use. Returns null if that fails; the next call tries again.
-    Ref<IMetadataSynchronizer> synchronizer() noexcept {
-      if (!instance) instance = create<IMetadataSynchronizer>(clsid);
-      return instance;
+    Ref<IMetadataSynchronizer> synchronizer() {
+      return instance || hasValue(create(clsid, instance)) ? instance : nullptr;
     }
 
     Ref<IMetadataSynchronizer> instance;

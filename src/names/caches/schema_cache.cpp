@@ -27,7 +27,7 @@ bool listsNetworkDatasetsAsExtensions(IWorkspaceOpen* workspace) {
   if (const auto properties = query<IWorkspaceProperties>(workspace))
     check(properties->GetProperty(kGroup, kProperty, property.out()));
   Variant value = property ? ask(*property, &IWorkspaceProperty::get_PropertyValue) : Variant();
-  return !value.isNull() && succeeded(VariantChangeTypeEx(&value, &value, 0, 0, VT_BOOL)) && value.boolVal;
+  return !value.isNull() && hasValue(VariantChangeTypeEx(&value, &value, 0, 0, VT_BOOL)) && value.boolVal;
 }
 
 }  // namespace

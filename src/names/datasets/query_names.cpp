@@ -85,10 +85,10 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   const Ref<IQueryDefinition>& currentDefinition() {
     if (definition_) return definition_;
     Ref<IUnknown> workspace;
-    if (const auto name = query<IName>(workspaceName_)) static_cast<void>(name->Open(workspace.out()));
+    if (const auto name = query<IName>(workspaceName_)) static_cast<void>(hasValue(name->Open(workspace.out())));
     Ref<IQueryDefinition> built;
     const auto opener = query<IWorkspaceOpen>(workspace);
-    if (!opener || failed(opener->CreateQueryDefinition(built.out())) || !built) return definition_;
+    if (!opener || !hasValue(opener->CreateQueryDefinition(built.out())) || !built) return definition_;
     check(built->put_SubFields(BString(texts_.subFields)));
     check(built->put_Tables(BString(texts_.tables)));
     check(built->put_WhereClause(BString(texts_.whereClause)));
@@ -100,7 +100,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     const Ref<IUnknown> workspace = openWorkspace();
     if (!workspace) throw Failure(E_FAIL);
     Ref<IUnknown> result;
-    if (failed(queryOrThrow<IWorkspaceOpen>(workspace)->OpenQuery(BString(name_), definition_.get(), result.out())))
+    if (!hasValue(queryOrThrow<IWorkspaceOpen>(workspace)->OpenQuery(BString(name_), definition_.get(), result.out())))
       return nullptr;
     const auto container = query<IClassContainer>(result);
     if (!container || ask(*container, &IClassContainer::get_ClassCount) != 1) return nullptr;

@@ -69,7 +69,7 @@ class DatasetEnumerator final
   std::optional<Ref<I>> openNext() {
     while (const auto name = nextName()) {
       Ref<IUnknown> dataset;
-      if (succeeded(queryOrThrow<IName>(*name, E_FAIL)->Open(dataset.out()))) return queryOrThrow<I>(dataset);
+      if (hasValue(queryOrThrow<IName>(*name, E_FAIL)->Open(dataset.out()))) return queryOrThrow<I>(dataset);
     }
     return std::nullopt;
   }

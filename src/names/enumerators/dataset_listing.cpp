@@ -89,9 +89,9 @@ std::vector<Entry> entriesFromSql(const Kind& kind, IUnknown* workspace, const S
 Ref<IUnknown> cacheOf(IUnknown* workspace, vornSchemaCacheType type, const Guid& iid) {
   const auto caches = query<IWorkspaceSchemaCacheImpl>(workspace);
   Ref<ISchemaCacheImpl> cache;
-  if (!caches || failed(caches->GetSchemaCache(type, cache.out())) || !cache) return nullptr;
+  if (!caches || !hasValue(caches->GetSchemaCache(type, cache.out())) || !cache) return nullptr;
   void* found = nullptr;
-  return succeeded(cache->QueryInterface(iid, &found)) ? Ref<IUnknown>::adopt(static_cast<IUnknown*>(found)) : nullptr;
+  return hasValue(cache->QueryInterface(iid, &found)) ? Ref<IUnknown>::adopt(static_cast<IUnknown*>(found)) : nullptr;
 }
 
 // Returns nothing if one of the two caches is not available.

@@ -19,7 +19,7 @@ std::vector<SchemaRow> readRows(Cursor& cursor, std::span<const BString> columns
   for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));) {
     std::vector<Variant> values(columns.size());
     for (size_t i = 0; i < columns.size(); ++i)
-      if (failed(row->get_Value(positions[i], values[i].out())))
+      if (!hasValue(row->get_Value(positions[i], values[i].out())))
         throw Failure(E_FAIL, u"The system table column " + columns[i].str() + u" could not be read.");
     rows.emplace_back(std::move(values));
   }

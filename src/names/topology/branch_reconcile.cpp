@@ -59,17 +59,17 @@ class ChangedTables {
 Ref<IDataset> openIfVersioned(IUnknown* workspace, ISQLSyntax& syntax, BSTR name) {
   Ref<IDataset> topology;
   const TableNameParts parts(syntax, name);
-  if (failed(queryOrThrow<IWorkspaceTopologyOpen>(workspace)->OpenTopology(parts.table, topology.out())))
+  if (!hasValue(queryOrThrow<IWorkspaceTopologyOpen>(workspace)->OpenTopology(parts.table, topology.out())))
     return nullptr;
 
   const auto classes = query<IFeatureClassContainer>(topology);
   int32_t classCount = 0;
-  if (!classes || failed(classes->get_ClassCount(&classCount)) || classCount == 0) return nullptr;
+  if (!classes || !hasValue(classes->get_ClassCount(&classCount)) || classCount == 0) return nullptr;
 
   const auto flags =
       query<IDatasetFlags>(ask(*queryOrThrow<ITopologyStateSource>(topology), &ITopologyStateSource::get_StateObject));
   VARIANT_BOOL isVersioned = VARIANT_FALSE;
-  return flags && succeeded(flags->get_Flag(&isVersioned)) && isVersioned ? topology : nullptr;
+  return flags && hasValue(flags->get_Flag(&isVersioned)) && isVersioned ? topology : nullptr;
 }
 
 }  // namespace

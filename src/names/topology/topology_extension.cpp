@@ -115,8 +115,10 @@ class TopologyWorkspaceExtension final
   }
 
   HRESULT CreateDataElement(vornDatasetType type, IDataElement** element) noexcept override {
-    RETURN_IF_FAILED(clearOut(element));
-    return type == vornDTTopology ? answer(element, create<IDataElement>(CLSID_TopologyDataElement)) : E_INVALIDARG;
+    return produce(element, [&] {
+      if (type != vornDTTopology) throw Failure(E_INVALIDARG);
+      return createOrThrow<IDataElement>(CLSID_TopologyDataElement);
+    });
   }
   HRESULT OwnsDatasetType(vornDatasetType type, VARIANT_BOOL* owns) noexcept override {
     return get_HandlesDatasetType(type, owns);

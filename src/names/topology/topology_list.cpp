@@ -28,7 +28,7 @@ std::vector<Topology> topologiesInCatalog(IUnknown* workspace, Read what) {
   std::vector<Topology> found;
   for (const auto& item : itemsOfType(*openCatalog(workspace), kTopologyItemType)) {
     Ref<IUnknown> element;
-    if (failed(item->get_DataElement(element.out())))
+    if (!hasValue(item->get_DataElement(element.out())))
       throwCalleeFailure(FdaCoreUtil::ChainError(error::ItemHasNoDefinition, kErrorSource));
     found.push_back(
         {ask(*queryOrThrow<ITopologyDefinition>(element, E_UNEXPECTED), &ITopologyDefinition::get_TopologyID),

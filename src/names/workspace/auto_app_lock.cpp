@@ -5,6 +5,7 @@
 
 #include "core/workspace/auto_applock.h"
 #include "platform/component.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
@@ -13,8 +14,9 @@ class AutoAppLock final : public Implements<AutoAppLock, IAutoAppLock> {
   static constexpr ClassInfo about{.clsid = CLSID_AutoAppLock, .name = u"AutoAppLock"};
 
   HRESULT Init(IWorkspace* workspace) noexcept override {
-    if (!locks_) locks_.emplace(workspace);
-    return S_OK;
+    return guard([&] {
+      if (!locks_) locks_.emplace(workspace);
+    });
   }
   HRESULT StartApplock(vornApplockType type, vornApplockMode mode, Guid resource, int32_t id,
                        VARIANT_BOOL wait) noexcept override {

@@ -13,6 +13,7 @@
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/display_text.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -126,14 +127,14 @@ class BatchedInQueryCursorImpl final
     Ref<IFields> fields;
     int32_t index = -1;
     check(table_->get_Fields(fields.out()));
-    if (!keyField || failed(fields->FindField(keyField, &index)) || index < 0) throw Failure(E_INVALIDARG);
+    if (!keyField || !hasValue(fields->FindField(keyField, &index)) || index < 0) throw Failure(E_INVALIDARG);
     Ref<IField> field;
     check(fields->get_Field(index, field.out()));
     check(field->get_Type(&keyType_));
     keyColumn_ = sqlName(view(keyField));
     // The ObjectID is always fetched, because isFirstTime needs it.
     BString oidName;
-    if (succeeded(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));
+    if (hasValue(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));
     BString clause;
     check(filter_->get_WhereClause(clause.out()));
     whereClause_ = clause.str();
@@ -164,10 +165,10 @@ class BatchedInQueryCursorImpl final
     return batch;
   }
   Ref<ICursor> openEmptyCursor() {
-    const auto empty = create<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
+    const auto empty = createOrThrow<IEmptyCursorImpl>(CLSID_EmptyCursorImpl);
     BString subFields;
     check(filter_->get_SubFields(subFields.out()));
-    check(empty ? empty->Setup(table_.get(), subFields) : E_OUTOFMEMORY);
+    check(empty->Setup(table_.get(), subFields));
     return query<ICursor>(empty);
   }
 

@@ -8,6 +8,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
 #include "framework/cloning/cloning.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -59,7 +60,7 @@ class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ReadingCursor, 
     }
   }
 
-  Ref<IFields> fields_ = create<IFields>(CLSID_Fields);
+  Ref<IFields> fields_ = createOrThrow<IFields>(CLSID_Fields);
 };
 
 }  // namespace vorn

@@ -44,10 +44,10 @@ void projectToOwnClass(IRowBuffer* buffer) {
   Ref<IUnknown> ownClass;
   if (const auto target = query<IBufferTargetClass>(buffer)) {
     Ref<ITable> table;
-    if (succeeded(target->get_TargetClass(table.out()))) ownClass = table;
+    if (hasValue(target->get_TargetClass(table.out()))) ownClass = table;
   } else if (const auto feature = query<IFeature>(buffer)) {
     Ref<IObjectClass> objectClass;
-    if (succeeded(feature->get_Class(objectClass.out()))) ownClass = objectClass;
+    if (hasValue(feature->get_Class(objectClass.out()))) ownClass = objectClass;
   }
   Ref<ISpatialReference> reference;
   if (const auto dataset = query<IGeoDataset>(ownClass)) check(dataset->get_SpatialReference(reference.out()));

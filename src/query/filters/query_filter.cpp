@@ -63,7 +63,8 @@ HRESULT QueryFilter::SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept {
 
 HRESULT QueryFilter::Clone(IClone** clone) noexcept {
   RETURN_IF_FAILED(clearOut(clone));
-  const auto copy = create<IClone>(classInfo().clsid);
+  Ref<IClone> copy;
+  RETURN_IF_FAILED(create(classInfo().clsid, copy));
   QueryFilter* target = implementationOf<QueryFilter>(copy.get(), classInfo().clsid);
   if (!target) return E_FAIL;
   RETURN_IF_FAILED(copyTo(*target));

@@ -31,7 +31,7 @@ class QueryFilter
   static constexpr bool usesDocumentNamespace = true;
   static const StreamForm<QueryFilter> streamForm;
   static const DocumentForm<QueryFilter> documentForm;
-  QueryFilter() noexcept { static_cast<void>(putref_FilterDefs(nullptr)); }
+  QueryFilter() { check(putref_FilterDefs(nullptr)); }
 
   // A subclass with more settings extends these two. The argument is of the same class as this filter.
   virtual HRESULT copyTo(QueryFilter& target) noexcept;

@@ -76,10 +76,12 @@ const DocumentForm<SpatialFilter> SpatialFilter::documentForm = {
 // Writes all of the query filter's elements, whatever the document version.
 HRESULT SpatialFilter::Serialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
-  RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
-  RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-  RETURN_IF_FAILED(QueryFilter::documentForm.save(*this, DocumentPlace(data).newest()));
-  return documentForm.save(*this, DocumentPlace(data));
+  return guard([&] {
+    check(data->put_TypeName(BString(about.xmlType)));
+    check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
+    check(QueryFilter::documentForm.save(*this, DocumentPlace(data).newest()));
+    return documentForm.save(*this, DocumentPlace(data));
+  });
 }
 
 HRESULT SpatialFilter::Deserialize(IXMLSerializeData* data) noexcept {

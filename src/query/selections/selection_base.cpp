@@ -43,19 +43,20 @@ void SelectionBase::install(Target target, std::shared_ptr<IdStore> ids, HeldRow
   if (isPersistent_) persist();
 }
 
-void SelectionBase::setUpWithIds(Target target, std::shared_ptr<IdStore> ids) noexcept {
+void SelectionBase::setUpWithIds(Target target, std::shared_ptr<IdStore> ids) {
   install(std::move(target), std::move(ids), {});
   connectEvents();
 }
 
-void SelectionBase::setUpWithRows(Target target, HeldRows rows) noexcept {
+void SelectionBase::setUpWithRows(Target target, HeldRows rows) {
   install(std::move(target), nullptr, std::move(rows));
   connectEvents();
 }
 
-void SelectionBase::connectEvents() noexcept {
+void SelectionBase::connectEvents() {
   Ref<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(target_.table)) static_cast<void>(dataset->get_Workspace(workspace.out()));
+  if (const auto dataset = query<IDataset>(target_.table))
+    static_cast<void>(hasValue(dataset->get_Workspace(workspace.out())));
   editEvents_.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
                       IWorkspaceEditEvents::iid, workspace.get());
   tableEvents_.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this), IObjectClassEvents::iid,

@@ -114,7 +114,7 @@ class SelectionBase
   Store* storeAs() const noexcept {
     return dynamic_cast<Store*>(ids_.get());
   }
-  void setUpWithIds(Target target, std::shared_ptr<IdStore> ids) noexcept;
+  void setUpWithIds(Target target, std::shared_ptr<IdStore> ids);
   void dropDeleted();
   void convertToIds();
   // Applies to the current store and to every later one.
@@ -125,8 +125,8 @@ class SelectionBase
   static constexpr size_t kRowLimit = 100;
 
   void install(Target target, std::shared_ptr<IdStore> ids, HeldRows rows) noexcept;
-  void setUpWithRows(Target target, HeldRows rows) noexcept;
-  void connectEvents() noexcept;
+  void setUpWithRows(Target target, HeldRows rows);
+  void connectEvents();
   HeldRows rowsKeptBySetUp(ITable* table);
   std::shared_ptr<IdStore> storeWith(const Target& target, IdSpan ids) const;
   void prepare();

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
@@ -57,7 +58,7 @@ bool hasLayout(ITable& table, const TableLayout& layout) {
 // Returns null if the table cannot be opened.
 Ref<ITable> findTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
   Ref<ITable> table;
-  if (failed(workspace.OpenTable(BString(layout.name), table.out()))) return nullptr;
+  if (!hasValue(workspace.OpenTable(BString(layout.name), table.out()))) return nullptr;
   if (!hasLayout(*table, layout))
     throw Failure(E_FAIL, u"The table " + std::u16string(layout.name) + u" has other fields than selections need.");
   return table;
@@ -107,15 +108,12 @@ void requireTablesAllowed(IWorkspace* workspace) {
   constexpr int32_t kGroup = 1, kSelectionsMayNotUseTables = 2;
   const Variant value = workspacePropertyValue(workspace, kGroup, kSelectionsMayNotUseTables);
   Variant forbids;
-  if (succeeded(VariantChangeTypeEx(&forbids, &value, LOCALE_USER_DEFAULT, 0, VT_BOOL)) && forbids.boolVal)
+  if (hasValue(VariantChangeTypeEx(&forbids, &value, LOCALE_USER_DEFAULT, 0, VT_BOOL)) && forbids.boolVal)
     throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");
 }
 
 Ref<IQueryFilter> filterForSelection(int32_t id) {
-  Ref<IQueryFilter> filter;
-  check(create(CLSID_QueryFilter, filter));
-  check(filter->put_WhereClause(BString(toUtf16(fmt::format("SelectionID = {}", id)))));
-  return filter;
+  return newFilterForChange({}, toUtf16(fmt::format("SelectionID = {}", id)));
 }
 
 SelectionTables SelectionTables::open(IWorkspace* workspace) {

@@ -94,7 +94,7 @@ const SortingDatabase* sortingDatabaseOf(IWorkspace& workspace) {
 // Returns an empty string if the workspace has no such function or character.
 std::u16string syntaxText(ISQLSyntax* syntax, HRESULT (ISQLSyntax::*getter)(int32_t, BSTR*) noexcept, int32_t code) {
   BString text;
-  return syntax && succeeded((syntax->*getter)(code, text.out())) ? text.str() : std::u16string();
+  return syntax && hasValue((syntax->*getter)(code, text.out())) ? text.str() : std::u16string();
 }
 
 // Returns a literal that equals the stored value exactly.

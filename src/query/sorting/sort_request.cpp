@@ -16,7 +16,7 @@ Ref<IFields> SortRequest::fields() const {
 Ref<IWorkspace> SortRequest::workspace() const {
   const auto dataset = query<IDataset>(table);
   Ref<IWorkspace> found;
-  return dataset && succeeded(dataset->get_Workspace(found.out())) ? found : nullptr;
+  return dataset && hasValue(dataset->get_Workspace(found.out())) ? found : nullptr;
 }
 
 Ref<ICursor> SortRequest::search(IQueryFilter& rows, VARIANT_BOOL recycling) const {
@@ -29,12 +29,12 @@ Ref<ICursor> SortRequest::search(IQueryFilter& rows, VARIANT_BOOL recycling) con
 
 int32_t indexOfField(IFields& fields, std::u16string_view name) {
   int32_t index = -1;
-  return succeeded(fields.FindField(BString(name), &index)) ? index : -1;
+  return hasValue(fields.FindField(BString(name), &index)) ? index : -1;
 }
 
 Ref<IField> requireSortField(IFields& fields, int32_t index) {
   Ref<IField> field;
-  if (index < 0 || failed(fields.get_Field(index, field.out())) || !field) throw Failure(error::ColumnNotFound);
+  if (index < 0 || !hasValue(fields.get_Field(index, field.out())) || !field) throw Failure(error::ColumnNotFound);
   return field;
 }
 
@@ -61,7 +61,7 @@ std::optional<std::vector<DescribedCode>> codesOfField(IField& field) {
     check(domain->get_Value(i, given.out()));
     check(domain->get_Name(i, description.out()));
     // A code that the field cannot hold matches no row.
-    if (succeeded(VariantChangeTypeEx(&code, &given, LOCALE_ENGLISH_US, 0, type)))
+    if (hasValue(VariantChangeTypeEx(&code, &given, LOCALE_ENGLISH_US, 0, type)))
       codes.push_back({std::move(code), description.str()});
   }
   return codes;

@@ -38,8 +38,7 @@ std::u16string stringForm(const Variant& value) {
 class DataStatistics final : public Implements<DataStatistics, IDataStatistics> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_DataStatistics, .name = u"DataStatistics"};
-  // If the calculator is unavailable, the passes report it.
-  DataStatistics() { static_cast<void>(create(CLSID_StatisticsCalculator, statistics_)); }
+  DataStatistics() { check(create(CLSID_StatisticsCalculator, statistics_)); }
 
   HRESULT put_Field(BSTR name) noexcept override { return keep(field_, name); }
   HRESULT get_Field(BSTR* name) noexcept override { return answer(name, field_); }

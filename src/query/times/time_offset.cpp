@@ -6,6 +6,7 @@
 
 #include "core/persistence/document_form.h"
 #include "framework/cloning/cloning.h"
+#include "platform/values/text_literal.h"
 
 namespace vorn {
 
@@ -45,16 +46,16 @@ class TimeOffset final : public Implements<TimeOffset, ITimeOffset, Cloned, IXML
     if (!data) return E_POINTER;
     int16_t hours = 0, minutes = 0;
     RETURN_IF_FAILED(GetHoursMinutes(&hours, &minutes));
-    RETURN_IF_FAILED(data->put_TypeName(BString(about.xmlType)));
-    RETURN_IF_FAILED(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-    RETURN_IF_FAILED(data->AddShort(BString(kHours), hours));
-    return data->AddShort(BString(kMinutes), minutes);
+    RETURN_IF_FAILED(data->put_TypeName(u"TimeOffset"_bstr));
+    RETURN_IF_FAILED(data->put_TypeNamespaceURI(operator""_bstr<c_xml_ns_vorn>()));
+    RETURN_IF_FAILED(data->AddShort(kHours, hours));
+    return data->AddShort(kMinutes, minutes);
   }
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
-    const auto read = [&](const char16_t* name, int16_t& value) {
+    const auto read = [&](BSTR name, int16_t& value) {
       int32_t index = -1;
-      return data->Find(BString(name), &index) == S_OK ? data->GetShort(index, &value) : S_OK;
+      return data->Find(name, &index) == S_OK ? data->GetShort(index, &value) : S_OK;
     };
     int16_t hours = 0, minutes = 0;
     RETURN_IF_FAILED(read(kHours, hours));
@@ -63,7 +64,7 @@ class TimeOffset final : public Implements<TimeOffset, ITimeOffset, Cloned, IXML
   }
 
  private:
-  static constexpr char16_t kHours[] = u"HoursOffset", kMinutes[] = u"MinutesOffset";
+  static constexpr BSTR kHours = u"HoursOffset"_bstr, kMinutes = u"MinutesOffset"_bstr;
 
   int16_t minutes_ = 0;
 };

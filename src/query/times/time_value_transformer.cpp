@@ -28,7 +28,7 @@ bool canHoldTime(const VARIANT& value) noexcept {
 // Returns the other name of the first pair that contains `name`, or an empty string.
 std::u16string aliasOf(IPropertySet& aliases, std::u16string_view name) {
   Variant names, values;
-  if (failed(aliases.GetAllProperties(&names, &values))) return {};
+  if (!hasValue(aliases.GetAllProperties(&names, &values))) return {};
   const auto firsts = elementsOf<BSTR>(names);
   const auto seconds = elementsOf<VARIANT>(values);
   for (size_t i = 0; i < std::min(firsts.size(), seconds.size()); ++i) {
@@ -47,10 +47,9 @@ class TimeValueTransformer final
                         ISupportErrorInfo> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_TimeValueTransformer, .name = u"TimeValueTransformer"};
-  // If either class is unavailable, TransformValue reports it.
   TimeValueTransformer() {
-    static_cast<void>(create(CLSID_TimeConverter, converter_));
-    static_cast<void>(create(CLSID_TimeValue, time_));
+    check(create(CLSID_TimeConverter, converter_));
+    check(create(CLSID_TimeValue, time_));
   }
   HRESULT InterfaceSupportsErrorInfo(const Guid&) noexcept override { return S_OK; }
 
@@ -154,7 +153,7 @@ Ref<IStringArray> TimeValueTransformer::fieldNames() const {
 std::vector<int32_t> TimeValueTransformer::findFields(IFields& fields) const {
   const auto find = [&](std::u16string_view name) {
     int32_t index = -1;
-    return !name.empty() && succeeded(fields.FindField(BString(name), &index)) ? index : -1;
+    return !name.empty() && hasValue(fields.FindField(BString(name), &index)) ? index : -1;
   };
   std::vector<int32_t> indexes;
   const auto names = fieldNames();
@@ -176,9 +175,10 @@ void TimeValueTransformer::convertValues(IRowBuffer& row) {
   if (fieldIndexes_.empty()) fieldIndexes_ = findFields(*ask(row, &IRowBuffer::get_Fields));
   for (const int32_t index : fieldIndexes_) {
     Variant value, converted;
-    if (failed(row.get_Value(index, &value)) || TransformValue(&value, &converted) != S_OK) continue;
-    if (own) static_cast<void>(own->WriteValue(index, &converted));
-    if (foreign) static_cast<void>(foreign->WriteValue(index, &converted));
+    if (!hasValue(row.get_Value(index, &value))) continue;
+    if (const HRESULT result = TransformValue(&value, &converted); !hasValue(result) || result != S_OK) continue;
+    if (own) static_cast<void>(hasValue(own->WriteValue(index, &converted)));
+    if (foreign) static_cast<void>(hasValue(foreign->WriteValue(index, &converted)));
   }
 }
 

@@ -54,7 +54,7 @@ class ElementWriter {
     const auto namespaces = createOrThrow<IXMLNamespaces>(CLSID_XMLNamespaces);
     const auto prefixFor = [&](std::u16string_view wanted, const char16_t* preferred) {
       BString prefix;
-      if (succeeded(writer_.LookupPrefix(BString(wanted), prefix.out()))) return prefix.str();
+      if (hasValue(writer_.LookupPrefix(BString(wanted), prefix.out()))) return prefix.str();
       check(namespaces->AddNamespace(BString(preferred), BString(wanted)));
       return std::u16string(preferred);
     };
@@ -91,7 +91,7 @@ class ElementWriter {
   // Returns -1 unless the caller asks for bytes and the rows come from a stored feature class.
   int32_t shapeFieldWrittenAsBytes() const {
     VARIANT_BOOL wanted = VARIANT_FALSE;
-    if (failed(flags_->GetFlag(BString(c_bstr_xml_serialize_XMLBinary), &wanted)) || !wanted) return -1;
+    if (!hasValue(flags_->GetFlag(BString(c_bstr_xml_serialize_XMLBinary), &wanted)) || !wanted) return -1;
     return query<IFeatureClass>(state_.source.storedTable()) ? walk_.shapeField() : -1;
   }
 

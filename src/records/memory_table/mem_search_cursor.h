@@ -27,7 +27,7 @@ class MemSearchCursor final : public Implements<MemSearchCursor, IMemCursorImpl,
   Ref<IRow> nextRow() {
     if (next_ >= count_) return nullptr;
     Ref<IRow> row;
-    if (failed(table_->GetRow(next_, row.out()))) throw Failure(E_FAIL, u"Rows were removed during the search.");
+    if (!hasValue(table_->GetRow(next_, row.out()))) throw Failure(E_FAIL, u"Rows were removed during the search.");
     ++next_;
     return row;
   }

@@ -77,7 +77,7 @@ Ref<IGeometry> readJsonGeometry(IJSONConverterGeometry& converter, IJSONObject& 
 FieldShapes::FieldShapes(IField& field) {
   // Both getters fail if there is nothing to return.
   Ref<IGeometryDef> definition;
-  if (failed(field.get_GeometryDef(definition.out())) || !definition) return;
+  if (!hasValue(field.get_GeometryDef(definition.out())) || !definition) return;
   type = ask(*definition, &IGeometryDef::get_GeometryType);
   if (const HRESULT result = definition->get_SpatialReference(reference.out()); result != error::NoSpatialReference)
     check(result);

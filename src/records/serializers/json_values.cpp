@@ -26,7 +26,7 @@ Variant wholeNumberAs(const Variant& number) {
 
 Variant fromBase64(std::u16string_view text, vornFieldType type) {
   Variant bytes;
-  if (failed(TypeMapperBase::ToBinary(text, bytes.parray))) return {};
+  if (!hasValue(TypeMapperBase::ToBinary(text, bytes.parray))) return {};
   bytes.vt = VT_ARRAY | VT_UI1;
   if (type == vornFieldTypeBlob) byteArrayToBlob(bytes);
   if (type != vornFieldTypeRaster) return bytes;
@@ -99,7 +99,7 @@ Variant JsonValueReader::fromString(Variant text) const {
     case vornFieldTypeTimestampOffset: {
       Ref<ITimestampOffset> timestamp;
       check(create(CLSID_TimestampOffset, timestamp));
-      return succeeded(timestamp->put_Text(text.bstrVal)) ? Variant(timestamp) : Variant();
+      return hasValue(timestamp->put_Text(text.bstrVal)) ? Variant(timestamp) : Variant();
     }
     default:
       return {};

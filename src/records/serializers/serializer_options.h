@@ -10,26 +10,26 @@
 namespace vorn::serializer_option {
 
 // Returns VT_EMPTY for an absent option.
-inline Variant valueAs(IPropertySet* options, const char16_t* name, VARTYPE type) noexcept {
+inline Variant valueAs(IPropertySet* options, const char16_t* name, VARTYPE type) {
   constexpr uint32_t kEnglish = 1033;
   Variant given, converted;
-  if (!options || failed(options->GetProperty(BString(name), given.out())) || given.isNull()) return {};
+  if (!options || !hasValue(options->GetProperty(BString(name), given.out())) || given.isNull()) return {};
   if (type == VT_UNKNOWN && given.vt == VT_DISPATCH) return Ref<IUnknown>(given.punkVal);
   if (given.vt == type) return given;
-  return succeeded(VariantChangeTypeEx(&converted, &given, kEnglish, 0, type)) ? converted : Variant();
+  return hasValue(VariantChangeTypeEx(&converted, &given, kEnglish, 0, type)) ? converted : Variant();
 }
 
-inline BString name(IPropertySet* options) noexcept {
+inline BString name(IPropertySet* options) {
   const Variant value = valueAs(options, u"Name", VT_BSTR);
   return value.vt == VT_BSTR ? BString(view(value.bstrVal)) : BString();
 }
 
-inline Ref<IGeometryResultOptions> geometryOptions(IPropertySet* options) noexcept {
+inline Ref<IGeometryResultOptions> geometryOptions(IPropertySet* options) {
   const Variant value = valueAs(options, u"GeometryResultOptions", VT_UNKNOWN);
   return objectIn<IGeometryResultOptions>(value);
 }
 
-inline bool omitsGeometry(IPropertySet* options) noexcept {
+inline bool omitsGeometry(IPropertySet* options) {
   const Variant value = valueAs(options, u"WriteGeometry", VT_BOOL);
   return value.vt == VT_BOOL && !value.boolVal;
 }

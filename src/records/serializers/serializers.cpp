@@ -24,18 +24,19 @@ class SerializerGdb
     const auto own = query<Writer>(writer);
     if (writer && !own) return refuse<Front>(E_NOINTERFACE, u"The writer is for another format.");
     writer_ = own;
-    omitGeometry_ = serializer_option::omitsGeometry(options);
-    return S_OK;
+    return guard([&] { omitGeometry_ = serializer_option::omitsGeometry(options); });
   }
   HRESULT get_Writer(IUnknown** writer) noexcept override { return answer(writer, writer_); }
   HRESULT WriteObject(IUnknown* object, IPropertySet* options) noexcept override {
     if (!object) return E_POINTER;
-    const BString name = serializer_option::name(options);
-    if (const auto reference = query<ISpatialReference>(object)) return WriteSpatialReference(name, reference.get());
-    if (query<IRow>(object)) return E_NOTIMPL;
-    if (const auto records = query<IRecordSet>(object))
-      return WriteRecordSet(name, records.get(), serializer_option::geometryOptions(options).get());
-    return writeOtherObject(*object, options);
+    return guard([&] {
+      const BString name = serializer_option::name(options);
+      if (const auto reference = query<ISpatialReference>(object)) return WriteSpatialReference(name, reference.get());
+      if (query<IRow>(object)) return E_NOTIMPL;
+      if (const auto records = query<IRecordSet>(object))
+        return WriteRecordSet(name, records.get(), serializer_option::geometryOptions(options).get());
+      return writeOtherObject(*object, options);
+    });
   }
 
   HRESULT WriteSpatialReference(BSTR name, ISpatialReference* reference) noexcept override {
@@ -112,7 +113,7 @@ class SerializerGdb
   }
 
  protected:
-  virtual HRESULT writeOtherObject(IUnknown&, IPropertySet*) noexcept { return E_INVALIDARG; }
+  virtual HRESULT writeOtherObject(IUnknown&, IPropertySet*) { return E_INVALIDARG; }
 
   // Runs an action that may throw, with the writer.
   template <class Action>
@@ -143,7 +144,7 @@ class JSONSerializerGdb final : public SerializerGdb<JSONSerializerGdb, IJSONSer
   static constexpr Guid writerClass = CLSID_JSONWriter;
 
  private:
-  HRESULT writeOtherObject(IUnknown& object, IPropertySet* options) noexcept override {
+  HRESULT writeOtherObject(IUnknown& object, IPropertySet* options) override {
     const auto fields = query<IFields>(&object);
     if (!fields) return E_INVALIDARG;
     return write({.omitGeometry = serializer_option::omitsGeometry(options)}, [&](ResultWriter& out) {

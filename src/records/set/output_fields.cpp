@@ -78,7 +78,7 @@ Ref<IFields> withMapApplied(IFields& fields, IPropertySet* map, Change&& change)
     const BString name = ask(*field, &IField::get_Name);
     if (name.empty()) throw Failure(E_POINTER);
     Variant value;
-    if (succeeded(map->GetProperty(name, value.out())) && value.vt == VT_BSTR && !view(value.bstrVal).empty())
+    if (hasValue(map->GetProperty(name, value.out())) && value.vt == VT_BSTR && !view(value.bstrVal).empty())
       change(*field, name.view(), value.bstrVal);
   }
   return copy;

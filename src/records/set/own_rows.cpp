@@ -182,7 +182,7 @@ RowPump& RowInserter::pumpFor(RowId id) {
   if (pump) return *pump;
   ITable& table = *rows_->table();
   if (!cursor_) {
-    if (failed(table.Insert(VARIANT_TRUE, cursor_.out())))
+    if (!hasValue(table.Insert(VARIANT_TRUE, cursor_.out())))
       throw Failure(E_FAIL, u"The table of the record set does not accept rows.");
     rows_->insertCursors_.push_back(cursor_.get());
   }

@@ -52,11 +52,11 @@ class RecordSetSearchCursor final
 
  private:
   // Returns 0 unless the source reports how many rows matched.
-  int64_t reportedTotal() const noexcept {
+  int64_t reportedTotal() const {
     const auto totals = query<ICursorTotals>(inner_);
     Variant total, number;
-    if (!totals || failed(totals->get_Total(0, total.out()))) return 0;
-    return succeeded(VariantChangeTypeEx(&number, &total, LOCALE_USER_DEFAULT, 0, VT_I8)) ? number.llVal : 0;
+    if (!totals || !hasValue(totals->get_Total(0, total.out()))) return 0;
+    return hasValue(VariantChangeTypeEx(&number, &total, LOCALE_USER_DEFAULT, 0, VT_I8)) ? number.llVal : 0;
   }
 
   const Ref<IRecordSet2> owner_;

@@ -5,13 +5,14 @@
 
 #include <vorn/collections.h>
 
+#include "platform/or_throw.h"
 #include "records/set/record_source.h"
 
 namespace vorn {
 
 // A map from field names to strings. Writers apply it only if the caller has set it.
 struct FieldNameMap {
-  Ref<IPropertySet> entries = create<IPropertySet>(CLSID_PropertySet);
+  Ref<IPropertySet> entries = createOrThrow<IPropertySet>(CLSID_PropertySet);
   bool isApplied = false;
 };
 

@@ -79,7 +79,7 @@ void RecordSource::setOwnRows(std::shared_ptr<OwnRows> rows) noexcept {
 Ref<IFields> RecordSource::fields() {
   if (query_ && !fields_) {
     Ref<ICursor> cursor;
-    if (failed(query_->Evaluate(cursor.out())) || !cursor) throw Failure(E_FAIL);
+    if (!hasValue(query_->Evaluate(cursor.out())) || !cursor) throw Failure(E_FAIL);
     fields_ = ask(*cursor, &ICursor::get_Fields);
   }
   return knownFields();

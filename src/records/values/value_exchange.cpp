@@ -19,7 +19,7 @@ thread_local PendingRasterFiles* innermostRasterFiles = nullptr;
 // Returns null only under the rule OmitFile.
 Ref<IWorkspace> rasterWorkspace(IPropertySet* properties, WithoutRasterWorkspace rule) {
   Ref<IWorkspace> workspace;
-  if (Variant value; properties && succeeded(properties->GetProperty(BString(kRasterWorkspaceProperty), value.out()))) {
+  if (Variant value; properties && hasValue(properties->GetProperty(BString(kRasterWorkspaceProperty), value.out()))) {
     if (value.vt != VT_UNKNOWN) throw Failure(E_INVALIDARG, u"The raster workspace is not an object.");
     workspace = objectIn<IWorkspace>(value);
   }

@@ -37,7 +37,7 @@ BString jsonString(IJSONObject& json, BSTR name) { return findJsonString(json, n
 bool describesEmptyFile(IJSONObject& json) {
   int32_t size = -1;
   VARIANT_BOOL found = VARIANT_FALSE;
-  return findJsonString(json, u"data"_bstr) && succeeded(json.TryGetAsLong(u"size"_bstr, &size, &found)) && found &&
+  return findJsonString(json, u"data"_bstr) && hasValue(json.TryGetAsLong(u"size"_bstr, &size, &found)) && found &&
          size == 0;
 }
 

@@ -31,8 +31,7 @@ HRESULT AttachmentRecord::getRole(AttachmentFieldRole role, VARIANT* value) cons
   if (!value) return E_POINTER;
   Variant found;
   if (const auto member = stringMemberOf(role)) {
-    found = this->*member;
-    if (!found.bstrVal) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(guard([&] { found = this->*member; }));
   } else if (role == vornAttachmentID) {
     found = id_;
   } else if (role == vornAttachmentParentID) {

@@ -131,7 +131,7 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
   }
 
   // An object that serves both ends is connected once, so that no write is accounted for twice.
-  void connectEvents(IWorkspace* origin, IWorkspace* destination) noexcept {
+  void connectEvents(IWorkspace* origin, IWorkspace* destination) {
     const auto connectRows = [&](EventLink& link, ITable* table) {
       link.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this), IObjectClassEvents::iid,
                    table);

@@ -25,7 +25,8 @@ std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
 // An empty value, unlike null, means that the key was not fetched or has not been set.
 void requireKeyOrNull(const KeyField& field, IRow& row) {
   Variant key;
-  if (failed(guard([&] { key = field.valueIn(row); })) || (key.vt != VT_NULL && !canBeKey(key))) throw Failure(E_FAIL);
+  if (!hasValue(guard([&] { key = field.valueIn(row); })) || (key.vt != VT_NULL && !canBeKey(key)))
+    throw Failure(E_FAIL);
 }
 
 Ref<IName> fullNameOfEnd(const Ref<IObjectClass>& objectClass) {

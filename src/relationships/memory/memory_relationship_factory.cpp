@@ -12,10 +12,11 @@ namespace vorn {
 namespace {
 
 // Returns an empty string if the name cannot be read.
-BString versionNameOf(IVersionedObject& object) noexcept {
+BString versionNameOf(IVersionedObject& object) {
   Ref<IVersion> version;
   BString name;
-  if (failed(object.get_Version(version.out())) || !version || failed(version->get_VersionName(name.out()))) return {};
+  if (!hasValue(object.get_Version(version.out())) || !version || !hasValue(version->get_VersionName(name.out())))
+    return {};
   return name;
 }
 

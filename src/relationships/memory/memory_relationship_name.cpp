@@ -3,6 +3,7 @@
 #include <vorn/tables.h>
 
 #include "core/names/relationship_name.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -41,17 +42,16 @@ class MemoryRelationshipClassName final
   HRESULT put_OriginForeignKey(BSTR field) noexcept override { return keep(destinationKey_, field); }
 
  private:
-  static Ref<IObjectClass> tryToOpen(IName& name) noexcept {
+  static Ref<IObjectClass> tryToOpen(IName& name) {
     Ref<IUnknown> opened;
-    return succeeded(name.Open(opened.out())) ? query<IObjectClass>(opened) : nullptr;
+    return hasValue(name.Open(opened.out())) ? query<IObjectClass>(opened) : nullptr;
   }
 
   // Returns null if either class does not open.
   Ref<IUnknown> open() override {
     const Ref<IObjectClass> origin = tryToOpen(*originName_), destination = tryToOpen(*destinationName_);
     if (!origin || !destination) return nullptr;
-    const auto factory = create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory);
-    if (!factory) throw Failure(E_FAIL);
+    const auto factory = createOrThrow<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory);
     Ref<IRelationshipClass> opened;
     check(factory->Open(BString(name_), origin.get(), BString(originKey_), destination.get(), BString(destinationKey_),
                         BString(forwardLabel_), BString(backwardLabel_), static_cast<vornRelCardinality>(cardinality_),

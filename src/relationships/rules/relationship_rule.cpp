@@ -108,7 +108,7 @@ RelationshipRule::Element RelationshipRule::required(const char16_t* name, int32
       .reading([member](Self& self, const DocumentPlace& place, const ElementName& child) {
         int32_t value = 0;
         bool found = false;
-        return succeeded(place.get(child, value, found)) && found ? store(self.*member, value) : E_FAIL;
+        return hasValue(place.get(child, value, found)) && found ? store(self.*member, value) : E_FAIL;
       });
 }
 

@@ -87,8 +87,10 @@ HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
   if (own && featureClass && transformed) {
     int32_t direction = 0, kind = 0;
     Ref<IUnknown> transformation;
-    if (succeeded(featureClass->FindTransformation(own.get(), reference, &direction, transformation.out(), &kind)) &&
-        transformation)
+    const HRESULT found =
+        featureClass->FindTransformation(own.get(), reference, &direction, transformation.out(), &kind);
+    if (found == E_OUTOFMEMORY) return found;
+    if (succeeded(found) && transformation)
       return transformed->ProjectEx(reference, direction, transformation.get(), VARIANT_FALSE, nullptr, nullptr, 0);
   }
   return geometry->Project(reference);

@@ -4,6 +4,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
 
+#include "platform/or_throw.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
 
@@ -11,22 +12,22 @@ namespace vorn {
 namespace {
 
 // Returns the line from a point feature's old position to its new one, or null if it did not move.
-Ref<ILine> displacementOf(IObject* changed) noexcept {
+Ref<ILine> displacementOf(IObject* changed) {
   const auto feature = query<IFeature>(changed);
   const auto changes = query<IFeatureChanges>(feature);
   VARIANT_BOOL moved = VARIANT_FALSE;
-  if (!changes || failed(changes->get_HasShapeChanged(&moved)) || !moved) return nullptr;
+  if (!changes || !hasValue(changes->get_HasShapeChanged(&moved)) || !moved) return nullptr;
   Ref<IGeometry> before, after;
-  if (failed(changes->get_ShapeBeforeChange(before.out())) || failed(feature->get_Shape(after.out()))) return nullptr;
+  if (!hasValue(changes->get_ShapeBeforeChange(before.out())) || !hasValue(feature->get_Shape(after.out())))
+    return nullptr;
   const auto from = query<IPoint>(before), to = query<IPoint>(after);
   VARIANT_BOOL isFromEmpty = VARIANT_TRUE, isToEmpty = VARIANT_TRUE;
   if (!from || !to || failed(from->get_IsEmpty(&isFromEmpty)) || failed(to->get_IsEmpty(&isToEmpty))) return nullptr;
   if (isFromEmpty || isToEmpty) return nullptr;
-  const auto line = create<ILine>(CLSID_Line);
-  Ref<ISpatialReference> reference;
-  if (!line || failed(from->get_SpatialReference(reference.out()))) return nullptr;
-  if (failed(line->putref_SpatialReference(reference.get()))) return nullptr;
-  return succeeded(line->PutCoords(from.get(), to.get())) ? line : nullptr;
+  const auto line = createOrThrow<ILine>(CLSID_Line);
+  check(line->putref_SpatialReference(ask(*from, &IGeometry::get_SpatialReference).get()));
+  check(line->PutCoords(from.get(), to.get()));
+  return line;
 }
 
 }  // namespace
@@ -58,8 +59,10 @@ HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows
 
 HRESULT RelatedObjects::OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept {
   if (!isCompositeDestination(relationshipClass)) return S_OK;
-  const auto move = displacementOf(changed);
-  return move ? OnRelatedMoved(relationshipClass, changed, move.get()) : S_OK;
+  return guard([&] {
+    const auto move = displacementOf(changed);
+    return move ? OnRelatedMoved(relationshipClass, changed, move.get()) : S_OK;
+  });
 }
 
 HRESULT RelatedObjects::OnRelatedMoved(IRelationshipClass* relationshipClass, IObject*, IUnknown* vector) noexcept {

@@ -111,7 +111,8 @@ HRESULT ShapeChanges::cacheExtent(IGeometry* shape) noexcept {
   Ref<IGeometry> projected(shape);
   if (own && ofTable && own != ofTable && !equalObjects(own.get(), ofTable.get())) {
     RETURN_IF_FAILED(copyObject(shape, projected));
-    if (failed(projected->Project(ofTable.get()))) return S_OK;  // the table's system cannot represent it
+    const HRESULT result = projected->Project(ofTable.get());
+    if (failed(result)) return result == E_OUTOFMEMORY ? result : S_OK;  // the table's system cannot represent it
   }
   if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent_));
   return S_OK;

@@ -51,22 +51,21 @@ HRESULT RowSubtypes::InitDefaultValues() noexcept {
   }
   if (subtypes) RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
 
-  for (int32_t index = 0; index < record().fieldCount(); ++index) {
-    if (index == subtypeField) continue;
-    Ref<IField> field;
-    BString name;
-    Variant value;
-    RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
-    RETURN_IF_FAILED(field->get_Name(name.out()));
-    const auto given = [&](HRESULT result) { return result == S_OK && !value.isNull(); };
-    if (!(found == S_OK && given(subtypes->get_DefaultValue(code, name, value.out()))) &&
-        !given(field->get_DefaultValue(value.out())))
-      continue;
-    VARIANT_BOOL editable = VARIANT_FALSE;
-    RETURN_IF_FAILED(field->get_Editable(&editable));
-    RETURN_IF_FAILED(editable ? row()->put_Value(index, &value) : entry<ValueAccess>().WriteValue(index, &value));
-  }
-  return S_OK;
+  return guard([&] {
+    for (int32_t index = 0; index < record().fieldCount(); ++index) {
+      if (index == subtypeField) continue;
+      Ref<IField> field;
+      check(record().fields()->get_Field(index, field.out()));
+      const BString name = ask(*field, &IField::get_Name);
+      Variant value;
+      const auto given = [&](HRESULT result) { return hasValue(result) && result == S_OK && !value.isNull(); };
+      if (!(found == S_OK && given(subtypes->get_DefaultValue(code, name, value.out()))) &&
+          !given(field->get_DefaultValue(value.out())))
+        continue;
+      const bool isEditable = ask(*field, &IField::get_Editable);
+      check(isEditable ? row()->put_Value(index, &value) : entry<ValueAccess>().WriteValue(index, &value));
+    }
+  });
 }
 
 }  // namespace vorn

@@ -4,6 +4,7 @@
 
 #include "core/errors.h"
 #include "core/workspace/system_tables.h"
+#include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
@@ -49,7 +50,8 @@ HRESULT RowValidation::ValidateWithMessage(BSTR* message, VARIANT_BOOL* valid) n
 
 HRESULT RowValidation::readValidationStatus(int32_t& field, int64_t& status) noexcept {
   field = -1;
-  if (record().owner()) static_cast<void>(record().fields()->FindField(BString(c_fnValidationStatus), &field));
+  if (record().owner())
+    static_cast<void>(record().fields()->FindField(operator""_bstr<c_fnValidationStatus>(), &field));
   if (field == -1) return error::FieldNotFound;
   Variant value;
   RETURN_IF_FAILED(row()->get_Value(field, &value));

@@ -163,8 +163,8 @@ HRESULT ValueAccess::PutGuidValue(int32_t index, BSTR text) noexcept {
   RowValueSlot* slot = record().slotOf(index);
   if (!slot) return error::IndexOutOfRange;
   const bool isGuid = FdaCoreUtil::ValidateGuidFormat(view(text));
-  Variant next = isGuid ? Variant(view(text)) : Variant::null();
-  if (isGuid && !next.bstrVal) return E_OUTOFMEMORY;
+  Variant next = Variant::null();
+  if (isGuid) RETURN_IF_FAILED(guard([&] { next = view(text); }));
   std::swap(slot->value, static_cast<VARIANT&>(next));
   slot->changed = 1;
   if (isGuid) return S_OK;

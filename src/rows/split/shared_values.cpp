@@ -65,7 +65,7 @@ Variant shareOfValue(const Variant& value, double share, IField& field) {
 SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(source)) {
   RowRecord& record = source;
   int32_t subtype = 0;
-  const bool hasPolicies = succeeded(static_cast<RowSubtypes&>(source).get_SubtypeCode(&subtype));
+  const bool hasPolicies = hasValue(static_cast<RowSubtypes&>(source).get_SubtypeCode(&subtype));
   if (!hasPolicies) SetErrorInfo(0, nullptr);  // the failure is handled here
   const auto featureClass = query<IFeatureClassImpl>(record.owner());
   isSupported_ = featureClass || !hasPolicies;
@@ -127,7 +127,7 @@ void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double
   if (value.isNull()) value = Variant::null();
 
   if (item.rule == Rule::CopyIfAllowed) {
-    if (failed(row.put_Value(item.index, &value))) SetErrorInfo(0, nullptr);
+    if (!hasValue(row.put_Value(item.index, &value))) SetErrorInfo(0, nullptr);
     return;
   }
   if (value.isNull() && !ask(*item.field, &IField::get_IsNullable))

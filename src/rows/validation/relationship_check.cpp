@@ -231,7 +231,7 @@ RelationshipCheck::RelationshipCheck(const ValidatedClass& owner) {
     const bool isComposite = ask(*relation, &IRelationshipClass::get_IsComposite);
     if (rules.empty() && !isComposite) continue;
     Ref<IObjectClass> destination;
-    if (failed(relation->get_DestinationClass(destination.out()))) {
+    if (!hasValue(relation->get_DestinationClass(destination.out()))) {
       check(SetErrorInfo(0, nullptr));  // a relationship class without its destination constrains nothing
       continue;
     }

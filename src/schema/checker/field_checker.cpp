@@ -4,6 +4,7 @@
 
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
+#include "platform/or_throw.h"
 #include "schema/checker/field_errors.h"
 
 namespace vorn {
@@ -14,7 +15,7 @@ constexpr char16_t kInvalidInShapefiles[] = u"`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
 
 void readQuote(ISQLSyntax& syntax, vornSQLSpecialCharacters which, char16_t& quote) {
   BString text;
-  if (succeeded(syntax.GetSpecialCharacter(which, text.out())) && !text.empty()) quote = text.view()[0];
+  if (hasValue(syntax.GetSpecialCharacter(which, text.out())) && !text.empty()) quote = text.view()[0];
 }
 
 // Collects field errors. The enumerator is created with the first one, so it is null if there are none.
@@ -68,16 +69,14 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
   rejectsQuotes_ = false;
   const auto syntax = query<ISQLSyntax>(workspace);
   Ref<IEnumBSTR> words;
-  if (!syntax || failed(syntax->GetKeywords(words.out())) || !words) {
-    const auto dictionary = create<ISqlKeywordDictionary>(CLSID_SQLDictionary);
-    return putref_RuleSource(dictionary.get());
-  }
   return guard([&] {
+    if (!syntax || !hasValue(syntax->GetKeywords(words.out())) || !words)
+      return putref_RuleSource(createOrThrow<ISqlKeywordDictionary>(CLSID_SQLDictionary).get());
     check(dictionary_->ClearAll());
     for (BString word; fetched(words->Next(word.out()));) check(dictionary_->AddKeyword(word));
     BString invalid, invalidAtStart;
-    static_cast<void>(syntax->GetInvalidCharacters(invalid.out()));
-    static_cast<void>(syntax->GetInvalidStartingCharacters(invalidAtStart.out()));
+    static_cast<void>(hasValue(syntax->GetInvalidCharacters(invalid.out())));
+    static_cast<void>(hasValue(syntax->GetInvalidStartingCharacters(invalidAtStart.out())));
     if (const auto characters = query<ISqlInvalidCharacterDictionary>(dictionary_)) {
       check(characters->put_InvalidCharacters(invalid));
       check(characters->put_InvalidStartingCharacters(invalidAtStart));
@@ -90,6 +89,7 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     if (!rejectsQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
     readQuote(*syntax, vornSQLOpeningQuote, openingQuote_);
     readQuote(*syntax, vornSQLClosingQuote, closingQuote_);
+    return S_OK;
   });
 }
 
@@ -108,7 +108,7 @@ FieldChecker::Draft::Draft(IFields* original) : fields(cloneOf(Ref<IFields>(orig
   for (int32_t i = 0; i < count; ++i) {
     Ref<IField> field;
     BString name;
-    if (failed(fields->get_Field(i, field.out()))) continue;  // an empty position
+    if (!hasValue(fields->get_Field(i, field.out()))) continue;  // an empty position
     check(field->get_Name(name.out()));
     columns[i].field = query<IFieldEdit>(field);
     columns[i].name = name.view();
@@ -217,7 +217,7 @@ vornFieldNameErrorType FieldChecker::fix(Draft& draft, Draft::Column& column) co
   if (found == vornFieldNameOK) return isRejected ? vornFieldNameInvalidLength : found;
   if (const auto queries = query<IQueryNameSupport>(workspace_)) {
     BString queryName;
-    if (succeeded(queries->GetQueryName(BString(name), queryName.out()))) column.queryName = queryName.view();
+    if (hasValue(queries->GetQueryName(BString(name), queryName.out()))) column.queryName = queryName.view();
   }
   return found;
 }
@@ -230,7 +230,7 @@ HRESULT FieldChecker::CheckName(BSTR name, int32_t index, IFields* fields) noexc
     for (int32_t i = 0; i < count; ++i) {
       Ref<IField> field;
       BString other;
-      if (i != index && succeeded(fields->get_Field(i, field.out())) && succeeded(field->get_Name(other.out())))
+      if (i != index && hasValue(fields->get_Field(i, field.out())) && hasValue(field->get_Name(other.out())))
         taken.emplace(other.view());
     }
     switch (evaluate(view(name), taken)) {

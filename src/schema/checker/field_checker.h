@@ -82,7 +82,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   void repair(std::u16string& name, vornFieldNameErrorType error, const Names& taken) const;
   uint32_t evaluateTableName(const std::u16string& name) const;
 
-  bool isKeyword(std::u16string_view name) const noexcept;
+  bool isKeyword(std::u16string_view name) const;
   bool isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept;
   bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
   bool isDelimited(std::u16string_view name) const noexcept;
@@ -101,7 +101,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   void nameObjectId(Draft& draft) const;
   void nameShape(Draft& draft) const;
   void avoidRowIdName(Draft& draft, Draft::Column& column) const;
-  bool comesFromMapServer() const noexcept;
+  bool comesFromMapServer() const;
   static void shortenQualifiedNames(std::span<Draft::Column> columns);
 
   Ref<ISqlKeywordDictionary> dictionary_;

@@ -83,13 +83,13 @@ void FieldChecker::avoidRowIdName(Draft& draft, Draft::Column& column) const {
 
 // --- Internet map servers ----------------------------------------------------------------------------------
 
-bool FieldChecker::comesFromMapServer() const noexcept {
+bool FieldChecker::comesFromMapServer() const {
   Ref<IName> fullName;
   BString factory;
   const auto dataset = query<IDataset>(inputWorkspace_);
-  if (!dataset || failed(dataset->get_FullName(fullName.out()))) return false;
+  if (!dataset || !hasValue(dataset->get_FullName(fullName.out()))) return false;
   const auto name = query<IWorkspaceName>(fullName);
-  return name && succeeded(name->get_WorkspaceFactoryProgID(factory.out())) &&
+  return name && hasValue(name->get_WorkspaceFactoryProgID(factory.out())) &&
          factory.view().find(u"vornQVR.QVRWorkspaceFactory") != std::u16string_view::npos;
 }
 

@@ -61,9 +61,9 @@ uint32_t FieldChecker::evaluateTableName(const std::u16string& name) const {
   return storedName(name, vornTableNameKind) == name ? errors : errors | vornTableNameInvalidLength;
 }
 
-bool FieldChecker::isKeyword(std::u16string_view name) const noexcept {
+bool FieldChecker::isKeyword(std::u16string_view name) const {
   VARIANT_BOOL is = VARIANT_FALSE;
-  return succeeded(dictionary_->IsKeyword(BString(name), &is)) && is;
+  return hasValue(dictionary_->IsKeyword(BString(name), &is)) && is;
 }
 
 // An unpaired surrogate is not a letter, so it needs no test of its own.
@@ -100,7 +100,7 @@ std::optional<std::u16string> FieldChecker::storedName(const std::u16string& nam
   if (!nameRules_ || name.empty()) return name;
   for (std::u16string shorter = name; !shorter.empty(); dropLast(shorter)) {
     BString stored;
-    if (failed(nameRules_->ValidateName(kind, BString(shorter), stored.out())) || stored.empty()) continue;
+    if (!hasValue(nameRules_->ValidateName(kind, BString(shorter), stored.out())) || stored.empty()) continue;
     return MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0 ? shorter : stored.str();
   }
   return std::nullopt;

@@ -83,15 +83,16 @@ HRESULT ContingentValue::GetValue(int32_t index, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   const FieldContingency& field = combination.fields[index];
   if (field.kind != vornContingencyValue) return E_UNEXPECTED;
-  Variant held = std::visit(Overloaded{[](auto number) { return Variant(number); },
-                                       [](FieldContingency::Date date) { return Variant::ofDate(date.days); },
-                                       [](const SharedString& text) { return Variant(text.view()); },
-                                       []<class T>(FieldContingency::Range<T>) { return Variant(); }},
-                            field.value);
-  if (held.vt == VT_EMPTY) return E_UNEXPECTED;
-  if (held.vt == VT_BSTR && !held.bstrVal) return E_OUTOFMEMORY;
-  *value = held.detach();
-  return S_OK;
+  return guard([&] {
+    Variant held = std::visit(Overloaded{[](auto number) { return Variant(number); },
+                                         [](FieldContingency::Date date) { return Variant::ofDate(date.days); },
+                                         [](const SharedString& text) { return Variant(text.view()); },
+                                         []<class T>(FieldContingency::Range<T>) { return Variant(); }},
+                              field.value);
+    if (held.vt == VT_EMPTY) return E_UNEXPECTED;
+    *value = held.detach();
+    return S_OK;
+  });
 }
 
 HRESULT ContingentValue::GetRange(int32_t index, double* minimum, double* maximum) noexcept {

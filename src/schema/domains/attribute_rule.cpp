@@ -110,7 +110,7 @@ std::u16string AttributeRule::describeRange(const VARIANT& value, IDomain* domai
   check(range->get_MinValue(min.out()));
   check(range->get_MaxValue(max.out()));
   for (Variant* bound : {&min, &max})
-    if (failed(VariantToDisplayText(bound, bound, value.vt))) return {};
+    if (!hasValue(VariantToDisplayText(bound, bound, value.vt))) return {};
   return formatText(isWhole(value.vt) ? text::IntegerOutOfRange : text::ValueOutOfRange,
                     {fieldName_, numberText(value), numberText(min), numberText(max), domainName});
 }

@@ -24,7 +24,7 @@ double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal :
 // False if converting `value` to the integer `code` rounded it: 5.4 must not match the code 5.
 bool isExact(const VARIANT& code, const VARIANT& value) {
   Variant exact;
-  return !isWhole(code.vt) || (succeeded(VariantToDisplayText(&exact, &value, VT_R8)) &&
+  return !isWhole(code.vt) || (hasValue(VariantToDisplayText(&exact, &value, VT_R8)) &&
                                exact.dblVal == static_cast<double>(wholeNumber(code)));
 }
 
@@ -65,8 +65,10 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   const bool isSmaller = isWhole(value->vt) && isWhole(valueType_) && elementSize(value->vt) < elementSize(valueType_);
   if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
   Variant code;
-  if (failed(VariantToDisplayText(&code, value, valueType_))) return S_FALSE;
-  return answer(member, isExact(code, *value) && contains(code));
+  return guard([&] {
+    if (!hasValue(VariantToDisplayText(&code, value, valueType_))) return S_FALSE;
+    return answer(member, isExact(code, *value) && contains(code));
+  });
 }
 
 bool CodedValueDomain::contains(VARIANT code) const noexcept {

@@ -67,7 +67,7 @@ class CodedValueDomain final
 
   HRESULT saveCodes(IStream* stream) const noexcept;
   HRESULT loadCodes(IStream* stream) noexcept;
-  HRESULT writeCodes(const DocumentPlace& place, const ElementName& name) const noexcept;
+  HRESULT writeCodes(const DocumentPlace& place, const ElementName& name) const;
   HRESULT readCodes(const DocumentPlace& place, const ElementName& name) noexcept;
   HRESULT readCode(const DocumentPlace& place, ICodedValue* value);
 

@@ -40,7 +40,7 @@ const DocumentForm<CodedValueDomain> CodedValueDomain::documentForm(commonElemen
                                                                       std::mem_fn(&CodedValueDomain::writeCodes),
                                                                       std::mem_fn(&CodedValueDomain::readCodes)}});
 
-HRESULT CodedValueDomain::writeCodes(const DocumentPlace& place, const ElementName& name) const noexcept {
+HRESULT CodedValueDomain::writeCodes(const DocumentPlace& place, const ElementName& name) const {
   Ref<ICodedValues> values;
   RETURN_IF_FAILED(create(CLSID_XMLCodedValues, values));
   for (const CodedValue& each : codes_) {
@@ -96,7 +96,7 @@ HRESULT CodedValueDomain::readCode(const DocumentPlace& place, ICodedValue* valu
   RETURN_IF_FAILED(value->get_Name(name.out()));
   RETURN_IF_FAILED(value->get_Code(code.out()));
   if (place.json() && valueType_ == VT_DATE) dateFromJson(code);
-  if (valueType_ != VT_EMPTY && code.vt != valueType_ && failed(VariantToDisplayText(&code, &code, valueType_)))
+  if (valueType_ != VT_EMPTY && code.vt != valueType_ && !hasValue(VariantToDisplayText(&code, &code, valueType_)))
     return refuse<ICodedValueDomain>(error::CodeValueTypesDiffer);
   return add(std::move(code), name.view());
 }
@@ -114,11 +114,7 @@ class XMLCodedValue final : public Implements<XMLCodedValue, ICodedValue, XmlDoc
   static const DocumentForm<XMLCodedValue> documentForm;
 
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
-  HRESULT put_Name(BSTR name) noexcept override {
-    if (view(name).empty()) return E_INVALIDARG;
-    name_ = view(name);
-    return name_ ? S_OK : E_OUTOFMEMORY;
-  }
+  HRESULT put_Name(BSTR name) noexcept override { return view(name).empty() ? E_INVALIDARG : keep(name_, name); }
   HRESULT get_Code(VARIANT* code) noexcept override { return code ? answer(code, code_) : E_INVALIDARG; }
   HRESULT put_Code(const VARIANT* code) noexcept override { return code ? VariantCopy(&code_, code) : E_POINTER; }
 

@@ -14,7 +14,9 @@ HRESULT DomainLock::change(vornSchemaLock lock, IWorkspace* workspace, std::u16s
   }
   if (!workspace) return refuse<IWorkspaceDomains>(error::DomainNotStored);
   BString user;
-  if (succeeded(MerivalUtil::GetUserProperty(workspace, user)) && MerivalUtil::CompareFoldCase(user.view(), owner) != 0)
+  const HRESULT hasUser = MerivalUtil::GetUserProperty(workspace, user);
+  if (hasUser == E_OUTOFMEMORY) return hasUser;
+  if (succeeded(hasUser) && MerivalUtil::CompareFoldCase(user.view(), owner) != 0)
     return refuse<IWorkspaceDomains>(error::DomainNotOwned);
   RETURN_IF_FAILED(acquire(workspace, domain));
   type_ = vornExclusiveSchemaLock;

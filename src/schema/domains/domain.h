@@ -137,7 +137,7 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     vornFieldType type{};
     RETURN_IF_FAILED(place.get(name, text, found));
     if (text.empty()) return S_OK;
-    if (failed(MerivalUtil::StringToFieldType(text.view(), type)))
+    if (!hasValue(MerivalUtil::StringToFieldType(text.view(), type)))
       return refuse<IXMLSerialize>(error::InvalidRestParameter, text.view());
     return self.put_FieldType(type);
   }

@@ -2,6 +2,7 @@
 
 #include "core/schema/field_types.h"
 #include "framework/text/text.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -13,8 +14,7 @@ constexpr int32_t kGuidLength = 38;  // with braces and dashes
 // Returns the type's name, or an empty string for an unknown type.
 Variant describeType(vornFieldType type) {
   BString name;
-  if (const auto names = create<ITypeNameProvider>(CLSID_TypeNameProvider))
-    static_cast<void>(names->GetValueName(type, name.out()));
+  static_cast<void>(hasValue(createOrThrow<ITypeNameProvider>(CLSID_TypeNameProvider)->GetValueName(type, name.out())));
   return name.view();
 }
 
@@ -181,12 +181,12 @@ HRESULT Field::put_IsAutoIncrementing(VARIANT_BOOL incrementing) noexcept {
 
 HRESULT Field::CopyTo(IUnknown* target) noexcept {
   Field* field = implementationOf<Field>(target);
-  return field ? copyTo(*field) : E_FAIL;
+  return field ? guard([&] { return copyTo(*field); }) : E_FAIL;
 }
 
 // Uses the target's setters, so that the rules of the field type apply. Properties that were never set on
 // this field keep the target's values.
-HRESULT Field::copyTo(Field& target) noexcept {
+HRESULT Field::copyTo(Field& target) {
   if (&target == this) return S_OK;
   if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
   if (aliasNameSet_) RETURN_IF_FAILED(target.put_AliasName(BString(aliasName_)));
@@ -206,10 +206,9 @@ HRESULT Field::copyTo(Field& target) noexcept {
   target.isNullable_ = isNullable_;
   target.isNullableSet_ = isNullableSet_;
   target.dbmsType_ = dbmsType_;
-  return guard([&] {
-    if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
-    if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
-  });
+  if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
+  if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
+  return S_OK;
 }
 
 HRESULT Field::IsEqualField(IField* other, VARIANT_BOOL* equal) noexcept {
@@ -251,7 +250,7 @@ HRESULT Field::Describe(BSTR property, VARIANT* value) noexcept {
       {u"Domain",
        [](Field& self) {
          BString name;
-         if (self.domain_) static_cast<void>(self.domain_->get_Name(name.out()));
+         if (self.domain_) name = ask(*self.domain_, &IDomain::get_Name);
          return Variant(name.view());
        }},
   };

@@ -35,7 +35,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   static constexpr uint32_t setTextError = text::FieldNotSetFromText;
   static const StreamForm<Field> streamForm;
   static const DocumentForm<Field> documentForm;
-  HRESULT copyTo(Field& target) noexcept;
+  HRESULT copyTo(Field& target);
   bool isEqual(Field& other) noexcept;
   std::u16string& valueText() noexcept { return name_; }
 
@@ -105,7 +105,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept;
   void fitJsonNumber(Variant& value) const noexcept;
-  HRESULT readDomain(const DocumentPlace& place, const ElementName& name) noexcept;
+  HRESULT readDomain(const DocumentPlace& place, const ElementName& name);
 
   std::u16string name_, aliasName_, modelName_;
   std::u16string queryName_;  // empty if it is the same as the name

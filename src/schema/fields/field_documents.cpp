@@ -4,6 +4,7 @@
 
 #include "core/schema/field_types.h"
 #include "framework/text/value_text.h"
+#include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 #include "schema/fields/field.h"
@@ -129,7 +130,8 @@ HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& 
   }
   if (!isDateType(type_)) return place.put(name, defaultValue_);
   Variant date;
-  if (failed(VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE))) return S_FALSE;
+  const HRESULT converted = VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE);
+  if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
   return place.put(name, date);
 }
 
@@ -158,7 +160,7 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
 
 // JSON does not name the kind of domain: it is a coded value domain if "codedValues" is present and not
 // null. A JSON domain that fails to load is ignored.
-HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) noexcept {
+HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) {
   if (place.xml()) {
     Ref<IUnknown> object;
     bool found = false;
@@ -174,9 +176,9 @@ HRESULT Field::readDomain(const DocumentPlace& place, const ElementName& name) n
   Variant codes;
   RETURN_IF_FAILED(json->TryGetAsVariant(u"codedValues"_bstr, codes.out(), &found));
   const bool hasCodes = found && codes.vt != VT_NULL;
-  const auto domain = create<IDomain>(hasCodes ? CLSID_CodedValueDomain : CLSID_RangeDomain);
-  const auto reader = query<IJSONObjectSerialize>(domain);
-  const bool isRead = reader && succeeded(reader->DeserializeJSONObject(place.options(), json.get()));
+  const auto domain = createOrThrow<IDomain>(hasCodes ? CLSID_CodedValueDomain : CLSID_RangeDomain);
+  const auto reader = queryOrThrow<IJSONObjectSerialize>(domain);
+  const bool isRead = hasValue(reader->DeserializeJSONObject(place.options(), json.get()));
   return isRead ? putref_Domain(domain.get()) : S_OK;
 }
 

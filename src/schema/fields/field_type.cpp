@@ -18,8 +18,9 @@ class FieldType final : public Implements<FieldType, IFieldType, GeoprocessingDa
 
   HRESULT ListChoices(IUnknown* context, IUnknown* filter, IUnknown** choices) noexcept override {
     RETURN_IF_FAILED(clearOut(choices));
-    const auto list = create<IGPChoiceList>(CLSID_FieldTypeChoiceList);
-    return list ? list->ListChoices(context, filter, choices) : E_FAIL;
+    Ref<IGPChoiceList> list;
+    RETURN_IF_FAILED(create(CLSID_FieldTypeChoiceList, list));
+    return list->ListChoices(context, filter, choices);
   }
 };
 

@@ -22,7 +22,7 @@ auto withNameOf(IField* field, Use&& use) {
 // Returns the column part of a qualified name, or the whole name if it cannot be parsed.
 std::u16string columnPart(ISQLSyntax& syntax, BSTR name) {
   BString database, owner, table, column;
-  const bool split = succeeded(syntax.ParseColumnName(name, database.out(), owner.out(), table.out(), column.out()));
+  const bool split = hasValue(syntax.ParseColumnName(name, database.out(), owner.out(), table.out(), column.out()));
   return std::u16string(withoutQuotes(split ? column.view() : view(name)));
 }
 
@@ -51,9 +51,12 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
   return guard([&] {
     const std::u16string_view key = withoutQuotes(view(name));
     if (view(name).empty()) return;
-    if (names_.empty())
+    if (names_.empty()) {
+      NameIndex names;
       for (int32_t i = 0; i < std::ssize(fields_); ++i)
-        if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names_.add(each, i); });
+        if (fields_[i]) withNameOf(fields_[i].get(), [&](std::u16string_view each) { names.add(each, i); });
+      names_ = std::move(names);
+    }
     *index = names_.find(key);
     if (*index >= 0) return;
     // The field may have been renamed since the index was built, or may match only with full case folding.
@@ -71,15 +74,14 @@ HRESULT FieldSet::FindFieldByAliasName(BSTR alias, int32_t* index) noexcept {
   if (!index) return E_POINTER;
   *index = -1;
   if (view(alias).empty()) return S_OK;
-  for (int32_t i = 0; i < std::ssize(fields_); ++i) {
-    BString each;
-    if (fields_[i] && succeeded(fields_[i]->get_AliasName(each.out())) &&
-        MerivalUtil::CompareFoldCase(each.view(), view(alias)) == 0) {
-      *index = i;
-      break;
+  return guard([&] {
+    for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i) {
+      BString each;
+      if (fields_[i] && hasValue(fields_[i]->get_AliasName(each.out())) &&
+          MerivalUtil::CompareFoldCase(each.view(), view(alias)) == 0)
+        *index = i;
     }
-  }
-  return S_OK;
+  });
 }
 
 HRESULT FieldSet::FindFieldWithSyntax(ISQLSyntax* syntax, BSTR name, int32_t* index) noexcept {
@@ -89,11 +91,14 @@ HRESULT FieldSet::FindFieldWithSyntax(ISQLSyntax* syntax, BSTR name, int32_t* in
   *index = -1;
   return guard([&] {
     if (view(name).empty()) return;
-    if (columns_.empty())
+    if (columns_.empty()) {
+      NameIndex columns;
       for (int32_t i = 0; i < std::ssize(fields_); ++i) {
         BString each;
-        if (fields_[i] && succeeded(fields_[i]->get_Name(each.out()))) columns_.add(columnPart(*syntax, each), i);
+        if (fields_[i] && hasValue(fields_[i]->get_Name(each.out()))) columns.add(columnPart(*syntax, each), i);
       }
+      columns_ = std::move(columns);
+    }
     *index = columns_.find(columnPart(*syntax, name));
   });
 }

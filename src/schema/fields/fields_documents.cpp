@@ -2,6 +2,8 @@
 #include <vorn/collection_classes.h>
 #include <vorn/collections.h>
 
+#include "platform/or_throw.h"
+#include "platform/values/text_literal.h"
 #include "schema/fields/field.h"
 #include "schema/fields/fields.h"
 
@@ -45,8 +47,8 @@ HRESULT FieldSet::Load(IStream* stream) noexcept {
 }
 
 HRESULT FieldSet::writeFieldArray(const DocumentPlace& place, const ElementName& name) const noexcept {
-  const auto array = create<IFieldArray>(CLSID_FieldArray);
-  if (!array) return E_FAIL;
+  Ref<IFieldArray> array;
+  RETURN_IF_FAILED(create(CLSID_FieldArray, array));
   for (const Ref<IField>& field : fields_) RETURN_IF_FAILED(array->Add(field.get()));
   return place.put(name, array.get());
 }
@@ -57,7 +59,7 @@ HRESULT FieldSet::readFieldArray(const DocumentPlace& place, const ElementName& 
   RETURN_IF_FAILED(place.get(name, u"ArrayOfField", object, found));
   // The array is the only child, so it is accepted under any name.
   if (!found)
-    RETURN_IF_FAILED(place.xml()->GetObject(0, BString(c_xml_ns_vorn), BString(u"ArrayOfField"), object.out()));
+    RETURN_IF_FAILED(place.xml()->GetObject(0, operator""_bstr<c_xml_ns_vorn>(), u"ArrayOfField"_bstr, object.out()));
   const auto array = query<IFieldArray>(object);
   if (!array) return E_NOINTERFACE;
   return guard([&] {
@@ -75,79 +77,68 @@ namespace {
 // names. When it is read, the geometry field is moved to the end.
 bool isForServices(IPropertySet* options) {
   Variant objective;
-  return options && succeeded(options->GetProperty(BString(u"serializationObjective"), objective.out())) &&
+  return options && hasValue(options->GetProperty(u"serializationObjective"_bstr, objective.out())) &&
          objective.vt == VT_BSTR && MerivalUtil::CompareFoldCase(view(objective.bstrVal), u"fsRestAPI") == 0;
 }
 
-HRESULT findServed(IPropertySet& served, IField& field, bool& found) noexcept {
-  BString name, jsonName;
+bool isServed(IPropertySet& served, IField& field) {
+  const BString name = ask(field, &IField::get_Name);
+  BString jsonName;
   Variant value;
-  RETURN_IF_FAILED(field.get_Name(name.out()));
-  RETURN_IF_FAILED(jsonNameOf(name, jsonName));
-  found = succeeded(served.GetProperty(jsonName, value.out())) || succeeded(served.GetProperty(name, value.out()));
-  return S_OK;
+  check(jsonNameOf(name, jsonName));
+  return hasValue(served.GetProperty(jsonName, value.out())) || hasValue(served.GetProperty(name, value.out()));
 }
 
 }  // namespace
 
 HRESULT FieldSet::SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
   if (!json) return E_POINTER;
-  Ref<IPropertySet> served;
-  if (isForServices(options)) {
-    Variant names;
-    if (succeeded(options->GetProperty(BString(u"fieldNames"), names.out())) && names.vt == VT_UNKNOWN)
-      served = query<IPropertySet>(names.punkVal);
-    if (!served) return error::PropertyNotFound;
-  }
-  Ref<IJSONArray> array;
-  RETURN_IF_FAILED(json->PutNewArray(BString(u"fieldArray"), array.out()));
-  for (const Ref<IField>& field : fields_) {
-    if (!field) continue;
-    bool isServed = true;
-    if (served) RETURN_IF_FAILED(findServed(*served, *field, isServed));
-    if (!isServed) continue;
-    Ref<IJSONObject> element;
-    RETURN_IF_FAILED(array->AddNewObject(element.out()));
-    const auto writer = query<IJSONObjectSerialize>(field);
-    if (!writer) return E_NOINTERFACE;
-    RETURN_IF_FAILED(writer->SerializeJSONObject(options, element.get()));
-  }
-  return S_OK;
+  return guard([&] {
+    Ref<IPropertySet> served;
+    if (isForServices(options)) {
+      Variant names;
+      if (hasValue(options->GetProperty(u"fieldNames"_bstr, names.out())) && names.vt == VT_UNKNOWN)
+        served = query<IPropertySet>(names.punkVal);
+      if (!served) return error::PropertyNotFound;
+    }
+    Ref<IJSONArray> array;
+    check(json->PutNewArray(u"fieldArray"_bstr, array.out()));
+    for (const Ref<IField>& field : fields_) {
+      if (!field || (served && !isServed(*served, *field))) continue;
+      Ref<IJSONObject> element;
+      check(array->AddNewObject(element.out()));
+      check(queryOrThrow<IJSONObjectSerialize>(field)->SerializeJSONObject(options, element.get()));
+    }
+    return S_OK;
+  });
 }
 
 HRESULT FieldSet::DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
   if (!json) return E_POINTER;
-  const bool shapeLast = isForServices(options);
   Ref<IJSONArray> array;
   VARIANT_BOOL found = VARIANT_FALSE;
-  RETURN_IF_FAILED(json->TryGetAsArray(BString(u"fieldArray"), array.out(), &found));
+  RETURN_IF_FAILED(json->TryGetAsArray(u"fieldArray"_bstr, array.out(), &found));
   if (!array) return S_OK;
   int32_t count = 0;
   RETURN_IF_FAILED(array->get_Count(&count));
-  Ref<IField> shape;
-  const auto readElements = [&]() -> HRESULT {
+  const size_t before = fields_.size();
+  const HRESULT result = guard([&] {
+    const bool shapeLast = isForServices(options);
+    Ref<IField> shape;
     for (int32_t i = 0; i < count; ++i) {
       Ref<IJSONObject> element;
-      RETURN_IF_FAILED(array->GetAsObject(i, element.out()));
-      const auto field = create<IField>(CLSID_Field);
-      const auto reader = query<IJSONObjectSerialize>(field);
-      if (!reader) return E_FAIL;
-      RETURN_IF_FAILED(reader->DeserializeJSONObject(options, element.get()));
-      vornFieldType type = vornFieldTypeInteger;
-      static_cast<void>(field->get_Type(&type));
-      if (shapeLast && type == vornFieldTypeGeometry)
+      check(array->GetAsObject(i, element.out()));
+      const auto field = createOrThrow<IField>(CLSID_Field);
+      check(queryOrThrow<IJSONObjectSerialize>(field)->DeserializeJSONObject(options, element.get()));
+      if (shapeLast && ask(*field, &IField::get_Type) == vornFieldTypeGeometry)
         shape = field;
       else
-        RETURN_IF_FAILED(append(field.get()));
+        check(append(field.get()));
     }
-    return shape ? append(shape.get()) : S_OK;
-  };
-  const size_t before = fields_.size();
-  const HRESULT result = readElements();
-  if (failed(result))
-    fields_.resize(before);  // add all fields or none
-  else
+    if (shape) check(append(shape.get()));
     layOut();
+  });
+  if (failed(result)) fields_.resize(before);  // add all fields or none
   return result;
 }
 

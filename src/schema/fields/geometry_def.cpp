@@ -1,5 +1,7 @@
 #include "schema/fields/geometry_def.h"
 
+#include <utility>
+
 #include <vorn/workspace.h>
 
 #include "core/schema/geometry_types.h"
@@ -36,48 +38,43 @@ HRESULT GeometryDef::put_InternalFlag(VARIANT_BOOL value) noexcept {
 
 // --- The native spatial index --------------------------------------------------------------------------
 
-GeometryDef::NativeIndex& GeometryDef::native() noexcept {
-  if (settingsSource_) {
-    Ref<IUnknown> object;
-    if (succeeded(settingsSource_->Open(object.out()))) {
-      settingsSource_ = nullptr;  // cleared first: Fill calls the setters, which call native()
-      if (const auto filler = query<ISpatialIndexFiller>(object)) static_cast<void>(filler->Fill(this));
-    }
-  }
+GeometryDef::NativeIndex& GeometryDef::native() {
+  Ref<IUnknown> object;
+  if (!settingsSource_ || !hasValue(settingsSource_->Open(object.out()))) return native_;
+  const Ref<IName> source = std::exchange(settingsSource_, nullptr);  // Fill calls the setters, which call native()
+  const auto filler = query<ISpatialIndexFiller>(object);
+  const HRESULT filled = filler ? filler->Fill(this) : S_OK;
+  if (filled == E_OUTOFMEMORY) settingsSource_ = source;  // the next call tries again
+  static_cast<void>(hasValue(filled));
   return native_;
 }
 
 HRESULT GeometryDef::put_HasIndexSettings(VARIANT_BOOL has) noexcept {
-  native().used = has;
+  RETURN_IF_FAILED(putSetting(&NativeIndex::used, has));
   if (has) internalFlag_ = VARIANT_FALSE;
   return S_OK;
 }
 
 HRESULT GeometryDef::put_GridDensity(int32_t level, int32_t density) noexcept {
-  if (level < 1 || level > std::ssize(native().densities)) return E_INVALIDARG;
-  native_.densities[level - 1] = density;
-  return S_OK;
+  if (level < 1 || level > std::ssize(native_.densities)) return E_INVALIDARG;
+  return guard([&] { native().densities[level - 1] = density; });
 }
 
 HRESULT GeometryDef::get_GridDensity(int32_t level, int32_t* density) noexcept {
-  if (level < 1 || level > std::ssize(native().densities)) return E_INVALIDARG;
-  return answer(density, native_.densities[level - 1]);
+  if (level < 1 || level > std::ssize(native_.densities)) return E_INVALIDARG;
+  return produce(density, [&] { return native().densities[level - 1]; });
 }
 
 HRESULT GeometryDef::put_CellsPerObject(int32_t cells) noexcept {
-  native().cellsPerObject = cells;
-  return S_OK;
+  return putSetting(&NativeIndex::cellsPerObject, cells);
 }
 
 HRESULT GeometryDef::put_HasBoundingBox(VARIANT_BOOL has) noexcept {
-  native().hasBoundingBox = has;
-  return S_OK;
+  return putSetting(&NativeIndex::hasBoundingBox, has);
 }
 
 HRESULT GeometryDef::putref_BoundingBox(IUnknown* box) noexcept {
-  if (!box) return E_POINTER;
-  native().boundingBox = box;
-  return S_OK;
+  return box ? putSetting(&NativeIndex::boundingBox, Ref(box)) : E_POINTER;
 }
 
 HRESULT GeometryDef::putref_SettingsSource(IName* source) noexcept {
@@ -96,19 +93,17 @@ bool GeometryDef::NativeIndex::operator==(const NativeIndex& other) const noexce
 // --- Copy and comparison -------------------------------------------------------------------------------
 
 // If the point count or the grid was never set, the target keeps its own.
-HRESULT GeometryDef::copyColumnTo(GeometryDef& target) noexcept {
-  return guard([&] {
-    if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
-    target.hasZ_ = hasZ_;
-    target.hasM_ = hasM_;
-    target.type_ = type_;
-    if (!gridSizes_.empty()) target.gridSizes_ = gridSizes_;
-    target.spatialReference_ = spatialReference_;
-    target.dirty_ = true;
-  });
+void GeometryDef::copyColumnTo(GeometryDef& target) {
+  if (!gridSizes_.empty()) target.gridSizes_ = gridSizes_;
+  if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
+  target.hasZ_ = hasZ_;
+  target.hasM_ = hasM_;
+  target.type_ = type_;
+  target.spatialReference_ = spatialReference_;
+  target.dirty_ = true;
 }
 
-void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
+void GeometryDef::copyIndexTo(GeometryDef& target) {
   if (native().used) {
     target.native_ = native_;
     target.internalFlag_ = VARIANT_FALSE;
@@ -117,8 +112,8 @@ void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
   }
 }
 
-HRESULT GeometryDef::copyTo(GeometryDef& target) noexcept {
-  RETURN_IF_FAILED(copyColumnTo(target));
+HRESULT GeometryDef::copyTo(GeometryDef& target) {
+  copyColumnTo(target);
   target.internalFlag_ = internalFlag_;
   target.settingsSource_ = settingsSource_;  // the copy loads its settings on first use
   if (!settingsSource_) copyIndexTo(target);
@@ -130,12 +125,13 @@ HRESULT GeometryDef::Assign(IClone* source) noexcept {
   if (!source) return E_POINTER;
   GeometryDef* other = implementationOf<GeometryDef>(source);
   if (!other) return E_FAIL;
-  RETURN_IF_FAILED(other->copyColumnTo(*this));
-  if (!settingsSource_) other->copyIndexTo(*this);
-  return S_OK;
+  return guard([&] {
+    other->copyColumnTo(*this);
+    if (!settingsSource_) other->copyIndexTo(*this);
+  });
 }
 
-bool GeometryDef::isEqual(GeometryDef& other) noexcept {
+bool GeometryDef::isEqual(GeometryDef& other) {
   if (avgNumPoints_ != other.avgNumPoints_ || hasZ_ != other.hasZ_ || hasM_ != other.hasM_ || type_ != other.type_ ||
       gridSizes_ != other.gridSizes_)
     return false;

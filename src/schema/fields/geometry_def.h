@@ -22,8 +22,8 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   static constexpr ClassInfo about{.clsid = CLSID_GeometryDef, .name = u"GeometryDef", .xmlType = u"GeometryDef"};
   static const StreamForm<GeometryDef> streamForm;
   static const DocumentForm<GeometryDef> documentForm;
-  HRESULT copyTo(GeometryDef& target) noexcept;
-  bool isEqual(GeometryDef& other) noexcept;
+  HRESULT copyTo(GeometryDef& target);
+  bool isEqual(GeometryDef& other);
   HRESULT Assign(IClone* source) noexcept override;
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override;
@@ -50,15 +50,19 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
   HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept override;
 
   HRESULT put_HasIndexSettings(VARIANT_BOOL has) noexcept override;
-  HRESULT get_HasIndexSettings(VARIANT_BOOL* has) noexcept override { return answer(has, native().used); }
+  HRESULT get_HasIndexSettings(VARIANT_BOOL* has) noexcept override { return getSetting(has, &NativeIndex::used); }
   HRESULT put_GridDensity(int32_t level, int32_t density) noexcept override;
   HRESULT get_GridDensity(int32_t level, int32_t* density) noexcept override;
   HRESULT put_CellsPerObject(int32_t cells) noexcept override;
-  HRESULT get_CellsPerObject(int32_t* cells) noexcept override { return answer(cells, native().cellsPerObject); }
+  HRESULT get_CellsPerObject(int32_t* cells) noexcept override {
+    return getSetting(cells, &NativeIndex::cellsPerObject);
+  }
   HRESULT put_HasBoundingBox(VARIANT_BOOL has) noexcept override;
-  HRESULT get_HasBoundingBox(VARIANT_BOOL* has) noexcept override { return answer(has, native().hasBoundingBox); }
+  HRESULT get_HasBoundingBox(VARIANT_BOOL* has) noexcept override {
+    return getSetting(has, &NativeIndex::hasBoundingBox);
+  }
   HRESULT putref_BoundingBox(IUnknown* box) noexcept override;
-  HRESULT get_BoundingBox(IUnknown** box) noexcept override { return answer(box, native().boundingBox); }
+  HRESULT get_BoundingBox(IUnknown** box) noexcept override { return getSetting(box, &NativeIndex::boundingBox); }
   HRESULT putref_SettingsSource(IName* source) noexcept override;
 
  private:
@@ -71,10 +75,18 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
     Ref<IUnknown> boundingBox;
     bool operator==(const NativeIndex& other) const noexcept;
   };
-  // Returns the settings, first loading them from the settings source if one is pending.
-  NativeIndex& native() noexcept;
-  HRESULT copyColumnTo(GeometryDef& target) noexcept;
-  void copyIndexTo(GeometryDef& target) noexcept;
+  // Returns the settings, first loading them from the settings source if one is pending. Throws if memory runs out.
+  NativeIndex& native();
+  template <class Out, class T>
+  HRESULT getSetting(Out* out, T NativeIndex::*setting) noexcept {
+    return produce(out, [&] { return native().*setting; });
+  }
+  template <class T>
+  HRESULT putSetting(T NativeIndex::*setting, const T& value) noexcept {
+    return guard([&] { native().*setting = value; });
+  }
+  void copyColumnTo(GeometryDef& target);
+  void copyIndexTo(GeometryDef& target);
 
   HRESULT writeGridSizes(const DocumentPlace& place) const noexcept;
   HRESULT readGridSizes(const DocumentPlace& place) noexcept;

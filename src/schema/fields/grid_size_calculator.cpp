@@ -121,7 +121,7 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     int64_t added = 0;
     for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
       Ref<IEnvelope> extent;
-      if (failed(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
+      if (!hasValue(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
       if (added++ % kCancelCheckInterval == 0 && isCancelled(tracker)) throw Failure(E_ABORT);
     }
     if (!added) throw Failure(E_FAIL);

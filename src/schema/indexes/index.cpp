@@ -2,6 +2,8 @@
 
 #include <vorn/collections.h>
 
+#include "platform/or_throw.h"
+
 namespace vorn {
 namespace {
 
@@ -40,9 +42,9 @@ HRESULT Index::put_Name(BSTR name) noexcept {
 
 // If the name or the fields were never set, the target keeps its own. A derived name becomes the target's
 // explicit name.
-HRESULT Index::copyTo(Index& target) noexcept {
+HRESULT Index::copyTo(Index& target) {
   BString name;
-  if (succeeded(get_Name(name.out())) && !name.empty()) RETURN_IF_FAILED(target.put_Name(name));
+  if (hasValue(get_Name(name.out())) && !name.empty()) RETURN_IF_FAILED(target.put_Name(name));
   if (fields_) {
     Ref<IFields> copy;
     RETURN_IF_FAILED(copyObject(fields_.get(), copy));
@@ -52,9 +54,9 @@ HRESULT Index::copyTo(Index& target) noexcept {
   return target.set(target.isUnique_, isUnique_);
 }
 
-bool Index::isEqual(Index& other) noexcept {
+bool Index::isEqual(Index& other) {
   BString name, otherName;
-  return succeeded(get_Name(name.out())) && succeeded(other.get_Name(otherName.out())) &&
+  return hasValue(get_Name(name.out())) && hasValue(other.get_Name(otherName.out())) &&
          MerivalUtil::CompareFoldCase(name.view(), otherName.view()) == 0 &&
          equalObjects(fields_.get(), other.fields_.get()) && isUnique_ == other.isUnique_ &&
          isAscending_ == other.isAscending_;
@@ -67,8 +69,7 @@ HRESULT Index::Describe(BSTR property, VARIANT* value) noexcept {
       {u"IsAscending", [](Index& self) { return Variant(self.isAscending_); }},
       {u"Fields",
        [](Index& self) {
-         const auto fields = create<IArray>(CLSID_Array);
-         if (!fields) return Variant::null();
+         const auto fields = createOrThrow<IArray>(CLSID_Array);
          forEachField(self.fields_.get(), [&](IField* field) { check(fields->Add(field)); });
          return Variant(fields);
        }},

@@ -21,8 +21,8 @@ class Index final : public Implements<Index, Also<IIndex, IIndexEdit>, IIndexEdi
   static constexpr uint32_t setTextError = text::IndexNotSetFromText;
   static const StreamForm<Index> streamForm;
   static const DocumentForm<Index> documentForm;
-  HRESULT copyTo(Index& target) noexcept;
-  bool isEqual(Index& other) noexcept;
+  HRESULT copyTo(Index& target);
+  bool isEqual(Index& other);
   std::u16string& valueText() noexcept { return name_; }
 
   HRESULT get_Name(BSTR* name) noexcept override;

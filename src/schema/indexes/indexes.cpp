@@ -6,6 +6,7 @@
 
 #include "framework/collections/enumerators.h"
 #include "framework/text/text.h"
+#include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
 
 namespace vorn {
@@ -18,12 +19,14 @@ HRESULT IndexSet::get_Index(int32_t position, IIndex** index) noexcept {
 
 HRESULT IndexSet::FindIndex(BSTR name, int32_t* position) noexcept {
   if (!name || !position) return E_POINTER;
-  const auto found = std::ranges::find_if(indexes_, [&](const Ref<IIndex>& index) {
-    BString each;
-    return index && succeeded(index->get_Name(each.out())) &&
-           MerivalUtil::CompareFoldCase(each.view(), view(name)) == 0;
+  return produce(position, [&] {
+    const auto found = std::ranges::find_if(indexes_, [&](const Ref<IIndex>& index) {
+      BString each;
+      return index && hasValue(index->get_Name(each.out())) &&
+             MerivalUtil::CompareFoldCase(each.view(), view(name)) == 0;
+    });
+    return found == indexes_.end() ? -1 : found - indexes_.begin();
   });
-  return answer(position, found == indexes_.end() ? -1 : found - indexes_.begin());
 }
 
 // Enumerates the matching indexes in reverse order.
@@ -128,9 +131,10 @@ HRESULT IndexSet::readElements(const DocumentPlace& place, const ElementName& na
       for (int32_t i = 0; i < count; ++i) {
         Ref<IJSONObject> element;
         check(elements->GetAsObject(i, element.out()));
-        loaded.push_back(element ? create<IIndex>(CLSID_Index) : nullptr);
-        if (element)
-          check(query<IJSONObjectSerialize>(loaded.back())->DeserializeJSONObject(place.options(), element.get()));
+        Ref<IIndex>& index = loaded.emplace_back();
+        if (!element) continue;
+        index = createOrThrow<IIndex>(CLSID_Index);
+        check(queryOrThrow<IJSONObjectSerialize>(index)->DeserializeJSONObject(place.options(), element.get()));
       }
     } else {
       Ref<IUnknown> object;

@@ -1,4 +1,5 @@
 // An index on an XML column. A table lists it among its other indexes. It is never unique.
+#include "platform/or_throw.h"
 #include "schema/indexes/xml_index_parts.h"
 
 namespace vorn {
@@ -50,8 +51,8 @@ class XMLIndex final
   BString name_, description_;
   Ref<IFields> fields_;  // the first one is the XML column
   vornXMLIndexType type_ = vornXMLIndexTypeAuto;
-  Ref<IXMLIndexTags> includedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
-  Ref<IXMLIndexTags> excludedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
+  Ref<IXMLIndexTags> includedTags_ = createOrThrow<IXMLIndexTags>(CLSID_XMLIndexTags);
+  Ref<IXMLIndexTags> excludedTags_ = createOrThrow<IXMLIndexTags>(CLSID_XMLIndexTags);
 };
 
 HRESULT XMLIndex::putref_Fields(IFields* fields) noexcept {

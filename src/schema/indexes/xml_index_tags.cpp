@@ -47,8 +47,8 @@ class XMLIndexTags final
     return answer(tag, tags_[position]);
   }
   HRESULT FindTag(BSTR name, int32_t* position) noexcept override {
-    const BString wanted = name ? BString(view(name)) : BString();
     return guard([&] {
+      const BString wanted = name ? BString(view(name)) : BString();
       const auto found = std::ranges::find_if(
           tags_, [&](const Ref<IXMLIndexTag>& tag) { return sameString(ask(*tag, &IXMLIndexTag::get_Name), wanted); });
       return answer(position, found == tags_.end() ? -1 : found - tags_.begin());

@@ -1,4 +1,5 @@
 // A named set of included and excluded tags that several XML indexes can share.
+#include "platform/or_throw.h"
 #include "schema/indexes/xml_index_parts.h"
 
 namespace vorn {
@@ -34,8 +35,8 @@ class XMLIndexTemplate final : public Implements<XMLIndexTemplate, IXMLIndexTemp
 
  private:
   BString name_, description_;
-  Ref<IXMLIndexTags> includedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
-  Ref<IXMLIndexTags> excludedTags_ = create<IXMLIndexTags>(CLSID_XMLIndexTags);
+  Ref<IXMLIndexTags> includedTags_ = createOrThrow<IXMLIndexTags>(CLSID_XMLIndexTags);
+  Ref<IXMLIndexTags> excludedTags_ = createOrThrow<IXMLIndexTags>(CLSID_XMLIndexTags);
 };
 
 }  // namespace vorn

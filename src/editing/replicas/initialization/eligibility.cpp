@@ -28,7 +28,7 @@ template <class I, class Object>
 std::optional<bool> flagOf(const Object& object, HRESULT (I::*getter)(VARIANT_BOOL*) noexcept) {
   const auto flags = query<I>(object);
   VARIANT_BOOL value = VARIANT_FALSE;
-  if (!flags || failed((*flags.*getter)(&value))) return std::nullopt;
+  if (!flags || !hasValue((*flags.*getter)(&value))) return std::nullopt;
   return value != VARIANT_FALSE;
 }
 
@@ -53,7 +53,7 @@ Eligibility EligibilityRules::evaluate(const MappedDataset& source, IUnknown* da
   if (isEditedInPlace) {
     const auto registration = query<IDatasetRegistration>(dataset);
     Ref<IUnknown> description;
-    if (!registration || failed(registration->get_Description(description.out()))) return Eligibility::Ignored;
+    if (!registration || !hasValue(registration->get_Description(description.out()))) return Eligibility::Ignored;
     isAdmitted = isEditable(dataset) || GDBReplicationUtil::CanByPassEditSession(dataset);
   } else if (!kind.isCopy() && !query<IReplicableDatasetName>(source.name) &&
              !query<IUncheckedDatasetName>(source.name)) {
@@ -81,7 +81,7 @@ bool EligibilityRules::admits(IUnknown* dataset) const {
   if (!kind.needsGlobalIds()) return true;
 
   VARIANT_BOOL isRegistered = VARIANT_FALSE, movesEditsToBase = VARIANT_FALSE;
-  if (versions && succeeded(versions->GetRegistration(&isRegistered, &movesEditsToBase)) && movesEditsToBase)
+  if (versions && hasValue(versions->GetRegistration(&isRegistered, &movesEditsToBase)) && movesEditsToBase)
     return false;
   return flagOf(dataset, &IGlobalIDClass::get_HasGlobalID) != false;
 }

@@ -28,7 +28,7 @@ Ref<IUnknown> controllerOf(const Ref<IUnknown>& dataset, IDatasetName* name) {
   const auto owners = query<IWorkspaceClassOwners>(workspaceOfTable(dataset.get()));
   for (const vornDatasetType type : {vornDTNetworkDataset, vornDTUtilityNetwork}) {
     Ref<IUnknown> source, owner;
-    if (owners && failed(owners->GetLookup(type, source.out()))) continue;
+    if (owners && !hasValue(owners->GetLookup(type, source.out()))) continue;
     const auto lookup = query<IClassOwnerLookup>(source);
     if (lookup) check(lookup->FindOwner(type, query<IFeatureClassName>(name).get(), owner.out()));
     if (owner) return owner;

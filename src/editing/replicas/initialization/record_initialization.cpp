@@ -22,8 +22,8 @@ class DatasetNames {
 
   // Returns null if no name class for the type is available.
   Ref<IName> make(vornDatasetType type, BSTR name) const {
-    const auto made = create<IDatasetName>(nameClassOf(type));
-    if (!made) return nullptr;
+    Ref<IDatasetName> made;
+    if (!hasValue(create(nameClassOf(type), made))) return nullptr;
     check(made->putref_WorkspaceName(location_.get()));
     check(made->put_Name(name));
     return queryOrThrow<IName>(made);

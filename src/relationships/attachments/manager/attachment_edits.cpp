@@ -98,7 +98,7 @@ auto readWithoutData(const AttachmentStorage& storage, Read read) {
 }  // namespace
 
 void AttachmentEdits::requireAcceptableName(IAttachment& attachment) {
-  if (!validator_ && failed(create(CLSID_FileNameValidator, validator_))) throw Failure(E_FAIL);
+  if (!validator_ && !hasValue(create(CLSID_FileNameValidator, validator_))) throw Failure(E_FAIL);
   VARIANT_BOOL isAcceptable = VARIANT_FALSE;
   check(validator_->IsAcceptable(ask(attachment, &IAttachment::get_Name), &isAcceptable));
   if (!isAcceptable) throw Failure(E_INVALIDARG, u"The attachment's name cannot be used as a file name.");

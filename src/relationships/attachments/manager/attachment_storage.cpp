@@ -67,8 +67,7 @@ bool AttachmentStorage::locateFields() {
   const auto locate = [&](AttachmentFieldRole role, const BString& name) {
     int32_t index = -1;
     const HRESULT found = name.empty() ? S_FALSE : fields->FindFieldWithSyntax(syntax.get(), name, &index);
-    if (found == E_OUTOFMEMORY) check(found);
-    if (found == S_OK) indexes[role] = index;
+    if (hasValue(found) && found == S_OK) indexes[role] = index;
     return indexes[role] >= 0;
   };
   if (!locate(vornAttachmentContentType, c_fnAttachmentTableContentType) ||
