@@ -101,6 +101,7 @@ HRESULT FieldSet::SerializeJSONObject(IPropertySet* options, IJSONObject* json) 
   }
   Ref<IJSONArray> array;
   RETURN_IF_FAILED(json->PutNewArray(BString(u"fieldArray"), array.out()));
+  if (!array) return E_POINTER;
   for (const Ref<IField>& field : fields_) {
     if (!field) continue;
     bool isServed = true;
