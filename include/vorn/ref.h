@@ -2,6 +2,7 @@
 // nothing but the wrapped value, and hosts are free not to use them.
 #pragma once
 
+#include <exception>
 #include <new>
 #include <string>
 #include <string_view>
@@ -12,7 +13,14 @@
 
 namespace vorn {
 
-// An owning reference to an interface.
+// Thrown when a null Ref is dereferenced.
+struct NullReference : std::exception {
+  const char* what() const noexcept override { return "null reference"; }
+  [[noreturn, gnu::cold, gnu::noinline]] static void raise() { throw NullReference(); }
+};
+
+// An owning reference to an interface. An object may return a success without the value that it should return: such a
+// value is a null Ref, and using it throws.
 template <class I>
 class Ref {
  public:
@@ -42,8 +50,12 @@ class Ref {
   }
 
   I* get() const noexcept { return pointer_; }
-  I* operator->() const noexcept { return pointer_; }
-  I& operator*() const noexcept { return *pointer_; }
+  I* operator->() const { return &**this; }
+  I& operator*() const {
+    if (!pointer_) [[unlikely]]
+      NullReference::raise();
+    return *pointer_;
+  }
   explicit operator bool() const noexcept { return pointer_ != nullptr; }
 
   // Releases the current object, and returns the address to pass as an out parameter.
@@ -90,10 +102,10 @@ template <class I>
   return object;
 }
 
-// Whether two interface pointers belong to one object.
+// Whether two interface pointers belong to one object, or are both null.
 template <class I, class J>
 [[nodiscard]] bool sameObject(I* a, J* b) noexcept {
-  return query<IUnknown>(a) == query<IUnknown>(b);
+  return !a == !b && query<IUnknown>(a) == query<IUnknown>(b);
 }
 
 // Returns the characters of a BSTR; empty for null.

@@ -42,6 +42,8 @@ HRESULT failure::guardedResult() noexcept {
     return failure.message.empty() ? failure.result : refuse(failure.result, Guid{}, failure.message);
   } catch (const std::bad_alloc&) {
     return E_OUTOFMEMORY;
+  } catch (const NullReference&) {
+    return E_POINTER;
   } catch (...) {
     return E_FAIL;
   }

@@ -36,7 +36,7 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
     if (!container) return E_UNEXPECTED;
     Ref<IConnectionPoint> point;
     RETURN_IF_FAILED(container->FindConnectionPoint(events, point.out()));
-    if (!Self::canForward(events)) return E_NOINTERFACE;
+    if (!point || !Self::canForward(events)) return E_NOINTERFACE;
     events_ = events;
     Ref<Events> listener;
     if (failed(sink->QueryInterface(events, reinterpret_cast<void**>(listener.out())))) return E_NOINTERFACE;
@@ -54,6 +54,7 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
     if (!container) return E_UNEXPECTED;
     Ref<IConnectionPoint> point;
     RETURN_IF_FAILED(container->FindConnectionPoint(*events_, point.out()));
+    if (!point) return E_UNEXPECTED;
     sink_ = nullptr;
     source_ = nullptr;
     // The point may have held the helper's last reference.

@@ -226,6 +226,14 @@ TEST_F(CatalogEdits, RunningOutOfMemoryChangesNothing) {
   EXPECT_EQ(everything().size(), before.size() + 2);
 }
 
+TEST_F(CatalogEdits, AFailedInitializationLeavesTheCatalogAsItWas) {
+  const Guid roads = folder(u"Roads");
+  const auto other = newWorkspace(folder_.file("other.db"));
+  EXPECT_EQ(catalog_->Init(other.get(), BString(u"Missing")), error::TableNotFound);
+  EXPECT_EQ(ask(*item(roads), &ICatalogItem::get_Name).view(), u"Roads");
+  EXPECT_NE(folder(u"Streets", roads), Guid{});
+}
+
 TEST_F(CatalogEdits, SomeAdministrationIsNotOffered) {
   void* none = this;
   const auto properties = query<ICatalogDocPropsAdmin>(catalog_);

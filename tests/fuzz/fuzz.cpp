@@ -4,8 +4,9 @@
 //                            memory, and prints where the input is saved
 //   fuzz NAME [OPTION...]    runs one reader and keeps its corpus in corpus/NAME; the options are those of libFuzzer,
 //                            such as -max_total_time=300
-//   fuzz NAME FILE           replays a saved input
+//   fuzz NAME FILE           replays a saved input; "odd-calls" then prints each method before it calls it
 #include <fcntl.h>
+#include <sanitizer/lsan_interface.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -36,7 +37,7 @@ static int32_t liveObjects() {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const int32_t before = liveObjects();
   static_cast<void>(guard([&] { chosen->read({reinterpret_cast<const char*>(data), size}); }));
-  if (liveObjects() == before) return 0;
+  if (chosen->mayLeak || liveObjects() == before) return 0;
   std::cerr << "objects leaked\n";
   std::abort();
 }
@@ -85,6 +86,10 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
 
   const auto corpus = home() / "corpus" / chosen->name;
   setenv("VORN_REGISTRY", (home() / "registry.json").c_str(), 1);
+  const auto scratch = home() / (std::string(chosen->name) + ".tmp");
+  std::filesystem::remove_all(scratch);
+  std::filesystem::create_directories(scratch);
+  for (const char* name : {"TMPDIR", "XDG_DATA_HOME"}) setenv(name, scratch.c_str(), 1);
   static std::vector<std::string> all{program,
                                       "-max_total_time=10",
                                       "-timeout=10",
@@ -94,6 +99,10 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
                                       "-verbosity=0",
                                       "-print_final_stats=0",
                                       "-artifact_prefix=" + (home() / chosen->name).string() + '-'};
+  if (chosen->mayLeak) {
+    all.push_back("-detect_leaks=0");
+    __lsan_disable();
+  }
   const std::span given(*arguments + 2, *arguments + *count);
   all.insert(all.end(), given.begin(), given.end());
   if (std::ranges::all_of(given, [](const char* argument) { return *argument == '-'; })) {
@@ -102,6 +111,8 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
     for (const std::string& seed : chosen->seeds())
       std::ofstream(corpus / ("seed-" + std::to_string(number++)), std::ios::binary) << seed;
     all.push_back(corpus);
+  } else {
+    setenv("PRINT_CALLS", "1", 1);
   }
   static std::vector<char*> texts;
   for (std::string& each : all) texts.push_back(each.data());

@@ -28,6 +28,7 @@
 #include "framework/documents/document.h"
 #include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
+#include "fuzz/odd_calls.h"
 #include "location/lines.h"
 #include "platform/component.h"
 #include "platform/values/byte_array.h"
@@ -502,6 +503,7 @@ constexpr Reader kReaders[] = {
     {"shape-xml", readShapeXml, [] { return savedSamples(saveShape); }},
     {"nmea", readSentences, sentenceSeeds},
     {"snapshot", readSnapshot, snapshotSeeds},
+    {"odd-calls", callOddly, oddCallSeeds, true},
 };
 
 }  // namespace

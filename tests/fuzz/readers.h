@@ -15,6 +15,8 @@ struct Reader {
   void (*read)(std::string_view input);
   // Returns valid inputs for the initial corpus.
   std::vector<std::string> (*seeds)();
+  // Whether objects may leak, because the input makes some that contain themselves.
+  bool mayLeak = false;
 };
 
 std::span<const Reader> readers();

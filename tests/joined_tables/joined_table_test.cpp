@@ -49,6 +49,13 @@ TEST_F(TwoFiles, AreJoinedInMemory) {
   EXPECT_EQ(openJoin(relationship, {.mustUseDatabase = true}, joined), error::NoDatabaseJoin);
 }
 
+TEST_F(TwoFiles, AFactoryForgetsATableThatLeavesIt) {
+  auto joined = openJoin(relationship);
+  EXPECT_EQ(query<IRelQueryTableImpl>(joined)->putref_Factory(nullptr), S_OK);
+  joined = nullptr;
+  EXPECT_EQ(rowsOf(search(openJoin(relationship, {.isLeftOuter = true}))), kTreesWithSpecies);
+}
+
 // --- Rows --------------------------------------------------------------------------------------------
 
 TEST_P(JoinedTable, ReturnsTheSameRowsThroughEveryMethod) {

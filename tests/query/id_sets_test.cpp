@@ -352,6 +352,22 @@ TEST(IndexedObjectCacheTest, DestroyedRowsLeaveTheCache) {
   EXPECT_EQ(get(cache, &IObjectCache::get_Count), 1) << "only the set referenced the third row";
   EXPECT_EQ(cache->Remove(second.get()), S_OK);
   EXPECT_EQ(cache->Add(second.get()), S_OK);
+
+  // A row that left a cache by its id must not notify that cache, which may be gone.
+  auto renumbered = row(1);
+  {
+    const auto brief = create<IObjectCache>(CLSID_IndexedObjectCache);
+    EXPECT_EQ(brief->Add(renumbered.get()), S_OK);
+    EXPECT_EQ(brief->RemoveByID(1), S_OK);
+  }
+  // A destroyed row leaves the cache even if its ObjectID has changed.
+  EXPECT_EQ(cache->Add(renumbered.get()), S_OK);
+  for (const int64_t id : {7, 8}) {
+    EXPECT_EQ(query<IRowBufferImpl>(renumbered)->PutOID64(id), S_OK);
+    EXPECT_EQ(id == 8 ? cache->Add(renumbered.get()) : S_OK, S_OK);
+  }
+  renumbered = nullptr;
+  for (const int64_t id : {1, 7, 8}) EXPECT_EQ(cache->Find(id, found.out()), S_FALSE) << id;
 }
 
 }  // namespace

@@ -32,6 +32,9 @@ TEST(WorkspaceSqlTest, NamesAreQualifiedAndParsed) {
   }
   BString a, b, c;
   EXPECT_EQ(syntax->ParseTableName(BString(u"a.b.c.d"), a.out(), b.out(), c.out()), error::InvalidName);
+  const std::u16string brackets(1'000'000, u'[');  // would take hours if each one were searched for its end
+  EXPECT_EQ(syntax->ParseTableName(BString(brackets), a.out(), b.out(), c.out()), S_OK);
+  EXPECT_EQ(c.view(), brackets);
   EXPECT_EQ(syntax->GetSpecialCharacter(vornSQLOpeningQuote, name.out()), S_OK);
   EXPECT_EQ(utf8(name), "\"");
   EXPECT_EQ(syntax->GetFunctionName(999, name.out()), S_FALSE);

@@ -44,13 +44,6 @@ HRESULT load(IUnknown* model, const std::vector<char>& bytes, size_t length) {
 
 }  // namespace
 
-std::u16string takeErrorText() {
-  Ref<IErrorInfo> info;
-  BString text;
-  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
-  return text.str();
-}
-
 bool equal(IUnknown* a, IUnknown* b) {
   VARIANT_BOOL same = VARIANT_FALSE;
   const HRESULT result = query<IClone>(a)->IsEqual(query<IClone>(b).get(), &same);

@@ -14,7 +14,12 @@ namespace vorn {
 inline constexpr int32_t kDocumentVersions[] = {1, 2, 3, 4, 5, 7, 8, 208, 300, 310, kNewestDocumentVersion};
 
 // Returns the description in the thread's error information, and clears that information.
-std::u16string takeErrorText();
+inline std::u16string takeErrorText() {
+  Ref<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(0, info.out()) == S_OK) static_cast<void>(info->GetDescription(text.out()));
+  return text.str();
+}
 
 // Compares with IClone::IsEqual, and checks that its HRESULT agrees with its out value.
 bool equal(IUnknown* a, IUnknown* b);

@@ -4,6 +4,7 @@
 #include <vorn/errors.h>
 
 #include "framework/collections/enumerators.h"
+#include "platform/nesting.h"
 
 namespace vorn {
 
@@ -47,7 +48,11 @@ HRESULT FdbDatasetName::put_NameString(BSTR name) noexcept {
 }
 
 HRESULT FdbDatasetName::Open(IUnknown** dataset) noexcept {
-  return produce(dataset, [&] { return queryOrThrow<IUnknown>(open(), E_FAIL); });
+  return produce(dataset, [&] {
+    const Nesting nesting;  // a name may refer to itself, for example as its own feature dataset
+    check(nesting.check());
+    return queryOrThrow<IUnknown>(open(), E_FAIL);
+  });
 }
 
 HRESULT FdbDatasetName::putref_WorkspaceName(IWorkspaceName* name) noexcept {

@@ -44,7 +44,7 @@ class KeyField {
   KeyField(ITable& table, std::u16string_view name);
   KeyField(ITable& table, int32_t index);
 
-  ITable& table() const noexcept { return *table_; }
+  ITable& table() const { return *table_; }
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
   vornFieldType type() const noexcept { return type_; }

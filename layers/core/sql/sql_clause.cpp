@@ -262,10 +262,14 @@ std::u16string_view sqlCollation(const SqlToken& name) noexcept {
 
 std::u16string withoutSqlQuotes(std::u16string_view name) {
   std::u16string bare;
+  bool hasOpenBracket = false;  // searching for its end again from every later bracket would take quadratic time
   while (!name.empty()) {
-    const char16_t end = name[0] == u'[' ? u']' : name[0];
-    const size_t length = end == u'"' || end == u'`' || end == u']' ? quotedLength(name, end) : 0;
+    const bool isBracket = name[0] == u'[';
+    const char16_t end = isBracket ? u']' : name[0];
+    const bool canQuote = isBracket ? !hasOpenBracket : end == u'"' || end == u'`';
+    const size_t length = canQuote ? quotedLength(name, end) : 0;
     if (!length) bare += name[0];
+    hasOpenBracket |= isBracket && !length;
     for (size_t i = 1; i + 1 < length; ++i) {
       bare += name[i];
       if (name[i] == end) ++i;  // skip the second of a doubled quote

@@ -54,7 +54,7 @@ class RowPump {
   // The two steps of push, for callers that set further values in between.
   void fill(IRowBuffer& row) { filled_.fill(row); }
   void fill(std::span<const Variant> values) { filled_.fill(values); }
-  IRowBuffer& buffer() const noexcept { return *buffer_; }
+  IRowBuffer& buffer() const { return *buffer_; }
   // Returns the ObjectID of the new row, or -1 if it has none or the cursor does not report it.
   int64_t insert();
 

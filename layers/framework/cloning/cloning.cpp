@@ -4,6 +4,7 @@
 
 #include <vorn/streams.h>
 
+#include "platform/nesting.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
@@ -22,6 +23,8 @@ bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
 }  // namespace
 
 Ref<IUnknown> cloneObject(IUnknown* object) {
+  const Nesting nesting;
+  check(nesting.check());
   if (const auto cloneable = query<IClone>(object)) return ask(*cloneable, &IClone::Clone);
   const auto bytes = query<IByteBufferStream>(object);
   if (!bytes) return nullptr;
@@ -37,6 +40,8 @@ Ref<IUnknown> cloneObject(IUnknown* object) {
 HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
   equal = a == b;
   if (!a || !b) return S_OK;
+  const Nesting nesting;
+  RETURN_IF_FAILED(nesting.check());
   const auto first = query<IClone>(a), second = query<IClone>(b);
   VARIANT_BOOL same = VARIANT_FALSE;
   if (first && second) RETURN_IF_FAILED(first->IsEqual(second.get(), &same));

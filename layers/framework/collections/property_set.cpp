@@ -5,6 +5,7 @@
 #include <vorn/collections.h>
 #include <vorn/errors.h>
 
+#include "framework/cloning/cloning.h"
 #include "framework/documents/document.h"
 #include "framework/streams/stream.h"
 #include "framework/text/text.h"
@@ -22,11 +23,7 @@ bool areEqual(const VARIANT& a, const VARIANT& b) {
 
 // Copies the value, cloning objects that support IClone.
 Variant copyOf(const VARIANT& value) {
-  if (const auto original = objectIn<IClone>(value)) {
-    Ref<IClone> copy;
-    check(original->Clone(copy.out()));
-    return copy;
-  }
+  if (const auto original = objectIn<IClone>(value)) return cloneObject(original.get());
   Variant copy;
   check(VariantCopy(&copy, &value));
   return copy;
@@ -117,8 +114,10 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
       Variant names, values;
       check(properties->GetAllProperties(&names, &values));
       std::vector<Property> copies;
+      const std::span given = elementsOf<VARIANT>(values);
+      if (elementsOf<BSTR>(names).size() != given.size()) throw Failure(E_INVALIDARG);
       for (const BSTR name : elementsOf<BSTR>(names))
-        copies.push_back({std::u16string(view(name)), copyOf(elementsOf<VARIANT>(values)[copies.size()])});
+        copies.push_back({std::u16string(view(name)), copyOf(given[copies.size()])});
       properties_ = std::move(copies);
       dirty_ = true;
     });

@@ -6,6 +6,7 @@
 #include "framework/json/json_tree.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/nesting.h"
 
 namespace vorn {
 namespace {
@@ -86,6 +87,8 @@ JsonValue jsonValue(const VARIANT& value) {
 
 JsonValue jsonValue(IPropertySet* options, IJSONObjectSerialize* object) {
   if (!object) return {};
+  const Nesting nesting;
+  check(nesting.check());
   const auto json = newJsonObject();
   check(object->SerializeJSONObject(options, json.get()));
   return json;
@@ -93,6 +96,8 @@ JsonValue jsonValue(IPropertySet* options, IJSONObjectSerialize* object) {
 
 JsonValue jsonValue(IPropertySet* options, IJSONArraySerialize* object) {
   if (!object) return {};
+  const Nesting nesting;
+  check(nesting.check());
   const auto json = newJsonArray();
   check(object->ToJSON(options, json.get()));
   return json;

@@ -5,23 +5,11 @@
 #include "framework/documents/document.h"
 #include "framework/documents/document_error.h"
 #include "platform/answer.h"
+#include "platform/nesting.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
-
-// Limits the nesting of objects and arrays, so that a damaged stream or a cycle of objects cannot overflow the
-// call stack.
-class Nesting {
- public:
-  Nesting() noexcept { ++depth_; }
-  ~Nesting() { --depth_; }
-  HRESULT check() const noexcept { return depth_ <= 200 ? S_OK : E_FAIL; }
-
- private:
-  static thread_local int depth_;
-};
-thread_local int Nesting::depth_ = 0;
 
 bool isStored(VARTYPE type) {
   if (type == VT_EMPTY || type == VT_NULL) return true;

@@ -192,6 +192,8 @@ std::optional<double> Locale::parseDate(std::u16string_view text) const {
 }
 
 std::optional<double> Locale::parseNumber(std::u16string_view text) const {
+  constexpr size_t kLongestNumber = 2000;  // parsing takes quadratic time for some longer strings
+  if (text.size() > kLongestNumber) return std::nullopt;
   Tools& tools = this->tools();
   if (!tools.numbers) {
     UErrorCode status = U_ZERO_ERROR;

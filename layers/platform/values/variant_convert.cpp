@@ -10,6 +10,7 @@
 #include <vorn/ref.h>
 
 #include "platform/failure.h"
+#include "platform/nesting.h"
 #include "platform/system/locale.h"
 #include "platform/values/date.h"
 #include "platform/values/variant.h"
@@ -221,6 +222,8 @@ std::string_view bytesOf(const SAFEARRAY* array) {
 // Objects are not ordered, but those that implement IClone can be tested for equality.
 bool areEqual(IUnknown* a, IUnknown* b) {
   if (sameObject(a, b)) return true;
+  const Nesting nesting;
+  if (failed(nesting.check())) return false;
   VARIANT_BOOL equal = VARIANT_FALSE;
   const auto clone = query<IClone>(a), other = query<IClone>(b);
   return clone && other && clone->IsEqual(other.get(), &equal) == S_OK && equal;

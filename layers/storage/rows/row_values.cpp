@@ -18,6 +18,7 @@ void RowValues::read(IRowBuffer& buffer) {
   if (ask(*row, &IRowSetup::get_IsDeleted)) throw Failure(error::FeatureDeleted);
   Ref<IFields> fields;
   check(row->get_Fields(fields.out()));
+  if (!fields) throw Failure(E_INVALIDARG, u"The row has no fields.");
   if (fields != fields_) {
     fields_ = nullptr;  // stays null if matching throws
     int32_t* slotOfField = nullptr;

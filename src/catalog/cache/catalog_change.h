@@ -29,7 +29,7 @@ class CatalogChange {
   CatalogChange(const CatalogChange&) = delete;
   CatalogChange& operator=(const CatalogChange&) = delete;
 
-  IWorkspace& workspace() const noexcept { return *workspace_; }
+  IWorkspace& workspace() const { return *workspace_; }
   // Throws Failure, after rolling back.
   void commit() {
     change_->commit();

@@ -22,13 +22,25 @@ Ref<IWorkspace> CatalogState::workspace() {
   return found;
 }
 
-void CatalogState::attach(IWorkspace& workspace, std::u16string_view name) {
-  helper_ = ask(*queryOrThrow<IWorkspaceHelperSource>(&workspace), &IWorkspaceHelperSource::get_Helper);
-  name_ = name;
-  for (CatalogTableBase* table : tables()) table->setCatalogName(name);
-  heldTables.clear();
+void CatalogState::attach(IWorkspace& workspace, std::u16string_view name, const std::function<void()>& initialize) {
+  Place place{.helper = ask(*queryOrThrow<IWorkspaceHelperSource>(&workspace), &IWorkspaceHelperSource::get_Helper),
+              .name = std::u16string(name)};
+  exchangePlace(place);
+  try {
+    initialize();
+  } catch (...) {
+    exchangePlace(place);
+    throw;
+  }
+}
+
+void CatalogState::exchangePlace(Place& place) {
+  std::swap(helper_, place.helper);
+  std::swap(name_, place.name);
+  std::swap(heldTables, place.heldTables);
+  std::swap(rootFolderId, place.rootFolderId);
+  for (CatalogTableBase* table : tables()) table->setCatalogName(name_);
   pagedSearches.clear();
-  rootFolderId = {};
   cache.reset();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,9 @@ class CatalogState : public Unknown {
   // Empties `cache` and `tableNames` if the workspace has rolled anything back, so call this before using them.
   Ref<IWorkspace> workspace();
   const std::u16string& name() const noexcept { return name_; }
-  void attach(IWorkspace& workspace, std::u16string_view name);
+  // Makes this the catalog with this name in the workspace, and runs `initialize`. After a failure, which is thrown,
+  // the catalog is the same as before.
+  void attach(IWorkspace& workspace, std::u16string_view name, const std::function<void()>& initialize);
 
   CatalogTable<ICatalogItem> items;
   CatalogTable<ICatalogItemType> itemTypes;
@@ -47,7 +50,15 @@ class CatalogState : public Unknown {
   CatalogState();
 
  private:
-  Ref<IWorkspaceHelper> helper_;  // does not keep the workspace open
+  struct Place {
+    Ref<IWorkspaceHelper> helper;  // does not keep the workspace open
+    std::u16string name;
+    std::vector<Ref<ITable>> heldTables;
+    Guid rootFolderId{};
+  };
+  void exchangePlace(Place& place);
+
+  Ref<IWorkspaceHelper> helper_;
   std::u16string name_;
 };
 

@@ -68,11 +68,12 @@ HRESULT emptyTables(CatalogState& catalog, std::initializer_list<const CatalogTa
 HRESULT CatalogInternals::Create(IWorkspace* workspace, BSTR name, int32_t allTypes, ISpatialReference*) noexcept {
   if (!workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   return attempt<ICatalogDatasetImpl>([&] {
-    catalog().attach(*workspace, view(name));
-    CatalogChange change(catalog());
-    for (const CatalogTableBase* table : catalog().tables()) table->define(*workspace);
-    addBuiltinTypes(catalog(), allTypes ? BuiltinTypes::All : BuiltinTypes::Core);
-    change.commit();
+    catalog().attach(*workspace, view(name), [&] {
+      CatalogChange change(catalog());
+      for (const CatalogTableBase* table : catalog().tables()) table->define(*workspace);
+      addBuiltinTypes(catalog(), allTypes ? BuiltinTypes::All : BuiltinTypes::Core);
+      change.commit();
+    });
   });
 }
 
@@ -84,9 +85,10 @@ HRESULT CatalogInternals::PopulateBuiltinTypes(VARIANT_BOOL all) noexcept {
 HRESULT CatalogInternals::Init(IWorkspace* workspace, BSTR name) noexcept {
   if (!workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   const HRESULT result = attempt<ICatalogDatasetImpl>([&] {
-    catalog().attach(*workspace, view(name));
-    addNewerTypes(catalog());
-    catalog().rootFolder();  // fails if there is no table of items
+    catalog().attach(*workspace, view(name), [&] {
+      addNewerTypes(catalog());
+      catalog().rootFolder();  // fails if there is no table of items
+    });
   });
   if (result == error::TableNotFound) static_cast<void>(SetErrorInfo(0, nullptr));  // there is no catalog yet
   return result;
@@ -95,10 +97,11 @@ HRESULT CatalogInternals::Init(IWorkspace* workspace, BSTR name) noexcept {
 HRESULT CatalogInternals::InitFromCatalog(ICatalogDatasetImpl* other, IWorkspace* workspace, BSTR name) noexcept {
   if (!other || !workspace) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   return attempt<ICatalogDatasetImpl>([&] {
-    catalog().attach(*workspace, view(name));
-    addNewerTypes(catalog());
-    catalog().rootFolderId =
-        ask(*ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
+    catalog().attach(*workspace, view(name), [&] {
+      addNewerTypes(catalog());
+      catalog().rootFolderId =
+          ask(*ask(*queryOrThrow<ICatalogSearch>(other), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
+    });
   });
 }
 

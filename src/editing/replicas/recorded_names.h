@@ -20,7 +20,7 @@ class RecordedNames {
         rules_(createOrThrow<INamingRules>(CLSID_NamingRules)),
         syntax_(useDefaultRules ? nullptr : query<ISQLSyntax>(workspace)) {}
 
-  INamingRules& rules() const noexcept { return *rules_; }
+  INamingRules& rules() const { return *rules_; }
   schema_readers::TableNameParts split(BSTR name) const {
     return syntax_ ? schema_readers::TableNameParts(*syntax_, name) : schema_readers::TableNameParts(*rules_, name);
   }

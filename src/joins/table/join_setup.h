@@ -44,6 +44,7 @@ class JoinSetup : public JoinEntry<JoinSetup, IRelQueryTableImpl> {
   }
   HRESULT GetSourceRelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept override;
   HRESULT putref_Factory(IRelQueryTableFactoryImpl* factory) noexcept override {
+    if (factory_ != Ref(factory)) leaveFactory();
     factory_ = Ref<IRelQueryTableFactoryImpl>(factory);
     return S_OK;
   }

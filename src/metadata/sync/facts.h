@@ -24,7 +24,7 @@ class FactDelivery {
     check(create(CLSID_MetadataSynchronizer, manager_));
   }
 
-  IXmlPropertySet& document() const noexcept { return *document_; }
+  IXmlPropertySet& document() const { return *document_; }
   void setMode(int32_t mode) const {
     if (const auto modes = query<IMetadataSynchronizerImpl>(manager_)) check(modes->put_SyncMode(mode));
   }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "framework/collections/enumerators.h"
+#include "platform/nesting.h"
 
 namespace vorn {
 
@@ -14,6 +15,8 @@ class AggregateEnumerator : public Implements<Self, IEnum, Others...> {
   // An inner enumeration that fails is left, so a caller that goes on after the failure reaches the end.
   HRESULT Next(enumerators::Item<IEnum>* item) noexcept override {
     RETURN_IF_FAILED(clearOut(item));
+    const Nesting nesting;
+    RETURN_IF_FAILED(nesting.check());
     while (current_ < inner_.size()) {
       const HRESULT result = inner_[current_]->Next(item);
       if (result == S_OK) return S_OK;
@@ -23,6 +26,8 @@ class AggregateEnumerator : public Implements<Self, IEnum, Others...> {
     return S_FALSE;
   }
   HRESULT Reset() noexcept override {
+    const Nesting nesting;
+    RETURN_IF_FAILED(nesting.check());
     for (const Ref<IEnum>& inner : inner_) RETURN_IF_FAILED(inner->Reset());
     current_ = 0;
     return S_OK;

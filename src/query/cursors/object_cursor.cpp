@@ -137,15 +137,17 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
   current_ = nullptr;
   resetState();
   offerFeaturesOf(table);
-  Ref<IFields> fields;
-  RETURN_IF_FAILED(table->get_Fields(fields.out()));
-  RETURN_IF_FAILED(fields->get_FieldCount(&fieldCount_));
   oidField_ = globalIdField_ = -1;
-  if (const auto indexes = query<IClassFieldIndexes>(table)) {
-    RETURN_IF_FAILED(indexes->get_OIDFieldIndex(&oidField_));
-    RETURN_IF_FAILED(indexes->get_GlobalIDFieldIndex(&globalIdField_));
-  }
-  if (forUpdate) RETURN_IF_FAILED(table->Search(filter, VARIANT_FALSE, search_.out()));
+  RETURN_IF_FAILED(guard([&] {
+    fieldCount_ = ask(*ask(*table, &ITable::get_Fields), &IFields::get_FieldCount);
+    if (const auto indexes = query<IClassFieldIndexes>(table)) {
+      oidField_ = ask(*indexes, &IClassFieldIndexes::get_OIDFieldIndex);
+      globalIdField_ = ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex);
+    }
+    if (!forUpdate) return;
+    check(table->Search(filter, VARIANT_FALSE, search_.out()));
+    if (!search_) throw Failure(E_POINTER);
+  }));
   table_ = table;
   const auto stored = query<IStoredClassImpl>(table);
   return stored ? stored->AddOpenCursor(this) : S_OK;

@@ -13,8 +13,16 @@
 namespace vorn {
 namespace {
 
-using RowsById = std::map<int64_t, IRow*>;  // non-owning
+// Non-owning: the row removes itself when it is destroyed, if it still knows the cache.
+struct CachedRow {
+  IRow* row;
+  IRowObjectPool* pools;  // of the row
+};
+using RowsById = std::map<int64_t, CachedRow>;
 using ObjectsById = std::map<int64_t, Ref<IUnknown>>;
+
+IRow* objectOf(const CachedRow& cached) { return cached.row; }
+IUnknown* objectOf(const Ref<IUnknown>& object) { return object.get(); }
 
 // Enumerates in ascending id order. The collection may change meanwhile.
 template <class Objects>
@@ -30,7 +38,7 @@ class EnumIndexedObjects final : public Implements<EnumIndexedObjects<Objects>, 
     *key = -1;
     if (entry == objects_.end()) return S_FALSE;
     last_ = *key = entry->first;
-    return answer(object, entry->second);
+    return answer(object, objectOf(entry->second));
   }
   HRESULT Reset() noexcept override {
     last_.reset();
@@ -69,7 +77,7 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
     // A row that cannot notify the cache of its destruction would leave a dangling pointer.
     const auto pool = query<IRowObjectPool>(row);
     if (!pool) return E_NOINTERFACE;
-    RETURN_IF_FAILED(guard([&] { rows_.emplace(oid, row); }));
+    RETURN_IF_FAILED(guard([&] { rows_.emplace(oid, CachedRow{row, pool.get()}); }));
     const HRESULT registered = pool->AddPool(this);
     if (failed(registered)) rows_.erase(oid);
     return registered;
@@ -78,18 +86,22 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
     if (!row) return E_INVALIDARG;
     int64_t oid = -1;
     RETURN_IF_FAILED(row->get_OID(&oid));
-    // Deregister the cached object, which may be a different object with the same ObjectID.
-    const auto entry = rows_.extract(oid);
-    return entry ? deregister(entry.mapped()) : S_FALSE;
+    return RemoveByID(oid);
   }
-  HRESULT RemoveByID(int64_t oid) noexcept override { return rows_.erase(oid) ? S_OK : S_FALSE; }
+  // A row also calls this from its destructor, so the row must not be queried here.
+  HRESULT RemoveByID(int64_t oid) noexcept override {
+    const auto entry = rows_.extract(oid);
+    if (!entry) return S_FALSE;
+    static_cast<void>(entry.mapped().pools->RemovePool(this));
+    return S_OK;
+  }
   HRESULT Find(int64_t oid, IRow** row) noexcept override {
     const auto entry = rows_.find(oid);
-    return entry != rows_.end() ? answer(row, entry->second) : S_FALSE;
+    return entry != rows_.end() ? answer(row, entry->second.row) : S_FALSE;
   }
   HRESULT get_Count(int64_t* count) noexcept override { return answer(count, rows_.size()); }
   HRESULT RemoveAll() noexcept override {
-    for (const auto& [oid, row] : std::exchange(rows_, {})) static_cast<void>(deregister(row));
+    for (const auto& [oid, cached] : std::exchange(rows_, {})) static_cast<void>(cached.pools->RemovePool(this));
     return S_OK;
   }
   HRESULT AddFromSet(IIndexedObjectSet* set) noexcept override {
@@ -108,11 +120,6 @@ class IndexedObjectCache final : public Implements<IndexedObjectCache, IObjectCa
   }
 
  private:
-  HRESULT deregister(IRow* row) noexcept {
-    const auto pool = query<IRowObjectPool>(row);
-    return pool ? pool->RemovePool(this) : S_OK;
-  }
-
   RowsById rows_;
 };
 

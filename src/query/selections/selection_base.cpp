@@ -132,6 +132,8 @@ HRESULT SelectionBase::OnDelete(IObject* object) noexcept {
 }
 
 HRESULT SelectionBase::OnRowsDeleted(int64_t count, const int64_t* ids) noexcept {
+  if (count <= 0) return S_OK;
+  if (!ids) return E_POINTER;
   return guard([&] { deleted_.insert(deleted_.end(), ids, ids + count); });
 }
 

@@ -28,7 +28,7 @@ class NewTable {
   NewTable(const NewTable&) = delete;
   NewTable& operator=(const NewTable&) = delete;
 
-  ITable& operator*() const noexcept { return *table_; }
+  ITable& operator*() const { return *table_; }
   Ref<ITable> keep() noexcept { return std::exchange(table_, nullptr); }
 
  private:

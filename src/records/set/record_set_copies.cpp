@@ -29,9 +29,9 @@ class CopiedRows {
     layout_ = hasAll ? ofCursor : fields_;
   }
 
-  IFields& fields() const noexcept { return *fields_; }  // of the record set
-  IFields& layout() const noexcept { return *layout_; }  // of the rows
-  ICursor& cursor() const noexcept { return *cursor_; }
+  IFields& fields() const { return *fields_; }  // of the record set
+  IFields& layout() const { return *layout_; }  // of the rows
+  ICursor& cursor() const { return *cursor_; }
 
  private:
   const Ref<IFields> fields_;

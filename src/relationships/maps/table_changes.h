@@ -15,7 +15,7 @@ namespace vorn {
 class TableChanges {
  public:
   explicit TableChanges(ITable& table) noexcept : table_(&table), counter_(query<ITableWriteCounts>(&table)) {}
-  ITable& table() const noexcept { return *table_; }
+  ITable& table() const { return *table_; }
 
   // Compares the table's counts. Call it before the next two functions.
   void detectUnreportedWrites();

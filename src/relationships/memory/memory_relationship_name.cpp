@@ -3,6 +3,7 @@
 #include <vorn/tables.h>
 
 #include "core/names/relationship_name.h"
+#include "platform/nesting.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
@@ -19,6 +20,8 @@ class MemoryRelationshipClassName final
     if (!dataset) return E_POINTER;
     if (!originName_ || !destinationName_) return S_FALSE;
     return produce(dataset, [&]() -> std::optional<Ref<IUnknown>> {
+      const Nesting nesting;
+      check(nesting.check());
       if (Ref<IUnknown> opened = open()) return opened;
       return std::nullopt;
     });
@@ -49,8 +52,9 @@ class MemoryRelationshipClassName final
 
   // Returns null if either class does not open.
   Ref<IUnknown> open() override {
-    const Ref<IObjectClass> origin = tryToOpen(*originName_), destination = tryToOpen(*destinationName_);
-    if (!origin || !destination) return nullptr;
+    const Ref<IObjectClass> origin = tryToOpen(*originName_);
+    const Ref<IObjectClass> destination = origin ? tryToOpen(*destinationName_) : nullptr;
+    if (!destination) return nullptr;
     const auto factory = createOrThrow<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory);
     Ref<IRelationshipClass> opened;
     check(factory->Open(BString(name_), origin.get(), BString(originKey_), destination.get(), BString(destinationKey_),

@@ -12,12 +12,15 @@ class RowPools : public FeatureEntry<RowPools, IRowObjectPool> {
   HRESULT AddPool(IObjectCache* pool) noexcept override;
   HRESULT RemovePool(IObjectCache* pool) noexcept override;
 
-  // Removes the row from every pool. The record must still hold the ObjectID.
+  // Removes the row from every pool.
   void leavePools() noexcept;
 
  private:
-  // Non-owning and without duplicates. A pool that is destroyed before the row must call RemovePool.
-  std::vector<IObjectCache*> pools_;
+  struct Registration {
+    IObjectCache* pool;  // non-owning: a pool that is destroyed before the row must call RemovePool
+    int64_t oid;         // the pool's key for the row, whose ObjectID may have changed since
+  };
+  std::vector<Registration> pools_;  // one for each pool
 };
 
 }  // namespace vorn

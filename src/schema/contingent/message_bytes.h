@@ -18,7 +18,7 @@ Message parse(IByteBufferStream& buffer) {
   uint32_t size = 0;
   check(buffer.GetBuffer(&data, &size));
   Message message;
-  if (size > INT32_MAX || !message.ParseFromArray(data, static_cast<int>(size)))
+  if (size > INT32_MAX || (!data && size) || !message.ParseFromArray(data, static_cast<int>(size)))
     throw Failure(E_FAIL, u"The buffer does not contain valid contingent values.");
   return message;
 }
@@ -32,6 +32,9 @@ inline uint32_t sizeOf(const google::protobuf::MessageLite& message) {
 
 // The output is deterministic: it does not depend on the order of map entries in memory.
 inline void serialize(const google::protobuf::MessageLite& message, void* data, uint32_t size) {
+  // The protocol buffer library would end the process.
+  if (const uint32_t needed = sizeOf(message); size < needed || (!data && needed))
+    throw Failure(E_FAIL, u"The buffer is too small for the contingent values.");
   google::protobuf::io::ArrayOutputStream target(data, static_cast<int>(size));
   google::protobuf::io::CodedOutputStream stream(&target);
   stream.SetSerializationDeterministic(true);

@@ -103,6 +103,7 @@ HRESULT IndexSet::writeElements(const DocumentPlace& place, const ElementName& n
   if (place.json()) {
     Ref<IJSONArray> elements;
     RETURN_IF_FAILED(place.json()->PutNewArray(name.json, elements.out()));
+    if (!elements) return E_POINTER;
     for (const Ref<IIndex>& index : indexes_) {
       const auto writer = query<IJSONObjectSerialize>(index);
       if (index && !writer) return E_NOINTERFACE;  // an XML index has no JSON format

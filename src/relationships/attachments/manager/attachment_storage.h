@@ -22,10 +22,10 @@ class AttachmentStorage {
   // Returns null unless the destination of the relationship class has the fields of an attachment table.
   static std::shared_ptr<AttachmentStorage> open(ITable& owner, IRelationshipClass& relationshipClass);
 
-  IWorkspace& workspace() const noexcept { return *workspace_; }
-  ITable& owner() const noexcept { return *owner_; }
-  IRelationshipClass& relationshipClass() const noexcept { return *relationshipClass_; }
-  ITable& table() const noexcept { return *table_; }
+  IWorkspace& workspace() const { return *workspace_; }
+  ITable& owner() const { return *owner_; }
+  IRelationshipClass& relationshipClass() const { return *relationshipClass_; }
+  ITable& table() const { return *table_; }
 
   // Looks the fields up again if the table's schema has changed, for example through another manager or process.
   void refresh();
@@ -36,7 +36,7 @@ class AttachmentStorage {
     return parentKeyIsGlobalId_ ? vornAttachmentParentGlobalID : vornAttachmentParentID;
   }
   bool parentKeyIsGlobalId() const noexcept { return parentKeyIsGlobalId_; }
-  IIntegerMap& fieldRoles() const noexcept { return *fieldRoles_; }
+  IIntegerMap& fieldRoles() const { return *fieldRoles_; }
   // All fields except the data, as the sub-fields of a filter.
   const std::u16string& infoFields() const noexcept { return infoFields_; }
 
