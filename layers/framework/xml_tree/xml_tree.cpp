@@ -148,6 +148,11 @@ OwnedNode newText(xmlDoc* document, std::string_view text) {
   return node;
 }
 
+OwnedNode newElementOf(xmlDoc* document, std::string_view name) {
+  requireXmlName(name);
+  return OwnedNode(allocated(xmlNewDocNode(document, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
+}
+
 }  // namespace
 
 void requireXmlName(std::string_view name) {
@@ -271,8 +276,7 @@ void XmlNode::removeAttribute(std::string_view name) const {
 }
 
 XmlNode XmlNode::addElement(std::string_view name, XmlNode before) const {
-  requireXmlName(name);
-  OwnedNode element(allocated(xmlNewDocNode(node_->doc, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
+  OwnedNode element = newElementOf(node_->doc, name);
   requirePlace(node_, element.get(), before.node_);
   tree().isModified_ = true;
   return linkChild(node_, element.release(), before.node_);
@@ -313,6 +317,8 @@ void XmlNode::remove() const {
   if (parent()) tree().detach(node_);
 }
 
+void XmlNode::prepareRemoval() const { tree().detached_.insert(node_); }
+
 // --- Lifetime ------------------------------------------------------------------------------------
 
 Ref<IUnknown> XmlNode::handle() const {
@@ -342,6 +348,12 @@ XmlTree::~XmlTree() {
 
 XmlNode XmlTree::document() const noexcept { return XmlNode(reinterpret_cast<xmlNode*>(document_)); }
 XmlNode XmlTree::root() const noexcept { return XmlNode(xmlDocGetRootElement(document_)); }
+
+XmlNode XmlTree::newElement(std::string_view name) {
+  OwnedNode element = newElementOf(document_, name);
+  detached_.insert(element.get());
+  return XmlNode(element.release());
+}
 
 std::shared_ptr<XmlTree> XmlTree::copy() const { return std::make_shared<XmlTree>(xmlCopyDoc(document_, 1)); }
 
