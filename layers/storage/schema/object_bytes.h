@@ -44,7 +44,9 @@ template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
   const auto stream = streamOf(bytes);
   Ref<I> object;
-  if (failed(read(stream.get(), object)) || !object) throw DamagedObject(damaged);
+  const HRESULT result = read(stream.get(), object);
+  if (result == E_OUTOFMEMORY) check(result);
+  if (failed(result) || !object) throw DamagedObject(damaged);
   return object;
 }
 
