@@ -79,6 +79,9 @@ TEST(LogFile, WritesThroughNoLink) {
   LogFile("test.log").write("two");
   EXPECT_EQ(readSmallFile(log, 100), "one two");
   EXPECT_TRUE(isPrivateFile(log));
+  std::filesystem::resize_file(log, 17 << 20);
+  LogFile("test.log").write("begins again");
+  EXPECT_EQ(readSmallFile(log, 100), "begins again");
   std::filesystem::remove(log);
 }
 

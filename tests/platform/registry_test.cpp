@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/failure.h"
+#include "support/persisted.h"
 
 namespace vorn {
 
@@ -63,12 +64,22 @@ TEST(RegistryTest, ChangesInQuickSuccessionAreSeen) {
   }
 }
 
+TEST(RegistryTest, AnEmptyFileTakesNewSettings) {
+  const std::string file = std::getenv("VORN_REGISTRY"), empty = file + ".empty";
+  std::ofstream{empty};
+  setenv("VORN_REGISTRY", empty.c_str(), 1);
+  EXPECT_EQ(changeRegistry([](Registry& registry) { return registry.set(kKey, u"Level", 5u), S_OK; }), S_OK);
+  EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Level", 0), 5u);
+  setenv("VORN_REGISTRY", file.c_str(), 1);
+}
+
 TEST(RegistryTest, ADamagedFileIsNotOverwritten) {
   const std::string file = std::getenv("VORN_REGISTRY"), damaged = file + ".damaged";
   std::ofstream(damaged) << "{\"HKEY_CURRENT_USER\": ";
   setenv("VORN_REGISTRY", damaged.c_str(), 1);
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software", u"Level", 7), 7u);
   EXPECT_EQ(changeRegistry([](Registry&) { return S_OK; }), E_FAIL);
+  EXPECT_NE(takeErrorText().find(u"registry.json.damaged"), std::u16string::npos);
   std::string text;
   std::getline(std::ifstream(damaged), text);
   EXPECT_EQ(text, "{\"HKEY_CURRENT_USER\": ");

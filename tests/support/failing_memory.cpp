@@ -8,30 +8,18 @@
 
 namespace {
 
-constexpr int32_t kUnlimited = -1;
-thread_local int32_t left = kUnlimited;
-thread_local bool refusedOne = false;
+using vorn::FailingCalls;
+using vorn::Resource;
+
 thread_local size_t largestSize = 0;
+
+bool refuses(Resource own) noexcept {
+  return FailingCalls::refuse(own) || FailingCalls::refuse(Resource::ProcessMemory);
+}
 
 void* allocate(size_t size) noexcept {
   largestSize = std::max(largestSize, size);
-  if (left == 0) {
-    refusedOne = true;
-    return nullptr;
-  }
-  if (left > 0) --left;
-  return std::malloc(size ? size : 1);
-}
-
-thread_local int32_t leftForSqlite = kUnlimited;
-thread_local bool isCountedTogether = false;
-bool refusesSqlite() noexcept {
-  if (isCountedTogether) {
-    if (left > 0) --left;
-    return left == 0;
-  }
-  if (leftForSqlite > 0) --leftForSqlite;
-  return leftForSqlite == 0;
+  return refuses(Resource::Memory) ? nullptr : std::malloc(size ? size : 1);
 }
 
 // SQLite takes its allocator only before its first use.
@@ -39,9 +27,9 @@ sqlite3_mem_methods sqliteMemory;
 [[maybe_unused]] const int isSqliteHooked = [] {
   sqlite3_config(SQLITE_CONFIG_GETMALLOC, &sqliteMemory);
   sqlite3_mem_methods failing = sqliteMemory;
-  failing.xMalloc = [](int size) { return refusesSqlite() ? nullptr : sqliteMemory.xMalloc(size); };
+  failing.xMalloc = [](int size) { return refuses(Resource::DatabaseMemory) ? nullptr : sqliteMemory.xMalloc(size); };
   failing.xRealloc = [](void* memory, int size) {
-    return refusesSqlite() ? nullptr : sqliteMemory.xRealloc(memory, size);
+    return refuses(Resource::DatabaseMemory) ? nullptr : sqliteMemory.xRealloc(memory, size);
   };
   return sqlite3_config(SQLITE_CONFIG_MALLOC, &failing);
 }();
@@ -60,25 +48,7 @@ void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(m
 
 namespace vorn {
 
-FailingMemory::FailingMemory(int32_t allowed) noexcept {
-  left = allowed;
-  refusedOne = false;
-  largestSize = 0;
-}
-FailingMemory::~FailingMemory() { left = kUnlimited; }
-bool FailingMemory::refused() const noexcept { return refusedOne; }
+FailingMemory::FailingMemory(int32_t allowed) noexcept : FailingCalls(Resource::Memory, allowed) { largestSize = 0; }
 size_t FailingMemory::largest() const noexcept { return largestSize; }
-
-FailingDatabaseMemory::FailingDatabaseMemory(int32_t allowed) noexcept { leftForSqlite = allowed + 1; }
-FailingDatabaseMemory::~FailingDatabaseMemory() { leftForSqlite = kUnlimited; }
-
-FailingProcessMemory::FailingProcessMemory(int32_t allowed) noexcept {
-  left = allowed;
-  isCountedTogether = true;
-}
-FailingProcessMemory::~FailingProcessMemory() {
-  left = kUnlimited;
-  isCountedTogether = false;
-}
 
 }  // namespace vorn

@@ -6,29 +6,25 @@
 
 #include <vorn/results.h>
 
+#include "support/failing_calls.h"
+
 namespace vorn {
 
 // While this object exists, the calling thread's allocations fail after the first `allowed` ones.
-class FailingMemory {
+class FailingMemory : public FailingCalls {
  public:
   explicit FailingMemory(int32_t allowed) noexcept;
-  ~FailingMemory();
-  bool refused() const noexcept;    // whether an allocation failed
   size_t largest() const noexcept;  // the largest request, in bytes
 };
 
 // The same for SQLite's allocations, which FailingMemory leaves alone.
-class FailingDatabaseMemory {
- public:
-  explicit FailingDatabaseMemory(int32_t allowed) noexcept;
-  ~FailingDatabaseMemory();
+struct FailingDatabaseMemory : FailingCalls {
+  explicit FailingDatabaseMemory(int32_t allowed) noexcept : FailingCalls(Resource::DatabaseMemory, allowed) {}
 };
 
 // The same for both kinds of allocations, counted together.
-class FailingProcessMemory {
- public:
-  explicit FailingProcessMemory(int32_t allowed) noexcept;
-  ~FailingProcessMemory();
+struct FailingProcessMemory : FailingCalls {
+  explicit FailingProcessMemory(int32_t allowed) noexcept : FailingCalls(Resource::ProcessMemory, allowed) {}
 };
 
 // Runs the action with 0, 1, 2, ... allocations allowed, and returns the result of the first run in which none

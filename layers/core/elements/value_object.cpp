@@ -60,9 +60,10 @@ Ref<IUnknown> deepCopy(IUnknown* object) {
 
 bool hasSameXml(IUnknown* a, IUnknown* b) { return xmlOf(a) == xmlOf(b); }
 
-void nameElements(IUnknown* array, const char16_t* typeName) {
-  if (const auto elements = query<IArrayElementType>(array))
-    static_cast<void>(elements->put_TypeName(BString(typeName)));
+HRESULT nameElements(IUnknown* array, const char16_t* typeName) noexcept {
+  const auto elements = query<IArrayElementType>(array);
+  const HRESULT result = elements ? guard([&] { return elements->put_TypeName(BString(typeName)); }) : S_OK;
+  return result == E_OUTOFMEMORY ? result : S_OK;
 }
 
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {

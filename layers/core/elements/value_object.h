@@ -34,7 +34,7 @@ Ref<I> deepCopyOf(const Ref<I>& object) {
 bool hasSameXml(IUnknown* a, IUnknown* b);
 
 // Names the elements of an array in its XML form.
-void nameElements(IUnknown* array, const char16_t* typeName);
+HRESULT nameElements(IUnknown* array, const char16_t* typeName) noexcept;
 
 // Writes an object that has a stream form, but no XML form.
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept;
@@ -85,7 +85,8 @@ class ValueProperty {
       : ValueProperty(
             Element(name, nullptr, typeName, member, member)
                 .writing([member, typeName](const Self& self, const DocumentPlace& place, const ElementName& element) {
-                  if constexpr (std::is_same_v<I, IArray>) nameElements((self.*member).get(), typeName);
+                  if constexpr (std::is_same_v<I, IArray>)
+                    RETURN_IF_FAILED(nameElements((self.*member).get(), typeName));
                   return place.put(element, (self.*member).get());
                 }),
             member, isPresent(member)) {}

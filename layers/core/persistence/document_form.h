@@ -85,12 +85,12 @@ class DocumentPlace {
 // Converts a JSON number, in milliseconds since 1970, to a date. Other values are left unchanged.
 void dateFromJson(Variant& value) noexcept;
 
-// Wraps a setter so that loading continues if the setter rejects the document's value.
+// Wraps a setter so that loading continues if the setter rejects the document's value. Only a lack of memory ends it.
 template <class Self, class Argument>
 auto lenient(HRESULT (Self::*setter)(Argument) noexcept) {
   return [setter](Self& self, Argument value) {
-    static_cast<void>((self.*setter)(value));
-    return S_OK;
+    const HRESULT result = (self.*setter)(value);
+    return result == E_OUTOFMEMORY ? result : S_OK;
   };
 }
 

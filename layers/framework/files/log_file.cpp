@@ -24,7 +24,11 @@ LogFile::LogFile(const char* name) noexcept {
   struct stat status {};
   const bool isOwn =
       fstat(file_, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() && status.st_nlink == 1;
-  if (isOwn && fchmod(file_, 0600) == 0) return;
+  if (isOwn && fchmod(file_, 0600) == 0) {
+    constexpr off_t kLargest = 16 << 20;
+    if (status.st_size > kLargest) clear();
+    return;
+  }
   close(file_);
   file_ = -1;
 }

@@ -1,6 +1,7 @@
 // A text log with a fixed name, usually in the temporary directory. Other users can plant anything at that name, so
 // only a regular file of the user's own, with no other name, is written; a new one gets mode 0600. A log never fails
-// its caller: if it cannot be opened or written, the text is dropped.
+// its caller: if it cannot be opened or written, the text is dropped. Logs are appended to for years, so one that has
+// grown beyond 16 MB is emptied when it is opened.
 #pragma once
 
 #include <string>

@@ -150,6 +150,13 @@ OwnedNode newText(xmlDoc* document, std::string_view text) {
   return node;
 }
 
+OwnedNode newElementOf(xmlDoc* document, std::string_view name) {
+  requireXmlName(name);
+  OwnedNode element(allocated(xmlNewDocNode(document, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
+  allocated(element->name);
+  return element;
+}
+
 }  // namespace
 
 void requireXmlName(std::string_view name) {
@@ -279,9 +286,7 @@ void XmlNode::removeAttribute(std::string_view name) const {
 }
 
 XmlNode XmlNode::addElement(std::string_view name, XmlNode before) const {
-  requireXmlName(name);
-  OwnedNode element(allocated(xmlNewDocNode(node_->doc, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
-  allocated(element->name);
+  OwnedNode element = newElementOf(node_->doc, name);
   requirePlace(node_, element.get(), before.node_);
   tree().isModified_ = true;
   return linkChild(node_, element.release(), before.node_);
@@ -325,6 +330,8 @@ void XmlNode::remove() const {
   if (parent()) tree().detach(node_);
 }
 
+void XmlNode::prepareRemoval() const { tree().detached_.insert(node_); }
+
 // --- Lifetime ------------------------------------------------------------------------------------
 
 Ref<IUnknown> XmlNode::handle() const {
@@ -354,6 +361,12 @@ XmlTree::~XmlTree() {
 
 XmlNode XmlTree::document() const noexcept { return XmlNode(reinterpret_cast<xmlNode*>(document_)); }
 XmlNode XmlTree::root() const noexcept { return XmlNode(xmlDocGetRootElement(document_)); }
+
+XmlNode XmlTree::newElement(std::string_view name) {
+  OwnedNode element = newElementOf(document_, name);
+  detached_.insert(element.get());
+  return XmlNode(element.release());
+}
 
 std::shared_ptr<XmlTree> XmlTree::copy() const {
   const libxml::Quiet quiet;

@@ -75,6 +75,8 @@ class XmlNode {
   XmlNode insert(XmlNode child, XmlNode before = {}) const;
   // Takes the node out of its parent, if it has one.
   void remove() const;
+  // Until the next `select` on the tree, `remove` and `insert` of this node then cannot run out of memory.
+  void prepareRemoval() const;
 
   // Evaluates an XPath expression in which a numeric predicate counts from 0: "a[0]" is the first a. Returns the nodes
   // in document order, or nothing if the expression is invalid or does not yield nodes.
@@ -109,6 +111,8 @@ class XmlTree : public std::enable_shared_from_this<XmlTree> {
 
   XmlNode document() const noexcept;
   XmlNode root() const noexcept;  // null if there is none
+  // Creates an element that has no parent yet. It is prepared as by XmlNode::prepareRemoval.
+  XmlNode newElement(std::string_view name);
   std::shared_ptr<XmlTree> copy() const;
   // Makes the handle of another tree's document node, if one is held, refer to this tree's.
   void takeDocumentHandle(XmlTree& previous);

@@ -15,6 +15,7 @@
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "platform/answer.h"
 #include "platform/class_table.h"
@@ -138,27 +139,40 @@ Registry Registry::load(const std::filesystem::path& path) {
     if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
     return registry;
   }
+  // Earlier versions could leave an empty file after a power failure.
+  if (file.peek() == std::ifstream::traits_type::eof()) return registry;
   if (RegistryParser parser(registry); !nlohmann::json::sax_parse(file, &parser)) throw Failure(E_FAIL);
   return registry;
 }
 
-// Writes a temporary file and renames it, so that readers never see a partial file.
-void Registry::save(const std::filesystem::path& path) const {
-  auto keys = nlohmann::json::object();
+// Like the parser, it builds no JSON tree.
+std::string Registry::toJson() const {
+  const auto inQuotes = [](const std::u16string& text) { return nlohmann::json(toUtf8(text)).dump(); };
+  std::string json = "{";
+  const char* beforeKey = "\n";
   for (const auto& [key, values] : keys_) {
-    auto& stored = keys[toUtf8(key)] = nlohmann::json::object();
-    for (const auto& [name, value] : values)
-      if (const auto* text = std::get_if<std::u16string>(&value))
-        stored[toUtf8(name)] = toUtf8(*text);
-      else
-        stored[toUtf8(name)] = std::get<uint32_t>(value);
+    json += std::exchange(beforeKey, ",\n") + inQuotes(key) + ": {";
+    const char* beforeValue = "\n ";
+    for (const auto& [name, value] : values) {
+      const auto* text = std::get_if<std::u16string>(&value);
+      json += std::exchange(beforeValue, ",\n ") + inQuotes(name) + ": " +
+              (text ? inQuotes(*text) : std::to_string(std::get<uint32_t>(value)));
+    }
+    json += '}';
   }
+  return json + "}\n";
+}
+
+// Writes a temporary file and renames it, so that readers never see a partial file, not even after a power failure.
+void Registry::save(const std::filesystem::path& path) const {
+  const std::string text = toJson();
   const std::filesystem::path fresh = path.string() + ".new";
-  const std::string text = keys.dump(1);
-  std::ofstream file(fresh);
-  file << text << '\n';
-  file.close();
-  if (!file || std::rename(fresh.c_str(), path.c_str()) != 0) {
+  const auto writeFresh = [&] {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(fresh.c_str(), "we"), std::fclose);
+    return file && std::fwrite(text.data(), 1, text.size(), file.get()) == text.size() &&
+           std::fflush(file.get()) == 0 && fsync(fileno(file.get())) == 0;
+  };
+  if (!writeFresh() || std::rename(fresh.c_str(), path.c_str()) != 0) {
     unlink(fresh.c_str());
     throw Failure(STG_E_WRITEFAULT);
   }
@@ -247,7 +261,13 @@ HRESULT changeRegistry(const std::function<HRESULT(Registry&)>& change) noexcept
     const auto path = std::filesystem::weakly_canonical(std::filesystem::absolute(registryPath()));
     std::filesystem::create_directories(path.parent_path());
     const WriteLock lock(path.parent_path());
-    Registry registry = Registry::load(path);  // throws for a damaged file, so it is never overwritten
+    Registry registry;
+    try {
+      registry = Registry::load(path);
+    } catch (Failure& failure) {  // a damaged file is never overwritten
+      failure.message = u"The settings cannot be read: " + path.u16string();
+      throw;
+    }
     const HRESULT result = change(registry);
     registry.save(path);
     return result;

@@ -58,6 +58,8 @@ class Registry {
   void save(const std::filesystem::path& file) const;
 
  private:
+  std::string toJson() const;
+
   struct Less {
     using is_transparent = void;
     bool operator()(std::u16string_view a, std::u16string_view b) const noexcept;

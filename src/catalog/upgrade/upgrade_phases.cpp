@@ -545,6 +545,7 @@ void UpgradePhases::dropOldTables() {
     BString name;
     HRESULT result = naming->GetSystemTableName(BString(table), name.out());
     if (succeeded(result)) result = tables->DeleteSystemTable(name);
+    if (result == E_OUTOFMEMORY) check(result);  // better no upgrade than a part of the older kind
     if (failed(result) && result != error::TableNotFound) log_.writeWarning(result, text::OldTableNotDeleted, table);
   }
   static_cast<void>(guard([&] {

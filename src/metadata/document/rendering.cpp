@@ -20,26 +20,46 @@ std::u16string extensionOfPicture(XmlNode picture) {
 }
 
 // Writes a new file that is named like `basePath`, with the lowest free number and another extension.
-std::u16string writeNumberedFile(std::u16string_view basePath, std::u16string_view extension, std::string_view bytes) {
+std::filesystem::path writeNumberedFile(std::u16string_view basePath, std::u16string_view extension,
+                                        std::string_view bytes) {
   FileSystemPath stem(basePath);
   stem.SetExtension(u"");
   for (int number = 0;; ++number) {
-    const auto path = nativePath(stem.str() + toUtf16(std::to_string(number)) + std::u16string(extension));
+    auto path = nativePath(stem.str() + toUtf16(std::to_string(number)) + std::u16string(extension));
     std::error_code ignored;
     // The test only saves writing the bytes in vain. The creation decides.
-    if (!exists(symlink_status(path, ignored)) && writeNewFile(path, bytes)) return toUtf16(path.native());
+    if (!exists(symlink_status(path, ignored)) && writeNewFile(path, bytes)) return path;
   }
 }
 
-void replaceByLink(XmlNode picture, std::u16string_view path) {
+// New files. The destructor deletes them, unless they are kept.
+class NewFiles {
+ public:
+  explicit NewFiles(size_t most) { paths_.reserve(most); }
+  ~NewFiles() {
+    std::error_code ignored;
+    for (const auto& path : paths_) remove(path, ignored);
+  }
+  NewFiles(const NewFiles&) = delete;
+  NewFiles& operator=(const NewFiles&) = delete;
+
+  const std::filesystem::path& add(std::filesystem::path&& path) noexcept {
+    return paths_.emplace_back(std::move(path));
+  }
+  void keep() noexcept { paths_.clear(); }
+
+ private:
+  std::vector<std::filesystem::path> paths_;
+};
+
+// Returns an element without a parent.
+XmlNode newLink(XmlNode picture, std::u16string_view path) {
   const std::string source = "file:///" + toUtf8(path);
-  requireXmlText(source);
-  const XmlNode parent = picture.parent();
-  picture.remove();
-  const XmlNode link = parent.addElement("img");
+  const XmlNode link = picture.tree().newElement("img");
   if (const auto name = picture.attribute(kOriginalFileName)) link.setAttribute(kOriginalFileName, *name);
   link.setAttribute("OriginalName", picture.name());
   link.setAttribute("src", source);
+  return link;
 }
 
 // Converts UTF-8 to ASCII. The other characters become character references; a byte order mark is dropped.
@@ -74,16 +94,30 @@ std::string pageOf(const XmlTree& tree, BSTR styleSheet, std::u16string_view pre
 
 HRESULT DocumentPaths::SaveAttachments(BSTR basePath, VARIANT* paths) noexcept {
   return produce<IXmlPropertySet>(paths, [&]() -> std::optional<Variant> {
+    const std::vector<XmlNode> pictures = document().select(kEveryPicture);
+    if (pictures.empty()) return std::nullopt;
+    NewFiles files(pictures.size());
     std::vector<Variant> written;
-    for (const XmlNode picture : document().select(kEveryPicture)) {
+    std::vector<XmlNode> links;
+    for (const XmlNode picture : pictures) {
       const std::string bytes = embeddedBytesOf(picture);
-      const std::u16string path = view(basePath).empty()
-                                      ? temporaryFile("", &bytes)
-                                      : writeNumberedFile(view(basePath), extensionOfPicture(picture), bytes);
-      replaceByLink(picture, path);
+      const auto& file =
+          files.add(view(basePath).empty() ? temporaryFile("", &bytes)
+                                           : writeNumberedFile(view(basePath), extensionOfPicture(picture), bytes));
+      const std::u16string path = toUtf16(file.native());
       written.emplace_back(path);
+      links.push_back(newLink(picture, path));
+      picture.prepareRemoval();
     }
-    return written.empty() ? std::nullopt : std::optional(arrayOfValues(std::move(written)));
+    Variant list = arrayOfValues(std::move(written));
+    // Nothing can fail from here on: a picture leaves the document only if the caller gets its path.
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      const XmlNode parent = pictures[i].parent();
+      pictures[i].remove();
+      parent.insert(links[i]);
+    }
+    files.keep();
+    return list;
   });
 }
 

@@ -58,9 +58,9 @@ std::string imageFileOf(IPicture& picture) {
 Variant extractFile(XmlNode node, EmbeddedFiles files) {
   std::optional<std::string_view> name = node.parent() ? node.parent().attribute(kOriginalFileName) : std::nullopt;
   if (!name) name = node.attribute(kOriginalFileName);
-  if (files == EmbeddedFiles::NameOnly) return temporaryFile(name.value_or(""), nullptr);
-  const std::string bytes = embeddedBytesOf(node);
-  return temporaryFile(name.value_or(""), &bytes);
+  std::optional<std::string> bytes;
+  if (files == EmbeddedFiles::Write) bytes = embeddedBytesOf(node);
+  return toUtf16(temporaryFile(name.value_or(""), bytes ? &*bytes : nullptr).native());
 }
 
 Variant stringValue(std::string_view utf8) {
@@ -135,7 +135,7 @@ std::string embeddedBytesOf(XmlNode node) {
   return {bytes.begin(), bytes.end()};
 }
 
-std::u16string temporaryFile(std::string_view name, const std::string* bytes) {
+std::filesystem::path temporaryFile(std::string_view name, const std::string* bytes) {
   name = lastComponentOf(name);
   if (name == "." || name == "..") throw Failure(E_FAIL, u"Not a valid file name: " + toUtf16(name));
   std::filesystem::path path = GenerateFileName(privateTempDirectory(), "tmp", "tmp");
@@ -147,7 +147,7 @@ std::u16string temporaryFile(std::string_view name, const std::string* bytes) {
   }
   if (bytes && !writePrivateFile(path, *bytes, IfFileExists::Keep))
     throwPathError(STG_E_WRITEFAULT, "The file exists already", path);
-  return toUtf16(path.native());
+  return path;
 }
 
 EncodedValue::EncodedValue(const VARIANT& value, int32_t type) : type_(type) {

@@ -1,6 +1,7 @@
 // Reads and writes the content of an element according to its vornXmlPropertyType. The functions throw on a failure.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -34,7 +35,7 @@ Variant ReadValue(XmlNode node, vornXmlPropertyType type, EmbeddedFiles files = 
 std::string embeddedBytesOf(XmlNode node);
 // Returns a new path in the user's private temporary folder, and creates the file if `bytes` is not null. A file with
 // a name gets a folder of its own. Only the last component of the name is used.
-std::u16string temporaryFile(std::string_view name, const std::string* bytes);
+std::filesystem::path temporaryFile(std::string_view name, const std::string* bytes);
 
 // A value in the form in which it is stored. It is encoded before the document is touched, so that a file or a
 // stream that cannot be read leaves the old value in place.

@@ -179,8 +179,8 @@ std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelec
   if (!sameObject(ask(other, &ISelectionSetImpl::get_Storage).get(), workspace().get()))
     throw Failure(E_FAIL, u"The selections are not stored in the same workspace.");
   const int32_t first = selectionId(), second = ask(other, &ISelectionSetImpl::get_SelectionID);
+  OwnTransaction transaction(workspace().get());  // first, so that a failure also removes the new selection's row
   const auto result = std::make_shared<TableStore>(tables_, target_);
-  OwnTransaction transaction(workspace().get());
   for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
   transaction.commit();
   return result;

@@ -6,6 +6,7 @@
 #include <vorn/field_checker.h>
 #include <vorn/workspace_name.h>
 
+#include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "records/set/generated_ids.h"
@@ -96,6 +97,7 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   const Ref<IFields> fields = set.state().source.fields();
   if (!fields) throw Failure(E_FAIL);
   checkNamingRules(*fields);
+  AtomicChange change(&workspace);
   Ref<ITable> created;
   check(createTableFor(workspace, name, *OwnRows(*fields).fields(), created));  // with length and area fields
   NewTable table(std::move(created));
@@ -106,6 +108,7 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   } else {
     pumpRows(CopiedRows(set), *table, idsToSave(set.state().source));
   }
+  change.commit();
   return table.keep();
 }
 

@@ -90,9 +90,12 @@ HRESULT StorageMaintenance::RemoveAttachmentStorage(IUnknown* owningClass, VARIA
     const auto current = AttachmentStorage::find(*queryOrThrow<IObjectClass>(owningClass));
     if (!current || !sameObject(&current->table(), &storage->table()))
       throw Failure(E_UNEXPECTED, u"The class no longer uses the storage that the manager has opened.");
+    if (keepTable)
+      check(queryOrThrow<IAttachmentTableRemoval>(&storage->table(), error::NotSupported)->RemoveFromOwner(keepTable));
+    else
+      check(queryOrThrow<IDataset>(&storage->table())->Delete());
     manager().setStorage(nullptr);
-    if (!keepTable) return queryOrThrow<IDataset>(&storage->table())->Delete();
-    return queryOrThrow<IAttachmentTableRemoval>(&storage->table(), error::NotSupported)->RemoveFromOwner(keepTable);
+    return S_OK;
   });
 }
 

@@ -1,0 +1,188 @@
+// Writing rows, one by one and in sets.
+#include <vorn/bulk_load.h>
+#include <vorn/geometry_editing.h>
+
+#include "edit_sessions/sessions.h"
+#include "failures/changes.h"
+#include "splits/assets.h"
+
+namespace vorn::failures {
+namespace {
+
+using namespace stored;
+
+void plant(const Site& site) {
+  const auto trees = newTrees(site.workspace);
+  for (int32_t height = 1; height <= 6; ++height) addTree(trees, height);
+}
+Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
+std::vector<Variant> newTree() { return {{}, point(7, 7), {}, 7, u"elm"}; }
+Ref<IRowBuffer> onlyHeight(const Ref<ITable>& trees) { return newBuffer(trees, {{}, {}, {}, 70}); }
+Ref<ISet> someOf(const Ref<ITable>& trees) { return objectsAt(trees, {2, 3, 5}); }
+
+Ref<ILine> vectorOf(double dx, double dy) {
+  const auto vector = create<ILine>(CLSID_Line);
+  check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(dx, dy)).get()));
+  return vector;
+}
+
+// Assets has a polygon with the cost 100, and Visits two rows that are related to it.
+void addAsset(const Site& site, vornGeometryType type, const Ref<IGeometry>& shape) {
+  const auto assets = newTable(site.workspace, u"Assets",
+                               newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", type),
+                                          newPolicyField(u"Cost", vornFieldTypeDouble, vornSPTGeometryRatio),
+                                          newPolicyField(u"Name", vornFieldTypeString, vornSPTDuplicate)}));
+  const auto visits =
+      newTable(site.workspace, u"Visits",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"AssetID", vornFieldTypeInteger)}));
+  newRelation(assets, visits,
+              {.name = u"AssetVisits", .originPrimaryKey = u"OBJECTID", .originForeignKey = u"AssetID"});
+  insert(assets, {{}, shape, 100.0, u"Main"});
+  for (int i = 0; i < 2; ++i) insert(visits, {{}, 1});
+}
+Call splitAsset(const Site& site, SplitKind kind, const Ref<IGeometry>& splitter) {
+  const auto feature = query<IFeature>(getRow(openTable(site.workspace, u"Assets"), 1));
+  const auto created = std::make_shared<Ref<ISet>>();
+  return {[=] {
+            const auto edit = query<IFeatureEdit3>(feature);
+            return kind == SplitKind::Replacing ? edit->Split(splitter.get(), created->out())
+                                                : edit->SplitWithAttributes(splitter.get(), created->out());
+          },
+          [=] { return std::to_string(*created ? sortedIds(*created).size() : 0); }};
+}
+
+const Change kRowChanges[] = {
+    {"StoreNewRow", plant,
+     [](const Site& site) {
+       const auto row = createRow(treesOf(site), newTree());
+       return Call{[=] { return row->Store(); }};
+     }},
+    {"StoreRow", plant,
+     [](const Site& site) {
+       const auto row = getRow(treesOf(site), 2);
+       setValue(row, kHeight, 20);
+       setValue(row, kSpecies, u"a new name that is quite long");
+       return Call{[=] { return row->Store(); }};
+     }},
+    {"DeleteRow", plant,
+     [](const Site& site) {
+       const auto row = getRow(treesOf(site), 2);
+       return Call{[=] { return row->Delete(); }};
+     }},
+    {"InsertRow", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, cursor = openInsert(trees, false), buffer = newBuffer(trees, newTree())] {
+         return cursor->InsertRow(buffer.get(), nullptr);
+       }};
+     }},
+    {"Flush", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       const auto cursor = openInsert(trees);
+       for (int i = 0; i < 3; ++i) check(cursor->InsertRow(newBuffer(trees, newTree()).get(), nullptr));
+       return committing([=] { return cursor->Flush(); });
+     }},
+    {"UpdateRow", plant,
+     [](const Site& site) {
+       const auto cursor = update(treesOf(site), where(u"Height > 2"));
+       const auto row = next(cursor);
+       setValue(row, kHeight, 30);
+       return Call{[=] { return cursor->UpdateRow(row.get()); }};
+     }},
+    {"DeleteRowOfCursor", plant,
+     [](const Site& site) {
+       const auto cursor = update(treesOf(site), where(u"Height > 2"));
+       const auto row = next(cursor);
+       return Call{[=] { return row ? cursor->DeleteRow() : E_FAIL; }};
+     }},
+    {"UpdateSearchedRows", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, filter = where(u"OBJECTID = 4"), buffer = onlyHeight(trees)] {
+         return trees->UpdateSearchedRows(filter.get(), buffer.get());
+       }};
+     }},
+    {"UpdateSearchedRowsInAnArea", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       const auto filter = lying(vornSpatialRelIntersects, envelope(2.5, 2.5, 4.5, 4.5), u"Species = 'oak'");
+       return Call{[=, buffer = onlyHeight(trees)] { return trees->UpdateSearchedRows(filter.get(), buffer.get()); }};
+     }},
+    {"DeleteSearchedRows", plant,
+     [](const Site& site) {
+       return Call{[trees = treesOf(site), filter = where(u"OBJECTID = 4")] {
+         return trees->DeleteSearchedRows(filter.get());
+       }};
+     }},
+    {"DeleteSearchedRowsOfASet", plant,
+     [](const Site& site) {
+       return Call{[trees = treesOf(site), filter = among({2, 4}, u"Height > 3")] {
+         return trees->DeleteSearchedRows(filter.get());
+       }};
+     }},
+    {"WriteSet", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       const auto rows = rowsOf(trees, among({2, 3}));
+       for (const auto& row : rows) setValue(row, kHeight, 80);
+       return Call{[=, set = setOf(rows)] { return query<ITableWrite>(trees)->WriteSet(set.get()); }};
+     }},
+    {"DeleteSet", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, set = someOf(trees)] { return query<ITableWrite>(trees)->DeleteSet(set.get()); }};
+     }},
+    {"DeleteAllRows", plant,
+     [](const Site& site) {
+       return Call{[trees = query<ITableWrite2>(treesOf(site))] { return trees->DeleteAllRows(); }};
+     }},
+    {"MoveSet", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, set = someOf(trees), vector = vectorOf(10, 20)] {
+         return query<ITableWrite>(trees)->MoveSet(set.get(), vector.get());
+       }};
+     }},
+    {"RotateSet", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, set = someOf(trees), origin = point(0, 0)] {
+         return query<ITableWrite>(trees)->RotateSet(set.get(), origin.get(), 1);
+       }};
+     }},
+    {"Transaction", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       const auto transactions = query<ITransactions>(site.workspace);
+       check(transactions->StartTransaction());
+       addTree(trees, 9);
+       check(getRow(trees, 1)->Delete());
+       return committing([=] { return transactions->CommitTransaction(); });
+     }},
+    // A failure to update the extent in the catalog is not reported: the next search by location does that, too.
+    {"PutLoadMode",
+     [](const Site& site) {
+       newTable(site.workspace, u"Trees",
+                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger)}));
+     },
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       check(query<ITableLoadMode>(trees)->put_LoadMode(VARIANT_TRUE));
+       insert(trees, {{}, 9});
+       return committing([=] { return query<ITableLoadMode>(trees)->put_LoadMode(VARIANT_FALSE); });
+     }},
+    {"SplitPolygon", [](const Site& site) { addAsset(site, vornGeometryPolygon, polygon(square(0, 0, 10))); },
+     [](const Site& site) {
+       return splitAsset(site, SplitKind::Keeping, line({{5, -1}, {5, 11}}));
+     }},
+    {"ReplaceSplitLine",
+     [](const Site& site) {
+       addAsset(site, vornGeometryPolyline, line({{0, 0}, {10, 0}}));
+     },
+     [](const Site& site) { return splitAsset(site, SplitKind::Replacing, point(4, 0)); }},
+};
+TEST_CHANGES(Rows, kRowChanges);
+
+}  // namespace
+}  // namespace vorn::failures

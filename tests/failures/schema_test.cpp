@@ -1,0 +1,195 @@
+// Changing the schema.
+#include "failures/changes.h"
+#include "relationships/relations.h"
+
+namespace vorn::failures {
+namespace {
+
+using namespace stored;
+
+Ref<IWorkspaceOpen> openerOf(const Site& site) { return query<IWorkspaceOpen>(site.workspace); }
+Ref<IWorkspaceDomains> domainsOf(const Site& site) { return query<IWorkspaceDomains>(site.workspace); }
+Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
+
+Ref<IFieldEdit> withDomain(const char16_t* name) {
+  const auto field = newField(name, vornFieldTypeInteger);
+  const Variant one(1);
+  check(field->put_DefaultValue(&one));
+  check(field->putref_Domain(newRange(u"Sizes", 1, 10).get()));
+  return field;
+}
+Ref<IIndex> newIndex(const char16_t* name, const Ref<IField>& field) {
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  check(fields->AddField(field.get()));
+  check(index->put_Name(BString(name)));
+  check(index->putref_Fields(fields.get()));
+  return query<IIndex>(index);
+}
+
+// Trees has the subtypes Young and Old and an index, and relates to itself. The feature dataset Park is empty.
+void plant(const Site& site) {
+  const auto trees = newTable(
+      site.workspace, u"Trees",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), withDomain(u"Size"), newField(u"Kind", vornFieldTypeInteger),
+                 newField(u"Name", vornFieldTypeString, 20), newField(u"ParentID", vornFieldTypeInteger)}));
+  const auto subtypes = query<IClassSubtypes>(trees);
+  const Variant five(5);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  check(subtypes->AddSubtype(1, BString(u"Young")));
+  check(subtypes->AddSubtype(2, BString(u"Old")));
+  check(subtypes->put_DefaultValue(1, BString(u"Size"), &five));
+  int32_t id = 0;
+  check(domainsOf(site)->AddDomain(newCodes(u"Names", {u"x", u"y"}).get(), &id));
+  check(trees->AddIndex(newIndex(u"ByName", fieldOf(trees, u"Name")).get()));
+  for (int32_t size = 1; size <= 3; ++size) insert(trees, {{}, size, 1, u"x"});
+  newFeatureDataset(site.workspace, u"Park", reference(kUtm32));
+}
+
+// Calls a method of the trees' subtypes.
+template <class Make>
+Call onSubtypes(const Site& site, Make&& make) {
+  return {[make, subtypes = query<IClassSubtypes>(treesOf(site))] { return make(*subtypes); }};
+}
+
+Call relate(const Site& site, bool hasTable) {
+  return {[=, arguments = RelationshipClassArguments{.name = u"Descent",
+                                                     .originClass = u"Trees",
+                                                     .destinationClass = u"Trees",
+                                                     .isAttributed = hasTable,
+                                                     .originPrimaryKey = u"OBJECTID",
+                                                     .destinationPrimaryKey = hasTable ? u"OBJECTID" : u"",
+                                                     .originForeignKey = hasTable ? u"FromID" : u"ParentID",
+                                                     .destinationForeignKey = hasTable ? u"ToID" : u""}] {
+    Ref<IRelationshipClass> created;
+    return createFromDescription(site.workspace, arguments, created);
+  }};
+}
+
+const Change kSchemaChanges[] = {
+    {"CreateWorkspace", [](const Site&) {},
+     [](const Site& site) {
+       return Call{[factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory), folder = wide(site.folder),
+                    name = BString(u"new.db")] { return factory->Create(folder, name, nullptr, 0, nullptr); }};
+     }},
+    {"CreateTable", [](const Site&) {},
+     [](const Site& site) {
+       return Call{[=, name = BString(u"Trees"),
+                    fields = newFields({newField(u"ID", vornFieldTypeOID), withDomain(u"Size"),
+                                        newField(u"Uid", vornFieldTypeGlobalID)})] {
+         return openerOf(site)->CreateTable(name, fields.get(), nullptr, nullptr, nullptr, Ref<ITable>().out());
+       }};
+     }},
+    {"CreateFeatureClass", [](const Site&) {},
+     [](const Site& site) {
+       return Call{[=, name = BString(u"Trees"), fields = memberFields(vornGeometryPoint)] {
+         return openerOf(site)->CreateFeatureClass(name, fields.get(), nullptr, nullptr, kSimpleFeatureType, nullptr,
+                                                   nullptr, Ref<IFeatureClass>().out());
+       }};
+     }},
+    {"CreateFeatureDataset", plant,
+     [](const Site& site) {
+       return Call{[=, name = BString(u"Roads"), system = reference(kUtm32)] {
+         return openerOf(site)->CreateFeatureDataset(name, system.get(), Ref<IFeatureDataset>().out());
+       }};
+     }},
+    {"CreateClassInFeatureDataset", plant,
+     [](const Site& site) {
+       Ref<IFeatureDataset> park;
+       check(openerOf(site)->OpenFeatureDataset(BString(u"Park"), park.out()));
+       return Call{[=, name = BString(u"Benches"), fields = memberFields(vornGeometryPoint)] {
+         return park->CreateFeatureClass(name, fields.get(), nullptr, nullptr, kSimpleFeatureType, nullptr, nullptr,
+                                         Ref<IFeatureClass>().out());
+       }};
+     }},
+    {"CreateTopology",
+     [](const Site& site) {
+       const auto park = newFeatureDataset(site.workspace, u"Park");
+       insert(query<ITable>(newClassIn(park, u"Benches", vornGeometryPoint)), {{}, point(1, 2)});
+     },
+     [](const Site& site) {
+       Ref<IFeatureDataset> park;
+       Ref<IFeatureClass> benches;
+       check(openerOf(site)->OpenFeatureDataset(BString(u"Park"), park.out()));
+       check(openerOf(site)->OpenFeatureClass(BString(u"Benches"), benches.out()));
+       return Call{[=, name = BString(u"Rules")] {
+         IFeatureClass* members[] = {benches.get()};
+         return query<IWorkspaceDatasetCreation>(site.workspace)
+             ->CreateTopology(park.get(), name, 1, members, Ref<IDataset>().out());
+       }};
+     }},
+    {"CreateSimpleRelationshipClass", plant, [](const Site& site) { return relate(site, false); }},
+    {"CreateAttributedRelationshipClass", plant, [](const Site& site) { return relate(site, true); }},
+    {"RenameTable", plant,
+     [](const Site& site) {
+       return Call{[trees = query<IDataset>(treesOf(site)), name = BString(u"Plants")] { return trees->Rename(name); }};
+     }},
+    {"DeleteTable", plant,
+     [](const Site& site) { return Call{[trees = query<IDataset>(treesOf(site))] { return trees->Delete(); }}; }},
+    {"AddField", plant,
+     [](const Site& site) {
+       return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};
+     }},
+    {"AddGlobalIDField", plant,
+     [](const Site& site) {
+       return Call{[trees = treesOf(site), field = newField(u"Uid", vornFieldTypeGlobalID)] {
+         return trees->AddField(field.get());
+       }};
+     }},
+    {"DeleteField", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, field = fieldOf(trees, u"Name")] { return trees->DeleteField(field.get()); }};
+     }},
+    {"AddIndex", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, index = newIndex(u"BySize", fieldOf(trees, u"Size"))] { return trees->AddIndex(index.get()); }};
+     }},
+    {"DeleteIndex", plant,
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{
+           [=, index = newIndex(u"ByName", fieldOf(trees, u"Name"))] { return trees->DeleteIndex(index.get()); }};
+     }},
+    {"AddDomain", plant,
+     [](const Site& site) {
+       return Call{[domains = domainsOf(site), domain = newCodes(u"Letters", {u"a", u"b", u"c"})] {
+         int32_t id = 0;
+         return domains->AddDomain(domain.get(), &id);
+       }};
+     }},
+    {"AlterDomain", plant,
+     [](const Site& site) {
+       return Call{[domains = domainsOf(site), domain = newRange(u"Sizes", 0, 99)] {
+         return domains->AlterDomain(domain.get());
+       }};
+     }},
+    {"DeleteDomain", plant,
+     [](const Site& site) {
+       return Call{[domains = domainsOf(site), name = BString(u"Names")] { return domains->DeleteDomain(name); }};
+     }},
+    {"AddSubtype", plant,
+     [](const Site& site) {
+       return onSubtypes(site, [name = BString(u"Dead")](auto& trees) { return trees.AddSubtype(3, name); });
+     }},
+    {"DeleteSubtype", plant,
+     [](const Site& site) { return onSubtypes(site, [](auto& trees) { return trees.DeleteSubtype(1); }); }},
+    {"PutDefaultValueOfSubtype", plant,
+     [](const Site& site) {
+       return onSubtypes(site, [name = BString(u"Name"), value = Variant(u"a long default")](auto& trees) {
+         return trees.put_DefaultValue(2, name, &value);
+       });
+     }},
+    {"PutDomainOfSubtype", plant,
+     [](const Site& site) {
+       Ref<IDomain> names;
+       check(domainsOf(site)->get_DomainByName(BString(u"Names"), names.out()));
+       return onSubtypes(
+           site, [names, name = BString(u"Name")](auto& trees) { return trees.putref_Domain(2, name, names.get()); });
+     }},
+};
+TEST_CHANGES(Schema, kSchemaChanges);
+
+}  // namespace
+}  // namespace vorn::failures
