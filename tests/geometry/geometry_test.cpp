@@ -250,6 +250,11 @@ TEST(GeometryTest, ARingMayPassItsFirstVertexAgain) {
   const Points butterfly = {{5, 5}, {0, 0}, {0, 10}, {5, 5}, {10, 10}, {10, 0}, {5, 5}};
   const auto wings = polygon(butterfly);
   EXPECT_EQ(pointsOf(wings), Points(butterfly.begin(), butterfly.end() - 1));
+  std::vector<Vertex> oneByOne;
+  for (const WKSPoint corner : butterfly) oneByOne.push_back({corner.X, corner.Y, 1.0 + oneByOne.size()});
+  const auto added = withZs(vornGeometryPolygon, oneByOne);
+  EXPECT_EQ(pointsOf(added), pointsOf(wings));
+  EXPECT_EQ(zsOf(added), (std::vector<double>{1, 2, 3, 4, 5, 6}));
   ASSERT_EQ(query<IPolygon>(wings)->SimplifyPolygon(), S_OK);
   EXPECT_EQ(get(wings, &IArea::get_Area), 50);
 }
