@@ -72,7 +72,7 @@ TEST(GeometryEditingTest, AVertexExactlyAtTheToleranceIsFound) {
                {line({{29.6, 47.9}, {85.2, 79.2}, {87, 76.8}}), {76.8, 72.9}}};
   for (const auto& [path, place] : cases) {
     Ref<IEnumLocation> locations;
-    const double tolerance = std::hypot(87 - place.X, 76.8 - place.Y);
+    const double tolerance = std::hypot(85.2 - place.X, 79.2 - place.Y);
     ASSERT_EQ(query<ILocationQuery>(path)->FindLocations(0, tolerance, query<IPoint>(point(place.X, place.Y)).get(),
                                                          VARIANT_FALSE, nullptr, locations.out()),
               S_OK);
