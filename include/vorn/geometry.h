@@ -55,7 +55,7 @@ struct IGeometry : IUnknown {
   virtual HRESULT get_Envelope(IEnvelope** envelope) noexcept = 0;  // returns the bounds as a new envelope
   // Converts X and Y to another system and adopts `reference`. If the geometry has no reference, or the systems
   // are the same, the coordinates stay as they are. Null changes nothing. If a vertex cannot be projected, the
-  // method fails and the geometry is unchanged.
+  // method fails and the geometry is unchanged. For long segments and the edges of maps, see spatial_reference.h.
   virtual HRESULT Project(ISpatialReference* reference) noexcept = 0;
   // Rounds X and Y to the reference's grid (see ISpatialReferenceResolution). Does nothing without a reference.
   virtual HRESULT SnapToSpatialReference() noexcept = 0;
@@ -77,9 +77,11 @@ struct IChangeMark : IEnvelopeQuery {
 struct ITransformedProjection : IChangeMark {
   static constexpr Guid iid{"134B247E-83F6-471C-9AD1-11C35312D5EF"};
   virtual HRESULT Reserved19() noexcept { return E_NOTIMPL; }
-  // `transformation` must be null (otherwise E_INVALIDARG): the best one for the two systems is chosen.
+  // `transformation` must be null (otherwise E_INVALIDARG): the best one for the two systems is chosen. With
+  // `densify`, a polyline or polygon gets more vertices, so that it follows the true course of its segments. It
+  // loses its Z and M, and whatever the other system cannot represent.
   virtual HRESULT ProjectEx(ISpatialReference* reference, int32_t direction, IUnknown* transformation,
-                            VARIANT_BOOL angularDensify, void*, void*, int32_t) noexcept = 0;
+                            VARIANT_BOOL densify, void*, void*, int32_t) noexcept = 0;
 };
 
 // --- Z and M values ------------------------------------------------------------------------------

@@ -1,5 +1,14 @@
 // Spatial references: a coordinate system with its tolerances and resolution. X is always the longitude or
 // easting.
+//
+// Projecting a shape (IGeometry::Project, and storing or reading it in another system) converts its vertices and joins
+// them by straight lines again. But a straight line of one system is a curve in another: between the two, the middle of
+// a segment may be off by 200 m if it is 100 km long, and by 20 km if it is 1000 km long. Where that matters, call
+// IVertexDensity::Densify first.
+//
+// Vertices are added only at the edge of the target's map, such as the date line. A polyline or polygon that crosses it
+// is cut there, and a polygon around a pole follows the edge of that pole. Heights and measures are interpolated at the
+// cuts. A geometry of one part (a path, ring or line) cannot be cut.
 #pragma once
 
 #include <vorn/unused_slots.h>

@@ -222,6 +222,40 @@ TEST_F(CatalogLists, SearchItemsFindsFootprints) {
   });
 }
 
+// The sides of an extent are curves in the catalog's system, and may cross the date line or surround a pole.
+TEST_F(CatalogLists, SearchItemsFindsAClassWhereverItHasAFeature) {
+  const std::pair<int32_t, Points> classes[] = {
+      {2193, {{174.76, -36.85}, {-176.5, -44}, {168, -46.9}}},
+      {3338, {{-149.9, 61.2}, {173, 52.8}, {-131, 55.3}, {-156.8, 71.3}}},
+      {3035, {{18.95, 69.65}, {31.1, 70.4}, {-9.1, 38.7}, {33, 35}, {-21.9, 64.1}}},
+      {3031, {{0, -90}, {166.7, -77.85}, {-64, -64.8}, {77.97, -68.6}, {-179, -78}, {39.6, -69}}},
+      {32701, {{179.5, -17}, {-179, -16}}},
+      {3413, {{-51, 64}, {-40, 83}, {170, 75}}},
+  };
+  std::vector<std::string> ids;
+  for (const auto& [system, places] : classes) {
+    const auto features = in(4326, multipoint(places));
+    ASSERT_EQ(features->Project(reference(system).get()), S_OK);
+    const auto element = create<IGeoDatasetElement>(CLSID_FeatureClassDataElement);
+    EXPECT_EQ(element->putref_Extent(ask(*features, &IGeometry::get_Envelope).get()), S_OK);
+    const auto item = newItem(kFeatureClassItemType, toUtf16("Class" + std::to_string(system)));
+    EXPECT_EQ(item->putref_DataElement(element.get()), S_OK) << lastError();
+    Ref<ICatalogItem> added;
+    ASSERT_EQ(edit_->AddItem(item.get(), {}, added.out()), S_OK) << lastError();
+    ids.push_back(textOf(ask(*added, &ICatalogItem::get_UUID)));
+  }
+  const auto found = [&](WKSPoint place) {
+    Ref<ICatalogItemsResultPortion> items;
+    const auto filter = lying(vornSpatialRelIntersects, in(4326, point(place.X, place.Y)));
+    EXPECT_EQ(search_->SearchItems(filter.get(), nullptr, items.out()), S_OK) << lastError();
+    return uuidsIn(items);
+  };
+  for (size_t i = 0; i < ids.size(); ++i)
+    for (const WKSPoint place : classes[i].second)
+      EXPECT_THAT(found(place), testing::Contains(ids[i])) << classes[i].first << ": " << place.X << " " << place.Y;
+  EXPECT_THAT(found({20, 0}), testing::IsEmpty());
+}
+
 class PersonalCatalog : public CatalogTest {
  protected:
   PersonalCatalog() {

@@ -1,5 +1,7 @@
 // Splitting, cutting and moving geometries, and filling in Z values.
+#include <map>
 #include <numbers>
+#include <random>
 
 #include <vorn/geometry_editing.h>
 
@@ -61,6 +63,62 @@ TEST(GeometryEditingTest, ALoopThatPassesAPointTwiceIsSplitTwice) {
   ASSERT_EQ(query<ISplitAtPoints>(loop)->SplitAtPoints(places.get(), VARIANT_TRUE, VARIANT_TRUE, 0.1, result.out()),
             S_OK);
   EXPECT_EQ(partsOf(loop).size(), 3u);
+}
+
+TEST(GeometryEditingTest, AVertexExactlyAtTheToleranceIsFound) {
+  const struct {
+    Ref<IGeometry> path;
+    WKSPoint place;
+  } cases[] = {{line({{87, 76.8}, {85.2, 79.2}, {29.6, 47.9}}), {76.8, 72.9}},
+               {line({{29.6, 47.9}, {85.2, 79.2}, {87, 76.8}}), {76.8, 72.9}}};
+  for (const auto& [path, place] : cases) {
+    Ref<IEnumLocation> locations;
+    const double tolerance = std::hypot(85.2 - place.X, 79.2 - place.Y);
+    ASSERT_EQ(query<ILocationQuery>(path)->FindLocations(0, tolerance, query<IPoint>(point(place.X, place.Y)).get(),
+                                                         VARIANT_FALSE, nullptr, locations.out()),
+              S_OK);
+    Ref<IPoint> found;
+    EXPECT_EQ(locations->Next(found.out(), nullptr, nullptr), S_OK);
+  }
+}
+
+// The heights and measures of the star lie on two planes, and so do those at a straight cut.
+TEST(GeometryEditingTest, ACutInterpolatesHeightsAndMeasures) {
+  std::mt19937 random(3);
+  const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };
+  const auto heightAt = [](WKSPoint place) { return 3 * place.X - place.Y + 7; };
+  const auto measureAt = [](WKSPoint place) { return place.X + 5 * place.Y; };
+  for (int round = 0; round < 40; ++round) {
+    std::vector<Vertex> star;
+    for (int i = 0; i < 15; ++i) {
+      const double reach = 20 + upTo(80);
+      const WKSPoint place{5e5 + reach * std::cos(i * M_PI / 7.5), 5e6 + reach * std::sin(i * M_PI / 7.5)};
+      star.push_back({place.X, place.Y, heightAt(place), measureAt(place)});
+    }
+    const double angle = upTo(M_PI), x = 5e5 + upTo(10), y = 5e6 + upTo(10);
+    const double dx = 200 * std::cos(angle), dy = 200 * std::sin(angle), bend = round % 2 ? upTo(10) : 0;
+    const auto cutter = line({{x - dx, y - dy}, {x + bend, y}, {x + dx, y + dy}});
+    Ref<IGeometryCollection> pieces;
+    ASSERT_EQ(
+        query<IPolygonTopology>(withZs(vornGeometryPolygon, star))->Cut(query<IPolyline>(cutter).get(), pieces.out()),
+        S_OK);
+    ASSERT_GT(get(pieces, &IGeometryCollection::get_GeometryCount), 1);
+    std::map<std::pair<double, double>, std::pair<double, double>> known;
+    for (int32_t i = 0; i < get(pieces, &IGeometryCollection::get_GeometryCount); ++i) {
+      Ref<IGeometry> piece;
+      ASSERT_EQ(pieces->get_Geometry(i, piece.out()), S_OK);
+      const Points places = pointsOf(piece);
+      const std::vector<double> heights = zsOf(piece), measures = msOf(piece);
+      for (size_t at = 0; at < places.size(); ++at) {
+        if (!bend) {
+          EXPECT_NEAR(heights[at], heightAt(places[at]), 1e-4) << round;
+          EXPECT_NEAR(measures[at], measureAt(places[at]), 1e-4) << round;
+        }
+        const std::pair values(heights[at], measures[at]);
+        EXPECT_EQ(known.emplace(std::pair(places[at].X, places[at].Y), values).first->second, values) << round;
+      }
+    }
+  }
 }
 
 // Returns one point and then fails.

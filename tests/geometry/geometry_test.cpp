@@ -97,6 +97,24 @@ TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {
   EXPECT_NEAR(boundsOf(fiji).XMax, 180, 1e-9);
 }
 
+TEST(GeometryTest, ACutAtTheDateLineInterpolatesHeightsAndMeasures) {
+  const std::vector<Vertex> corners = {{179, 0, 0, 1}, {181, 0, 10, 21}, {181, 1, 10, 21}, {179, 1, 0, 1}};
+  for (const auto type : {vornGeometryPolyline, vornGeometryPolygon}) {
+    const auto geometry = withZs(type, corners);
+    ASSERT_EQ(geometry->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    ASSERT_EQ(geometry->Project(reference(kWebMercator).get()), S_OK);
+    EXPECT_EQ(partsOf(geometry).size(), type == vornGeometryPolygon ? 2u : 3u);
+    const Points places = pointsOf(geometry);
+    const std::vector<double> heights = zsOf(geometry), measures = msOf(geometry);
+    ASSERT_EQ(places.size(), 8u);
+    for (size_t i = 0; i < places.size(); ++i) {
+      const double longitude = places[i].X / 20037508.342789244 * 180, east = longitude + (longitude < 0 ? 360 : 0);
+      EXPECT_NEAR(heights[i], (east - 179) * 5, 1e-6);
+      EXPECT_NEAR(measures[i], 1 + (east - 179) * 10, 1e-6);
+    }
+  }
+}
+
 TEST(GeometryTest, SnappingIsIdempotentAndKeepsShortDecimals) {
   for (const int32_t code : {kUtm32, kWgs84}) {
     const auto geometry = line({{9.1, 50.0003}, {9.10000000001234, 50.12345678901}});
@@ -250,6 +268,11 @@ TEST(GeometryTest, ARingMayPassItsFirstVertexAgain) {
   const Points butterfly = {{5, 5}, {0, 0}, {0, 10}, {5, 5}, {10, 10}, {10, 0}, {5, 5}};
   const auto wings = polygon(butterfly);
   EXPECT_EQ(pointsOf(wings), Points(butterfly.begin(), butterfly.end() - 1));
+  std::vector<Vertex> oneByOne;
+  for (const WKSPoint corner : butterfly) oneByOne.push_back({corner.X, corner.Y, 1.0 + oneByOne.size()});
+  const auto added = withZs(vornGeometryPolygon, oneByOne);
+  EXPECT_EQ(pointsOf(added), pointsOf(wings));
+  EXPECT_EQ(zsOf(added), (std::vector<double>{1, 2, 3, 4, 5, 6}));
   ASSERT_EQ(query<IPolygon>(wings)->SimplifyPolygon(), S_OK);
   EXPECT_EQ(get(wings, &IArea::get_Area), 50);
 }

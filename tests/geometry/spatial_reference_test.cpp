@@ -74,7 +74,7 @@ TEST(SpatialReferenceTest, DocumentsAreValidated) {
 
 TEST(SpatialReferenceTest, WktRoundTrips) {
   const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
-  for (const int32_t code : {kWgs84, kUtm32, kWebMercator, 2225}) {
+  for (const int32_t code : {kWgs84, kUtm32, kWebMercator, 2225, 7405, 5555}) {  // the last two have heights
     const auto original = reference(code);
     BString text;
     ASSERT_EQ(query<ISpatialReferenceText>(original)->ExportToText(text.out(), nullptr), S_OK);

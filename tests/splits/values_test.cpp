@@ -57,6 +57,18 @@ TEST(SplitValues, FollowThePolicyOfEachField) {
   }
 }
 
+// The product of a decimal share is seldom an exact half.
+TEST(SplitValues, HalvesAreRoundedUpwardsAtADecimalShare) {
+  const Folder folder;
+  const auto table =
+      newTable(newWorkspace(folder.file()), u"Pipes",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolyline),
+                          newPolicyField(u"Count", vornFieldTypeInteger, vornSPTGeometryRatio)}));
+  const auto source = getRow(table, insert(table, {{}, line({{0, 0}, {10, 0}}), 5}));
+  ASSERT_EQ(split(query<IFeature>(source), point(3, 0)).code, S_OK) << lastError();
+  EXPECT_EQ(valueOf(getRow(table, 2), 2).lVal, 2);
+}
+
 TEST(SplitValues, AreaAndLengthFieldsFollowTheShape) {
   const Folder folder;
   const auto table = newTable(

@@ -1,5 +1,8 @@
 #include "geometry/classes/geometry_class.h"
 
+#include "geometry/references/shape_projection.h"
+#include "geometry/search/filter_projection.h"
+
 namespace vorn::geometry {
 
 const Shape& pointShapeOf(IUnknown* point) {
@@ -17,11 +20,21 @@ Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& ref
   return object;
 }
 
-HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept {
+HRESULT projectTo(GeometryCore& core, ISpatialReference* target, bool densify) noexcept {
   if (!target || core.reference.get() == target) return S_OK;
   return attempt<IGeometry>([&] {
-    if (core.reference)
-      core.modified |= project(core.shape, referenceOf(core.reference.get()).system, referenceOf(target).system);
+    const auto projectFrom = [&](const System& from, const Reference& to) {
+      const bool isLongShape = core.shape.type == vornGeometryPolyline || core.shape.type == vornGeometryPolygon;
+      if (!densify || !isLongShape || core.shape.isEmpty() || !needsProjection(from, to.system))
+        return project(core.shape, from, to.system);
+      Shape image = followedImage(core.shape, from, to);
+      if (!image.isEmpty() && image.type != core.shape.type)
+        throw Failure(E_FAIL, u"A polygon without an area cannot be projected in this way.");
+      image.type = core.shape.type;
+      core.shape = std::move(image);
+      return true;
+    };
+    if (core.reference) core.modified |= projectFrom(referenceOf(core.reference.get()).system, referenceOf(target));
     core.reference = target;
   });
 }

@@ -25,7 +25,7 @@
 namespace vorn::geometry {
 
 // The longer method bodies are not templates, so that they are compiled only once.
-HRESULT projectTo(GeometryCore& core, ISpatialReference* target) noexcept;
+HRESULT projectTo(GeometryCore& core, ISpatialReference* target, bool densify = false) noexcept;
 HRESULT snapToReference(GeometryCore& core) noexcept;
 HRESULT snapMsToReference(GeometryCore& core) noexcept;
 HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept;
@@ -109,12 +109,12 @@ class GeometryClass
     core_.modified = modified;
     return S_OK;
   }
-  HRESULT ProjectEx(ISpatialReference* reference, int32_t, IUnknown* transformation, VARIANT_BOOL, void*, void*,
+  HRESULT ProjectEx(ISpatialReference* reference, int32_t, IUnknown* transformation, VARIANT_BOOL densify, void*, void*,
                     int32_t) noexcept override {
     if (transformation)
       return refuse<ITransformedProjection>(E_INVALIDARG,
                                             u"The datum transformation is chosen automatically; pass null.");
-    return projectTo(core_, reference);
+    return projectTo(core_, reference, densify);
   }
 
   HRESULT Clone(IClone** clone) noexcept override {

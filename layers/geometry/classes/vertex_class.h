@@ -24,7 +24,6 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
     return guard([&] {
       requireNoPosition(before, after);
       const Shape& other = pointShapeOf(point);
-      if (shape().endsRing(other.points[0])) return;
       shape().add(other.points[0], other.hasZ ? other.z[0] : kNone, other.hasM ? other.m[0] : kNone);
       this->core_.modified = true;
     });
@@ -36,8 +35,7 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
       return refuse<IPointCollection>(E_INVALIDARG, u"X and Y must be finite.");
     return guard([&] {
       shape().makeRoomFor(static_cast<size_t>(count) + 2);  // plus room to close a ring
-      for (const WKSPoint& point : std::span(points, count))
-        if (&point != &points[count - 1] || !shape().endsRing(point)) shape().add(point, kNone, kNone);
+      for (const WKSPoint point : std::span(points, count)) shape().add(point, kNone, kNone);
       this->core_.modified |= count > 0;
     });
   }

@@ -201,22 +201,32 @@ System fromAuthority(const std::string& authority, const std::string& code) {
   return system;
 }
 
+// Returns the authority code that the system names, as AUTHORITY:CODE, if the two are equivalent. Otherwise returns an
+// empty string.
+std::string listedCodeOf(const PJ* crs) {
+  const std::string authority = stringOrEmpty(proj_get_id_auth_name(crs, 0)),
+                    code = stringOrEmpty(proj_get_id_code(crs, 0));
+  if (authority.empty() || !isCode(code)) return {};
+  const Projector& projector = Projector::ofThread();
+  const Object listed = projector.create(authority + ":" + code);
+  const bool matches = listed && proj_is_equivalent_to_with_ctx(projector.context(), crs, listed.get(),
+                                                                PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+  return matches ? authority + ":" + code : std::string();
+}
+
 System fromWkt(const std::string& text) {
   Projector& projector = Projector::ofThread();
-  const Object crs = horizontal(projector.create(text));
-  auto system = describe(crs.get());
-  if (!system) Projector::ofThread().fail(error::InvalidSpatialReference);
-  // If the WKT is equivalent to the authority code that it names, use that code's system.
-  const std::string authority = stringOrEmpty(proj_get_id_auth_name(crs.get(), 0)),
-                    code = stringOrEmpty(proj_get_id_code(crs.get(), 0));
-  if (!authority.empty() && isCode(code)) {
-    const Object listed = horizontal(projector.create(authority + ":" + code));
-    if (listed && proj_is_equivalent_to_with_ctx(projector.context(), crs.get(), listed.get(),
-                                                 PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS))
-      return systemOfText(authority + ":" + code);
+  Object crs = projector.create(text);
+  // A compound system has a code of its own. Without one, only its horizontal component is used.
+  for (const bool isWhole : {true, false}) {
+    if (!isWhole) crs = horizontal(std::move(crs));
+    if (!crs) projector.fail(error::InvalidSpatialReference);
+    if (const std::string code = listedCodeOf(crs.get()); !code.empty()) return systemOfText(code);
   }
+  auto system = describe(crs.get());
+  if (!system) projector.fail(error::InvalidSpatialReference);
   system->definition = stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
-  if (system->definition.empty()) Projector::ofThread().fail(error::InvalidSpatialReference);
+  if (system->definition.empty()) projector.fail(error::InvalidSpatialReference);
   return system;
 }
 
@@ -347,8 +357,7 @@ WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const Coo
 
 }  // namespace
 
-bool project(Shape& shape, const System& from, const System& to) {
-  if (!needsProjection(from, to) || shape.isEmpty()) return false;
+std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, const System& to) {
   PJ* transformation = Projector::ofThread().transformation(*from, *to).get();
   std::vector<WKSPoint> points = shape.points;
   if (shape.type == vornGeometryEnvelope) {
@@ -362,9 +371,7 @@ bool project(Shape& shape, const System& from, const System& to) {
     if (!isFinite(point))
       Projector::ofThread().fail(E_FAIL,
                                  toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
-  const bool changed = points != shape.points;
-  shape.points = std::move(points);
-  return changed;
+  return points;
 }
 
 PointProjection::PointProjection(const System& from, const System& to) {

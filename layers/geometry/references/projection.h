@@ -1,4 +1,4 @@
-// Coordinate systems, and the projection of shapes between them.
+// Coordinate systems, and the projection of points between them.
 #pragma once
 
 #include <memory>
@@ -49,9 +49,9 @@ std::string versionOfAuthority(const std::string& authority);
 // Returns 0.001 metres, converted to the system's unit.
 double defaultTolerance(const CoordinateSystem& system) noexcept;
 
-// Projects X and Y in place, and returns true if any of them changed. Does nothing if either system is undefined.
-// If a vertex cannot be projected, throws E_FAIL and leaves the shape unchanged.
-bool project(Shape& shape, const System& from, const System& to);
+// Returns the image of each vertex, or the two corners of a rectangle that covers the image of an envelope. The shape
+// must not be empty, and must need the projection. Throws E_FAIL if a vertex cannot be projected.
+std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, const System& to);
 
 // Projects single points, on the thread that created it. A point that cannot be projected gives one that is not
 // finite.

@@ -1,4 +1,4 @@
-// Projects the geometry of a search to the coordinate system of the searched shapes.
+// Projects shapes as areas and lines on the earth rather than as lists of vertices, for searches above all.
 #pragma once
 
 #include "geometry/references/reference.h"
@@ -13,5 +13,9 @@ namespace vorn::geometry {
 // In the last two cases, whatever either system cannot represent is cut off. The result may be empty.
 // Nothing is cut if the coverage of a system is incomplete; a point that cannot be projected then throws E_FAIL.
 Shape projectedFilter(Shape filter, const System& from, const Reference& to);
+
+// Follows every segment of a line, polygon or envelope in that way. The systems must differ. The shape is repaired if
+// it is invalid, and loses its Z and M.
+Shape followedImage(const Shape& shape, const System& from, const Reference& to);
 
 }  // namespace vorn::geometry

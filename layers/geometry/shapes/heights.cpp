@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "geometry/shapes/measure.h"
 
@@ -52,6 +54,95 @@ bool fillMissingZs(Shape& shape) {
     for (size_t gap = last ? *last + 1 : range.end; gap < range.end; ++gap) shape.z[gap] = shape.z[*last];
   }
   return countMissing(shape) < missing;
+}
+
+namespace {
+
+struct Measures {
+  double z, m;
+};
+Measures measuresAt(const Shape& shape, size_t i) noexcept {
+  return {shape.hasZ ? shape.z[i] : 0, shape.hasM ? shape.m[i] : 0};
+}
+Measures between(Measures a, Measures b, double ratio) noexcept {
+  return {std::lerp(a.z, b.z, ratio), std::lerp(a.m, b.m, ratio)};
+}
+
+// The vertices that a cut has added, with their values as far as they are known.
+using AddedVertices = std::unordered_map<WKSPoint, std::optional<Measures>, PointHash>;
+
+void measureOnBoundary(AddedVertices& added, const Shape& polygon) {
+  std::vector<AddedVertices::value_type*> byX;
+  for (auto& vertex : added) byX.push_back(&vertex);
+  const auto xOf = [](const AddedVertices::value_type* vertex) { return vertex->first.X; };
+  std::ranges::sort(byX, {}, xOf);
+  const WKSEnvelope bounds = boundsOf(polygon);
+  const double error = 1e-14 * std::max({-bounds.XMin, -bounds.YMin, bounds.XMax, bounds.YMax});
+  for (size_t part = 0; part < polygon.partCount(); ++part)
+    for (size_t i = polygon.part(part).begin + 1; i < polygon.part(part).end; ++i) {
+      const WKSPoint a = polygon.points[i - 1], b = polygon.points[i];
+      const double length = distance(a, b), last = std::max(a.X, b.X) + error;
+      for (auto at = std::ranges::lower_bound(byX, std::min(a.X, b.X) - error, {}, xOf);
+           at != byX.end() && xOf(*at) <= last; ++at) {
+        const WKSPoint place = (*at)->first;
+        const double before = distance(a, place), after = distance(place, b);
+        // A vertex beside the segment makes the way longer.
+        if (!(*at)->second && before + after <= length + error)
+          (*at)->second = between(measuresAt(polygon, i - 1), measuresAt(polygon, i), before / (before + after));
+      }
+    }
+}
+
+// Interpolates along the ring between the vertices that have values.
+void measureAlong(AddedVertices& added, const Shape& piece, Range ring) {
+  const size_t count = ring.size() - 1;
+  const auto indexAt = [&](size_t step) { return ring.begin + step % count; };
+  const auto valuesAt = [&](size_t step) -> std::optional<Measures> {
+    const auto vertex = added.find(piece.points[indexAt(step)]);
+    return vertex == added.end() ? measuresAt(piece, indexAt(step)) : vertex->second;
+  };
+  size_t start = 0;
+  while (start < count && !valuesAt(start)) ++start;
+  if (start == count) return;
+  const auto lengthBetweenSteps = [&](size_t from, size_t to) {
+    double length = 0;
+    for (size_t step = from; step < to; ++step)
+      length += distance(piece.points[indexAt(step)], piece.points[indexAt(step + 1)]);
+    return length;
+  };
+  for (size_t from = start, to = start + 1; to <= start + count; ++to) {
+    const auto last = valuesAt(to);
+    if (!last) continue;
+    const Measures first = *valuesAt(from);
+    const double length = to > from + 1 ? lengthBetweenSteps(from, to) : 0;
+    double along = 0;
+    for (size_t step = from + 1; step < to; ++step) {
+      along += lengthBetweenSteps(step - 1, step);
+      added[piece.points[indexAt(step)]] = between(first, *last, along / length);
+    }
+    from = to;
+  }
+}
+
+}  // namespace
+
+void interpolateAtCut(std::span<Shape> pieces, const Shape& polygon) {
+  if (!polygon.hasZ && !polygon.hasM) return;
+  const std::unordered_set<WKSPoint, PointHash> given(polygon.points.begin(), polygon.points.end());
+  AddedVertices added;
+  for (const Shape& piece : pieces)
+    for (const WKSPoint point : piece.points)
+      if (!given.contains(point)) added.emplace(point, std::nullopt);
+  measureOnBoundary(added, polygon);
+  for (Shape& piece : pieces) {
+    for (size_t part = 0; part < piece.partCount(); ++part) measureAlong(added, piece, piece.part(part));
+    for (size_t i = 0; i < piece.points.size(); ++i) {
+      const auto vertex = added.find(piece.points[i]);
+      if (vertex == added.end() || !vertex->second) continue;
+      if (piece.hasZ) piece.z[i] = vertex->second->z;
+      if (piece.hasM) piece.m[i] = vertex->second->m;
+    }
+  }
 }
 
 bool hasVerticalSegments(const Shape& shape) noexcept {

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
+#include <ranges>
+#include <unordered_map>
 
 #include "platform/failure.h"
 
@@ -18,29 +21,44 @@ void forEachSegment(const Shape& shape, Visit&& visit) {
   }
 }
 
-enum class Side { Inside, Outside, Border };
-Side sideOf(std::span<const WKSPoint> ring, WKSPoint point) {
-  bool inside = false;
+// Calls `visit` with each X at which the ring crosses a horizontal line.
+template <class Visit>
+void forEachCrossing(std::span<const WKSPoint> ring, double y, Visit&& visit) {
   for (size_t i = 1; i < ring.size(); ++i) {
     const WKSPoint a = ring[i - 1], b = ring[i];
-    const double side = (b.X - a.X) * (point.Y - a.Y) - (point.X - a.X) * (b.Y - a.Y);
-    if (side == 0 && std::min(a.X, b.X) <= point.X && point.X <= std::max(a.X, b.X) && std::min(a.Y, b.Y) <= point.Y &&
-        point.Y <= std::max(a.Y, b.Y))
-      return Side::Border;
-    if ((a.Y > point.Y) != (b.Y > point.Y) && (side > 0) == (b.Y > a.Y)) inside = !inside;
+    if ((a.Y > y) != (b.Y > y)) visit(a.X + (y - a.Y) / (b.Y - a.Y) * (b.X - a.X));
   }
-  return inside ? Side::Inside : Side::Outside;
 }
 
-// The rings of a polygon do not cross, so it is enough to test one point that is not on the boundary.
-bool encloses(std::span<const WKSPoint> outer, std::span<const WKSPoint> inner) {
-  for (const bool midway : {false, true})
-    for (size_t i = 1; i < inner.size(); ++i) {
-      const WKSPoint a = inner[i - 1], b = inner[i];
-      const Side place = sideOf(outer, midway ? WKSPoint{(a.X + b.X) / 2, (a.Y + b.Y) / 2} : a);
-      if (place != Side::Border) return place == Side::Inside;
+// Returns a point well inside the ring: the middle of its widest stretch at a few heights. A ring without an area
+// gives the middle of its longest segment. `crossings` is memory that many rings share.
+WKSPoint pointWithin(std::span<const WKSPoint> ring, const WKSEnvelope& bounds, std::vector<double>& crossings) {
+  WKSPoint result = ring[0];
+  double widest = 0;
+  for (const double share : {0.49, 0.27, 0.71}) {  // uneven, since horizontal segments often lie halfway
+    const double y = std::lerp(bounds.YMin, bounds.YMax, share);
+    crossings.clear();
+    forEachCrossing(ring, y, [&](double x) { crossings.push_back(x); });
+    std::ranges::sort(crossings);
+    for (size_t i = 1; i < crossings.size(); i += 2)
+      if (const double width = crossings[i] - crossings[i - 1]; width > widest) {
+        widest = width;
+        result = {crossings[i - 1] + width / 2, y};
+      }
+  }
+  if (widest > 0) return result;
+  for (size_t i = 1; i < ring.size(); ++i)
+    if (const double length = distance(ring[i - 1], ring[i]); length > widest) {
+      widest = length;
+      result = {std::midpoint(ring[i - 1].X, ring[i].X), std::midpoint(ring[i - 1].Y, ring[i].Y)};
     }
-  return false;
+  return result;
+}
+
+bool isInside(std::span<const WKSPoint> ring, WKSPoint point) {
+  bool inside = false;
+  forEachCrossing(ring, point.Y, [&](double x) { inside ^= x > point.X; });
+  return inside;
 }
 
 }  // namespace
@@ -139,57 +157,80 @@ Shape pointAlong(const Shape& shape, double along, bool asRatio) {
   return result;
 }
 
-// Sweeps the rings from left to right. A ring's parent is the latest earlier ring that encloses it; enclosing
-// rings are nested, so that is the innermost one. A ring at an odd depth is a hole.
-std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
-  struct Ring {
-    std::span<const WKSPoint> points;
-    WKSEnvelope bounds;
-    double area;
+namespace {
+
+struct PolygonRing {
+  std::span<const WKSPoint> points;
+  WKSEnvelope bounds;
+  double area;
+  uint32_t depth = 0;
+};
+
+// Finds the rings around a point. There is a grid for each order of magnitude, and a ring is listed in the few cells
+// that it overlaps of the first grid whose cells are as large as the ring.
+class RingIndex {
+ public:
+  // Rings must be added in order of decreasing area.
+  void add(const PolygonRing& ring) {
+    const double size = std::max(ring.bounds.XMax - ring.bounds.XMin, ring.bounds.YMax - ring.bounds.YMin);
+    if (!(size > 0)) return;
+    const double step = std::ldexp(1, std::ilogb(size) + 1);
+    auto grid = std::ranges::lower_bound(grids_, step, {}, &Grid::step);
+    if (grid == grids_.end() || grid->step != step) grid = grids_.insert(grid, {step, {}});
+    const auto [xMin, yMin, xMax, yMax] = ring.bounds;
+    for (double x = std::floor(xMin / step); x <= std::floor(xMax / step); ++x)
+      for (double y = std::floor(yMin / step); y <= std::floor(yMax / step); ++y) grid->cells[{x, y}].push_back(&ring);
+  }
+
+  // Returns the innermost ring around the point that has more than the given area, or null.
+  const PolygonRing* around(WKSPoint point, double area) const {
+    for (const Grid& grid : grids_) {
+      const auto cell = grid.cells.find({std::floor(point.X / grid.step), std::floor(point.Y / grid.step)});
+      if (cell == grid.cells.end()) continue;
+      for (const PolygonRing* ring : cell->second | std::views::reverse)
+        if (ring->area > area && ring->bounds.Contains({point.X, point.Y, point.X, point.Y}) &&
+            isInside(ring->points, point))
+          return ring;
+    }
+    return nullptr;
+  }
+
+ private:
+  struct Grid {
+    double step;
+    std::unordered_map<WKSPoint, std::vector<const PolygonRing*>, PointHash> cells;
   };
+  std::vector<Grid> grids_;  // the finest first
+};
+
+}  // namespace
+
+// A ring lies in another one if a point well inside it does. Its vertices may touch the other ring, and rounding or
+// projecting them moves some to the wrong side. A ring at an odd depth is a hole.
+std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
   const size_t count = points.empty() ? 0 : breaks.size() + 1;
-  std::vector<Ring> rings(count);
-  for (size_t i = 0; i < count; ++i) {
+  std::vector<uint32_t> owners(count);
+  std::iota(owners.begin(), owners.end(), 0);
+  if (count < 2) return owners;
+
+  std::vector<PolygonRing> rings(count);
+  for (uint32_t i = 0; i < count; ++i) {
     const size_t begin = i ? breaks[i - 1] : 0, end = i < breaks.size() ? breaks[i] : points.size();
     const auto ring = points.subspan(begin, end - begin);
     rings[i] = {ring, boundsOf(ring), std::abs(doubleArea(ring))};
   }
-
-  std::vector<uint32_t> order(count), owners(count);
-  std::iota(order.begin(), order.end(), 0);
-  std::iota(owners.begin(), owners.end(), 0);
-  if (count < 2) return owners;
-
-  // Horizontal strips limit the search. Each strip lists the rings that overlap it and may still reach the sweep
-  // line, and a ring is compared only with those in the strip of its YMin.
-  const size_t stripCount = static_cast<size_t>(std::sqrt(count));
-  std::ranges::sort(order, {}, [&](uint32_t ring) { return rings[ring].bounds.YMin; });
-  std::vector<double> strips(stripCount);
-  for (size_t i = 0; i < stripCount; ++i) strips[i] = rings[order[i * count / stripCount]].bounds.YMin;
-  const auto stripOf = [&](double y) { return std::ranges::upper_bound(strips, y) - strips.begin() - 1; };
-  std::vector<std::vector<uint32_t>> open(stripCount);
-
-  std::ranges::sort(order, [&](uint32_t a, uint32_t b) {  // enclosing rings sort first
-    return std::pair(rings[a].bounds.XMin, -rings[a].area) < std::pair(rings[b].bounds.XMin, -rings[b].area);
-  });
-  std::vector<uint32_t> depth(count);
-  for (const uint32_t ring : order) {
-    const WKSEnvelope& bounds = rings[ring].bounds;
-    const auto isAround = [&](uint32_t other) {
-      return rings[other].bounds.Contains(bounds) && rings[other].area > rings[ring].area &&
-             encloses(rings[other].points, rings[ring].points);
-    };
-    std::vector<uint32_t>& near = open[stripOf(bounds.YMin)];
-    const auto parent = std::find_if(near.rbegin(), near.rend(), isAround);
-    if (parent != near.rend()) {
-      depth[ring] = depth[*parent] + 1;
-      if (depth[ring] % 2) owners[ring] = *parent;
+  std::vector<uint32_t> order = owners;
+  std::ranges::sort(order, std::greater(), [&](uint32_t ring) { return rings[ring].area; });
+  RingIndex index;
+  std::vector<double> crossings;
+  for (const uint32_t i : order) {
+    PolygonRing& ring = rings[i];
+    const WKSPoint within = i == order[0] ? WKSPoint() : pointWithin(ring.points, ring.bounds, crossings);
+    if (const PolygonRing* parent = index.around(within, ring.area)) {
+      ring.depth = parent->depth + 1;
+      if (ring.depth % 2) owners[i] = static_cast<uint32_t>(parent - rings.data());
     }
-    near.erase(std::remove_if(parent.base(), near.end(),
-                              [&](uint32_t other) { return rings[other].bounds.XMax < bounds.XMin; }),
-               near.end());
-    for (auto strip = stripOf(bounds.YMin), last = stripOf(bounds.YMax); strip <= last; ++strip)
-      open[strip].push_back(ring);
+    index.add(ring);
   }
   return owners;
 }

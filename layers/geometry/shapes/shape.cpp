@@ -61,6 +61,7 @@ void Shape::clear() noexcept {
   z.clear();
   m.clear();
   breaks.clear();
+  closing.reset();
 }
 
 Shape Shape::emptyLike() const noexcept {
@@ -107,17 +108,20 @@ void Shape::add(WKSPoint point, double zValue, double mValue) {
     return put(point, zValue, mValue);
   }
   const Range ring = part(partCount() - 1);
-  const size_t first = ring.begin, last = ring.end - 1;
-  put(points[first], hasZ ? z[first] : kNone, hasM ? m[first] : kNone);
-  points[last] = point;
-  if (hasZ) z[last] = zValue;
-  if (hasM) m[last] = mValue;
-}
-
-bool Shape::endsRing(WKSPoint point) const noexcept {
-  if (!hasRings() || points.empty()) return false;
-  const Range ring = part(partCount() - 1);
-  return ring.size() > 3 && point == points[ring.begin];
+  const size_t first = ring.begin;
+  const auto insert = [&](WKSPoint p, double pz, double pm) {
+    const size_t last = points.size() - 1;
+    put(points[first], hasZ ? z[first] : kNone, hasM ? m[first] : kNone);
+    points[last] = p;
+    if (hasZ) z[last] = pz;
+    if (hasM) m[last] = pm;
+  };
+  if (closing) insert(points[first], closing->z, closing->m);
+  closing.reset();
+  if (ring.size() > 3 && point == points[first])
+    closing = {zValue, mValue};
+  else
+    insert(point, zValue, mValue);
 }
 
 Shape Shape::extractPart(size_t index) const {
@@ -133,6 +137,7 @@ Shape Shape::extractPart(size_t index) const {
 
 void Shape::addParts(const Shape& other) {
   if (other.points.empty()) return;
+  closing.reset();
   const size_t own = points.size();
   if (own + other.points.size() > std::numeric_limits<int32_t>::max()) throw Failure(E_OUTOFMEMORY);
   makeRoomFor(other.points.size());

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -37,6 +38,11 @@ struct Shape {
   std::vector<double> z;  // one for each point if hasZ; NaN where missing
   std::vector<double> m;
   std::vector<uint32_t> breaks;  // the index of the first point of each part but the first
+  struct Measures {
+    double z, m;
+  };
+  // Set if the latest call of `add` closed the last ring. That vertex counts only if another one follows it.
+  std::optional<Measures> closing;
 
   bool isEmpty() const noexcept;
   bool hasRings() const noexcept { return typeHasRings(type); }
@@ -61,10 +67,9 @@ struct Shape {
   size_t vertexCount() const noexcept { return points.size() - (hasRings() ? partCount() : 0); }
   size_t vertexIndex(size_t vertex) const noexcept;  // maps a caller's vertex number to an index into points
 
-  // Appends a vertex to the last part. Throws E_INVALIDARG unless X and Y are finite.
+  // Appends a vertex to the last part. A ring may be given with or without its closing vertex. Throws E_INVALIDARG
+  // unless X and Y are finite.
   void add(WKSPoint point, double z, double m);
-  // Returns true if the point would close the last ring. Callers skip such a point, since rings are always closed.
-  bool endsRing(WKSPoint point) const noexcept;
   // Returns a copy of one part, as a path or a ring.
   Shape extractPart(size_t index) const;
   // Appends all parts of another shape.

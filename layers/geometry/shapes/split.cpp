@@ -6,16 +6,28 @@
 #include <tuple>
 
 #include "geometry/shapes/geos.h"
+#include "geometry/shapes/heights.h"
 #include "geometry/shapes/measure.h"
 #include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
 
-// Returns the position on the segment, from 0 to 1, that is nearest to the point.
-double nearestRatio(WKSPoint a, WKSPoint b, WKSPoint point) {
+struct Nearest {
+  WKSPoint place;
+  double ratio;  // the position on the segment, from 0 to 1
+  double distance;
+};
+// The result is never farther from the point than either end of the segment, not even by a rounding error.
+Nearest nearestOnSegment(WKSPoint a, WKSPoint b, WKSPoint point) {
   const double dx = b.X - a.X, dy = b.Y - a.Y, square = dx * dx + dy * dy;
-  return square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
+  const double foot = square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
+  Nearest nearest{a, 0, distance(a, point)};
+  for (const double ratio : {foot, 1.0}) {
+    const WKSPoint place{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
+    if (const double away = distance(place, point); away < nearest.distance) nearest = {place, ratio, away};
+  }
+  return nearest;
 }
 
 // A position on a line: a vertex, plus a fraction of the segment that starts there.
@@ -74,9 +86,8 @@ std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double to
     bool passing = false;  // the previous vertex was within the tolerance, so this segment continues its pass
     for (size_t i = 1; i < points.size(); ++i) {
       const WKSPoint a = points[i - 1], b = points[i];
-      const double ratio = nearestRatio(a, b, point), length = distance(a, b);
-      const WKSPoint place{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
-      const double away = distance(place, point);
+      const auto [place, ratio, away] = nearestOnSegment(a, b, point);
+      const double length = distance(a, b);
       if (away <= tolerance) {
         const Location location{place, before + ratio * length, part, i - 1, away};
         if (!passing)
@@ -185,6 +196,7 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
       std::ranges::move(within, std::back_inserter(pieces));
   }
   if (pieces.empty()) return pieces;
+  interpolateAtCut(pieces, polygon);
   std::ranges::sort(pieces, {}, [](const Shape& piece) {
     const WKSEnvelope bounds = boundsOf(piece);
     return std::tuple(areaOf(piece), bounds.XMin, bounds.YMin);

@@ -32,7 +32,7 @@ std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts
 Shape densified(const Shape& shape, double longestSegment);
 
 // Returns the pieces into which a line cuts a polygon, the largest last, or none if it does not cut it. Parts that
-// the line leaves whole are added to the largest piece. New vertices have no Z or M.
+// the line leaves whole are added to the largest piece. New vertices get an interpolated Z and M.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line);
 
 }  // namespace vorn::geometry

@@ -1,5 +1,7 @@
 #include "catalog/tables/table_forms.h"
 
+#include <algorithm>
+
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
 #include <vorn/geometry_editing.h>
@@ -112,15 +114,35 @@ Ref<IGeometry> rectangleOf(IEnvelope& bounds) {
   return query<IGeometry>(polygon);
 }
 
+// Follows the sides of the extent, which are curves in the other system. The extent is widened first, so that it still
+// contains every feature after most of the new vertices have been removed. Returns false if it cannot be projected.
+bool projectExtent(IGeometry& footprint, ISpatialReference& reference) {
+  constexpr double kWidening = 1.004, kOffset = 0.0005;
+  const Ref<IEnvelope> extent = ask(footprint, &IGeometry::get_Envelope);
+  check(extent->Expand(kWidening, kWidening, VARIANT_TRUE));
+  check(queryOrThrow<ISegmentFacet>(&footprint)->SetRectangle(extent.get()));
+  const auto projection = queryOrThrow<ITransformedProjection>(&footprint);
+  if (!hasValue(projection->ProjectEx(&reference, 0, nullptr, VARIANT_TRUE, nullptr, nullptr, 0))) {
+    static_cast<void>(SetErrorInfo(0, nullptr));
+    return false;
+  }
+  WKSEnvelope bounds;
+  check(queryOrThrow<IEnvelopeQuery>(&footprint)->QueryWKSEnvelope(&bounds));
+  const double size = std::min(bounds.XMax - bounds.XMin, bounds.YMax - bounds.YMin);
+  if (size > 0) check(queryOrThrow<IVertexDensity>(&footprint)->Generalize(kOffset * size));
+  return true;
+}
+
 // Returns a polygon in the table's spatial reference. A shape without an area gets one, so that searches find it. A
 // dataset outside the range of the spatial reference has no footprint.
 Ref<IGeometry> footprintOf(const Ref<IGeometry>& shape, ISpatialReference& reference) {
   Ref<IGeometry> footprint = cloneOf(shape);
   if (!footprint || ask(*footprint, &IGeometry::get_IsEmpty)) return nullptr;
-  if (!hasValue(footprint->Project(&reference))) {
-    static_cast<void>(SetErrorInfo(0, nullptr));
-    return nullptr;
-  }
+  const auto own = query<ISpatialReferenceMatch>(ask(*footprint, &IGeometry::get_SpatialReference));
+  VARIANT_BOOL matches = VARIANT_TRUE;
+  if (own) check(own->Matches(&reference, 0, &matches));
+  if (!matches && !projectExtent(*footprint, reference)) return nullptr;
+  if (ask(*footprint, &IGeometry::get_IsEmpty)) return nullptr;
   const Ref<IEnvelope> bounds = ask(*footprint, &IGeometry::get_Envelope);
   if (ask(*footprint, &IGeometry::get_GeometryType) != vornGeometryPolygon) footprint = rectangleOf(*bounds);
   if (const auto heights = query<IZAware>(footprint)) check(heights->put_ZAware(VARIANT_FALSE));

@@ -92,12 +92,15 @@ HRESULT FeatureShape::UpdateAreaAndLength(IGeometry* shape) noexcept {
   for (const int32_t field : {areaField, lengthField})
     if (field != -1 && !record().slotOf(field)) return error::AreaOrLengthNotUpdated;
 
-  double area = 0, length = 0;
-  if (const auto measured = query<IArea>(shape)) RETURN_IF_FAILED(measured->get_Area(&area));
-  if (const auto measured = query<ICurve>(shape)) RETURN_IF_FAILED(measured->get_Length(&length));
-  const Variant areaValue(area), lengthValue(length);
-  if (areaField != -1) RETURN_IF_FAILED(entry<ValueAccess>().WriteValue(areaField, &areaValue));
-  return lengthField != -1 ? entry<ValueAccess>().WriteValue(lengthField, &lengthValue) : S_OK;
+  const auto update = [&]<class I>(int32_t field, HRESULT (I::*getter)(double*) noexcept) -> HRESULT {
+    if (field == -1) return S_OK;
+    double measure = 0;
+    if (const auto measured = query<I>(shape)) RETURN_IF_FAILED((measured.get()->*getter)(&measure));
+    const Variant value(measure);
+    return entry<ValueAccess>().WriteValue(field, &value);
+  };
+  RETURN_IF_FAILED(update(areaField, &IArea::get_Area));
+  return update(lengthField, &ICurve::get_Length);
 }
 
 }  // namespace vorn

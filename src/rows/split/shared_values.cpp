@@ -34,11 +34,13 @@ Variant defaultValueFor(IClassSubtypes& subtypes, int32_t subtype, IField& field
   return value.isNull() ? ask(field, &IField::get_DefaultValue) : value;
 }
 
-// Rounds halves upwards.
+// Rounds halves upwards. A product that a double can hold is rounded to one first, so that 0.3 of 5 is a half.
 template <class Integer>
 Integer shareOfInteger(Integer value, double share, IField& field) {
   using Limits = std::numeric_limits<Integer>;
-  const long double rounded = std::floor(static_cast<long double>(value) * share + 0.5L);
+  long double product = static_cast<long double>(value) * share;
+  if (std::abs(product) < 0x1p52L) product = static_cast<double>(product);
+  const long double rounded = std::floor(product + 0.5L);
   if (rounded >= Limits::min() && rounded <= Limits::max()) return static_cast<Integer>(rounded);
   throw Failure(error::ValueTypeMismatch, ask(field, &IField::get_Name).str());
 }

@@ -1,4 +1,4 @@
-#include "geometry/search/coverage.h"
+#include "geometry/references/coverage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +15,8 @@ namespace {
 // All in degrees.
 constexpr double kProbeStep = 5, kFinestProbeStep = 0.05;
 constexpr double kRoundTripError = 0.01;
-constexpr double kSeamMargin = 1e-10;  // keeps PROJ from moving a point on one edge of the map to the other
-constexpr double kPoleMargin = 1e-4;   // keeps the outline off the poles, where longitude is undefined
+constexpr double kReach = 180 - 1e-10;  // keeps PROJ from moving a point on one edge of the map to the other
+constexpr double kPoleMargin = 1e-4;    // keeps the outline off the poles, where longitude is undefined
 
 // Finds the box by growing it from the projection's origin, since PROJ does not say where a projection works.
 class CoverageProbe {
@@ -45,6 +45,13 @@ class CoverageProbe {
       const double farthest = origin_.Y > 0 ? box.YMin : box.YMax;
       border.points = {{box.XMin, farthest}, {box.XMax, farthest}};
     } else {
+      const double west = origin_.X - kReach * degree_, east = origin_.X + kReach * degree_;
+      const double gap = distance(projection_({west, origin_.Y}), projection_({east, origin_.Y}));
+      coverage_.hasSeam = box.XMax - box.XMin > 359 * degree_ && !(gap < 1);
+      if (coverage_.hasSeam && std::isfinite(gap)) {  // the probes may have failed right at the edges
+        box.XMin = coverage_.box.XMin = west;
+        box.XMax = coverage_.box.XMax = east;
+      }
       box.YMin = std::max(box.YMin, (kPoleMargin - 90) * degree_);
       box.YMax = std::min(box.YMax, (90 - kPoleMargin) * degree_);
       border = rectangleOf(box);
@@ -68,7 +75,7 @@ class CoverageProbe {
 
   // The four sides advance in turn. A side that meets an obstacle halves its step.
   void growBox() {
-    const double reach = (180 - kSeamMargin) * degree_;
+    const double reach = kReach * degree_;
     WKSEnvelope& box = coverage_.box = startingBox(reach);
     struct {
       double WKSEnvelope::*bound;
@@ -139,12 +146,12 @@ class CoverageProbe {
 Coverage findCoverage(const System& system) {
   const bool isProjected = system->kind == CoordinateSystem::Kind::Projected;
   Coverage coverage{.geographic = isProjected ? geographicSystemOf(*system) : system, .outline = Shape()};
-  // The factors of degrees and grads are rounded, but a turn must be exact.
-  const double turn = coverage.turn = std::round(2e9 * std::numbers::pi / coverage.geographic->unitFactor) / 1e9;
+  const double turn = coverage.turn = turnOf(*coverage.geographic);
   if (isProjected) {
     CoverageProbe(system, coverage).run();
   } else {
     coverage.box = {-turn / 2, -turn / 4, turn / 2, turn / 4};
+    coverage.hasSeam = true;
     // A window on a map may continue beyond the date line on either side.
     coverage.outline = rectangleOf({-1.5 * turn, -turn / 4, 1.5 * turn, turn / 4});
   }
@@ -153,6 +160,11 @@ Coverage findCoverage(const System& system) {
 }
 
 }  // namespace
+
+// The factors of degrees and grads are rounded, but a turn must be exact.
+double turnOf(const CoordinateSystem& geographic) noexcept {
+  return std::round(2e9 * std::numbers::pi / geographic.unitFactor) / 1e9;
+}
 
 double Coverage::nearestLongitude(double longitude, double other) const noexcept {
   return std::abs(other - longitude) > turn / 2 ? longitude + turn * std::round((other - longitude) / turn) : longitude;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "geometry/references/projection.h"
-#include "geometry/search/tracing.h"
+#include "geometry/references/tracing.h"
 
 namespace vorn::geometry {
 
@@ -17,6 +17,8 @@ struct Coverage {
   bool isComplete = true;
   // For a projection around a pole, in which the two sides of the box meet: that pole's latitude. Otherwise 0.
   double pole = 0;
+  // True if the map shows the whole circle and is torn open along one meridian, where the two sides of the box lie.
+  bool hasSeam = false;
   // The covered area as a valid polygon in the system's own coordinates.
   Shape outline;
   PointSet outlineVertices;
@@ -24,6 +26,9 @@ struct Coverage {
   // Adds whole turns to a longitude, so that it is as near as possible to another one.
   double nearestLongitude(double longitude, double other) const noexcept;
 };
+
+// Returns a full circle in the unit of a geographic system.
+double turnOf(const CoordinateSystem& geographic) noexcept;
 
 // The system must not be undefined. The first call for a projected system probes it, which takes milliseconds.
 std::shared_ptr<const Coverage> coverageOf(const System& system);

@@ -1,4 +1,4 @@
-#include "geometry/search/tracing.h"
+#include "geometry/references/tracing.h"
 
 #include <algorithm>
 #include <cmath>

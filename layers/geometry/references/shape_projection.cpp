@@ -1,0 +1,333 @@
+#include "geometry/references/shape_projection.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+
+#include "geometry/search/point_locator.h"
+#include "geometry/shapes/measure.h"
+#include "geometry/shapes/simplify.h"
+#include "platform/system/this_thread.h"
+
+namespace vorn::geometry {
+namespace {
+
+constexpr double kNearPole = 1 - 1e-10;  // of its latitude
+
+bool isGeographic(const System& system) noexcept { return system->kind == CoordinateSystem::Kind::Geographic; }
+
+// Finds out at little cost that a shape stays clear of the edge of the target's map, as almost every shape does.
+class EdgeTest {
+ public:
+  EdgeTest(const System& from, const System& to)
+      : source_(isGeographic(from) ? from : geographicSystemOf(*from)),
+        isSourceGeographic_(isGeographic(from)),
+        isTargetGeographic_(isGeographic(to)) {
+    const System target = isTargetGeographic_ ? to : geographicSystemOf(*to);
+    const double centre = isTargetGeographic_ ? 0 : originOf(*to).X / target->unitFactor;
+    turn_ = turnOf(*source_);
+    margin_ = turn_ / 3600;  // more than a datum shift moves a place
+    edge_ = PointProjection(target, source_)({centre, 0}).X + turn_ / 2;
+    if (!isSourceGeographic_ && !isTargetGeographic_) findClearArea(from);
+  }
+
+  bool isClear(const Shape& shape, const std::vector<WKSPoint>& images) const {
+    if (!isSourceGeographic_ && isTargetGeographic_) return !jumps(shape, images);
+    const WKSEnvelope bounds = boundsOf(shape);
+    return isSourceGeographic_ ? isBetweenEdges(bounds.XMin, bounds.XMax) : clear_.Contains(bounds);
+  }
+
+ private:
+  bool isBetweenEdges(double west, double east) const noexcept {
+    return std::floor((west - margin_ - edge_) / turn_) == std::floor((east + margin_ - edge_) / turn_);
+  }
+
+  // A segment on a local map spans less than half a turn, unless it crosses the date line. A pole has no longitude.
+  bool jumps(const Shape& shape, const std::vector<WKSPoint>& images) const noexcept {
+    for (size_t part = 0; part < shape.partCount(); ++part) {
+      const Range range = shape.part(part);
+      for (size_t i = range.begin + 1; i < range.end; ++i)
+        if (std::abs(images[i].X - images[i - 1].X) > turn_ / 2 || std::abs(images[i].Y) > kNearPole * turn_ / 4)
+          return true;
+    }
+    return false;
+  }
+
+  // Looks for a large rectangle in the source's area of use that the edge does not cross.
+  void findClearArea(const System& from) {
+    const PointProjection projection(source_, from);
+    const WKSEnvelope use = areaOfUse(*from);
+    const double degree = turn_ / 360;
+    std::vector<WKSPoint> images;
+    forEachOfGrid({use.XMin * degree, use.YMin * degree, use.XMax * degree, use.YMax * degree}, [&](WKSPoint place) {
+      if (const WKSPoint image = projection(place); isFinite(image)) images.push_back(image);
+      return true;
+    });
+    const WKSEnvelope all = boundsOf(images);
+    constexpr int kShares = 16;
+    for (int share = kShares; share > 0; --share) {
+      const double width = (all.XMax - all.XMin) * share / kShares, height = (all.YMax - all.YMin) * share / kShares;
+      for (const WKSEnvelope& area : {WKSEnvelope{all.XMin, all.YMin, all.XMin + width, all.YMax},
+                                      {all.XMax - width, all.YMin, all.XMax, all.YMax},
+                                      {all.XMin, all.YMin, all.XMax, all.YMin + height},
+                                      {all.XMin, all.YMax - height, all.XMax, all.YMax}})
+        if (isClearArea(area, projection)) {
+          clear_ = area;
+          return;
+        }
+    }
+  }
+  bool isClearArea(const WKSEnvelope& area, const PointProjection& projection) const {
+    double last = NAN;
+    return !area.IsEmpty() && forEachOfGrid(area, [&](WKSPoint point) {
+      const double longitude = projection.inverse(point).X;
+      const double fromEdge = longitude - edge_ - turn_ * std::floor((longitude - edge_) / turn_);
+      const bool jumps = std::abs(fromEdge - last) > turn_ / 4;
+      last = fromEdge;
+      return !jumps && fromEdge > turn_ / 360 && fromEdge < turn_ * 359 / 360;
+    });
+  }
+  // Visits a grid of points row by row, in alternating directions, until the visitor returns false.
+  template <class Visit>
+  static bool forEachOfGrid(const WKSEnvelope& area, Visit&& visit) {
+    constexpr int kSteps = 16;
+    for (int row = 0; row <= kSteps; ++row)
+      for (int step = 0; step <= kSteps; ++step) {
+        const int column = row % 2 ? kSteps - step : step;
+        if (!visit(WKSPoint{std::lerp(area.XMin, area.XMax, double(column) / kSteps),
+                            std::lerp(area.YMin, area.YMax, double(row) / kSteps)}))
+          return false;
+      }
+    return true;
+  }
+
+  const System source_;
+  const bool isSourceGeographic_, isTargetGeographic_;
+  double turn_, margin_;
+  double edge_;        // the longitude of the target's edge in the source's geographic system
+  WKSEnvelope clear_;  // in the source system, if both are projected
+};
+
+const EdgeTest& edgeTest(const System& from, const System& to) {
+  constexpr size_t kCapacity = 64;
+  auto& known = ofThisThread<std::map<std::pair<uint64_t, uint64_t>, EdgeTest>>();
+  const std::pair key(from->number, to->number);
+  if (const auto found = known.find(key); found != known.end()) return found->second;
+  if (known.size() >= kCapacity) known.clear();
+  return known.emplace(key, EdgeTest(from, to)).first->second;
+}
+
+// Cuts a shape whose vertices have the given images at the edge of the target's map.
+class ShapeCutter {
+ public:
+  ShapeCutter(const System& from, const System& to, const Shape& shape, const std::vector<WKSPoint>& images)
+      : route_(from, to),
+        isTargetGeographic_(isGeographic(to)),
+        tolerance_(defaultTolerance(*to)),
+        shape_(shape),
+        images_(images),
+        places_(shape.emptyLike()) {}
+
+  // Returns nothing if the map has no edge at which it could tear the shape.
+  std::optional<Shape> run() {
+    if (!route_.target().hasSeam) return std::nullopt;
+    for (size_t part = 0; part < shape_.partCount(); ++part) findPlaces(shape_.part(part));
+    if (!std::ranges::all_of(places_.points, isFinite)) return std::nullopt;
+    const Poles poles = shape_.hasRings() ? route_.polesIn(shape_) : Poles{};
+    return imageOf(cutAtSeam(places_, shape_.hasRings(), route_.seam(2 * angularTolerance()), poles));
+  }
+
+ private:
+  // Finds the longitudes and latitudes of a part. A pole lies at the longitudes of both its neighbours, so it becomes a
+  // segment along the edge of the map. A ring through a pole starts there.
+  void findPlaces(Range part) {
+    const bool isRing = shape_.hasRings();
+    const size_t segments = part.size() - 1;
+    size_t start = 0;
+    if (isRing && !route_.isSourceGeographic())
+      while (start < segments && !isPole(placeOfFirst(part.begin + start))) ++start;
+    const auto indexAt = [&](size_t step) {
+      return step + start < part.size() ? part.begin + start + step : part.begin + start + step - segments;
+    };
+    if (start == segments) start = 0;
+
+    if (!places_.points.empty()) places_.breaks.push_back(static_cast<uint32_t>(places_.points.size()));
+    const size_t begin = places_.points.size();
+    WKSPoint last = placeOfFirst(indexAt(0));
+    bool wasPole = isPole(last);
+    if (wasPole && segments) last.X = placeOfFirst(indexAt(1)).X;
+    addPlace(last, indexAt(0));
+    for (size_t step = 1; step <= segments; ++step) {
+      const size_t from = indexAt(step - 1), to = indexAt(step);
+      WKSPoint place = wasPole ? route_.placeOf(shape_.points[to], last)
+                               : follow(shape_.points[from], last, shape_.points[to], kMostHalvings);
+      const bool isAtPole = isPole(place);
+      if (isAtPole) place.X = last.X;
+      if (wasPole && place.X != last.X) {
+        if (!isRing) places_.breaks.push_back(static_cast<uint32_t>(places_.points.size()));
+        addPlace({place.X, last.Y}, from);
+      }
+      addPlace(place, to);
+      last = place;
+      wasPole = isAtPole;
+    }
+    if (isRing && wasPole && last.X != places_.points[begin].X) addPlace(places_.points[begin], indexAt(0));
+  }
+  void addPlace(WKSPoint place, size_t vertex) {
+    places_.points.push_back(place);
+    if (shape_.hasZ) places_.z.push_back(shape_.z[vertex]);
+    if (shape_.hasM) places_.m.push_back(shape_.m[vertex]);
+    vertices_.push_back(isOnPoleEdge(place) ? kOnEdge : static_cast<uint32_t>(vertex));
+  }
+  bool isOnPoleEdge(WKSPoint place) const noexcept { return std::abs(place.Y) > kNearPole * route_.target().turn / 4; }
+  bool isPole(WKSPoint place) const noexcept { return !route_.isSourceGeographic() && isOnPoleEdge(place); }
+
+  static constexpr int kMostHalvings = 12;
+  static constexpr double kEdgeDeviation = 0.0001;  // per length
+
+  double angularTolerance() const noexcept { return defaultTolerance(*route_.target().geographic); }
+  WKSPoint placeOfFirst(size_t vertex) const {
+    const WKSPoint point = shape_.points[vertex];
+    const WKSEnvelope& box = route_.target().box;
+    return route_.placeOf(point, route_.isSourceGeographic() ? linear(point) : WKSPoint{(box.XMin + box.XMax) / 2, 0});
+  }
+  WKSPoint linear(WKSPoint point) const noexcept {
+    return {point.X * (route_.target().turn / route_.source().turn), point.Y};
+  }
+  // Returns the place of `to`, with the longitude that the segment from `from` leads to.
+  WKSPoint follow(WKSPoint from, WKSPoint place, WKSPoint to, int halvings) const {
+    if (route_.isSourceGeographic()) return route_.placeOf(to, linear(to));
+    const WKSPoint middle = between(from, to);
+    const WKSPoint halfway = route_.placeOf(middle, place), end = route_.placeOf(to, halfway);
+    const double limit = route_.target().turn / 8;
+    if (!halvings || (std::abs(halfway.X - place.X) <= limit && std::abs(end.X - halfway.X) <= limit)) return end;
+    return follow(middle, follow(from, place, middle, halvings - 1), to, halvings - 1);
+  }
+
+  // Keeps the images of the given vertices. The edges of the map are followed wherever they are curved.
+  Shape imageOf(const SeamCut& pieces) const {
+    const WKSEnvelope& box = route_.target().box;
+    // Snapping must not move a vertex across the edge of a map, where it could not be projected back.
+    const double margin = isTargetGeographic_ ? 0 : angularTolerance();
+    const auto onMap = [&](WKSPoint place) {
+      return WKSPoint{std::clamp(place.X, box.XMin + margin, box.XMax - margin),
+                      std::clamp(place.Y, box.YMin, box.YMax)};
+    };
+    const auto vertexOf = [&](size_t i) {
+      return pieces.sources[i] == kOnEdge ? kOnEdge : vertices_[pieces.sources[i]];
+    };
+    Shape result = pieces.shape.emptyLike();
+    for (size_t part = 0; part < pieces.shape.partCount(); ++part) {
+      const Range range = pieces.shape.part(part);
+      Shape path = pieces.shape.extractPart(part);
+      path.clear();
+      for (size_t i = range.begin; i < range.end; ++i) {
+        const bool isOnEdge = vertexOf(i) == kOnEdge;
+        const WKSPoint place = onMap(pieces.shape.points[i]);
+        const double z = path.hasZ ? pieces.shape.z[i] : 0, m = path.hasM ? pieces.shape.m[i] : 0;
+        if (!isOnEdge) {
+          append(path, images_[vertexOf(i)], z, m);
+          continue;
+        }
+        if (i > range.begin && vertexOf(i - 1) == kOnEdge && !isTargetGeographic_)
+          followEdge(path, onMap(pieces.shape.points[i - 1]), place, z, m);
+        const WKSPoint image = route_.imageOf(place);
+        if (i + 1 == range.end || !repeatsLast(path, image)) append(path, image, z, m);
+      }
+      result.addParts(path);
+    }
+    return result;
+  }
+
+  static void append(Shape& path, WKSPoint image, double z, double m) {
+    path.points.push_back(image);
+    if (path.hasZ) path.z.push_back(z);
+    if (path.hasM) path.m.push_back(m);
+  }
+  // The edge of a pole may be a single point of the map.
+  bool repeatsLast(const Shape& path, WKSPoint image) const noexcept {
+    return !path.points.empty() && distance(path.points.back(), image) <= tolerance_;
+  }
+
+  void followEdge(Shape& path, WKSPoint from, WKSPoint to, double z, double m) const {
+    Shape edge(vornGeometryPath);
+    edge.points = {from, to};
+    Shape curve = traced(edge, tolerance_, [&](WKSPoint place, WKSPoint) { return route_.imageOf(place); });
+    generalize(curve, std::max(tolerance_, kEdgeDeviation * lengthOf(curve)));
+    const double lastZ = path.hasZ ? path.z.back() : 0, lastM = path.hasM ? path.m.back() : 0;
+    for (size_t i = 1; i + 1 < curve.points.size(); ++i) {
+      const double ratio = static_cast<double>(i) / static_cast<double>(curve.points.size() - 1);
+      if (!repeatsLast(path, curve.points[i]))
+        append(path, curve.points[i], std::lerp(lastZ, z, ratio), std::lerp(lastM, m, ratio));
+    }
+  }
+
+  const GeographicRoute route_;
+  const bool isTargetGeographic_;
+  const double tolerance_;
+  const Shape& shape_;
+  const std::vector<WKSPoint>& images_;
+  Shape places_;                    // longitudes and latitudes
+  std::vector<uint32_t> vertices_;  // the vertex of each place, or kOnEdge for a pole
+};
+
+}  // namespace
+
+GeographicRoute::GeographicRoute(const System& from, const System& to)
+    : source_(coverageOf(from)),
+      target_(coverageOf(to)),
+      isSourceGeographic_(isGeographic(from)),
+      fromSource_(from, source_->geographic),
+      datumShift_(source_->geographic, target_->geographic),
+      toTarget_(target_->geographic, to) {}
+
+WKSPoint GeographicRoute::placeOf(WKSPoint point, WKSPoint nearby) const {
+  const WKSPoint place = fromSource_(point);
+  if (!isFinite(place)) return place;
+  // A datum shift moves the poles, and scrambles the longitudes around them. Use the shift of a place further off.
+  const double highest = 89.9 / 360 * source_->turn, latitude = std::clamp(place.Y, -highest, highest);
+  WKSPoint result = datumShift_({place.X, latitude});
+  if (latitude != place.Y) result.Y = place.Y * (target_->turn / source_->turn);
+  result.X = target_->nearestLongitude(result.X, nearby.X);
+  return result;
+}
+
+WKSPoint GeographicRoute::poleInSource(int hemisphere) const {
+  return fromSource_.inverse({0, hemisphere * source_->turn / 4});
+}
+
+// In a geographic system, a pole is an edge of the map rather than a place on it.
+Poles GeographicRoute::polesIn(const Shape& polygon) const {
+  const auto has = [&](int hemisphere) {
+    const WKSPoint pole = isSourceGeographic_ ? WKSPoint{NAN, NAN} : poleInSource(hemisphere);
+    if (!isFinite(pole)) return false;
+    PlanarShape planar{.type = polygon.type, .bounds = boundsOf(polygon), .points = polygon.points};
+    planar.breaks = polygon.breaks;
+    if (!polygon.breaks.empty()) planar.owners = ringOwners(polygon.points, polygon.breaks);
+    return locate(planar, pole) == Location::Inside;
+  };
+  return {has(-1), has(1)};
+}
+
+Seam GeographicRoute::seam(double tolerance) const noexcept {
+  const WKSEnvelope& box = target_->box;
+  return {(box.XMin + box.XMax) / 2 - target_->turn / 2, target_->turn, tolerance};
+}
+
+bool project(Shape& shape, const System& from, const System& to) {
+  if (!needsProjection(from, to) || shape.isEmpty()) return false;
+  std::vector<WKSPoint> images = projectedVertices(shape, from, to);
+  const bool hasParts = shape.type == vornGeometryPolyline || shape.type == vornGeometryPolygon;
+  if (hasParts && !edgeTest(from, to).isClear(shape, images)) {
+    if (std::optional<Shape> pieces = ShapeCutter(from, to, shape, images).run()) {
+      std::swap(shape, *pieces);
+      return !(shape == *pieces);
+    }
+  }
+  const bool changed = images != shape.points;
+  shape.points = std::move(images);
+  return changed;
+}
+
+}  // namespace vorn::geometry

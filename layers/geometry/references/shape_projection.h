@@ -1,0 +1,39 @@
+// The projection of whole shapes, which a map of the earth may tear apart.
+#pragma once
+
+#include "geometry/references/coverage.h"
+#include "geometry/references/seam.h"
+
+namespace vorn::geometry {
+
+// Projects X and Y in place, and returns true if any of them changed. Does nothing if either system is undefined. If a
+// vertex cannot be projected, throws E_FAIL and leaves the shape unchanged.
+//
+// A polyline or polygon that crosses the edge of the target's map is cut there, and a polygon around a pole follows the
+// edge of that pole. Apart from these places, no vertex is added. A shape of one part, such as a ring, is not cut.
+bool project(Shape& shape, const System& from, const System& to);
+
+// Leads from one system to another by way of the longitudes and latitudes that the target is based on.
+class GeographicRoute {
+ public:
+  GeographicRoute(const System& from, const System& to);
+
+  const Coverage& source() const noexcept { return *source_; }
+  const Coverage& target() const noexcept { return *target_; }
+  bool isSourceGeographic() const noexcept { return isSourceGeographic_; }
+
+  // Among the longitudes that differ by whole turns, returns the one that is nearest to `nearby`.
+  WKSPoint placeOf(WKSPoint point, WKSPoint nearby) const;
+  WKSPoint imageOf(WKSPoint place) const noexcept { return toTarget_(place); }
+  // Returns the point of the source system at which the pole of a hemisphere lies, -1 or 1. It may not be finite.
+  WKSPoint poleInSource(int hemisphere) const;
+  Poles polesIn(const Shape& polygon) const;
+  Seam seam(double tolerance) const noexcept;
+
+ private:
+  const std::shared_ptr<const Coverage> source_, target_;
+  const bool isSourceGeographic_;
+  const PointProjection fromSource_, datumShift_, toTarget_;
+};
+
+}  // namespace vorn::geometry

@@ -1,0 +1,115 @@
+// Shapes that cross the edge of a map, and holes that touch their outer ring.
+#include <random>
+
+#include <vorn/geometry_editing.h>
+
+#include "spatial/classes.h"
+
+namespace vorn {
+namespace {
+
+using namespace stored;
+
+constexpr double kKilometre = 1000;
+
+// Returns a point between the centre and the corner, or beyond the corner.
+WKSPoint towards(WKSPoint centre, WKSPoint corner, double share) {
+  return {centre.X + share * (corner.X - centre.X), centre.Y + share * (corner.Y - centre.Y)};
+}
+
+// Every star surrounds its centre, where it has a hole, so arithmetic tells which points it contains.
+TEST(MapEdgesTest, AStoredShapeContainsTheSamePlacesAsBefore) {
+  const struct {
+    int32_t from, to;
+    WKSPoint centre;
+    double reach;
+  } cases[] = {
+      {32701, kWgs84, {165640, 8116000}, 300 * kKilometre},  // Fiji
+      {2193, kWgs84, {2200 * kKilometre, 5100 * kKilometre}, 300 * kKilometre},
+      {3832, kWgs84, {3340 * kKilometre, 1000 * kKilometre}, 900 * kKilometre},
+      {3031, kWgs84, {0, 0}, 2500 * kKilometre},  // around the South Pole
+      {3413, kWgs84, {300 * kKilometre, -200 * kKilometre}, 1500 * kKilometre},
+      {3413, kWebMercator, {0, 0}, 1500 * kKilometre},
+      {3413, 3034, {0, 0}, 1500 * kKilometre},  // the pole is the tip of a cone
+      {3035, kWgs84, {4321 * kKilometre, 7400 * kKilometre}, 900 * kKilometre},
+      {kWgs84, 3832, {-30, 10}, 15},           // the edge of a map of the Pacific
+      {kWgs84, kWebMercator, {180, -10}, 15},  // longitudes beyond 180
+      {kWebMercator, 3832, {-3340 * kKilometre, 1000 * kKilometre}, 900 * kKilometre},
+      {3832, 54030, {3340 * kKilometre, 5000 * kKilometre}, 900 * kKilometre},
+  };
+  std::mt19937 random(32);
+  const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };
+  for (const auto& [from, to, middle, reach] : cases) {
+    std::vector<Points> stars(8);
+    std::vector<WKSPoint> centres;
+    std::vector<Ref<IGeometry>> given;
+    for (Points& star : stars) {
+      const WKSPoint centre{middle.X + upTo(reach / 3), middle.Y + upTo(reach / 3)};
+      for (int i = 0; i < 24; ++i) {
+        const double angle = (i + upTo(0.5)) * M_PI / 12, radius = reach * (0.6 + upTo(0.4));
+        star.push_back({centre.X + radius * std::cos(angle), centre.Y + radius * std::sin(angle)});
+      }
+      centres.push_back(centre);
+      Points hole;
+      for (const int corner : {0, 8, 16}) hole.push_back(towards(centre, star[corner], 0.05));
+      given.push_back(in(from, shape(vornGeometryPolygon, {star, hole})));
+    }
+    const SearchedClass places(to, given);
+    for (size_t i = 0; i < stars.size(); ++i) {
+      SCOPED_TRACE(testing::Message() << from << " to " << to << ", star " << i);
+      const auto oid = static_cast<int64_t>(i + 1);
+      for (size_t corner = 0; corner < stars[i].size(); corner += 4)
+        for (const double share : {0.0, 0.1, 0.85, 1.15, 4.0}) {
+          const WKSPoint place = towards(centres[i], stars[i][corner], share);
+          const Oids found = places.searched(lying(vornSpatialRelIntersects, in(from, point(place.X, place.Y))));
+          EXPECT_EQ(std::ranges::count(found, oid), share > 0 && share < 1) << place.X << " " << place.Y;
+        }
+      Ref<IGeometry> stored;
+      ASSERT_EQ(query<IFeature>(getRow(places.table, oid))->get_ShapeCopy(stored.out()), S_OK);
+      VARIANT_BOOL isSimple = VARIANT_FALSE;
+      ASSERT_EQ(query<ISimplicity>(stored)->get_IsSimple(&isSimple), S_OK);
+      EXPECT_TRUE(isSimple);
+      ASSERT_EQ(stored->Project(reference(from).get()), S_OK);
+      const double area = get(given[i], &IArea::get_Area);
+      EXPECT_NEAR(get(stored, &IArea::get_Area), area, 0.03 * area);
+    }
+  }
+}
+
+TEST(MapEdgesTest, AHoleThatTouchesItsRingStaysAHole) {
+  std::mt19937 random(2);
+  const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };
+  constexpr int kPlots = 60;
+  std::vector<Ref<IGeometry>> given;
+  std::vector<WKSPoint> inHoles;
+  double area = 0;
+  for (int i = 0; i < kPlots; ++i) {
+    const double x = 500000 + i * 100, y = 5500000;
+    const Points ring = {{x + upTo(9), y}, {x + 60, y + upTo(9)}, {x + 50 + upTo(9), y + 60}, {x, y + 50 + upTo(9)}};
+    // The hole touches one side, or two, or it begins at a vertex of the ring.
+    const WKSPoint touching = towards(ring[0], ring[1], i % 3 == 2 ? 0 : 0.2 + upTo(0.6));
+    const WKSPoint opposite = i % 3 == 1 ? towards(ring[2], ring[3], 0.2 + upTo(0.6)) : WKSPoint{x + 30, y + 30};
+    const Points hole = {touching, {opposite.X + 5, (touching.Y + opposite.Y) / 2}, opposite};
+    given.push_back(in(kUtm32, shape(vornGeometryPolygon, {ring, hole})));
+    inHoles.push_back(towards(touching, towards(hole[1], hole[2], 0.5), 0.6));
+    area += get(polygon(ring), &IArea::get_Area) - get(polygon(hole), &IArea::get_Area);
+  }
+  for (const int32_t system : {kUtm32, 3035, kWebMercator}) {
+    const SearchedClass plots(system, given);
+    double stored = 0;
+    const auto cursor = search(plots.table, nullptr);
+    while (const Ref<IRow> row = next(cursor)) {
+      Ref<IGeometry> shape;
+      ASSERT_EQ(query<IFeature>(row)->get_ShapeCopy(shape.out()), S_OK);
+      ASSERT_EQ(shape->Project(reference(kUtm32).get()), S_OK);
+      stored += get(shape, &IArea::get_Area);
+    }
+    EXPECT_NEAR(stored, area, 1) << system;
+    for (const WKSPoint place : inHoles)
+      EXPECT_EQ(plots.searched(lying(vornSpatialRelIntersects, in(kUtm32, point(place.X, place.Y)))), Oids())
+          << system << ", " << place.X;
+  }
+}
+
+}  // namespace
+}  // namespace vorn
