@@ -46,14 +46,19 @@ void changeKinds(ITable& table) {
   if (count != kRows) std::abort();
 }
 
-void edit(benchmark::State& state, const Wells& wells) {
+enum class Commits { OfEachEdit, OfATransaction };
+
+void edit(benchmark::State& state, const Wells& wells, Commits commits = Commits::OfEachEdit) {
   const auto editing = query<IWorkspaceEdit>(wells.workspace);
+  const auto transactions = commits == Commits::OfATransaction ? query<ITransactions>(wells.workspace) : nullptr;
   for (auto _ : state) {
     state.PauseTiming();
     must(editing->StartEditing());
     must(editing->StartEditOperation());
     state.ResumeTiming();
+    if (transactions) must(transactions->StartTransaction());
     changeKinds(*wells.table);
+    if (transactions) must(transactions->CommitTransaction());
     state.PauseTiming();
     must(editing->StopEditOperation());
     must(editing->StopEditing(VARIANT_TRUE));
@@ -61,16 +66,19 @@ void edit(benchmark::State& state, const Wells& wells) {
   }
 }
 
-void editFolder(benchmark::State& state) {
+const Wells& folderWells() {
   static const Wells wells(CLSID_FolderWorkspaceFactory, u"folder.db");
-  edit(state, wells);
+  return wells;
 }
+void editFolder(benchmark::State& state) { edit(state, folderWells()); }
+void editFolderInTransaction(benchmark::State& state) { edit(state, folderWells(), Commits::OfATransaction); }
 void editLocal(benchmark::State& state) {
   static const Wells wells(CLSID_LocalWorkspaceFactory, u"local.db");
   edit(state, wells);
 }
 
 const Pair editing("edit-folder-workspace", editFolder, editLocal);
+const Pair editingInTransaction("edit-folder-in-transaction", editFolderInTransaction, editLocal);
 
 }  // namespace
 }  // namespace vorn::bench

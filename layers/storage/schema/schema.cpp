@@ -446,7 +446,9 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   dropLeftDeltaTable(connection, table.name);
   purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
-  if (table.key >= 0) connection.addSequence(table.name);
+  // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
+  // not write the sequence.
+  if (table.key >= 0) connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
   connection.run(
       "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version, ID) "
       "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random(), nullif(?, 0))",

@@ -211,6 +211,7 @@ Connection::Connection(const std::string& path) : path_(path) {
   } while (isOutdated());
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
+  commitAll_ = prepare("COMMIT");
   rollBackAll_ = prepare("ROLLBACK");
   rollBackChange_ = prepare("ROLLBACK TO change");
   releaseChange_ = prepare("RELEASE change");
@@ -225,7 +226,8 @@ Connection::FileStamp Connection::readStamp() const noexcept {
 }
 
 Connection::~Connection() {
-  for (Statement* kept : {&schemaVersionQuery_, &rollBackAll_, &rollBackChange_, &releaseChange_}) *kept = {};
+  for (Statement* kept : {&schemaVersionQuery_, &commitAll_, &rollBackAll_, &rollBackChange_, &releaseChange_})
+    *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
   sqlite3_close_v2(database_);
@@ -385,21 +387,6 @@ void Connection::setWaitsForDisk(bool waits) {
   waitsForDisk_ = waits;
 }
 
-// Called when a transaction has ended. If memory runs out, requireWritable tries again before the next write.
-void Connection::restoreWaitingForDisk() noexcept {
-  if (!waitsForDisk_ && sqlite3_get_autocommit(database_)) ignoreFailure([&] { setWaitsForDisk(true); });
-}
-
-void Connection::begin(bool waitsForDisk) {
-  setWaitsForDisk(waitsForDisk);
-  try {
-    run("BEGIN IMMEDIATE");
-  } catch (...) {
-    restoreWaitingForDisk();
-    throw;
-  }
-}
-
 // Updates the state after an error, because some errors make SQLite roll back the whole transaction.
 void Connection::detectRollback() noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
@@ -422,7 +409,7 @@ void Connection::detectRollback() noexcept {
 // cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
   ++rollbacks_;
-  if (sqlite3_get_autocommit(database_)) return restoreWaitingForDisk();
+  if (sqlite3_get_autocommit(database_)) return;
   parkReaders();
   Sequences sequences;
   ignoreFailure([&] { sequences = readSequences(); });
@@ -435,7 +422,6 @@ void Connection::rollBack(Extent extent) noexcept {
     isRollbackDue_ = !succeeds(rollBackAll_);
     if (extent == Extent::Change && state_ == State::User) state_ = State::RolledBack;
   }
-  restoreWaitingForDisk();
   ignoreFailure([&] {
     if (sequences != readSequences())
       sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
@@ -452,14 +438,14 @@ void Connection::finishRollback() {
     isRollbackDue_ = true;
     throw;
   }
-  restoreWaitingForDisk();
 }
 
 // Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
-  const int result = sqlite3_exec(database_, "COMMIT", nullptr, nullptr, nullptr);
-  if (result == SQLITE_OK) return restoreWaitingForDisk();
+  const int result = sqlite3_step(commitAll_.get());
+  commitAll_.reset();
+  if (result == SQLITE_DONE) return;
   try {
     throwError(result);
   } catch (...) {
@@ -476,9 +462,9 @@ Connection::Sequences Connection::readSequences() {
   return sequences;
 }
 
-void Connection::addSequence(std::u16string_view table) {
-  run("INSERT INTO sqlite_sequence SELECT ?1, 0 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
-      table);
+void Connection::addSequence(std::u16string_view table, int64_t last) {
+  run("INSERT INTO sqlite_sequence SELECT ?1, ?2 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
+      table, last);
 }
 
 // Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the
@@ -504,12 +490,13 @@ void Connection::tryToRestoreSequences() noexcept {
   if (!sequencesToRestore_.empty()) ignoreFailure([&] { restoreSequences(); });
 }
 
-void Connection::requireWritable() {
+void Connection::requireWritable(Change::Purpose purpose) {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
   if (isRollbackDue_) finishRollback();
-  if (!openChanges_) setWaitsForDisk(true);
+  // The setting stays as it is between two pending edits, because changing it takes as long as a small write.
+  if (!openChanges_ && purpose != Change::Purpose::Provisional) setWaitsForDisk(true);
   if (!sequencesToRestore_.empty()) restoreSequences();
 }
 
@@ -625,10 +612,11 @@ bool Connection::wasLost(uint64_t batch) const noexcept {
 
 Connection::Change::Change(Connection& connection, Purpose purpose)
     : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()), purpose_(purpose) {
-  connection_.requireWritable();
+  connection_.requireWritable(purpose);
   connection_.flush();
   connection_.parkReaders();
-  nested_ ? connection_.run("SAVEPOINT change") : connection_.begin(purpose != Purpose::Provisional);
+  if (!nested_) connection_.setWaitsForDisk(purpose != Purpose::Provisional);
+  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }

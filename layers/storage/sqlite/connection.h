@@ -290,8 +290,9 @@ class Connection {
   // The number of times that this connection has given a table a new schema version; see touchTable.
   uint64_t& newTableVersions() noexcept { return newTableVersions_; }
 
-  // Starts the rowid sequence of a table, unless a table of that name whose creation was rolled back has left one.
-  void addSequence(std::u16string_view table);
+  // Starts the rowid sequence of a table after `last`, unless a table of that name whose creation was rolled back has
+  // left one.
+  void addSequence(std::u16string_view table, int64_t last = 0);
 
   void parkReaders() noexcept;
 
@@ -323,7 +324,7 @@ class Connection {
   static bool mayBeOutdated(const Failure& failure) noexcept;
   std::optional<CommitMark> readLatestCommit() noexcept;
   sqlite3_file* findFileWithSharedIndex();
-  void requireWritable();
+  void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
   using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
   Sequences readSequences();
@@ -331,8 +332,6 @@ class Connection {
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
-  void restoreWaitingForDisk() noexcept;
-  void begin(bool waitsForDisk);
   void beginWaiting();
   void commit();
   enum class Extent : uint8_t { Transaction, Change };
@@ -368,8 +367,8 @@ class Connection {
   // current.
   std::optional<CommitMark> commitBeforeSnapshot_;
   // Prepared in advance, so that a rollback also works when memory has run out.
-  Statement rollBackAll_, rollBackChange_, releaseChange_;
-  bool waitsForDisk_ = true;    // whether a commit does; false only during an outermost Provisional change
+  Statement commitAll_, rollBackAll_, rollBackChange_, releaseChange_;
+  bool waitsForDisk_ = true;    // whether a commit does; false from a Provisional change until the next other write
   bool isRollbackDue_ = false;  // set if a rollback has failed
   int openChanges_ = 0;         // the number of open Change objects
   int openOperations_ = 0;      // those of them that are edit operations

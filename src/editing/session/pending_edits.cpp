@@ -258,12 +258,14 @@ void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICu
   ++version_;
 }
 
-DeltaImages PendingEdits::imageOf(int64_t id, const DeltaRecord& record) {
+// Returns nothing unless an operation is open, which could be undone.
+DeltaImages PendingEdits::imageOf(int64_t id, std::span<const RowValueSlot> values, const BitSet& changed) const {
   DeltaImages images;
+  if (!history_.isInOperation()) return images;
   DeltaImage& image = images[id];
-  image.isDeleted = record.isDeleted.value.iVal != 0;
-  image.changed = changedFieldsOf(id).now;
-  for (const RowValueSlot& slot : record.values) image.values.emplace_back(slot.value);
+  image.changed = changed;
+  image.values.reserve(values.size());
+  for (const RowValueSlot& slot : values) image.values.emplace_back(slot.value);
   return images;
 }
 
@@ -271,34 +273,51 @@ void PendingEdits::remember(IRow& record) {
   startEditing();
   const int64_t id = ask(record, &IRow::get_OID);
   ChangedFields& fields = changedFieldsOf(id);
-  if (history_.isInOperation()) history_.remember(imageOf(id, delta_.recordOf(record)));
+  DeltaImages before = imageOf(id, delta_.recordOf(record).values, fields.now);
+  if (!before.empty()) before.at(id).isDeleted = delta_.isDeleted(record);
+  history_.remember(std::move(before));
   fields.now.SetAll();  // it is not known which values the client will change
   fields.ever.SetAll();
   ++version_;
 }
 
-void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
-  const int64_t id = ask(record, &IRow::get_OID);
-  const DeltaRecord own = delta_.recordOf(record);
+// Returns the values that the client's row would change in these, by their fields.
+PendingEdits::NewValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
+                                                  std::span<const RowValueSlot> values) const {
   const RowChangeReader changes(row, table_.shapeField);
-  ChangedFields& changed = changedFieldsOf(id);
-  DeltaImages before;
-  if (history_.isInOperation()) before = imageOf(id, own);
-  std::vector<std::pair<int32_t, Variant>> replaced;
+  NewValues found;
   for (int32_t i = 0; i < table_.fieldCount; ++i) {
     if (i == table_.oidField) continue;
-    const VARIANT& now = own.values[i].value;
+    const VARIANT& now = values[i].value;
     Variant value = changes.changedValue(i, now);
     if (fallback && value.vt == VT_EMPTY && valueAt(row, i).vt == VT_EMPTY) {
       value = valueAt(*fallback, i);
       if (equalValues(value, now)) continue;
     }
-    if (value.vt != VT_EMPTY) replaced.emplace_back(i, ownCopy(value));
+    if (value.vt != VT_EMPTY) found.emplace_back(i, ownCopy(value));
   }
+  return found;
+}
+
+void PendingEdits::onUpdated(ChangedFields& changed, const NewValues& values, DeltaImages&& before) noexcept {
+  for (const auto& [field, value] : values) {
+    changed.now.Set(field);
+    changed.ever.Set(field);
+  }
+  history_.remember(std::move(before));
+  ++version_;
+}
+
+void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
+  const int64_t id = ask(record, &IRow::get_OID);
+  const std::span<RowValueSlot> own = delta_.recordOf(record).values;
+  ChangedFields& changed = changedFieldsOf(id);
+  DeltaImages before = imageOf(id, own, changed.now);
+  NewValues replaced = newValuesOf(row, fallback, own);
   const auto swapReplaced = [&](uint32_t state) {
     for (auto& [field, value] : replaced) {
-      std::swap(own.values[field].value, static_cast<VARIANT&>(value));
-      own.values[field].changed = state;
+      std::swap(own[field].value, static_cast<VARIANT&>(value));
+      own[field].changed = state;
     }
   };
   swapReplaced(1);
@@ -306,12 +325,22 @@ void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
     swapReplaced(0);
     throwCalleeFailure(written);
   }
-  for (const auto& [field, value] : replaced) {
-    changed.now.Set(field);
-    changed.ever.Set(field);
-  }
-  history_.remember(std::move(before));
-  ++version_;
+  onUpdated(changed, replaced, std::move(before));
+}
+
+bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallback, ICursor* delta) {
+  Ref<IRow> stored;
+  if (!fetched(table_.search(filterForRow(id).get())->NextRow(stored.out()))) return false;
+  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(stored));
+  ChangedFields changed(table_.fieldCount);
+  DeltaImages before = imageOf(id, values, changed.now);
+  NewValues replaced = newValuesOf(row, fallback, values);
+  for (auto& [field, value] : replaced) std::swap(values[field].value, static_cast<VARIANT&>(value));
+  ChangedFields& known = changedFields_.try_emplace(id, table_.fieldCount).first->second;
+  delta_.insert(values, false, delta);
+  known = std::move(changed);
+  onUpdated(known, replaced, std::move(before));
+  return true;
 }
 
 void PendingEdits::requireShapeAccess(IRowBuffer& row) const {

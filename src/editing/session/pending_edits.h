@@ -53,6 +53,9 @@ class PendingEdits {
   // Takes the changed values of `row`, a row of the edited table, into the record. A value that is VT_EMPTY is taken
   // from `fallback`, which may be null.
   void update(IRow& record, IRowBuffer& row, IRowBuffer* fallback = nullptr);
+  // The same for a stored row that has no record, and gets one. Returns false if there is no such row. `delta` is an
+  // insert cursor for the record, or null.
+  bool updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallback, ICursor* delta);
   void remove(IRow& record);
   // Throws FieldNotEditable if the shape of the row was changed and may not be.
   void requireShapeAccess(IRowBuffer& row) const;
@@ -116,7 +119,10 @@ class PendingEdits {
   ChangedFieldsById compareAll();
   [[noreturn]] void throwBeingEdited() const;
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
-  DeltaImages imageOf(int64_t id, const DeltaRecord& record);
+  DeltaImages imageOf(int64_t id, std::span<const RowValueSlot> values, const BitSet& changed) const;
+  using NewValues = std::vector<std::pair<int32_t, Variant>>;
+  NewValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
+  void onUpdated(ChangedFields& changed, const NewValues& values, DeltaImages&& before) noexcept;
   DeltaImages exchange(const DeltaImages& images, Report& report);
   void finish(bool save);
   void save();
@@ -124,6 +130,7 @@ class PendingEdits {
 
   const EditedTable table_;
   DeltaTable delta_;
+  SlotAccess storedSlots_;
   EditHistory history_;
   std::optional<Report> report_;
   std::optional<Step> step_;  // between beginStep and endStep

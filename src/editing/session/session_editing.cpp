@@ -126,36 +126,50 @@ HRESULT SessionEditing::RecordRowForUndo(IRowBuffer* deltaRow) noexcept {
   return attempt<IEditSession>([&] { edits()->remember(*row); });
 }
 
-// Returns the record of an existing row, and makes it first if necessary. Throws RowNotFound for a deleted row.
-Ref<IRow> SessionEditing::recordFor(IRowBuffer& row, ICursor* delta) {
-  PendingEdits& pending = *edits();
+namespace {
+
+// Finds the record of an existing row, or leaves it null if the row has none. Returns the row's ObjectID. Throws
+// RowNotFound for a deleted row.
+int64_t findRecordToEdit(PendingEdits& pending, IRowBuffer& row, Ref<IRow>& record) {
   const std::optional<int64_t> id = wholeNumberOf(valueAt(row, pending.table().oidField));
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
   pending.startEditing();
-  Ref<IRow> record = pending.findRecord(*id);
-  if (!record) {
-    pending.copyStoredRows(filterForRow(*id).get(), {}, delta);
-    record = pending.findRecord(*id);
-  }
-  if (!record || pending.delta().isDeleted(*record))
+  record = pending.findRecord(*id);
+  if (record && pending.delta().isDeleted(*record))
     throw Failure(error::RowNotFound, rowText(pending.table().name.view(), *id));
-  return record;
+  return *id;
 }
+
+}  // namespace
 
 HRESULT SessionEditing::InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback, ICursor* delta) noexcept {
   if (!row) return E_POINTER;
   return attempt<IEditSession>([&] {
-    requirePrivilege(edits()->table().canUpdate);
-    edits()->requireShapeAccess(*row);
-    edits()->update(*recordFor(*row, delta), *row, fallback);
+    PendingEdits& pending = *edits();
+    requirePrivilege(pending.table().canUpdate);
+    pending.requireShapeAccess(*row);
+    Ref<IRow> record;
+    const int64_t id = findRecordToEdit(pending, *row, record);
+    if (record)
+      pending.update(*record, *row, fallback);
+    else if (!pending.updateStored(id, *row, fallback, delta))
+      throw Failure(error::RowNotFound, rowText(pending.table().name.view(), id));
   });
 }
 
 HRESULT SessionEditing::InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcept {
   if (!row) return E_POINTER;
   return attempt<IEditSession>([&] {
-    requirePrivilege(edits()->table().canDelete);
-    edits()->remove(*recordFor(*row, delta));
+    PendingEdits& pending = *edits();
+    requirePrivilege(pending.table().canDelete);
+    Ref<IRow> record;
+    const int64_t id = findRecordToEdit(pending, *row, record);
+    if (!record) {
+      pending.copyStoredRows(filterForRow(id).get(), {}, delta);
+      record = pending.findRecord(id);
+    }
+    if (!record) throw Failure(error::RowNotFound, rowText(pending.table().name.view(), id));
+    pending.remove(*record);
   });
 }
 

@@ -51,7 +51,6 @@ class SessionEditing : public SessionEntry<SessionEditing, IEditSession> {
  private:
   HRESULT undoOrRedo(vornEditStep step) noexcept;
   HRESULT store(IRowBuffer* row, VARIANT* oid, ICursor* base, bool keepsGlobalId, ICursor* delta) noexcept;
-  Ref<IRow> recordFor(IRowBuffer& row, ICursor* delta);
 };
 
 class OwnedSession : public SessionEntry<OwnedSession, IOwnedEditSession> {
