@@ -238,7 +238,9 @@ void TableQuery::readIds(IQueryFilter* filter) {
   if (holder) check(holder->get_FIDSet(set.out()));
   if (!set) return;
   ids_ = selections::readIds(*set);
-  addCondition(fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
+  hasOneId_ = ids_.size() == 1;  // finding one row through a list takes several times as long
+  addCondition(hasOneId_ ? fmt::format("{} = ?{}", objectId(), int{kIds})
+                         : fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
 }
 
 // The spatial index preselects the candidates, unless the filter asks to search by its where clause first.
@@ -315,7 +317,7 @@ std::string TableQuery::count() const {
 void TableQuery::bind(Statement& statement) const {
   // Binding a parameter that the statement does not use has no effect.
   idList_ = ids_;
-  bindIds(statement, kIds, idList_);
+  hasOneId_ ? statement.bind(kIds, ids_.front()) : bindIds(statement, kIds, idList_);
   statement.bind(kXMin, bounds_.XMin);
   statement.bind(kXMax, bounds_.XMax);
   statement.bind(kYMin, bounds_.YMin);

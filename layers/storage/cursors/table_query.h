@@ -79,6 +79,7 @@ class TableQuery {
   std::string fieldColumns_;
   std::string rest_;  // the SQL after the table name
   std::vector<int64_t> ids_;
+  bool hasOneId_ = false;  // the filter has a set of one id, which is bound as a number
   mutable IdList idList_;  // the view of ids_ that a running statement reads
   Ref<ISpatialTest> spatialTest_;
   WKSEnvelope bounds_;  // every shape that passes the test intersects this box

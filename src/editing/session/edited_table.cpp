@@ -61,10 +61,7 @@ Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
   return cursor;
 }
 
-bool EditedTable::isCurrent() const {
-  writeCountsOf(table);  // makes a stored table read changes of its schema
-  return ask(table, &ITable::get_Fields) == fields;
-}
+bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }
 
 bool EditedTable::hasFieldsOf(const EditedTable& other) const {
   if (fieldCount != other.fieldCount) return false;
