@@ -84,7 +84,7 @@ class Trial {
     // A temporary file that cannot be deleted stays.
     if (kResources[run.resource].first == Resource::Unlink)
       std::erase_if(found, [](const std::string& line) {
-        return line.starts_with("file .draft") || line.find(".new") < line.find(' ');
+        return line.starts_with("file .draft") || line.starts_with(".draft") || line.find(".new") < line.find(' ');
       });
     if (found == with_ || (std::ranges::binary_search(found, kResult + std::string(kLost)) && found == lost_)) return;
     const std::string how = change_.name + (": " + run.str()) + ": ";
