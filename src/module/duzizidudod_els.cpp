@@ -17,7 +17,7 @@ class DuzIzidudodELS final : public Implements<DuzIzidudodELS, IErrorLookup> {
     if (!parameters || parameters->count != 2) return kWrongParameters;
     const VARIANT* arguments = parameters->arguments;
     if (arguments[0].vt != VT_BSTR || arguments[1].vt != VT_BSTR) return kWrongParameters;
-    BString from(view(arguments[1].bstrVal)), text(view(arguments[0].bstrVal));
+    BString from = BString::tryCopy(view(arguments[1].bstrVal)), text = BString::tryCopy(view(arguments[0].bstrVal));
     if (!from || !text) return E_OUTOFMEMORY;
     *source = from.detach();
     *description = text.detach();

@@ -46,8 +46,7 @@ struct GeoprocessingValue {
     HRESULT get_DataType(IGPDataType** type) noexcept override { return createInto(Self::dataType, type); }
     HRESULT TestEmpty(VARIANT_BOOL* empty) noexcept override { return answer(empty, self().valueText().empty()); }
     HRESULT Empty() noexcept override {
-      self().valueText() = u"";
-      return S_OK;
+      return guard([&] { self().valueText() = u""; });
     }
     HRESULT GetText(BSTR* text) noexcept override { return self().get_Name(text); }
     HRESULT SetText(BSTR text, IGPMessage** message) noexcept override {

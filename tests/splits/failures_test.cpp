@@ -135,7 +135,7 @@ TEST_P(SplitInsideTransaction, ARollbackForLackOfMemoryIsReportedAtTheCommit) {
     Ref<ISet> created;
     HRESULT result = S_OK;
     {
-      const FailingMemory memory(allowed);
+      const FailingDatabaseMemory memory(allowed);
       result = edit->SplitWithAttributes(splitter.get(), created.out());
     }
     ASSERT_LT(result, 0);

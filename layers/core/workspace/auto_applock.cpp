@@ -16,6 +16,7 @@ HRESULT AutoApplock::StartApplock(vornApplockType type, vornApplockMode mode, co
                                   VARIANT_BOOL wait) noexcept {
   if (!workspace_) return refuse<IAutoAppLock>(error::NotSupported);
   if (!holder_) RETURN_IF_FAILED(workspace_->CreateApplockHolder(holder_.out()));
+  if (!holder_) return refuse<IAutoAppLock>(error::NotSupported);
   return holder_->Lock(type, mode, resource, id, wait);
 }
 

@@ -11,6 +11,7 @@ std::string readToEnd(IStream& stream) {
     if (size == bytes.size()) bytes.resize(size + std::clamp(size, kLeast, kMost));
     uint32_t count = 0;
     check(stream.Read(bytes.data() + size, static_cast<uint32_t>(bytes.size() - size), &count));
+    if (count > bytes.size() - size) throw Failure(STG_E_READFAULT);
     if (count == 0) {
       bytes.resize(size);
       return bytes;

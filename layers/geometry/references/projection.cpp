@@ -85,6 +85,7 @@ class Projector {
     // Normalize the axis order, so that X is always the easting or longitude.
     Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
     if (!result) fail(error::SpatialReferencesDiffer);
+    requireMemory();  // PROJ may have chosen a less accurate operation
     if (transformations_.size() >= kCapacity) transformations_.clear();
     return transformations_.emplace(key, std::move(result)).first->second;
   }
@@ -101,6 +102,7 @@ class Projector {
         *static_cast<bool*>(isMemoryShort) = true;
     });
     proj_context_set_enable_network(context(), false);
+    const ProjUse use(projInUse);
     // A context keeps PROJ's database open once it has used it. At exit, PROJ destroys the table of open databases,
     // and the exiting thread, which runs the host's destructors, could not open one any more. So it does that first.
     proj_context_get_database_path(context());

@@ -217,7 +217,7 @@ Connection::Connection(const std::string& path) : path_(path) {
   releaseChange_ = prepare("RELEASE change");
 }
 
-Connection::FileStamp Connection::readStamp() const noexcept {
+Connection::FileStamp Connection::readStamp() const {
   struct stat file {};
   struct stat log {};
   if (stat(path_.c_str(), &file)) return {};
@@ -259,7 +259,10 @@ Statement Connection::prepareNew(std::string_view sql) {
   const char* rest = nullptr;
   const int result = sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
                                         &statement, &rest);
-  if (result != SQLITE_OK) throwError(result);
+  if (result != SQLITE_OK) {
+    detectRollback();  // preparing a statement on a virtual table runs SQL
+    throwError(result);
+  }
   Statement prepared(*this, statement);
   if (!statement || rest != sql.data() + sql.size())
     throw Failure(error::InvalidSql, u"One statement is expected: " + toUtf16(sql));

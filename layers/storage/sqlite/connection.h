@@ -124,7 +124,7 @@ class Connection {
   bool isReadOnly() const noexcept { return readOnly_; }
   // Whether the file has changed since a user without write access opened it. Every statement then fails, but a new
   // connection can read the file.
-  bool isOutdated() const noexcept { return isImmutable_ && readStamp() != stampAtOpen_; }
+  bool isOutdated() const { return isImmutable_ && readStamp() != stampAtOpen_; }
 
   // Returns a statement for the caller's exclusive use, from the cache if possible.
   Statement prepare(std::string_view sql);
@@ -347,7 +347,7 @@ class Connection {
     int64_t seconds, nanoseconds, size, logSize;
     friend bool operator==(const FileStamp&, const FileStamp&) = default;
   };
-  FileStamp readStamp() const noexcept;
+  FileStamp readStamp() const;
 
   FileStamp stampAtOpen_{};
   sqlite3* database_ = nullptr;

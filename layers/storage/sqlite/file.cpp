@@ -183,7 +183,7 @@ int64_t readNumber(const Database& database, const char* sql, const std::string&
   return number;
 }
 
-bool hasLog(const std::string& path) noexcept {
+bool hasLog(const std::string& path) {
   struct stat log {};
   return !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
 }
@@ -217,7 +217,7 @@ std::string escaped(const std::string& path) {
 bool exists(const std::string& path) noexcept { return !access(path.c_str(), F_OK); }
 
 // Whether another client has the file open, or has left a log.
-bool isShared(const std::string& path) noexcept { return exists(path + "-shm") || hasLog(path); }
+bool isShared(const std::string& path) { return exists(path + "-shm") || hasLog(path); }
 
 // In WAL mode even a reader creates the -shm and -wal files. If a user without write access created them, they
 // would lock out all writers. Such a user therefore uses the existing files read-only or, if there are none, opens

@@ -20,7 +20,7 @@ Ref<IWorkspace> defaultScratchWorkspace() {
   return ask(*source, &IScratchWorkspaceSource::get_DefaultScratchWorkspace);
 }
 
-bool isScratchWorkspace(IWorkspace* workspace) noexcept {
+bool isScratchWorkspace(IWorkspace* workspace) {
   return MerivalUtil::factoryClassOf(workspace) == CLSID_ScratchWorkspaceFactory;
 }
 

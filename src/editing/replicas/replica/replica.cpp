@@ -231,43 +231,44 @@ HRESULT Replica::CopyFrom(IReplica* other) noexcept {
   if (!details || !query<IReplica3>(other)) return E_FAIL;
   if (details.get() == static_cast<IReplicaImpl*>(this)) return S_OK;
 
-  connectionString_ = {};  // the other replica may be unable to report its own
-  members::copyProperties<IReplica3>(*this, other,
-                                     {{&IReplica::get_Name, &Replica::name_},
-                                      {&IReplica::get_Owner, &Replica::owner_},
-                                      {&IReplica::get_Version, &Replica::version_},
-                                      {&IReplica::get_AuxiliaryID, &Replica::auxiliaryId_},
-                                      {&IReplica::get_ReplicaDate, &Replica::date_},
-                                      {&IReplica::get_ReplicaGuid, &Replica::guid_},
-                                      {&IReplica::get_Description, &Replica::description_},
-                                      {&IReplica::get_WorkspaceName, &Replica::workspaceName_},
-                                      {&IReplica::get_ReplicaRole, &Replica::role_},
-                                      {&IReplica::get_ReplicaDatasets, &Replica::replicaDatasets_},
-                                      {&IReplica2::get_IncludedDatasets, &Replica::includedDatasets_},
-                                      {&IReplica2::get_Value3, &Replica::value3_},
-                                      {&IReplica2::get_Value5, &Replica::value5_},
-                                      {&IReplica2::get_Value6, &Replica::value6_},
-                                      {&IReplica2::get_ConnectionInfo, &Replica::connectionString_},
-                                      {&IReplica3::get_HasVariantValues, &Replica::hasVariantValues_}});
-  if (role_ == 1 || role_ == 2)
-    members::copyProperties<IReplica2>(*this, other,
-                                       {{&IReplica2::get_Value1, &Replica::value1_},
-                                        {&IReplica2::get_Value2, &Replica::value2_},
-                                        {&IReplica2::get_Value4, &Replica::value4_}});
-  members::copyProperties<IReplicaImpl>(*this, other,
-                                        {{&IReplicaImpl::get_StateCode, &Replica::stateCode_},
-                                         {&IReplicaImpl::get_AllDatasets, &Replica::allDatasets_},
-                                         {&IReplicaImpl::get_ShortValue1, &Replica::shortValue1_},
-                                         {&IReplicaImpl::get_ShortValue2, &Replica::shortValue2_},
-                                         {&IReplicaImpl::get_Value64, &Replica::value64_}});
-  if (hasVariantValues_)
+  return guard([&] {
+    connectionString_ = {};  // the other replica may be unable to report its own
+    members::copyProperties<IReplica3>(*this, other,
+                                       {{&IReplica::get_Name, &Replica::name_},
+                                        {&IReplica::get_Owner, &Replica::owner_},
+                                        {&IReplica::get_Version, &Replica::version_},
+                                        {&IReplica::get_AuxiliaryID, &Replica::auxiliaryId_},
+                                        {&IReplica::get_ReplicaDate, &Replica::date_},
+                                        {&IReplica::get_ReplicaGuid, &Replica::guid_},
+                                        {&IReplica::get_Description, &Replica::description_},
+                                        {&IReplica::get_WorkspaceName, &Replica::workspaceName_},
+                                        {&IReplica::get_ReplicaRole, &Replica::role_},
+                                        {&IReplica::get_ReplicaDatasets, &Replica::replicaDatasets_},
+                                        {&IReplica2::get_IncludedDatasets, &Replica::includedDatasets_},
+                                        {&IReplica2::get_Value3, &Replica::value3_},
+                                        {&IReplica2::get_Value5, &Replica::value5_},
+                                        {&IReplica2::get_Value6, &Replica::value6_},
+                                        {&IReplica2::get_ConnectionInfo, &Replica::connectionString_},
+                                        {&IReplica3::get_HasVariantValues, &Replica::hasVariantValues_}});
+    if (role_ == 1 || role_ == 2)
+      members::copyProperties<IReplica2>(*this, other,
+                                         {{&IReplica2::get_Value1, &Replica::value1_},
+                                          {&IReplica2::get_Value2, &Replica::value2_},
+                                          {&IReplica2::get_Value4, &Replica::value4_}});
     members::copyProperties<IReplicaImpl>(*this, other,
-                                          {{&IReplicaImpl::get_VariantValue1, &Replica::variantValue1_},
-                                           {&IReplicaImpl::get_VariantValue2, &Replica::variantValue2_},
-                                           {&IReplicaImpl::get_VariantValue3, &Replica::variantValue3_}});
-  Ref<IWorkspace> workspace;
-  if (details->get_Workspace(workspace.out()) == S_OK && workspace) workspace_ = workspace.get();
-  return S_OK;
+                                          {{&IReplicaImpl::get_StateCode, &Replica::stateCode_},
+                                           {&IReplicaImpl::get_AllDatasets, &Replica::allDatasets_},
+                                           {&IReplicaImpl::get_ShortValue1, &Replica::shortValue1_},
+                                           {&IReplicaImpl::get_ShortValue2, &Replica::shortValue2_},
+                                           {&IReplicaImpl::get_Value64, &Replica::value64_}});
+    if (hasVariantValues_)
+      members::copyProperties<IReplicaImpl>(*this, other,
+                                            {{&IReplicaImpl::get_VariantValue1, &Replica::variantValue1_},
+                                             {&IReplicaImpl::get_VariantValue2, &Replica::variantValue2_},
+                                             {&IReplicaImpl::get_VariantValue3, &Replica::variantValue3_}});
+    Ref<IWorkspace> workspace;
+    if (details->get_Workspace(workspace.out()) == S_OK && workspace) workspace_ = workspace.get();
+  });
 }
 
 HRESULT Replica::InitFromRecord(IUnknown* record, IUnknown* workspace, int16_t useDefaultParser,
