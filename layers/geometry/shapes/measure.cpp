@@ -187,10 +187,12 @@ class RingIndex {
     for (const Grid& grid : grids_) {
       const auto cell = grid.cells.find({std::floor(point.X / grid.step), std::floor(point.Y / grid.step)});
       if (cell == grid.cells.end()) continue;
-      for (const PolygonRing* ring : cell->second | std::views::reverse)
-        if (ring->area > area && ring->bounds.Contains({point.X, point.Y, point.X, point.Y}) &&
-            isInside(ring->points, point))
-          return ring;
+      const std::vector<const PolygonRing*>& rings = cell->second;
+      const auto found = std::find_if(rings.rbegin(), rings.rend(), [&](const PolygonRing* ring) {
+        return ring->area > area && ring->bounds.Contains({point.X, point.Y, point.X, point.Y}) &&
+               isInside(ring->points, point);
+      });
+      if (found != rings.rend()) return *found;
     }
     return nullptr;
   }
