@@ -71,6 +71,12 @@ const std::unordered_map<Guid, std::vector<Guid>>& interfaces() {
   return all;
 }
 
+// Empty also for an interface that has no methods of its own.
+std::vector<Guid> classesWith(const Guid& iid) {
+  const auto found = interfaces().find(iid);
+  return found == interfaces().end() ? std::vector<Guid>() : found->second;
+}
+
 // --- Host objects that return no values -------------------------------------------------------------
 
 // Every 200th call fails, so that an enumeration ends.
@@ -190,7 +196,7 @@ class OddCalls final : public OddValues {
     const size_t choice = index(4);
     if (choice == 0) return {};
     const Guid& iid = methods()[index(methods().size())].iid;
-    const auto& classes = interfaces().at(iid);
+    const std::vector<Guid> classes = classesWith(iid);
     return choice == 1 || classes.empty() ? iid : classes[index(classes.size())];
   }
   Variant value() override {
@@ -245,7 +251,7 @@ class OddCalls final : public OddValues {
   }
   Ref<IUnknown> created(const Guid& iid) {
     if (iid == IUnknown::iid) return create<IUnknown>(CLSID_PropertySet);
-    const auto& classes = interfaces().at(iid);
+    const std::vector<Guid> classes = classesWith(iid);
     if (classes.empty()) return nullptr;
     auto object = sampleOf(classes[index(classes.size())]);
     keep(object);
