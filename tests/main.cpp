@@ -38,6 +38,9 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 
 }  // namespace
 
+// GEOS leaks when it runs out of memory, which some tests simulate. The leak sanitizer calls this function.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
+
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
