@@ -366,7 +366,8 @@ void Connection::throwError(int result) const {
                     toUtf16(mapping.withDetail ? fmt::format("{}: {}.", mapping.text, detail) : mapping.text));
   const auto mentions = [&](std::string_view part) { return detail.find(part) != std::string_view::npos; };
   HRESULT mapped = error::DatabaseError;
-  if (code == SQLITE_ERROR) {
+  // SQLITE_SCHEMA means that the schema changed once more while SQLite prepared the statement again.
+  if (code == SQLITE_ERROR || code == SQLITE_SCHEMA) {
     mapped = error::InvalidSql;
     if (mentions("no such table")) mapped = error::TableNotFound;
     if (mentions("no such column")) mapped = error::ColumnNotFound;
