@@ -35,7 +35,7 @@ class TreeParser {
     if (failure_) std::rethrow_exception(failure_);
     if (!size_) throw XmlSyntaxError(position(), "The document has no root element.");
     addDeclaration();
-    return std::make_shared<XmlTree>(std::exchange(parser_->myDoc, nullptr));
+    return std::make_shared<XmlTree>(XmlTree::OwnedDocument(std::exchange(parser_->myDoc, nullptr), xmlFreeDoc));
   }
   size_t size() const noexcept { return size_; }
 

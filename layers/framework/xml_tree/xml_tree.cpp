@@ -345,9 +345,9 @@ XmlNode XmlNode::ofHandle(IUnknown* handle) noexcept {
   return XmlNode(found ? found->node() : nullptr);
 }
 
-XmlTree::XmlTree() : XmlTree(xmlNewDoc(nullptr)) {}
+XmlTree::XmlTree() : XmlTree(OwnedDocument(xmlNewDoc(nullptr), xmlFreeDoc)) {}
 
-XmlTree::XmlTree(xmlDoc* adopted) : document_(allocated(adopted)) {
+XmlTree::XmlTree(OwnedDocument document) : document_(allocated(document.release())) {
   document_->psvi = this;
   // Without an encoding, libxml2 would write the non-ASCII characters of attributes as numbers.
   libxml::freeString(const_cast<xmlChar*>(std::exchange(document_->encoding, xmlCharStrdup("UTF-8"))));
@@ -370,7 +370,7 @@ XmlNode XmlTree::newElement(std::string_view name) {
 
 std::shared_ptr<XmlTree> XmlTree::copy() const {
   const libxml::Quiet quiet;
-  auto copy = std::make_shared<XmlTree>(xmlCopyDoc(document_, 1));
+  auto copy = std::make_shared<XmlTree>(OwnedDocument(xmlCopyDoc(document_, 1), xmlFreeDoc));
   quiet.requireMemory();
   return copy;
 }

@@ -104,7 +104,8 @@ std::vector<XmlNode> selectFrom(XmlNode context, std::string_view expression);
 class XmlTree : public std::enable_shared_from_this<XmlTree> {
  public:
   XmlTree();
-  explicit XmlTree(_xmlDoc* adopted);  // throws std::bad_alloc for null
+  using OwnedDocument = std::unique_ptr<_xmlDoc, void (*)(_xmlDoc*)>;
+  explicit XmlTree(OwnedDocument document);  // throws std::bad_alloc for null
   ~XmlTree();
   XmlTree(const XmlTree&) = delete;
   XmlTree& operator=(const XmlTree&) = delete;
