@@ -60,10 +60,9 @@ Ref<IUnknown> deepCopy(IUnknown* object) {
 
 bool hasSameXml(IUnknown* a, IUnknown* b) { return xmlOf(a) == xmlOf(b); }
 
-HRESULT nameElements(IUnknown* array, const char16_t* typeName) noexcept {
-  const auto elements = query<IArrayElementType>(array);
-  const HRESULT result = elements ? guard([&] { return elements->put_TypeName(BString(typeName)); }) : S_OK;
-  return result == E_OUTOFMEMORY ? result : S_OK;
+void nameElements(IUnknown* array, const char16_t* typeName) {
+  if (const auto elements = query<IArrayElementType>(array))
+    static_cast<void>(hasValue(elements->put_TypeName(BString(typeName))));  // an array may refuse the name
 }
 
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {

@@ -34,7 +34,7 @@ Ref<I> deepCopyOf(const Ref<I>& object) {
 bool hasSameXml(IUnknown* a, IUnknown* b);
 
 // Names the elements of an array in its XML form.
-HRESULT nameElements(IUnknown* array, const char16_t* typeName) noexcept;
+void nameElements(IUnknown* array, const char16_t* typeName);
 
 // Writes an object that has a stream form, but no XML form.
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept;
@@ -63,7 +63,7 @@ class ValueProperty {
       : ValueProperty(Element(
                           name, nullptr,
                           [member](const Self& self, const DocumentPlace& place, const ElementName& element) {
-                            return guard([&] { return place.put(element, FormatGuidString(self.*member)); });
+                            return place.put(element, FormatGuidString(self.*member));
                           },
                           [member](Self& self, const DocumentPlace& place, const ElementName& element) {
                             BString text;
@@ -85,8 +85,7 @@ class ValueProperty {
       : ValueProperty(
             Element(name, nullptr, typeName, member, member)
                 .writing([member, typeName](const Self& self, const DocumentPlace& place, const ElementName& element) {
-                  if constexpr (std::is_same_v<I, IArray>)
-                    RETURN_IF_FAILED(nameElements((self.*member).get(), typeName));
+                  if constexpr (std::is_same_v<I, IArray>) nameElements((self.*member).get(), typeName);
                   return place.put(element, (self.*member).get());
                 }),
             member, isPresent(member)) {}

@@ -53,12 +53,6 @@ HRESULT DocumentPlace::put(const ElementName& name, IUnknown* object) const noex
   return E_NOINTERFACE;
 }
 
-HRESULT DocumentPlace::find(const ElementName& name, int32_t& index, bool& found) const noexcept {
-  const HRESULT result = xml_->Find(name.xml, &index);
-  found = result == S_OK;
-  return S_OK;
-}
-
 // In XML, a missing child leaves `value` unchanged.
 template <class Value, class FromXml, class FromJson>
 HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, FromXml fromXml,
@@ -71,7 +65,7 @@ HRESULT DocumentPlace::read(const ElementName& name, Value& value, bool& found, 
   };
   if (xml_) {
     int32_t index = 0;
-    RETURN_IF_FAILED(find(name, index, found));
+    found = xml_->Find(name.xml, &index) == S_OK;
     return found ? (xml_->*fromXml)(index, out()) : S_OK;
   }
   VARIANT_BOOL isPresent = VARIANT_FALSE;
@@ -103,7 +97,7 @@ HRESULT DocumentPlace::get(const ElementName& name, const char16_t* typeName, Re
     const BString type(typeName);
     if (xml_) {
       int32_t index = 0;
-      RETURN_IF_FAILED(find(name, index, found));
+      found = xml_->Find(name.xml, &index) == S_OK;
       return found ? xml_->GetObject(index, operator""_bstr<c_xml_ns_vorn>(), type, object.out()) : S_OK;
     }
     VARIANT_BOOL isPresent = VARIANT_FALSE;

@@ -75,7 +75,6 @@ class DocumentPlace {
  private:
   template <class Value, class FromXml, class FromJson>
   HRESULT read(const ElementName& name, Value& value, bool& found, FromXml fromXml, FromJson fromJson) const noexcept;
-  HRESULT find(const ElementName& name, int32_t& index, bool& found) const noexcept;
   IXMLSerializeData* xml_ = nullptr;
   IJSONObject* json_ = nullptr;
   IPropertySet* options_ = nullptr;

@@ -55,10 +55,11 @@ class RasterValue final
     RETURN_IF_FAILED(write(stream, size));
     return QxStreamWrite(stream, self.bytes_->data(), size);
   }
-  static HRESULT loadBytes(RasterValue& self, IStream* stream) noexcept {
+  static HRESULT loadBytes(RasterValue& self, IStream* stream) {
     uint32_t size = 0;
     RETURN_IF_FAILED(read(stream, size));
-    return guard([&] { self.bytes_ = std::make_shared<const std::string>(readBlock<std::string>(stream, size)); });
+    self.bytes_ = std::make_shared<const std::string>(readBlock<std::string>(stream, size));
+    return S_OK;
   }
 
   RasterBytes bytes_ = std::make_shared<const std::string>();

@@ -87,8 +87,8 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
     RETURN_IF_FAILED(read(stream, offset));
     return set(time, offset);
   }
-  HRESULT writeText(const DocumentPlace& place, const ElementName& name) const noexcept {
-    return guard([&] { return place.put(name, toUtf16(toString())); });
+  HRESULT writeText(const DocumentPlace& place, const ElementName& name) const {
+    return place.put(name, toUtf16(toString()));
   }
   HRESULT readText(const DocumentPlace& place, const ElementName& name) noexcept {
     BString text;

@@ -53,8 +53,10 @@ class GeometryClass
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
     if (!data) return E_POINTER;
     GeometryCore before = std::exchange(core_, GeometryCore(kType));
-    const HRESULT read = isByteForm(*data) ? readByteForm(core_, *data)
-                                           : documentForm.load(static_cast<Self&>(*this), DocumentPlace(data));
+    const HRESULT read = guard([&] {
+      return isByteForm(*data) ? readByteForm(core_, *data)
+                               : documentForm.load(static_cast<Self&>(*this), DocumentPlace(data));
+    });
     core_.modified = before.modified || !(core_.shape == before.shape);
     if (failed(read)) core_ = std::move(before);
     return read;

@@ -34,9 +34,9 @@ HRESULT loadGeometry(GeometryCore& core, IStream* stream) noexcept {
   });
 }
 
-bool isByteForm(IXMLSerializeData& data) noexcept {
+bool isByteForm(IXMLSerializeData& data) {
   BString type;
-  return succeeded(data.get_TypeName(type.out())) &&
+  return hasValue(data.get_TypeName(type.out())) &&
          std::ranges::any_of(kXmlByteTypes, [&](const XmlByteType& each) { return type.view() == each.name; });
 }
 
@@ -51,9 +51,9 @@ HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept {
   return attempt<IXMLSerialize>([&] { readBlob(bytes.data(), bytes.size(), core.shape.type, core.shape); });
 }
 
-bool wantsReference(IXMLSerializeData& data) noexcept {
+bool wantsReference(IXMLSerializeData& data) {
   VARIANT_BOOL without = VARIANT_FALSE;
-  return failed(data.GetFlag(operator""_bstr<c_bstr_xml_serialize_NoSpatialReference>(), &without)) || !without;
+  return !hasValue(data.GetFlag(operator""_bstr<c_bstr_xml_serialize_NoSpatialReference>(), &without)) || !without;
 }
 
 std::u16string coordinatesOf(const Shape& shape) {

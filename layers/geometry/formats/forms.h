@@ -17,9 +17,9 @@ std::u16string coordinatesOf(const Shape& shape);
 void setCoordinates(Shape& shape, std::u16string_view text);
 
 // Returns true if the element's type is one of those that hold only a blob.
-bool isByteForm(IXMLSerializeData& data) noexcept;
+bool isByteForm(IXMLSerializeData& data);
 HRESULT readByteForm(GeometryCore& core, IXMLSerializeData& data) noexcept;
-bool wantsReference(IXMLSerializeData& data) noexcept;
+bool wantsReference(IXMLSerializeData& data);
 
 template <class Self>
 StreamForm<Self> geometryStream() {
@@ -39,7 +39,8 @@ DocumentForm<Self> geometryDocument() {
         [set](Self& self, const DocumentPlace& place, const ElementName& name) {
           bool value = false, found = false;
           RETURN_IF_FAILED(place.get(name, value, found));
-          return guard([&] { (self.core().shape.*set)(value); });
+          (self.core().shape.*set)(value);
+          return S_OK;
         });
   };
   return {
@@ -47,13 +48,14 @@ DocumentForm<Self> geometryDocument() {
       flag(u"HasM", &Shape::hasM, &Shape::setMAware),
       {u"Coordinates", nullptr,
        [](const Self& self, const DocumentPlace& place, const ElementName& name) {
-         return guard([&] { return place.put(name, coordinatesOf(self.value().shape)); });
+         return place.put(name, coordinatesOf(self.value().shape));
        },
        [](Self& self, const DocumentPlace& place, const ElementName& name) {
          BString text;
          bool found = false;
          RETURN_IF_FAILED(place.get(name, text, found));
-         return guard([&] { setCoordinates(self.core().shape, text.view()); });
+         setCoordinates(self.core().shape, text.view());
+         return S_OK;
        }},
       Element(
           u"SpatialReference", nullptr,

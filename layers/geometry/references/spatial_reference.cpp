@@ -182,8 +182,8 @@ class SpatialReference final
   }
   static constexpr double Reference::*kMeasures[] = {&Reference::xyTolerance, &Reference::zTolerance,
                                                      &Reference::mTolerance, &Reference::xyResolution};
-  HRESULT saveValue(IStream* stream) const noexcept {
-    RETURN_IF_FAILED(guard([&] { return write(stream, toUtf16(value_.system->definition)); }));
+  HRESULT saveValue(IStream* stream) const {
+    RETURN_IF_FAILED(write(stream, toUtf16(value_.system->definition)));
     for (const auto measure : kMeasures) RETURN_IF_FAILED(write(stream, value_.*measure));
     return write(stream, value_.highPrecision);
   }
@@ -221,7 +221,7 @@ const StreamForm<SpatialReference> SpatialReference::streamForm({1}, {{std::mem_
 const DocumentForm<SpatialReference> SpatialReference::documentForm = {
     {u"Definition", u"definition",
      [](const SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
-       return guard([&] { return place.put(name, toUtf16(self.value_.system->definition)); });
+       return place.put(name, toUtf16(self.value_.system->definition));
      },
      [](SpatialReference& self, const DocumentPlace& place, const ElementName& name) {
        BString text;
