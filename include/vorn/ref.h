@@ -113,8 +113,7 @@ template <class I, class J>
   return {text ? text : u"", SysStringLen(text)};
 }
 
-// An owned BSTR. It is either complete or null because it was given null: a constructor that cannot copy the text
-// throws std::bad_alloc.
+// An owned BSTR. A constructor that cannot copy the text throws std::bad_alloc, so only null makes a null BString.
 class BString {
  public:
   BString() noexcept = default;

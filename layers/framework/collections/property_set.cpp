@@ -24,9 +24,7 @@ bool areEqual(const VARIANT& a, const VARIANT& b) {
 // Copies the value, cloning objects that support IClone.
 Variant copyOf(const VARIANT& value) {
   if (const auto original = objectIn<IClone>(value)) return cloneObject(original.get());
-  Variant copy;
-  check(VariantCopy(&copy, &value));
-  return copy;
+  return Variant(value);
 }
 
 }  // namespace
@@ -66,11 +64,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
   }
   HRESULT SetProperty(BSTR name, const VARIANT* value) noexcept override {
     if (!value) return E_POINTER;
-    return guard([&] {
-      Variant copy;
-      check(VariantCopy(&copy, value));
-      set(view(name), std::move(copy));
-    });
+    return guard([&] { set(view(name), Variant(*value)); });
   }
   HRESULT SetProperties(const VARIANT* names, const VARIANT* values) noexcept override {
     if (!names || !values) return E_POINTER;

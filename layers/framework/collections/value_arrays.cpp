@@ -35,11 +35,7 @@ class VariantArray final : public Implements<VariantArray, IVariantArray> {
   HRESULT Insert(int32_t index, const VARIANT* element) noexcept override {
     if (!element) return E_POINTER;
     if (index < -1 || index > std::ssize(elements_)) return E_INVALIDARG;
-    return guard([&] {
-      Variant copy;
-      check(VariantCopy(&copy, element));
-      elements_.insert(index < 0 ? elements_.end() : elements_.begin() + index, std::move(copy));
-    });
+    return guard([&] { elements_.insert(index < 0 ? elements_.end() : elements_.begin() + index, Variant(*element)); });
   }
 
  private:
