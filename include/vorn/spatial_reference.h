@@ -2,8 +2,8 @@
 // easting.
 //
 // Projecting a shape (IGeometry::Project, and storing or reading it in another system) converts its vertices and joins
-// them by straight lines again. But a straight line of one system is a curve in another: between the two, the middle of
-// a segment may be off by 200 m if it is 100 km long, and by 20 km if it is 1000 km long. Where that matters, call
+// them by straight lines again. But a straight line of one system is a curve in another, so the middle of a segment may
+// be off by 200 m if it is 100 km long, and by 20 km if it is 1000 km long. Where that matters, call
 // IVertexDensity::Densify first.
 //
 // Vertices are added only at the edge of the target's map, such as the date line. A polyline or polygon that crosses it
