@@ -20,21 +20,30 @@ Ref<INativeGeometry> makeGeometry(Shape shape, const Ref<ISpatialReference>& ref
   return object;
 }
 
+namespace {
+
+// Like project, but the image follows the true course of every segment.
+bool projectDensified(Shape& shape, const System& from, const Reference& to) {
+  if (shape.isEmpty() || !needsProjection(from, to.system)) return false;
+  Shape image = followedImage(shape, from, to);
+  if (!image.isEmpty() && image.type != shape.type)
+    throw Failure(E_FAIL, u"A polygon without an area cannot be projected in this way.");
+  image.type = shape.type;
+  shape = std::move(image);
+  return true;
+}
+
+}  // namespace
+
 HRESULT projectTo(GeometryCore& core, ISpatialReference* target, bool densify) noexcept {
   if (!target || core.reference.get() == target) return S_OK;
   return attempt<IGeometry>([&] {
-    const auto projectFrom = [&](const System& from, const Reference& to) {
-      const bool isLongShape = core.shape.type == vornGeometryPolyline || core.shape.type == vornGeometryPolygon;
-      if (!densify || !isLongShape || core.shape.isEmpty() || !needsProjection(from, to.system))
-        return project(core.shape, from, to.system);
-      Shape image = followedImage(core.shape, from, to);
-      if (!image.isEmpty() && image.type != core.shape.type)
-        throw Failure(E_FAIL, u"A polygon without an area cannot be projected in this way.");
-      image.type = core.shape.type;
-      core.shape = std::move(image);
-      return true;
-    };
-    if (core.reference) core.modified |= projectFrom(referenceOf(core.reference.get()).system, referenceOf(target));
+    if (core.reference) {
+      const System& from = referenceOf(core.reference.get()).system;
+      const Reference& to = referenceOf(target);
+      core.modified |= densify && typeHasParts(core.shape.type) ? projectDensified(core.shape, from, to)
+                                                                : project(core.shape, from, to.system);
+    }
     core.reference = target;
   });
 }

@@ -13,8 +13,7 @@ class Line final
       Shape next = core_.shape.emptyLike();
       for (IPoint* end : {from, to}) {
         const Shape& point = pointShapeOf(end);
-        constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-        next.add(point.points[0], point.hasZ ? point.z[0] : kNone, point.hasM ? point.m[0] : kNone);
+        next.add(point.points[0], point.measuresAt(0));
       }
       replace(std::move(next));
     });

@@ -44,9 +44,7 @@ class Point final : public GeometryClass<Point, vornGeometryPoint, IPoint, ISimp
     Shape& shape = core_.shape;
     if (shape.points.empty()) {
       shape.makeRoomFor(1);
-      shape.points.push_back({kNone, kNone});
-      if (shape.hasZ) shape.z.push_back(kNone);
-      if (shape.hasM) shape.m.push_back(kNone);
+      shape.append({kNone, kNone}, {});
     }
     return shape.points[0];
   }

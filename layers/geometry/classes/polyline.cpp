@@ -8,13 +8,13 @@ namespace {
 class Locations final : public Implements<Locations, IEnumLocation> {
  public:
   static constexpr ClassInfo about{.name = u"Locations"};
-  Locations(std::vector<Location> found, Ref<ISpatialReference> reference)
+  Locations(std::vector<LinePosition> found, Ref<ISpatialReference> reference)
       : found_(std::move(found)), reference_(std::move(reference)) {}
 
   HRESULT Next(IPoint** point, int32_t* part, int32_t* segment) noexcept override {
     RETURN_IF_FAILED(clearOut(point));
     if (next_ == found_.size()) return S_FALSE;
-    const Location& location = found_[next_];
+    const LinePosition& location = found_[next_];
     return guard([&] {
       Shape place(vornGeometryPoint);
       place.points = {location.point};
@@ -30,7 +30,7 @@ class Locations final : public Implements<Locations, IEnumLocation> {
   }
 
  private:
-  const std::vector<Location> found_;
+  const std::vector<LinePosition> found_;
   const Ref<ISpatialReference> reference_;
   size_t next_ = 0;
 };
@@ -81,8 +81,8 @@ class Polyline final
     *happened = VARIANT_FALSE;
     return attempt<IPolyline>([&] {
       const double reach = project ? std::numeric_limits<double>::infinity() : tolerance();
-      const std::vector<Location> found = locationsNear(core_.shape, positionOf(point), reach);
-      const auto nearest = std::ranges::min_element(found, {}, &Location::distance);
+      const std::vector<LinePosition> found = locationsNear(core_.shape, positionOf(point), reach);
+      const auto nearest = std::ranges::min_element(found, {}, &LinePosition::distance);
       if (nearest == found.end()) return;
       const std::vector<Cut> cuts = cut({nearest->along}, createPart);
       if (cuts.empty()) return;
@@ -116,7 +116,7 @@ class Polyline final
       if (!points) throw Failure(E_POINTER);
       std::vector<double> places;
       for (Ref<IPoint> point; fetched(points->Next(point.out(), nullptr, nullptr));)
-        for (const Location& location :
+        for (const LinePosition& location :
              locationsNear(core_.shape, positionOf(point.get()), project ? cutoff : tolerance()))
           places.push_back(location.along);
       return split(std::move(places), createParts);

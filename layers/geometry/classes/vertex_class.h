@@ -24,7 +24,7 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
     return guard([&] {
       requireNoPosition(before, after);
       const Shape& other = pointShapeOf(point);
-      shape().add(other.points[0], other.hasZ ? other.z[0] : kNone, other.hasM ? other.m[0] : kNone);
+      shape().add(other.points[0], other.measuresAt(0));
       this->core_.modified = true;
     });
   }
@@ -35,7 +35,7 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
       return refuse<IPointCollection>(E_INVALIDARG, u"X and Y must be finite.");
     return guard([&] {
       shape().makeRoomFor(static_cast<size_t>(count) + 2);  // plus room to close a ring
-      for (const WKSPoint point : std::span(points, count)) shape().add(point, kNone, kNone);
+      for (const WKSPoint point : std::span(points, count)) shape().add(point);
       this->core_.modified |= count > 0;
     });
   }
@@ -72,7 +72,6 @@ class VertexClass : public GeometryClass<Self, kType, Main, IPointCollection, IZ
   }
 
  protected:
-  static constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
   Shape& shape() noexcept { return this->core_.shape; }
   bool hasVertices(int32_t index, int32_t count) noexcept {
     return index >= 0 && count >= 0 && static_cast<size_t>(index) + count <= shape().vertexCount();

@@ -10,10 +10,6 @@ namespace {
 
 constexpr uint32_t kHole = 0x80000000;
 
-bool hasParts(vornGeometryType type) {
-  return type == vornGeometryPolyline || type == vornGeometryPolygon || type == vornGeometryMultiPatch;
-}
-
 [[noreturn]] void throwDamaged() { throw Failure(E_FAIL, u"The bytes of the shape are damaged."); }
 void require(bool condition) {
   if (!condition) throwDamaged();
@@ -107,7 +103,7 @@ class Reader {
     size_t at = sizeof header;
     bounds = blobBounds(data, size);
     if (type() != vornGeometryPoint) at += sizeof bounds;
-    if (hasParts(type())) {
+    if (typeHasParts(type())) {
       require(size >= at + sizeof partCount);
       std::memcpy(&partCount, data + at, sizeof partCount);
       require(0 < partCount && partCount <= count);
@@ -146,7 +142,7 @@ class Reader {
 size_t blobSize(const Shape& shape) noexcept {
   if (shape.isEmpty()) return sizeof(BlobHeader);
   return sizeof(BlobHeader) + (shape.type == vornGeometryPoint ? 0 : sizeof(WKSEnvelope)) +
-         (hasParts(shape.type) ? shape.partCount() * sizeof(uint32_t) : 0) +
+         (typeHasParts(shape.type) ? shape.partCount() * sizeof(uint32_t) : 0) +
          shape.points.size() * (sizeof(WKSPoint) + (shape.hasZ + shape.hasM) * sizeof(double));
 }
 
@@ -177,7 +173,7 @@ void writeBlob(const Shape& shape, void* data) {
     const WKSEnvelope bounds = boundsOf(shape);
     writer.put(&bounds, sizeof bounds);
   }
-  if (hasParts(shape.type)) {
+  if (typeHasParts(shape.type)) {
     const uint32_t parts = static_cast<uint32_t>(shape.partCount());
     writer.put(&parts, sizeof parts);
     writer.put(breaks, breaks.size());
@@ -185,6 +181,15 @@ void writeBlob(const Shape& shape, void* data) {
   writer.put(shape.points, count);
   if (shape.hasZ) writer.put(shape.z, count);
   if (shape.hasM) writer.put(shape.m, count);
+}
+
+PlanarShape planarOf(Shape shape) {
+  PlanarShape planar{.type = shape.type, .bounds = boundsOf(shape)};
+  if (shape.isEmpty()) return planar;
+  if (shape.hasRings() && !shape.breaks.empty()) planar.owners = ringOwners(shape.points, shape.breaks);
+  planar.points = std::move(shape.points);
+  planar.breaks = std::move(shape.breaks);
+  return planar;
 }
 
 void readBlob(const void* data, size_t size, PlanarShape& shape) {

@@ -64,6 +64,7 @@ struct PlanarShape {
 
   bool hasRings() const noexcept { return typeHasRings(type); }
 };
+PlanarShape planarOf(Shape shape);
 // Both overloads throw E_FAIL for a damaged blob and leave the shape unchanged. Time and memory are bounded by the
 // size of the blob, whatever counts it claims.
 void readBlob(const void* data, size_t size, PlanarShape& shape);

@@ -10,7 +10,7 @@ namespace {
 
 struct Vertex {
   WKSPoint place;
-  double z, m;
+  Measures measures;
   uint32_t source;
 };
 using Vertices = std::vector<Vertex>;
@@ -43,8 +43,7 @@ class Cells {
         if (!(step * (edge(number) - last.place.X) > 0)) continue;
         const double ratio = (edge(number) - last.place.X) / (next.place.X - last.place.X);
         path.push_back({{edge(number), std::lerp(last.place.Y, next.place.Y, ratio)},
-                        std::lerp(last.z, next.z, ratio),
-                        std::lerp(last.m, next.m, ratio),
+                        between(last.measures, next.measures, ratio),
                         kOnEdge});
       }
     }
@@ -55,7 +54,6 @@ class Cells {
   // belongs to the first, but for an area to neither: joining the runs may lead back along it.
   std::vector<Vertices> runsOf(const Vertices& path, bool isArea) const {
     std::vector<Vertices> runs;
-    const double first = nearestEdge(path[0].place.X);
     std::optional<double> current;
     size_t begin = 0;
     const auto add = [&](size_t end, double cell) {
@@ -77,6 +75,8 @@ class Cells {
       }
       if (cell) current = cell;
     }
+    // A path that lies on one of the map's two edges, which have the numbers 0 and 1, stays there.
+    const double first = nearestEdge(path[0].place.X);
     add(path.size() - 1, current.value_or(first == 1 ? 0 : first));
     return runs;
   }
@@ -99,29 +99,20 @@ class SeamCutter {
 
   SeamCut run() {
     const bool isArea = result_.shape.hasRings();
-    for (size_t part = 0; part < shape_.partCount(); ++part) {
-      const Range range = shape_.part(part);
-      if (isArea) {
-        addRing(range);
-      } else {
-        for (const Vertices& run : cells_.runsOf(pathOf(range, range.begin), false)) addPart(run);
-      }
-    }
-    if (!isArea) return std::move(result_);
+    for (size_t part = 0; part < shape_.partCount(); ++part)
+      isArea ? addRing(shape_.part(part)) : addLine(shape_.part(part));
     if (!runs_.empty())
       joinRuns();
-    else if (inside_.south && inside_.north && !shape_.points.empty())
+    else if (isArea && inside_.south && inside_.north && !shape_.points.empty())
       addPart({corner(0, -1, vertexAt(0)), corner(0, 1, vertexAt(0)), corner(1, 1, vertexAt(0)),
                corner(1, -1, vertexAt(0)), corner(0, -1, vertexAt(0))});
     return std::move(result_);
   }
 
  private:
-  Vertex vertexAt(size_t i) const {
-    return {shape_.points[i], shape_.hasZ ? shape_.z[i] : 0, shape_.hasM ? shape_.m[i] : 0, static_cast<uint32_t>(i)};
-  }
+  Vertex vertexAt(size_t i) const { return {shape_.points[i], shape_.measuresAt(i), static_cast<uint32_t>(i)}; }
   Vertex corner(int edge, int hemisphere, const Vertex& like) const {
-    return {{cells_.edge(edge), hemisphere * seam_.turn / 4}, like.z, like.m, kOnEdge};
+    return {{cells_.edge(edge), hemisphere * seam_.turn / 4}, like.measures, kOnEdge};
   }
 
   // Returns the vertices of a part with those at the edges. A ring may start at any of its vertices.
@@ -137,14 +128,14 @@ class SeamCutter {
     return path;
   }
 
+  void addLine(Range range) {
+    for (const Vertices& run : cells_.runsOf(pathOf(range, range.begin), false)) addPart(run);
+  }
   void addRing(Range range) {
-    Vertices path = pathOf(range, range.begin);
+    const Vertices path = pathOf(range, range.begin);
     std::vector<Vertices> runs = cells_.runsOf(path, true);
-    const auto isClosed = [&] {
-      const WKSPoint first = path.front().place, last = path.back().place;
-      return std::abs(last.X - first.X) < seam_.turn / 2;
-    };
-    if (runs.size() == 1 && isClosed()) return addPart(runs[0]);
+    const bool isClosed = std::abs(path.back().place.X - path.front().place.X) < seam_.turn / 2;
+    if (runs.size() == 1 && isClosed) return addPart(runs[0]);
     // The ends of the runs must lie on the edges, so the first and the last run are joined at a vertex between them.
     size_t start = range.begin;
     while (start + 1 < range.end && cells_.isOnEdge(snapped(start))) ++start;
@@ -166,9 +157,7 @@ class SeamCutter {
     Shape& shape = result_.shape;
     if (!shape.points.empty()) shape.breaks.push_back(static_cast<uint32_t>(shape.points.size()));
     for (const Vertex& vertex : vertices) {
-      shape.points.push_back(vertex.place);
-      if (shape.hasZ) shape.z.push_back(vertex.z);
-      if (shape.hasM) shape.m.push_back(vertex.m);
+      shape.append(vertex.place, vertex.measures);
       result_.sources.push_back(vertex.source);
     }
   }

@@ -5,15 +5,15 @@
 #include <map>
 #include <optional>
 
-#include "geometry/search/point_locator.h"
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/point_locator.h"
 #include "geometry/shapes/simplify.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn::geometry {
 namespace {
 
-constexpr double kNearPole = 1 - 1e-10;  // of its latitude
+constexpr double kNearPole = 1 - 1e-10;  // a share of the pole's latitude
 
 bool isGeographic(const System& system) noexcept { return system->kind == CoordinateSystem::Kind::Geographic; }
 
@@ -27,20 +27,19 @@ class EdgeTest {
     const System target = isTargetGeographic_ ? to : geographicSystemOf(*to);
     const double centre = isTargetGeographic_ ? 0 : originOf(*to).X / target->unitFactor;
     turn_ = turnOf(*source_);
-    margin_ = turn_ / 3600;  // more than a datum shift moves a place
     edge_ = PointProjection(target, source_)({centre, 0}).X + turn_ / 2;
     if (!isSourceGeographic_ && !isTargetGeographic_) findClearArea(from);
   }
 
   bool isClear(const Shape& shape, const std::vector<WKSPoint>& images) const {
-    if (!isSourceGeographic_ && isTargetGeographic_) return !jumps(shape, images);
-    const WKSEnvelope bounds = boundsOf(shape);
-    return isSourceGeographic_ ? isBetweenEdges(bounds.XMin, bounds.XMax) : clear_.Contains(bounds);
+    if (isSourceGeographic_) return isBetweenEdges(boundsOf(shape));
+    return isTargetGeographic_ ? !jumps(shape, images) : clear_.Contains(boundsOf(shape));
   }
 
  private:
-  bool isBetweenEdges(double west, double east) const noexcept {
-    return std::floor((west - margin_ - edge_) / turn_) == std::floor((east + margin_ - edge_) / turn_);
+  bool isBetweenEdges(const WKSEnvelope& bounds) const noexcept {
+    const double margin = turn_ / 3600;  // more than a datum shift moves a place
+    return std::floor((bounds.XMin - margin - edge_) / turn_) == std::floor((bounds.XMax + margin - edge_) / turn_);
   }
 
   // A segment on a local map spans less than half a turn, unless it crosses the date line. A pole has no longitude.
@@ -104,7 +103,7 @@ class EdgeTest {
 
   const System source_;
   const bool isSourceGeographic_, isTargetGeographic_;
-  double turn_, margin_;
+  double turn_;
   double edge_;        // the longitude of the target's edge in the source's geographic system
   WKSEnvelope clear_;  // in the source system, if both are projected
 };
@@ -129,13 +128,13 @@ class ShapeCutter {
         images_(images),
         places_(shape.emptyLike()) {}
 
-  // Returns nothing if the map has no edge at which it could tear the shape.
+  // Returns nothing if the map has no edge at which it could tear the shape, or if a vertex lies nowhere on the earth.
   std::optional<Shape> run() {
     if (!route_.target().hasSeam) return std::nullopt;
     for (size_t part = 0; part < shape_.partCount(); ++part) findPlaces(shape_.part(part));
     if (!std::ranges::all_of(places_.points, isFinite)) return std::nullopt;
-    const Poles poles = shape_.hasRings() ? route_.polesIn(shape_) : Poles{};
-    return imageOf(cutAtSeam(places_, shape_.hasRings(), route_.seam(2 * angularTolerance()), poles));
+    const Seam seam = route_.seam(2 * angularTolerance());
+    return imageOf(cutAtSeam(places_, shape_.hasRings(), seam, route_.polesIn(shape_)));
   }
 
  private:
@@ -147,10 +146,11 @@ class ShapeCutter {
     size_t start = 0;
     if (isRing && !route_.isSourceGeographic())
       while (start < segments && !isPole(placeOfFirst(part.begin + start))) ++start;
-    const auto indexAt = [&](size_t step) {
-      return step + start < part.size() ? part.begin + start + step : part.begin + start + step - segments;
-    };
     if (start == segments) start = 0;
+    const auto indexAt = [&](size_t step) {
+      const size_t i = start + step;
+      return part.begin + (i < part.size() ? i : i - segments);
+    };
 
     if (!places_.points.empty()) places_.breaks.push_back(static_cast<uint32_t>(places_.points.size()));
     const size_t begin = places_.points.size();
@@ -175,9 +175,7 @@ class ShapeCutter {
     if (isRing && wasPole && last.X != places_.points[begin].X) addPlace(places_.points[begin], indexAt(0));
   }
   void addPlace(WKSPoint place, size_t vertex) {
-    places_.points.push_back(place);
-    if (shape_.hasZ) places_.z.push_back(shape_.z[vertex]);
-    if (shape_.hasM) places_.m.push_back(shape_.m[vertex]);
+    places_.append(place, shape_.measuresAt(vertex));
     vertices_.push_back(isOnPoleEdge(place) ? kOnEdge : static_cast<uint32_t>(vertex));
   }
   bool isOnPoleEdge(WKSPoint place) const noexcept { return std::abs(place.Y) > kNearPole * route_.target().turn / 4; }
@@ -190,14 +188,16 @@ class ShapeCutter {
   WKSPoint placeOfFirst(size_t vertex) const {
     const WKSPoint point = shape_.points[vertex];
     const WKSEnvelope& box = route_.target().box;
-    return route_.placeOf(point, route_.isSourceGeographic() ? linear(point) : WKSPoint{(box.XMin + box.XMax) / 2, 0});
+    return route_.placeOf(point,
+                          route_.isSourceGeographic() ? inTargetUnit(point) : WKSPoint{(box.XMin + box.XMax) / 2, 0});
   }
-  WKSPoint linear(WKSPoint point) const noexcept {
-    return {point.X * (route_.target().turn / route_.source().turn), point.Y};
+  WKSPoint inTargetUnit(WKSPoint point) const noexcept {
+    const double factor = route_.target().turn / route_.source().turn;
+    return {point.X * factor, point.Y * factor};
   }
   // Returns the place of `to`, with the longitude that the segment from `from` leads to.
   WKSPoint follow(WKSPoint from, WKSPoint place, WKSPoint to, int halvings) const {
-    if (route_.isSourceGeographic()) return route_.placeOf(to, linear(to));
+    if (route_.isSourceGeographic()) return route_.placeOf(to, inTargetUnit(to));
     const WKSPoint middle = between(from, to);
     const WKSPoint halfway = route_.placeOf(middle, place), end = route_.placeOf(to, halfway);
     const double limit = route_.target().turn / 8;
@@ -223,43 +223,36 @@ class ShapeCutter {
       Shape path = pieces.shape.extractPart(part);
       path.clear();
       for (size_t i = range.begin; i < range.end; ++i) {
-        const bool isOnEdge = vertexOf(i) == kOnEdge;
-        const WKSPoint place = onMap(pieces.shape.points[i]);
-        const double z = path.hasZ ? pieces.shape.z[i] : 0, m = path.hasM ? pieces.shape.m[i] : 0;
-        if (!isOnEdge) {
-          append(path, images_[vertexOf(i)], z, m);
+        const Measures measures = pieces.shape.measuresAt(i);
+        if (const uint32_t vertex = vertexOf(i); vertex != kOnEdge) {
+          path.append(images_[vertex], measures);
           continue;
         }
+        const WKSPoint place = onMap(pieces.shape.points[i]);
         if (i > range.begin && vertexOf(i - 1) == kOnEdge && !isTargetGeographic_)
-          followEdge(path, onMap(pieces.shape.points[i - 1]), place, z, m);
+          followEdge(path, onMap(pieces.shape.points[i - 1]), place, measures);
         const WKSPoint image = route_.imageOf(place);
-        if (i + 1 == range.end || !repeatsLast(path, image)) append(path, image, z, m);
+        if (i + 1 == range.end || !repeatsLast(path, image)) path.append(image, measures);
       }
       result.addParts(path);
     }
     return result;
   }
 
-  static void append(Shape& path, WKSPoint image, double z, double m) {
-    path.points.push_back(image);
-    if (path.hasZ) path.z.push_back(z);
-    if (path.hasM) path.m.push_back(m);
-  }
   // The edge of a pole may be a single point of the map.
   bool repeatsLast(const Shape& path, WKSPoint image) const noexcept {
     return !path.points.empty() && distance(path.points.back(), image) <= tolerance_;
   }
 
-  void followEdge(Shape& path, WKSPoint from, WKSPoint to, double z, double m) const {
+  void followEdge(Shape& path, WKSPoint from, WKSPoint to, Measures measures) const {
     Shape edge(vornGeometryPath);
     edge.points = {from, to};
     Shape curve = traced(edge, tolerance_, [&](WKSPoint place, WKSPoint) { return route_.imageOf(place); });
     generalize(curve, std::max(tolerance_, kEdgeDeviation * lengthOf(curve)));
-    const double lastZ = path.hasZ ? path.z.back() : 0, lastM = path.hasM ? path.m.back() : 0;
+    const Measures last = path.measuresAt(path.points.size() - 1);
     for (size_t i = 1; i + 1 < curve.points.size(); ++i) {
       const double ratio = static_cast<double>(i) / static_cast<double>(curve.points.size() - 1);
-      if (!repeatsLast(path, curve.points[i]))
-        append(path, curve.points[i], std::lerp(lastZ, z, ratio), std::lerp(lastM, m, ratio));
+      if (!repeatsLast(path, curve.points[i])) path.append(curve.points[i], between(last, measures, ratio));
     }
   }
 
@@ -298,14 +291,12 @@ WKSPoint GeographicRoute::poleInSource(int hemisphere) const {
 }
 
 // In a geographic system, a pole is an edge of the map rather than a place on it.
-Poles GeographicRoute::polesIn(const Shape& polygon) const {
+Poles GeographicRoute::polesIn(const Shape& shape) const {
+  if (isSourceGeographic_ || !shape.hasRings()) return {};
+  const PlanarShape planar = planarOf(shape);
   const auto has = [&](int hemisphere) {
-    const WKSPoint pole = isSourceGeographic_ ? WKSPoint{NAN, NAN} : poleInSource(hemisphere);
-    if (!isFinite(pole)) return false;
-    PlanarShape planar{.type = polygon.type, .bounds = boundsOf(polygon), .points = polygon.points};
-    planar.breaks = polygon.breaks;
-    if (!polygon.breaks.empty()) planar.owners = ringOwners(polygon.points, polygon.breaks);
-    return locate(planar, pole) == Location::Inside;
+    const WKSPoint pole = poleInSource(hemisphere);
+    return isFinite(pole) && locate(planar, pole) == Location::Inside;
   };
   return {has(-1), has(1)};
 }
@@ -318,8 +309,7 @@ Seam GeographicRoute::seam(double tolerance) const noexcept {
 bool project(Shape& shape, const System& from, const System& to) {
   if (!needsProjection(from, to) || shape.isEmpty()) return false;
   std::vector<WKSPoint> images = projectedVertices(shape, from, to);
-  const bool hasParts = shape.type == vornGeometryPolyline || shape.type == vornGeometryPolygon;
-  if (hasParts && !edgeTest(from, to).isClear(shape, images)) {
+  if (typeHasParts(shape.type) && !edgeTest(from, to).isClear(shape, images)) {
     if (std::optional<Shape> pieces = ShapeCutter(from, to, shape, images).run()) {
       std::swap(shape, *pieces);
       return !(shape == *pieces);

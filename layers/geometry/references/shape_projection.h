@@ -27,7 +27,8 @@ class GeographicRoute {
   WKSPoint imageOf(WKSPoint place) const noexcept { return toTarget_(place); }
   // Returns the point of the source system at which the pole of a hemisphere lies, -1 or 1. It may not be finite.
   WKSPoint poleInSource(int hemisphere) const;
-  Poles polesIn(const Shape& polygon) const;
+  // Returns the poles inside a polygon of the source system.
+  Poles polesIn(const Shape& shape) const;
   Seam seam(double tolerance) const noexcept;
 
  private:

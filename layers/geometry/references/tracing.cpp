@@ -19,9 +19,7 @@ struct Sample {
 };
 
 double distanceToSegment(WKSPoint point, WKSPoint a, WKSPoint b) {
-  const double dx = b.X - a.X, dy = b.Y - a.Y, squared = dx * dx + dy * dy;
-  const double ratio = squared > 0 ? ((point.X - a.X) * dx + (point.Y - a.Y) * dy) / squared : 0;
-  return distance(point, between(a, b, std::clamp(ratio, 0.0, 1.0)));
+  return distance(point, between(a, b, nearestRatio(a, b, point)));
 }
 
 // Appends the vertices that are needed between two samples.

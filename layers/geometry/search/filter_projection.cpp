@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "geometry/references/shape_projection.h"
-#include "geometry/search/point_locator.h"
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/point_locator.h"
 
 namespace vorn::geometry {
 namespace {
@@ -127,8 +127,7 @@ class FilterProjection {
     const Shape places = traced(
         shape, angularTolerance_, [&](WKSPoint point, WKSPoint nearby) { return route_.placeOf(point, nearby); },
         source_.outlineVertices);
-    const Poles poles = shape.hasRings() ? route_.polesIn(shape) : Poles{};
-    return cutAtSeam(places, shape.hasRings(), route_.seam(angularTolerance_), poles).shape;
+    return cutAtSeam(places, shape.hasRings(), route_.seam(angularTolerance_), route_.polesIn(shape)).shape;
   }
 
   static GeosGeometry cut(GeosGeometry geometry, const Shape& area) {
@@ -155,8 +154,7 @@ Shape tracedWhole(const Shape& shape, const System& from, const Reference& to) {
   const Shape image = traced(shape, to.xyTolerance, [&](WKSPoint point, WKSPoint) {
     Shape single(vornGeometryPoint);
     single.points = {point};
-    project(single, from, to.system);
-    return single.points[0];
+    return projectedVertices(single, from, to.system)[0];
   });
   return shape.hasRings() ? closedRings(image) : image;
 }

@@ -15,9 +15,9 @@
 
 #include "geometry/classes/native.h"
 #include "geometry/search/filter_projection.h"
-#include "geometry/search/point_locator.h"
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/point_locator.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -75,15 +75,6 @@ bool dimensionsAllow(vornSpatialRelEnum relation, int filter, int row) noexcept 
 
 void snapPoints(std::vector<WKSPoint>& points, double step) noexcept {
   if (step > 0 && !points.empty()) snap({&points[0].X, 2 * points.size()}, step);
-}
-
-PlanarShape planarOf(Shape shape) {
-  PlanarShape planar{.type = shape.type, .bounds = boundsOf(shape)};
-  if (shape.isEmpty()) return planar;
-  if (shape.hasRings() && !shape.breaks.empty()) planar.owners = ringOwners(shape.points, shape.breaks);
-  planar.points = std::move(shape.points);
-  planar.breaks = std::move(shape.breaks);
-  return planar;
 }
 
 // Returns true if the predicate holds for the first point of any part. Each point of a multipoint is a part.

@@ -58,16 +58,6 @@ bool fillMissingZs(Shape& shape) {
 
 namespace {
 
-struct Measures {
-  double z, m;
-};
-Measures measuresAt(const Shape& shape, size_t i) noexcept {
-  return {shape.hasZ ? shape.z[i] : 0, shape.hasM ? shape.m[i] : 0};
-}
-Measures between(Measures a, Measures b, double ratio) noexcept {
-  return {std::lerp(a.z, b.z, ratio), std::lerp(a.m, b.m, ratio)};
-}
-
 // The vertices that a cut has added, with their values as far as they are known.
 using AddedVertices = std::unordered_map<WKSPoint, std::optional<Measures>, PointHash>;
 
@@ -88,7 +78,7 @@ void measureOnBoundary(AddedVertices& added, const Shape& polygon) {
         const double before = distance(a, place), after = distance(place, b);
         // A vertex beside the segment makes the way longer.
         if (!(*at)->second && before + after <= length + error)
-          (*at)->second = between(measuresAt(polygon, i - 1), measuresAt(polygon, i), before / (before + after));
+          (*at)->second = between(polygon.measuresAt(i - 1), polygon.measuresAt(i), before / (before + after));
       }
     }
 }
@@ -99,7 +89,7 @@ void measureAlong(AddedVertices& added, const Shape& piece, Range ring) {
   const auto indexAt = [&](size_t step) { return ring.begin + step % count; };
   const auto valuesAt = [&](size_t step) -> std::optional<Measures> {
     const auto vertex = added.find(piece.points[indexAt(step)]);
-    return vertex == added.end() ? measuresAt(piece, indexAt(step)) : vertex->second;
+    return vertex == added.end() ? piece.measuresAt(indexAt(step)) : vertex->second;
   };
   size_t start = 0;
   while (start < count && !valuesAt(start)) ++start;

@@ -1,6 +1,7 @@
 // Lengths, areas and the nesting of rings.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "geometry/shapes/shape.h"
@@ -8,6 +9,11 @@
 namespace vorn::geometry {
 
 inline double distance(WKSPoint a, WKSPoint b) noexcept { return std::hypot(b.X - a.X, b.Y - a.Y); }
+// Returns the position on a segment, from 0 to 1, that is nearest to the point.
+inline double nearestRatio(WKSPoint a, WKSPoint b, WKSPoint point) noexcept {
+  const double dx = b.X - a.X, dy = b.Y - a.Y, square = dx * dx + dy * dy;
+  return square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
+}
 double lengthOf(const Shape& shape) noexcept;
 double lengthBetween(const Shape& shape, size_t first, size_t last) noexcept;  // between two vertex indexes
 double length3DOf(const Shape& shape) noexcept;                                // a missing Z counts as no rise

@@ -91,37 +91,32 @@ size_t Shape::vertexIndex(size_t vertex) const noexcept {
   return vertex + low;
 }
 
-void Shape::add(WKSPoint point, double zValue, double mValue) {
+void Shape::add(WKSPoint point, Measures measures) {
   if (!isFinite(point)) throw Failure(E_INVALIDARG, u"X and Y must be finite.");
   makeRoomFor(2);
-  const auto put = [&](WKSPoint p, double pz, double pm) {
-    points.push_back(p);
-    if (hasZ) z.push_back(pz);
-    if (hasM) m.push_back(pm);
-  };
   if (!hasRings()) {
     if (type == vornGeometryPoint) clear();
-    return put(point, zValue, mValue);
+    return append(point, measures);
   }
   if (points.empty()) {
-    put(point, zValue, mValue);
-    return put(point, zValue, mValue);
+    append(point, measures);
+    return append(point, measures);
   }
   const Range ring = part(partCount() - 1);
   const size_t first = ring.begin;
-  const auto insert = [&](WKSPoint p, double pz, double pm) {
+  const auto insert = [&](WKSPoint p, Measures pm) {
     const size_t last = points.size() - 1;
-    put(points[first], hasZ ? z[first] : kNone, hasM ? m[first] : kNone);
+    append(points[first], measuresAt(first));
     points[last] = p;
-    if (hasZ) z[last] = pz;
-    if (hasM) m[last] = pm;
+    if (hasZ) z[last] = pm.z;
+    if (hasM) m[last] = pm.m;
   };
-  if (closing) insert(points[first], closing->z, closing->m);
+  if (closing) insert(points[first], *closing);
   closing.reset();
   if (ring.size() > 3 && point == points[first])
-    closing = {zValue, mValue};
+    closing = measures;
   else
-    insert(point, zValue, mValue);
+    insert(point, measures);
 }
 
 Shape Shape::extractPart(size_t index) const {

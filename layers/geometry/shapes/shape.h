@@ -2,9 +2,11 @@
 // and the algorithms of this layer work on it.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
@@ -20,6 +22,17 @@ struct Range {
 
 constexpr bool typeHasRings(vornGeometryType type) noexcept {
   return type == vornGeometryPolygon || type == vornGeometryRing;
+}
+constexpr bool typeHasParts(vornGeometryType type) noexcept {
+  return type == vornGeometryPolyline || type == vornGeometryPolygon || type == vornGeometryMultiPatch;
+}
+// The Z and M of a vertex. A missing value is NaN.
+struct Measures {
+  double z = std::numeric_limits<double>::quiet_NaN();
+  double m = std::numeric_limits<double>::quiet_NaN();
+};
+inline Measures between(Measures a, Measures b, double ratio) noexcept {
+  return {std::lerp(a.z, b.z, ratio), std::lerp(a.m, b.m, ratio)};
 }
 inline bool isOnePoint(const WKSEnvelope& bounds) noexcept {
   return bounds.XMin == bounds.XMax && bounds.YMin == bounds.YMax;
@@ -38,9 +51,6 @@ struct Shape {
   std::vector<double> z;  // one for each point if hasZ; NaN where missing
   std::vector<double> m;
   std::vector<uint32_t> breaks;  // the index of the first point of each part but the first
-  struct Measures {
-    double z, m;
-  };
   // Set if the latest call of `add` closed the last ring. That vertex counts only if another one follows it.
   std::optional<Measures> closing;
 
@@ -69,7 +79,19 @@ struct Shape {
 
   // Appends a vertex to the last part. A ring may be given with or without its closing vertex. Throws E_INVALIDARG
   // unless X and Y are finite.
-  void add(WKSPoint point, double z, double m);
+  void add(WKSPoint point, Measures measures = {});
+  // Appends a vertex as it is, also to a ring, which the caller closes.
+  void append(WKSPoint point, Measures measures) {
+    points.push_back(point);
+    if (hasZ) z.push_back(measures.z);
+    if (hasM) m.push_back(measures.m);
+  }
+  Measures measuresAt(size_t i) const noexcept {
+    Measures measures;
+    if (hasZ) measures.z = z[i];
+    if (hasM) measures.m = m[i];
+    return measures;
+  }
   // Returns a copy of one part, as a path or a ring.
   Shape extractPart(size_t index) const;
   // Appends all parts of another shape.

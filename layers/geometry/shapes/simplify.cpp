@@ -20,10 +20,7 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
     const Range range = shape.part(part);
     const size_t begin = result.points.size();
     for (size_t i = range.begin; i < range.end; ++i) {
-      if (!keep(range, i)) continue;
-      result.points.push_back(shape.points[i]);
-      if (shape.hasZ) result.z.push_back(shape.z[i]);
-      if (shape.hasM) result.m.push_back(shape.m[i]);
+      if (keep(range, i)) result.append(shape.points[i], shape.measuresAt(i));
     }
     if (result.points.size() - begin < least) {
       result.points.resize(begin);

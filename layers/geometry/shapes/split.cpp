@@ -20,10 +20,8 @@ struct Nearest {
 };
 // The result is never farther from the point than either end of the segment, not even by a rounding error.
 Nearest nearestOnSegment(WKSPoint a, WKSPoint b, WKSPoint point) {
-  const double dx = b.X - a.X, dy = b.Y - a.Y, square = dx * dx + dy * dy;
-  const double foot = square > 0 ? std::clamp(((point.X - a.X) * dx + (point.Y - a.Y) * dy) / square, 0.0, 1.0) : 0;
   Nearest nearest{a, 0, distance(a, point)};
-  for (const double ratio : {foot, 1.0}) {
+  for (const double ratio : {nearestRatio(a, b, point), 1.0}) {
     const WKSPoint place{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
     if (const double away = distance(place, point); away < nearest.distance) nearest = {place, ratio, away};
   }
@@ -37,13 +35,11 @@ struct Place {
 };
 
 void append(Shape& target, const Shape& source, Place place) {
-  const auto value = [&](const auto& of) {
-    return place.ratio > 0 ? std::lerp(of(place.vertex), of(place.vertex + 1), place.ratio) : of(place.vertex);
-  };
-  target.points.push_back(
-      {value([&](size_t i) { return source.points[i].X; }), value([&](size_t i) { return source.points[i].Y; })});
-  if (source.hasZ) target.z.push_back(value([&](size_t i) { return source.z[i]; }));
-  if (source.hasM) target.m.push_back(value([&](size_t i) { return source.m[i]; }));
+  const auto [i, ratio] = place;
+  if (ratio == 0) return target.append(source.points[i], source.measuresAt(i));
+  const WKSPoint a = source.points[i], b = source.points[i + 1];
+  target.append({std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)},
+                between(source.measuresAt(i), source.measuresAt(i + 1), ratio));
 }
 
 // Converts distances to sorted positions, omitting those at the ends of parts. A distance within rounding error of
@@ -78,8 +74,8 @@ std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
 
 }  // namespace
 
-std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double tolerance) {
-  std::vector<Location> found;
+std::vector<LinePosition> locationsNear(const Shape& line, WKSPoint point, double tolerance) {
+  std::vector<LinePosition> found;
   double before = 0;
   for (size_t part = 0; part < line.partCount(); ++part) {
     const auto points = line.partPoints(part);
@@ -89,7 +85,7 @@ std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double to
       const auto [place, ratio, away] = nearestOnSegment(a, b, point);
       const double length = distance(a, b);
       if (away <= tolerance) {
-        const Location location{place, before + ratio * length, part, i - 1, away};
+        const LinePosition location{place, before + ratio * length, part, i - 1, away};
         if (!passing)
           found.push_back(location);
         else if (away < found.back().distance)

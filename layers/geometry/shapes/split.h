@@ -8,7 +8,7 @@
 namespace vorn::geometry {
 
 // A position on a line.
-struct Location {
+struct LinePosition {
   WKSPoint point;
   double along;  // the distance from the start of the line, over all parts
   size_t part;
@@ -17,7 +17,7 @@ struct Location {
 };
 // Returns the nearest position for each time that the line passes within the tolerance of the point, in line
 // order.
-std::vector<Location> locationsNear(const Shape& line, WKSPoint point, double tolerance);
+std::vector<LinePosition> locationsNear(const Shape& line, WKSPoint point, double tolerance);
 
 // The segment that starts at a cut, numbered as in the line after cutting.
 struct Cut {

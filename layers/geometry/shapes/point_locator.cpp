@@ -1,4 +1,4 @@
-#include "geometry/search/point_locator.h"
+#include "geometry/shapes/point_locator.h"
 
 #include <algorithm>
 #include <cmath>
