@@ -2,6 +2,7 @@
 #include <sched.h>
 #include <sqlite3.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -127,6 +128,22 @@ TEST(FilesTest, CreatingFailsIfAnOldLogCannotBeRemoved) {
                 ->Create(wide(folder.file("")), BString(u"test.db"), nullptr, 0, nullptr),
             error::DatabaseError);
   EXPECT_EQ(listFolder(folder), "test.db-wal ");
+}
+
+TEST(FilesTest, AKilledCreatorLeavesNothingForGood) {
+  const Folder folder;
+  {
+    const OtherProcess creator([&](int) {
+      const rlimit limit{10'000, 10'000};
+      EXPECT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);  // the system kills a process that writes more
+      newOlderWorkspace(folder.file());
+      return 0;
+    });
+    creator.start(0);
+  }
+  EXPECT_NE(listFolder(folder), "");
+  newWorkspace(folder.file());
+  EXPECT_EQ(listFolder(folder), "test.db ");
 }
 
 TEST(FilesTest, TheLogShrinksAfterALongSearch) {

@@ -368,21 +368,24 @@ void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
 }  // namespace
 
 void createFile(const std::string& path, std::string_view content) {
-  // The file is built under a name that nobody else uses, so that an incomplete file never appears at the path.
   const std::filesystem::path parent = std::filesystem::path(path).parent_path();
   const std::filesystem::path folder = parent.empty() ? "." : parent;
-  const std::string draft = GenerateFileName(folder, ".draft-", "db");
-  const auto remove = [](const std::string* name) { unlink(name->c_str()); };
-  const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
   const auto requireNone = [&](int cause) {
     if (!cause) return;
     if (cause == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
     throwFileError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   };
-  requireNone(writeAndSync(draft, content));
   const CreatorsTurn turn(folder);
   if (struct stat existing{}; !lstat(path.c_str(), &existing)) requireNone(EEXIST);
+  // The file is built under another name, so that an incomplete file never appears at the path. Only the creator whose
+  // turn it is uses the first name. A file that has it was left by a creator that was killed.
+  std::string draft = folder / ".draft.db";
+  const bool isFree = turn.isHeld() && (!unlink(draft.c_str()) || errno == ENOENT);
+  if (!isFree) draft = GenerateFileName(folder, ".draft-", "db");
+  const auto remove = [](const std::string* name) { unlink(name->c_str()); };
+  const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
+  requireNone(writeAndSync(draft, content));
   removeOldLogs(path, turn);
   requireNone(link(draft.c_str(), path.c_str()) ? errno : 0);  // unlike rename, link never replaces a file
 }
