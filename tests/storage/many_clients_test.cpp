@@ -193,13 +193,17 @@ class Client {
 TEST(ManyClientsTest, OneOfSeveralCreatesTheFileAndAllUseIt) {
   constexpr int kCreators = 6, kRounds = 20;
   const Folder folder;
+  // Without a catalog, each round takes a quarter of the time.
+  const auto properties = create<IPropertySet>(CLSID_PropertySet);
+  const Variant no(u"false");
+  EXPECT_EQ(properties->SetProperty(BString(u"CATALOG"), &no), S_OK);
   const auto fileOf = [](int round) { return fmt::format("{}.db", round); };
   const auto tableOf = [](int creator) { return toUtf16(fmt::format("Own{}", creator)); };
   std::vector<std::unique_ptr<OtherProcess>> processes;
   for (int creator = 0; creator < kCreators; ++creator)
     processes.push_back(std::make_unique<OtherProcess>([&, creator](int round) {
       const HRESULT created = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
-                                  ->Create(wide(folder.file("")), wide(fileOf(round)), nullptr, 0, nullptr);
+                                  ->Create(wide(folder.file("")), wide(fileOf(round)), properties.get(), 0, nullptr);
       EXPECT_TRUE(created == S_OK || created == error::DatasetExists) << lastError();
       const auto workspace = openWorkspace(folder.file(fileOf(round).c_str()));
       insert(newTable(workspace, tableOf(creator).c_str(), newFields({newField(u"ID", vornFieldTypeOID)})), {});
