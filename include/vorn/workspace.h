@@ -31,7 +31,7 @@ struct IWorkspaceFactory;
 // ICursor::NextRow may return rows as they were when another method was last called.
 //
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
-// error::LockRefused after waiting five seconds for another connection to finish writing.
+// error::LockRefused: after another client has held the file for five seconds, or if several take turns for a minute.
 struct IWorkspace : IUnknown {
   static constexpr Guid iid{"D4803EE1-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ConnectionProperties(IPropertySet** properties) noexcept = 0;

@@ -282,6 +282,73 @@ TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
   EXPECT_EQ(write(), 505);
 }
 
+// A writer that finds the header of the log's index half-written can write it again. Readers have to wait.
+TEST(FilesTest, AReadOnlyUserWaitsWhileTheLogsIndexIsWritten) {
+  const Folder folder;
+  enum { Open, Read };
+  Ref<ITable> notes;
+  const OtherProcess reader([&](int step) {
+    if (step == Open) {
+      dropPrivileges();
+      notes = openTable(openWorkspace(folder.file()), u"Notes");
+    }
+    return count(notes);
+  });
+  makeWorkspace(folder.file());
+  chmod(folder.file("").c_str(), 0755);
+  sqlite3* database = nullptr;
+  EXPECT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(database, "SELECT 1 FROM sqlite_schema", nullptr, nullptr, nullptr), SQLITE_OK);
+  EXPECT_EQ(reader.ask(Open), 500);
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  void volatile* index = nullptr;
+  ASSERT_EQ(file->pMethods->xShmMap(file, 0, 32768, 0, &index), SQLITE_OK);
+  auto& firstWord = *static_cast<volatile uint32_t*>(index);
+  firstWord = ~firstWord;
+  reader.start(Read);
+  sqlite3_sleep(20);
+  firstWord = ~firstWord;
+  EXPECT_EQ(reader.finish(), 500);
+  sqlite3_close(database);
+}
+
+// The file was copied with its log while it was in use, or a killed client has left only the log's index.
+TEST(FilesTest, AReadOnlyUserReadsAFileWithOneOfItsLogs) {
+  const Folder folder;
+  enum { Open, Count };
+  Ref<ITable> notes;
+  const OtherProcess reader([&](int step) -> int64_t {
+    if (step == Open) {
+      dropPrivileges();
+      notes = nullptr;
+      notes = openTable(openWorkspace(folder.file()), u"Notes");
+    }
+    int64_t rows = 0;
+    const HRESULT counted = notes->RowCount(nullptr, &rows);
+    return failed(counted) ? counted : rows;
+  });
+  makeWorkspace(folder.file());
+  const struct {
+    const char *missing, *files;
+    int64_t rows;
+  } cases[] = {{"test.db-wal", "test.db test.db-shm ", 500}, {"test.db-shm", "test.db test.db-wal ", 300}};
+  for (const auto& [missing, files, rows] : cases) {
+    killAfter(folder.file(), "DELETE FROM Notes WHERE ID > 300");
+    std::filesystem::remove(folder.file(missing));
+    for (const int mode : {0777, 0555}) {
+      chmod(folder.file("").c_str(), mode);
+      EXPECT_EQ(reader.ask(Open), rows);
+      EXPECT_EQ(listFolder(folder), files) << "a log that the reader creates locks out the owner";
+    }
+  }
+  chmod(folder.file("").c_str(), 0755);
+  const auto workspace = openWorkspace(folder.file());
+  insert(openTable(workspace, u"Notes"), {{}, u"new"});
+  EXPECT_EQ(reader.ask(Count), error::DatabaseError) << "the file has changed since the reader opened it";
+  EXPECT_EQ(reader.ask(Open), 301);
+}
+
 TEST(FilesTest, AReadOnlyUserReadsCurrentRowsWhileOthersComeAndGo) {
   const Folder folder;
   constexpr int kWrites = 150;

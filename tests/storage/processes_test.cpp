@@ -258,5 +258,33 @@ TEST_F(SharedTest, ASecondWriterTimesOut) {
   EXPECT_EQ(query<ITransactions>(first)->CommitTransaction(), S_OK);
 }
 
+TEST_F(SharedTest, AWriterWaitsAsLongAsOthersTakeTurns) {
+  constexpr int kTurn = 3000, kLongestWait = 60'000;
+  static sqlite3* other = nullptr;
+  static int waited = 0, turns = 0;
+  static const auto write = [] {
+    return sqlite3_exec(other, "BEGIN IMMEDIATE; UPDATE Accounts SET Sum = Sum + 1", nullptr, nullptr, nullptr);
+  };
+  const auto accounts = openTable(openWorkspace(folder.file()), u"Accounts");
+  ASSERT_EQ(sqlite3_open(folder.file().c_str(), &other), SQLITE_OK);
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  const auto sleep = system->xSleep;
+  for (const auto& [all, result, duration] :
+       {std::tuple(4, S_OK, 4 * kTurn), std::tuple(1000, error::LockRefused, kLongestWait)}) {
+    waited = 0;
+    turns = all;
+    EXPECT_EQ(write(), SQLITE_OK);
+    system->xSleep = [](sqlite3_vfs*, int) {
+      if (++waited % kTurn) return 0;
+      EXPECT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
+      return --turns ? write() : 0;
+    };
+    EXPECT_EQ(accounts->DeleteSearchedRows(where(u"ID = 1").get()), result);
+    system->xSleep = sleep;
+    EXPECT_EQ(waited, duration);
+  }
+  sqlite3_close(other);
+}
+
 }  // namespace
 }  // namespace vorn

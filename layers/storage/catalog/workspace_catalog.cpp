@@ -94,7 +94,7 @@ HRESULT WorkspaceItemRegistration::UpdateExtents() noexcept {
     if (connection().isReadOnly() || connection().inTransaction()) return;
     const auto mark = connection().readContentMark();
     if (mark && mark == extentsCheckedAt_) return;
-    const WithoutWaiting refusal(connection().get());
+    const WithoutWaiting refusal;
     publishChangedExtents(connection());
     extentsCheckedAt_ = mark;
   });

@@ -119,9 +119,13 @@ Statement::~Statement() {
   if (statement_) connection_->returnToCache(statement_);
 }
 
-void Statement::finish(int result) {
+// Returns whether there is a row after all.
+bool Statement::finish(int result) {
+  for (int waits = 0; isIndexBeingWritten(result) && waitForTurn(nullptr, waits); ++waits)
+    result = sqlite3_step(statement_);
+  if (result == SQLITE_ROW) return true;
   sqlite3_reset(statement_);
-  if (result == SQLITE_DONE) return;
+  if (result == SQLITE_DONE) return false;
   connection_->detectRollback();
   connection_->throwError(result);
 }
@@ -196,8 +200,8 @@ void Connection::parkReaders() noexcept {
 // Parks the readers if another connection has committed since their snapshot began, so that the next statement sees it.
 void Connection::parkOutdatedReaders() noexcept {
   if (isParking_ || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_READ) return;  // a writer excludes all others
-  const std::optional<CommitMark> latest = readLatestCommit();
-  if (latest ? latest != commitBeforeSnapshot_ : readOnly_ && !isImmutable_) parkReaders();
+  const std::optional<CommitMark> latest = readLatestCommit(fileWithSharedIndex_);
+  if (latest ? latest != commitBeforeSnapshot_ : readOnly_ && !isAlone_) parkReaders();
 }
 
 // --- Connection ----------------------------------------------------------------------------------
@@ -206,8 +210,10 @@ Connection::Connection(const std::string& path) : path_(path) {
   do {
     sqlite3_close(std::exchange(database_, nullptr));
     stampAtOpen_ = readStamp();
-    database_ = openFile(path);
-    isImmutable_ = sqlite3_uri_boolean(sqlite3_db_filename(database_, "main"), "immutable", 0) != 0;
+    const OpenedFile opened = openFile(path);
+    database_ = opened.database;
+    fileWithSharedIndex_ = opened.withSharedIndex;
+    isAlone_ = opened.isAlone;
   } while (isOutdated());
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
@@ -221,8 +227,10 @@ Connection::FileStamp Connection::readStamp() const {
   struct stat file {};
   struct stat log {};
   if (stat(path_.c_str(), &file)) return {};
-  stat((path_ + "-wal").c_str(), &log);  // a missing log is empty
-  return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, log.st_size};
+  // A client that has only opened the file has created an empty log, which changes nothing.
+  if (stat((path_ + "-wal").c_str(), &log) || !log.st_size) log = {};
+  return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size,
+          log.st_mtim.tv_sec,  log.st_mtim.tv_nsec,  log.st_size};
 }
 
 Connection::~Connection() {
@@ -257,8 +265,11 @@ Statement Connection::prepareForeign(std::string_view sql, std::string* indexedT
 Statement Connection::prepareNew(std::string_view sql) {
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
-  const int result = sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
-                                        &statement, &rest);
+  int result = SQLITE_OK, waits = 0;
+  do {
+    result = sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
+                                &statement, &rest);
+  } while (isIndexBeingWritten(result) && waitForTurn(nullptr, waits++));
   if (result != SQLITE_OK) {
     detectRollback();  // preparing a statement on a virtual table runs SQL
     throwError(result);
@@ -303,25 +314,9 @@ bool Connection::mayBeOutdated(const Failure& failure) noexcept {
 std::optional<Connection::CommitMark> Connection::readCommitMark() {
   const int state = sqlite3_txn_state(database_, nullptr);
   if (state == SQLITE_TXN_WRITE) return std::nullopt;
-  if (!fileWithSharedIndex_) fileWithSharedIndex_ = findFileWithSharedIndex();
-  const std::optional<CommitMark> latest = readLatestCommit();
+  const std::optional<CommitMark> latest = readLatestCommit(fileWithSharedIndex_);
   if (state == SQLITE_TXN_NONE) return commitBeforeSnapshot_ = latest;
   return latest == commitBeforeSnapshot_ ? latest : std::nullopt;
-}
-
-// The mark is the header of the log's index, whose layout is part of SQLite's file format. Reading it takes no file
-// locks, which cost more than fetching a row.
-//
-// xShmMap returns the mapping that the connection already has. The file must not be opened here, because closing a
-// descriptor would release all of this process's locks on it.
-std::optional<Connection::CommitMark> Connection::readLatestCommit() noexcept {
-  constexpr int kIndexPageSize = 32768;
-  sqlite3_file* file = fileWithSharedIndex_.value_or(nullptr);
-  volatile void* page = nullptr;
-  if (!file || file->pMethods->xShmMap(file, 0, kIndexPageSize, 0, &page) != SQLITE_OK || !page) return std::nullopt;
-  CommitMark mark;
-  for (size_t i = 0; i < mark.size(); ++i) mark[i] = static_cast<const volatile uint32_t*>(page)[i];
-  return mark;
 }
 
 std::optional<Connection::ContentMark> Connection::readContentMark() {
@@ -347,17 +342,8 @@ std::optional<Connection::ContentMark> Connection::readSchemasMark() {
   return mark;
 }
 
-sqlite3_file* Connection::findFileWithSharedIndex() {
-  if (readOnly_) return nullptr;  // it may have a private copy of the index
-  constexpr char kSharesIndex[] =
-      "SELECT journal_mode = 'wal' AND locking_mode = 'normal' FROM pragma_journal_mode, pragma_locking_mode";
-  sqlite3_file* file = nullptr;
-  if (prepare(kSharesIndex).number()) sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-  return file;
-}
-
 void Connection::throwError(int result) const {
-  const int code = causeOf(database_, result);
+  const int code = isIndexBeingWritten(result) ? SQLITE_BUSY : causeOf(database_, result);
   if (code == SQLITE_NOMEM) throw std::bad_alloc();
   const std::string_view detail = sqlite3_errmsg(database_);
   for (const ErrorMapping& mapping : kErrorMappings)

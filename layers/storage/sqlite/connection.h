@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/failure.h"
+#include "storage/sqlite/file.h"
 
 namespace vorn::storage {
 
@@ -78,7 +79,7 @@ class Statement {
     std::swap(connection_, other.connection_);
     std::swap(statement_, other.statement_);
   }
-  void finish(int result);
+  bool finish(int result);
   void requireFileUnchanged();
 
   Connection* connection_ = nullptr;
@@ -124,7 +125,7 @@ class Connection {
   bool isReadOnly() const noexcept { return readOnly_; }
   // Whether the file has changed since a user without write access opened it. Every statement then fails, but a new
   // connection can read the file.
-  bool isOutdated() const { return isImmutable_ && readStamp() != stampAtOpen_; }
+  bool isOutdated() const { return isAlone_ && readStamp() != stampAtOpen_; }
 
   // Returns a statement for the caller's exclusive use, from the cache if possible.
   Statement prepare(std::string_view sql);
@@ -271,8 +272,8 @@ class Connection {
   }
   // Identifies the latest commit of any process, and is much cheaper to read than any query. There is none if this
   // connection sees another state: inside a transaction, or in an older snapshot. Nor is there one if the connection
-  // does not share the write-ahead log's index with other processes.
-  using CommitMark = std::array<uint32_t, 12>;
+  // does not share the write-ahead log's index with other processes. See file.h.
+  using CommitMark = storage::CommitMark;
   std::optional<CommitMark> readCommitMark();
   // Changes whenever the data that this connection can read may have changed. Reading it takes no query and no file
   // lock. It is empty if readCommitMark fails outside a transaction; callers must then assume a change.
@@ -322,8 +323,6 @@ class Connection {
     return repeat();
   }
   static bool mayBeOutdated(const Failure& failure) noexcept;
-  std::optional<CommitMark> readLatestCommit() noexcept;
-  sqlite3_file* findFileWithSharedIndex();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
   using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
@@ -341,25 +340,22 @@ class Connection {
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
   std::string path_;
-  // The file's modification time and size, and the size of its log. SQLite does not detect changes to a file that it
-  // opened as immutable, so Statement::step compares this stamp instead.
-  struct FileStamp {
-    int64_t seconds, nanoseconds, size, logSize;
-    friend bool operator==(const FileStamp&, const FileStamp&) = default;
-  };
+  // The modification times and sizes of the file and its log. SQLite does not detect changes to a file that a
+  // user without write access opened alone, so Statement::step compares this stamp instead.
+  using FileStamp = std::array<int64_t, 6>;
   FileStamp readStamp() const;
 
   FileStamp stampAtOpen_{};
   sqlite3* database_ = nullptr;
+  sqlite3_file* fileWithSharedIndex_ = nullptr;  // see OpenedFile, like the next one
+  bool isAlone_ = false;
   bool readOnly_ = false;
-  bool isImmutable_ = false;
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   uint64_t clientWrites_ = 0;
   uint64_t newTableVersions_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
-  std::optional<sqlite3_file*> fileWithSharedIndex_;  // looked up on first use; null if the index is not shared
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
@@ -390,11 +386,9 @@ class Connection {
 
 inline bool Statement::step() {
   const int result = sqlite3_step(statement_);
-  if (connection_->isImmutable_) [[unlikely]]
+  if (connection_->isAlone_) [[unlikely]]
     requireFileUnchanged();
-  if (result == SQLITE_ROW) return true;
-  finish(result);
-  return false;
+  return result == SQLITE_ROW || finish(result);
 }
 
 }  // namespace vorn::storage

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -15,6 +16,7 @@
 #include <memory>
 #include <span>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include <vorn/errors.h>
@@ -125,20 +127,6 @@ void requireKnownFormat(int version, const std::string& path) {
                    path);
 }
 
-// SQLite's busy handler. SQLite's own one sleeps longer and longer, so that a client that has waited for some time
-// loses every race against those that have just come.
-int waitForTurn(void*, int earlierCalls) noexcept {
-  using namespace std::chrono;
-  static thread_local steady_clock::time_point deadline;
-  const auto now = steady_clock::now();
-  // Outside a statement, SQLite continues the count of an earlier wait.
-  if (earlierCalls == 0 || now > deadline + 1s) deadline = now + milliseconds(kWaitMilliseconds);
-  // Each call has slept for a millisecond, or longer on a busy machine.
-  if (earlierCalls >= kWaitMilliseconds || now >= deadline) return 0;
-  sqlite3_sleep(1);
-  return 1;
-}
-
 // SQLite calls this after each commit, with the length of the log.
 int writeBackLongLog(void*, sqlite3* database, const char*, int pages) noexcept {
   constexpr int kLongLog = 1000;
@@ -146,14 +134,43 @@ int writeBackLongLog(void*, sqlite3* database, const char*, int pages) noexcept 
   return SQLITE_OK;
 }
 
-Database connect(const std::string& path, int flags) {
+// SQLite's interface to files, changed for users without write access.
+class ReadersVfs : sqlite3_vfs {
+ public:
+  ReadersVfs() : sqlite3_vfs(*sqlite3_vfs_find("unix")) {
+    zName = "vorn-reader";
+    xOpen = [](sqlite3_vfs* self, const char* path, sqlite3_file* file, int flags, int* opened) {
+      // A log that such a user created would lock out all writers.
+      if (flags & SQLITE_OPEN_WAL) flags = SQLITE_OPEN_WAL | SQLITE_OPEN_READONLY;
+      const int result = sqlite3_vfs_find("unix")->xOpen(self, path, file, flags, opened);
+      if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) file->pMethods = withSharedLocks(file->pMethods);
+      return result;
+    };
+    sqlite3_vfs_register(this, 0);
+  }
+  const char* name() const noexcept { return zName; }
+
+ private:
+  // Without the index of a log, SQLite asks for an exclusive lock, which needs write access.
+  static const sqlite3_io_methods* withSharedLocks(const sqlite3_io_methods* original) {
+    static const auto lock = original->xLock;
+    static const sqlite3_io_methods methods = [&] {
+      sqlite3_io_methods changed = *original;
+      changed.xLock = [](sqlite3_file* file, int level) { return lock(file, std::min(level, SQLITE_LOCK_SHARED)); };
+      return changed;
+    }();
+    return &methods;
+  }
+};
+
+Database connect(const std::string& path, int flags, const char* vfs = nullptr, const char* firstSql = "") {
   sqlite3* opened = nullptr;
-  const int result =
-      sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+  const int result = sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, vfs);
   Database database(opened);
   if (!database) throw std::bad_alloc();
   require(result, database, path);
   sqlite3_busy_handler(opened, waitForTurn, nullptr);  // first, because the following statements read the file
+  require(sqlite3_exec(opened, firstSql, nullptr, nullptr, nullptr), database, path);
   // Triggers maintain the spatial indexes, which SQLite allows only in a trusted schema. Unsafe functions are
   // registered as direct-only, so triggers still cannot call them. Defensive mode protects SQLite's internal
   // tables.
@@ -216,19 +233,32 @@ std::string escaped(const std::string& path) {
 
 bool exists(const std::string& path) noexcept { return !access(path.c_str(), F_OK); }
 
-// Whether another client has the file open, or has left a log.
-bool isShared(const std::string& path) { return exists(path + "-shm") || hasLog(path); }
+// Whether another client has the file open. Such clients always have both of these files.
+bool isInUse(const std::string& path) noexcept { return exists(path + "-shm") && exists(path + "-wal"); }
 
 // In WAL mode even a reader creates the -shm and -wal files. If a user without write access created them, they
-// would lock out all writers. Such a user therefore uses the existing files read-only or, if there are none, opens
-// the database as immutable.
+// would lock out all writers. Such a user therefore uses the existing files read-only. If nobody else has the database
+// open, it is opened as immutable, or, if it was copied with its log, with an index of the log in memory.
 bool mayWrite(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
-  return !access(path.c_str(), W_OK) && (exists(path + "-shm") || !access(folder.empty() ? "." : folder.c_str(), W_OK));
+  return !access(path.c_str(), W_OK) && (isInUse(path) || !access(folder.empty() ? "." : folder.c_str(), W_OK));
 }
-Database openToRead(const std::string& path, bool wasShared) {
-  const char* parameter = wasShared ? "readonly_shm" : "immutable";
-  return connect(fmt::format("file:{}?{}=1", escaped(path), parameter), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+Database openToRead(const std::string& path, bool isInUse) {
+  static const ReadersVfs vfs;
+  if (!isInUse && hasLog(path))  // SQLite keeps the index in memory only in this mode
+    return connect(path, SQLITE_OPEN_READONLY, vfs.name(), "PRAGMA locking_mode = EXCLUSIVE");
+  const char* parameter = isInUse ? "readonly_shm" : "immutable";
+  return connect(fmt::format("file:{}?{}=1", escaped(path), parameter), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI,
+                 vfs.name());
+}
+
+sqlite3_file* findFileWithSharedIndex(const Database& database, const std::string& path) {
+  constexpr char kSharesIndex[] =
+      "SELECT journal_mode = 'wal' AND locking_mode = 'normal' FROM pragma_journal_mode, pragma_locking_mode";
+  sqlite3_file* file = nullptr;
+  if (readNumber(database, kSharesIndex, path))
+    sqlite3_file_control(database.get(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  return file;
 }
 
 }  // namespace
@@ -277,6 +307,54 @@ bool isLackOfSpace(int cause) noexcept { return cause == ENOSPC || cause == EDQU
 
 }  // namespace
 
+// xShmMap returns the mapping that the connection already has. The file must not be opened here, because closing a
+// descriptor would release all of this process's locks on it.
+std::optional<CommitMark> readLatestCommit(sqlite3_file* file) noexcept {
+  constexpr int kIndexPageSize = 32768;
+  volatile void* page = nullptr;
+  if (!file || file->pMethods->xShmMap(file, 0, kIndexPageSize, 0, &page) != SQLITE_OK || !page) return std::nullopt;
+  CommitMark mark;
+  for (size_t i = 0; i < mark.size(); ++i) mark[i] = static_cast<const volatile uint32_t*>(page)[i];
+  return mark;
+}
+
+namespace {
+thread_local bool mayWait = true;
+}
+WithoutWaiting::WithoutWaiting() noexcept : outer_(std::exchange(mayWait, false)) {}
+WithoutWaiting::~WithoutWaiting() { mayWait = outer_; }
+
+// SQLite's busy handler. SQLite's own one sleeps longer and longer, so that a client that has waited for some time
+// loses every race against those that have just come.
+int waitForTurn(void* withSharedIndex, int earlierCalls) noexcept {
+  using namespace std::chrono;
+  constexpr auto kWhileHeld = 5s, kInAll = 60s;
+  struct Moment {
+    steady_clock::time_point time;
+    int calls;
+  };
+  static thread_local struct {
+    Moment start, latestChange, latestCall;
+    CommitMark commit;
+  } wait;
+  if (!mayWait) return 0;
+  const CommitMark commit = readLatestCommit(static_cast<sqlite3_file*>(withSharedIndex)).value_or(CommitMark{});
+  const Moment now{steady_clock::now(), earlierCalls};
+  // Outside a statement, SQLite continues the count of an earlier wait.
+  const bool isNew = earlierCalls == 0 || now.time > wait.latestCall.time + 1s;
+  if (isNew) wait.start = now;
+  if (isNew || commit != wait.commit) wait.latestChange = now;
+  wait.latestCall = now;
+  wait.commit = commit;
+  // Each call has slept for a millisecond, or longer on a busy machine.
+  const auto hasPassed = [&](seconds limit, const Moment& since) {
+    return now.time >= since.time + limit || milliseconds(now.calls - since.calls) >= limit;
+  };
+  if (hasPassed(kWhileHeld, wait.latestChange) || hasPassed(kInAll, wait.start)) return 0;
+  sqlite3_sleep(1);
+  return 1;
+}
+
 void writeBackLog(sqlite3* database, int mode) noexcept {
   constexpr int kWriteLock = 0;  // its place among the locks of the log's index, which is part of SQLite's file format
   sqlite3_file* file = nullptr;
@@ -288,8 +366,6 @@ void writeBackLog(sqlite3* database, int mode) noexcept {
   sqlite3_wal_checkpoint_v2(database, "main", mode, nullptr, nullptr);
   changeLock(SQLITE_SHM_UNLOCK);
 }
-
-WithoutWaiting::~WithoutWaiting() { sqlite3_busy_handler(database_, waitForTurn, nullptr); }
 
 int causeOf(sqlite3* database, int result) noexcept {
   const int code = result & 0xFF, system = sqlite3_system_errno(database);
@@ -306,20 +382,23 @@ bool isWorkspaceFile(const std::string& path) noexcept {
   }
 }
 
-sqlite3* openFile(const std::string& path) {
+OpenedFile openFile(const std::string& path) {
   requireKnownFormat(readHeader(path).version(), path);
   for (int attempts = 0;; ++attempts) {
-    const bool canWrite = mayWrite(path), wasShared = isShared(path);
+    const bool canWrite = mayWrite(path), wasInUse = isInUse(path), hadLog = hasLog(path);
     try {
-      Database database = canWrite ? connect(path, SQLITE_OPEN_READWRITE) : openToRead(path, wasShared);
+      Database database = canWrite ? connect(path, SQLITE_OPEN_READWRITE) : openToRead(path, wasInUse);
       // If the file is rejected, closing must not checkpoint the log into it.
       sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog(path)}, nullptr);
       requireSound(database, path);
       sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
-      return database.release();
+      // A user without write access may have a private copy of the log's index.
+      sqlite3_file* withSharedIndex = canWrite ? findFileWithSharedIndex(database, path) : nullptr;
+      sqlite3_busy_handler(database.get(), waitForTurn, withSharedIndex);
+      return {database.release(), withSharedIndex, !canWrite && !wasInUse};
     } catch (const Failure& failure) {
       // A user without write access cannot open the log while another client is creating or deleting it.
-      const bool mayPass = !canWrite && failure.result == error::DatabaseError && (wasShared || isShared(path));
+      const bool mayPass = !canWrite && failure.result == error::DatabaseError && (wasInUse || hadLog || isInUse(path));
       if (!mayPass || !waitForTurn(nullptr, attempts)) throw;
     }
   }
