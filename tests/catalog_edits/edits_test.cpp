@@ -229,8 +229,16 @@ TEST_F(CatalogEdits, RunningOutOfMemoryChangesNothing) {
 TEST_F(CatalogEdits, AFailedInitializationLeavesTheCatalogAsItWas) {
   const Guid roads = folder(u"Roads");
   const auto other = newWorkspace(folder_.file("other.db"));
-  EXPECT_EQ(catalog_->Init(other.get(), BString(u"Missing")), error::TableNotFound);
-  EXPECT_EQ(ask(*item(roads), &ICatalogItem::get_Name).view(), u"Roads");
+  const BString missing(u"Missing");
+  HRESULT result = E_OUTOFMEMORY;
+  for (int32_t allowed = 0; result == E_OUTOFMEMORY; allowed += 1 + allowed / 20) {
+    {
+      const FailingMemory memory(allowed);
+      result = catalog_->Init(other.get(), missing);
+    }
+    ASSERT_EQ(ask(*item(roads), &ICatalogItem::get_Name).view(), u"Roads") << allowed;
+  }
+  EXPECT_EQ(result, error::TableNotFound);
   EXPECT_NE(folder(u"Streets", roads), Guid{});
 }
 

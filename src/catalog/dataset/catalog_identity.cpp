@@ -6,7 +6,7 @@
 namespace vorn::catalog {
 
 HRESULT CatalogIdentity::get_Name(BSTR* name) noexcept {
-  return answer(name, static_cast<CatalogDataset&>(*this).name());
+  return answer(name, static_cast<CatalogDataset&>(*this).name);
 }
 HRESULT CatalogIdentity::get_FullName(IName** name) noexcept { return refuse<IDataset>(name, E_NOTIMPL); }
 HRESULT CatalogIdentity::get_Category(BSTR* category) noexcept {

@@ -7,24 +7,25 @@
 
 namespace vorn::catalog {
 
-CatalogState::CatalogState()
-    : items(itemsForm),
-      itemTypes(itemTypesForm),
-      relationships(relationshipsForm),
-      relationshipTypes(relationshipTypesForm),
-      cache(*this) {}
+CatalogPlace::CatalogPlace(Ref<IWorkspaceHelper> workspace, std::u16string_view catalog)
+    : helper(std::move(workspace)),
+      name(catalog),
+      items(itemsForm, name),
+      itemTypes(itemTypesForm, name),
+      relationships(relationshipsForm, name),
+      relationshipTypes(relationshipTypesForm, name) {}
 
 Ref<IWorkspace> CatalogState::workspace() {
-  if (!helper_) throw Failure(E_UNEXPECTED, u"The catalog has not been initialized.");
-  auto found = query<IWorkspace>(ask(*helper_, &IWorkspaceHelper::get_Object));
+  if (!helper) throw Failure(E_UNEXPECTED, u"The catalog has not been initialized.");
+  auto found = query<IWorkspace>(ask(*helper, &IWorkspaceHelper::get_Object));
   if (!found) throw Failure(E_UNEXPECTED, u"The workspace of the catalog is closed.");
   cache.checkForRollbacks(*found);
   return found;
 }
 
-void CatalogState::attach(IWorkspace& workspace, std::u16string_view name, const std::function<void()>& initialize) {
-  Place place{.helper = ask(*queryOrThrow<IWorkspaceHelperSource>(&workspace), &IWorkspaceHelperSource::get_Helper),
-              .name = std::u16string(name)};
+void CatalogState::attach(IWorkspace& workspace, std::u16string_view catalog, const std::function<void()>& initialize) {
+  CatalogPlace place(ask(*queryOrThrow<IWorkspaceHelperSource>(&workspace), &IWorkspaceHelperSource::get_Helper),
+                     catalog);
   exchangePlace(place);
   try {
     initialize();
@@ -34,12 +35,8 @@ void CatalogState::attach(IWorkspace& workspace, std::u16string_view name, const
   }
 }
 
-void CatalogState::exchangePlace(Place& place) {
-  std::swap(helper_, place.helper);
-  std::swap(name_, place.name);
-  std::swap(heldTables, place.heldTables);
-  std::swap(rootFolderId, place.rootFolderId);
-  for (CatalogTableBase* table : tables()) table->setCatalogName(name_);
+void CatalogState::exchangePlace(CatalogPlace& place) noexcept {
+  std::swap<CatalogPlace>(*this, place);
   pagedSearches.clear();
   cache.reset();
 }

@@ -40,13 +40,13 @@ std::u16string isIn(const char16_t* column, const std::vector<Guid>& values) {
   return std::u16string(column) + u" IN (" + list + u')';
 }
 
-void CatalogTableBase::setCatalogName(std::u16string_view catalog) {
-  name_ = std::u16string(catalog) + u'_' + form_.suffix;
-  origin_ = {.workspace = nullptr, .catalog = std::u16string(catalog)};
-}
+CatalogTableBase::CatalogTableBase(const TableForm& form, std::u16string_view catalog)
+    : form_(&form),
+      name_(std::u16string(catalog) + u'_' + form.suffix),
+      origin_{.workspace = nullptr, .catalog = std::u16string(catalog)} {}
 
 void CatalogTableBase::define(IWorkspace& workspace) const {
-  check(MerivalUtil::DefineTable(&workspace, form_.definition, name_));
+  check(MerivalUtil::DefineTable(&workspace, form_->definition, name_));
 }
 
 Ref<ITable> CatalogTableBase::open(IWorkspace& workspace) const { return openTableIn(&workspace, BString(name_)); }
@@ -54,9 +54,10 @@ Ref<ITable> CatalogTableBase::open(IWorkspace& workspace) const { return openTab
 void CatalogTableBase::locateFields(ITable& table) const {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
   if (fields == fields_) return;
-  positions_.clear();
-  for (const ColumnDef& column : form_.definition.columns) positions_.push_back(fieldIndexOf(*fields, column.name));
-  if (positions_[kUuidColumn] < 0) throw Failure(error::FieldNotFound, name_ + u'.' + c_fnCatalogItemsUUID);
+  std::vector<int32_t> positions;
+  for (const ColumnDef& column : form_->definition.columns) positions.push_back(fieldIndexOf(*fields, column.name));
+  if (positions[kUuidColumn] < 0) throw Failure(error::FieldNotFound, name_ + u'.' + c_fnCatalogItemsUUID);
+  positions_ = std::move(positions);
   fields_ = fields;
 }
 
@@ -71,7 +72,7 @@ Ref<ICursor> CatalogTableBase::search(ITable& table, IQueryFilter& filter) const
 
 void CatalogTableBase::read(IWorkspace& workspace, std::u16string_view where, std::u16string_view fields,
                             const std::function<void(IRow&)>& use) const {
-  const auto filter = newFilter(fields.empty() ? form_.fields : fields, where);
+  const auto filter = newFilter(fields.empty() ? form_->fields : fields, where);
   check(queryOrThrow<IQueryFilterDefinition>(filter)->put_PostfixClause(BString(u"ORDER BY ObjectID")));
   const auto rows = search(*open(workspace), *filter);
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) use(*row);
@@ -80,18 +81,18 @@ void CatalogTableBase::read(IWorkspace& workspace, std::u16string_view where, st
 void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const {
   const auto own = selections::copyOfFilter(filter);
   const BString fields = ask(*own, &IQueryFilter::get_SubFields);
-  if (fields.empty() || fields.view() == u"*") check(own->put_SubFields(BString(form_.fields)));
+  if (fields.empty() || fields.view() == u"*") check(own->put_SubFields(BString(form_->fields)));
   const auto rows = search(*open(workspace), *own);
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) use(*row);
 }
 
 Ref<IUnknown> CatalogTableBase::valueOf(IWorkspace& workspace, IRow& row) const {
   if (!origin_.workspace) origin_.workspace = ask(*queryOrThrow<IDataset>(&workspace), &IDataset::get_FullName);
-  return form_.read(StoredRow(row, positions_, origin_));
+  return form_->read(StoredRow(row, positions_, origin_));
 }
 
 Ref<IUnknown> CatalogTableBase::firstValue(IWorkspace& workspace, std::u16string_view where) const {
-  const auto rows = search(*open(workspace), *newFilter(form_.fields, where));
+  const auto rows = search(*open(workspace), *newFilter(form_->fields, where));
   Ref<IRow> row;
   return fetched(rows->NextRow(row.out())) ? valueOf(workspace, *row) : nullptr;
 }
@@ -102,7 +103,7 @@ RowChange CatalogTableBase::changeOf(ITable& table, IUnknown& value, bool isNew)
   RowChange change{.isNew = isNew};
   if (const auto shapes = query<IGeoDataset>(&table))
     change.reference = ask(*shapes, &IGeoDataset::get_SpatialReference);
-  form_.write(value, change);
+  form_->write(value, change);
   std::erase_if(change.values, [&](const auto& each) { return positions_[each.first] < 0; });
   return change;
 }
@@ -126,7 +127,7 @@ StoredIds CatalogTableBase::insertRow(ITable& table, ICursor& rows, IUnknown& va
     check(keeping->InsertRowWithGlobalID(buffer.get(), id.out()));
     ids.objectId = shortId(wholeNumberOf(id).value());
   }
-  form_.putIds(value, ids);
+  form_->putIds(value, ids);
   return ids;
 }
 
@@ -154,7 +155,8 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
   locateFields(*table);
   const RowChange change = changeOf(*table, value, false);
   std::u16string fields = c_fnCatalogItemsObjectID;
-  for (const auto& [column, written] : change.values) fields.append(u",").append(form_.definition.columns[column].name);
+  for (const auto& [column, written] : change.values)
+    fields.append(u",").append(form_->definition.columns[column].name);
 
   Ref<ICursor> rows;
   Ref<IRow> row;
@@ -162,7 +164,7 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
   if (!fetched(rows->NextRow(row.out()))) return false;
   for (const auto& [column, written] : change.values) {
     const int32_t field = positions_[column];
-    if (column == form_.fixedColumn)
+    if (column == form_->fixedColumn)
       if (const auto stored = numberIn(*row, field)) {
         if ((*stored & 1) != (written.lVal & 1)) throw Failure(error::ItemVisibilityFixed);
         continue;

@@ -25,9 +25,8 @@ std::u16string isIn(const char16_t* column, const std::vector<Guid>& values);  /
 
 class CatalogTableBase {
  public:
-  explicit CatalogTableBase(const TableForm& form) noexcept : form_(form) {}
+  CatalogTableBase(const TableForm& form, std::u16string_view catalog);
 
-  void setCatalogName(std::u16string_view catalog);
   const std::u16string& name() const noexcept { return name_; }  // in SQL, such as GDB_Items
 
   void define(IWorkspace& workspace) const;  // creates the table
@@ -58,7 +57,7 @@ class CatalogTableBase {
   RowChange changeOf(ITable& table, IUnknown& value, bool isNew) const;
   StoredIds insertRow(ITable& table, ICursor& rows, IUnknown& value, StoredIds ids) const;
 
-  const TableForm& form_;
+  const TableForm* form_;
   std::u16string name_;
   mutable StoredRow::Origin origin_;
   // The positions of the definition's columns in these fields of the table. A table whose fields change gets a new

@@ -12,8 +12,7 @@ namespace vorn::catalog {
 
 LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const Guid& item) {
   const auto opened = queryOrThrow<IWorkspace>(ask(workspace, &IName::Open));
-  CatalogTableBase items(itemsForm);
-  items.setCatalogName(catalog);
+  const CatalogTableBase items(itemsForm, catalog);
   LateColumns late;
   items.read(*opened, equals(c_fnCatalogItemsUUID, item), u"Documentation,ItemInfo,Shape", [&](IRow& row) {
     const Ref<IFields> fields = ask(row, &IRow::get_Fields);
