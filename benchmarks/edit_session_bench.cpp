@@ -6,47 +6,18 @@
 
 #include "pairs.h"
 #include "platform/answer.h"
-#include "workspace_file.h"
+#include "wells.h"
 
 namespace vorn::bench {
 namespace {
 
 constexpr int32_t kRows = 100'000, kTouched = 5'000, kSaved = 20'000;
-constexpr int32_t kKind = 1;
-
-Ref<ITable> newWells(const char16_t* name) {
-  const auto table = newTable(name, {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
-                                     newField(u"Name", vornFieldTypeString), newField(u"Depth", vornFieldTypeDouble)});
-  insertRows(*table, kRows, [](int32_t i) {
-    const std::string wellName = "Well " + std::to_string(i);
-    return std::vector<Variant>{i % 100, std::u16string(wellName.begin(), wellName.end()), i * 0.5};
-  });
-  return table;
-}
 
 Ref<IEditSession> newSession(const Ref<ITable>& table) {
   const auto session = create<IEditSession>(CLSID_EditSession);
   must(session->SetTable(table.get()));
   must(session->StartEditing());
   return session;
-}
-
-// Changes the kind of every row with an ObjectID up to `last`.
-void changeKinds(ITable& table, int32_t last) {
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  const std::string clause = "OBJECTID <= " + std::to_string(last);
-  must(filter->put_WhereClause(BString(std::u16string(clause.begin(), clause.end()))));
-  Ref<ICursor> rows;
-  must(table.Update(filter.get(), VARIANT_TRUE, rows.out()));
-  int32_t count = 0;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())); ++count) {
-    Variant kind;
-    must(row->get_Value(kKind, &kind));
-    ++kind.lVal;
-    must(row->put_Value(kKind, &kind));
-    must(rows->UpdateRow(row.get()));
-  }
-  if (count != last) std::abort();
 }
 
 void run(const Database& database, const char* sql) {
@@ -56,7 +27,7 @@ void run(const Database& database, const char* sql) {
 // --- Searching -----------------------------------------------------------------------------------
 
 const Ref<IEditSession>& searchedSession() {
-  static const auto table = newWells(u"SearchedWells");
+  static const auto table = newWells(u"SearchedWells", kRows);
   static const auto session = [] {
     const auto transactions = query<ITransactions>(openWorkspace());
     auto made = newSession(table);
@@ -107,7 +78,7 @@ const Pair searching("session-search", search, bareSearch);
 // --- Saving --------------------------------------------------------------------------------------
 
 void save(benchmark::State& state) {
-  static const auto table = newWells(u"SavedWells");
+  static const auto table = newWells(u"SavedWells", kRows);
   const auto transactions = query<ITransactions>(openWorkspace());
   const auto session = newSession(table);
   for (auto _ : state) {
@@ -119,7 +90,7 @@ void save(benchmark::State& state) {
 }
 
 void bareSave(benchmark::State& state) {
-  static const auto table = newWells(u"SavedBareWells");
+  static const auto table = newWells(u"SavedBareWells", kRows);
   const Database database(openDatabase(), sqlite3_close);
   run(database,
       "CREATE TABLE IF NOT EXISTS SavedBareEdits (OBJECTID INTEGER PRIMARY KEY, Kind INTEGER, Name TEXT, Depth DOUBLE, "

@@ -12,24 +12,17 @@ namespace {
 
 struct File {
   File(const char16_t* name, const char16_t* hasCatalog) {
-    BString bench;
-    must(openWorkspace()->get_PathName(bench.out()));  // lies in the folder that is removed at the end
-    const std::filesystem::path folder = std::filesystem::path(bench.str()).parent_path();
-    const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
     const Variant value(hasCatalog);
     must(properties->SetProperty(BString(u"CATALOG"), &value));
-    must(factory->Create(BString(folder.u16string()), BString(name), properties.get(), 0, nullptr));
-    must(factory->OpenFromFile(BString((folder / name).u16string()), 0, workspace.out()));
+    workspace = newWorkspace(name, CLSID_LocalWorkspaceFactory, properties.get());
     createTable(u"Trees");
   }
   void createTable(const std::u16string& name) const {
-    const auto fields = create<IFieldsEdit>(CLSID_Fields);
-    for (const auto& field : {newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeString),
-                              newField(u"Height", vornFieldTypeDouble)})
-      must(fields->AddField(field.get()));
-    must(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr,
-                                                       Ref<ITable>().out()));
+    newTable(name.c_str(),
+             {newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeString),
+              newField(u"Height", vornFieldTypeDouble)},
+             workspace);
   }
   Ref<IWorkspace> workspace;
 };

@@ -31,9 +31,8 @@ template <int corners, int target>
 void ours(benchmark::State& state) {
   const auto local = referenceOf(25832), other = referenceOf(target);
   std::vector<Ref<IGeometry>> shapes;
-  for (int i = 0; i < kShapes; ++i) {
-    check((shapes.emplace_back(geometryOf(shapeAt(i, corners))))->putref_SpatialReference(local.get()));
-  }
+  for (int i = 0; i < kShapes; ++i)
+    check(shapes.emplace_back(geometryOf(shapeAt(i, corners)))->putref_SpatialReference(local.get()));
   for (auto _ : state)
     for (const auto& reference : {other, local})
       for (const auto& shape : shapes) check(shape->Project(reference.get()));

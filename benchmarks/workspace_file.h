@@ -50,6 +50,18 @@ inline Ref<IWorkspace> openWorkspace() {
   must(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
   return workspace;
 }
+// Creates another workspace in the same folder, which is deleted at the end.
+inline Ref<IWorkspace> newWorkspace(const char16_t* name, const Guid& kind = CLSID_LocalWorkspaceFactory,
+                                    IPropertySet* properties = nullptr) {
+  BString shared;
+  must(openWorkspace()->get_PathName(shared.out()));
+  const std::filesystem::path folder = std::filesystem::path(shared.str()).parent_path();
+  const auto factory = create<IWorkspaceFactory>(kind);
+  Ref<IWorkspace> workspace;
+  must(factory->Create(BString(folder.u16string()), BString(name), properties, 0, nullptr));
+  must(factory->OpenFromFile(BString((folder / name).u16string()), 0, workspace.out()));
+  return workspace;
+}
 inline sqlite3* openDatabase() {
   sqlite3* database = nullptr;
   BString path;
@@ -75,12 +87,13 @@ inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   must(field->put_Type(type));
   return field;
 }
-inline Ref<ITable> newTable(const char16_t* name, std::initializer_list<Ref<IFieldEdit>> members) {
+inline Ref<ITable> newTable(const char16_t* name, std::initializer_list<Ref<IFieldEdit>> members,
+                            const Ref<IWorkspace>& workspace = openWorkspace()) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (const auto& field : members) must(fields->AddField(field.get()));
   Ref<ITable> table;
-  must(query<IWorkspaceOpen>(openWorkspace())
-           ->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr, table.out()));
+  must(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr,
+                                                     table.out()));
   return table;
 }
 
