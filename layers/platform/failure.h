@@ -75,6 +75,9 @@ inline void check(HRESULT result) {
   return succeeded(result);
 }
 
+// Ignores the failure of an optional step. Throws if memory ran out.
+inline void tolerate(HRESULT result) { static_cast<void>(hasValue(result)); }
+
 namespace failure {
 
 // Changes whenever the calling thread's error information is set.

@@ -108,7 +108,7 @@ HRESULT synchronizeMetadata(Workspace& workspace, IDataset& dataset, int32_t mod
   if (isDue) {
     describeIdentity(workspace, dataset, mode, *document);
     // This fails in a locale without ISO codes, which is no reason to leave the dataset undescribed.
-    static_cast<void>(hasValue(helper->GetEnvironment(document.get())));
+    tolerate(helper->GetEnvironment(document.get()));
     describeContent(*helper, dataset, *document);
     check(helper->SetSyncDate(metadata.get()));
     storeMetadata(workspace, dataset, metadata.get());

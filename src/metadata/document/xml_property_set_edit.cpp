@@ -52,7 +52,7 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
     check(document_->SetPropertyX(BString(u"Vorn/ModDate"), &date, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
     check(document_->SetPropertyX(BString(u"Vorn/ModTime"), &time, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE));
     const auto synchronizers = createOrThrow<IMetadataSynchronizer>(CLSID_MetadataSynchronizer);
-    static_cast<void>(hasValue(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date)));
+    tolerate(synchronizers->Update(document_.get(), BString(u"MetadataDate"), &date));
     const auto properties = query<IPropertySet>(document_);
     if (!properties) throw Failure(E_FAIL, u"The metadata is not a property set.");
     check(owner_->SetMetadata(properties.get()));

@@ -52,7 +52,7 @@ class MetadataSynchronizer final : public Implements<MetadataSynchronizer, IMeta
         if (!synchronizer) continue;
         if (const auto modes = query<IMetadataSynchronizerImpl>(synchronizer); modes && mode_ != kKeepOwnModes)
           static_cast<void>(modes->put_SyncMode(mode_));
-        static_cast<void>(hasValue(synchronizer->Update(document, name, value)));
+        tolerate(synchronizer->Update(document, name, value));
       }
     });
   }

@@ -85,7 +85,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   const Ref<IQueryDefinition>& currentDefinition() {
     if (definition_) return definition_;
     Ref<IUnknown> workspace;
-    if (const auto name = query<IName>(workspaceName_)) static_cast<void>(hasValue(name->Open(workspace.out())));
+    if (const auto name = query<IName>(workspaceName_)) tolerate(name->Open(workspace.out()));
     Ref<IQueryDefinition> built;
     const auto opener = query<IWorkspaceOpen>(workspace);
     if (!opener || !hasValue(opener->CreateQueryDefinition(built.out())) || !built) return definition_;

@@ -297,7 +297,7 @@ class WorkspaceName final
     self.factoryId_ = {};
     if (hasFactory != 1) return S_OK;
     RETURN_IF_FAILED(read(stream, self.factoryId_));
-    static_cast<void>(hasValue(create(self.factoryId_, self.factory_)));  // another host may have registered it
+    tolerate(create(self.factoryId_, self.factory_));  // another host may have registered it
     return S_OK;
   }
 

@@ -55,8 +55,7 @@ void SelectionBase::setUpWithRows(Target target, HeldRows rows) {
 
 void SelectionBase::connectEvents() {
   Ref<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(target_.table))
-    static_cast<void>(hasValue(dataset->get_Workspace(workspace.out())));
+  if (const auto dataset = query<IDataset>(target_.table)) tolerate(dataset->get_Workspace(workspace.out()));
   editEvents_.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
                       IWorkspaceEditEvents::iid, workspace.get());
   tableEvents_.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this), IObjectClassEvents::iid,

@@ -177,8 +177,8 @@ void TimeValueTransformer::convertValues(IRowBuffer& row) {
     Variant value, converted;
     if (!hasValue(row.get_Value(index, &value))) continue;
     if (const HRESULT result = TransformValue(&value, &converted); !hasValue(result) || result != S_OK) continue;
-    if (own) static_cast<void>(hasValue(own->WriteValue(index, &converted)));
-    if (foreign) static_cast<void>(hasValue(foreign->WriteValue(index, &converted)));
+    if (own) tolerate(own->WriteValue(index, &converted));
+    if (foreign) tolerate(foreign->WriteValue(index, &converted));
   }
 }
 

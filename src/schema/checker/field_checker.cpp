@@ -75,8 +75,8 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     check(dictionary_->ClearAll());
     for (BString word; fetched(words->Next(word.out()));) check(dictionary_->AddKeyword(word));
     BString invalid, invalidAtStart;
-    static_cast<void>(hasValue(syntax->GetInvalidCharacters(invalid.out())));
-    static_cast<void>(hasValue(syntax->GetInvalidStartingCharacters(invalidAtStart.out())));
+    tolerate(syntax->GetInvalidCharacters(invalid.out()));
+    tolerate(syntax->GetInvalidStartingCharacters(invalidAtStart.out()));
     if (const auto characters = query<ISqlInvalidCharacterDictionary>(dictionary_)) {
       check(characters->put_InvalidCharacters(invalid));
       check(characters->put_InvalidStartingCharacters(invalidAtStart));

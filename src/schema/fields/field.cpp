@@ -14,7 +14,7 @@ constexpr int32_t kGuidLength = 38;  // with braces and dashes
 // Returns the type's name, or an empty string for an unknown type.
 Variant describeType(vornFieldType type) {
   BString name;
-  static_cast<void>(hasValue(createOrThrow<ITypeNameProvider>(CLSID_TypeNameProvider)->GetValueName(type, name.out())));
+  tolerate(createOrThrow<ITypeNameProvider>(CLSID_TypeNameProvider)->GetValueName(type, name.out()));
   return name.view();
 }
 

@@ -45,7 +45,7 @@ GeometryDef::NativeIndex& GeometryDef::native() {
   const auto filler = query<ISpatialIndexFiller>(object);
   const HRESULT filled = filler ? filler->Fill(this) : S_OK;
   if (filled == E_OUTOFMEMORY) settingsSource_ = source;  // the next call tries again
-  static_cast<void>(hasValue(filled));
+  tolerate(filled);
   return native_;
 }
 
