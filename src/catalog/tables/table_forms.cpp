@@ -114,8 +114,9 @@ Ref<IGeometry> rectangleOf(IEnvelope& bounds) {
   return query<IGeometry>(polygon);
 }
 
-// Follows the sides of the extent, which are curves in the other system. The extent is widened first, so that it still
-// contains every feature after most of the new vertices have been removed. Returns false if it cannot be projected.
+// Replaces the shape by its extent, whose sides become curves in the other system. The extent is widened first, so that
+// it still contains every feature after most of the new vertices have been removed. Returns false if it cannot be
+// projected.
 bool projectExtent(IGeometry& footprint, ISpatialReference& reference) {
   constexpr double kWidening = 1.004, kOffset = 0.0005;
   const Ref<IEnvelope> extent = ask(footprint, &IGeometry::get_Envelope);

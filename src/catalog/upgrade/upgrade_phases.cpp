@@ -530,7 +530,7 @@ void UpgradePhases::reopenCatalog() {
   log_.require(text::CatalogNotReopened, {}, [&] { check(schema->ReinitializeCatalog()); });
 }
 
-// A table that cannot be dropped does no harm.
+// A table that cannot be dropped does no harm. Only a lack of memory undoes the upgrade.
 void UpgradePhases::dropOldTables() {
   constexpr const char16_t* kTables[] = {
       c_tnRelease,      c_tnFeatureDatasets, c_tnObjectClasses,  c_tnFeatureClasses,    c_tnRelationshipClasses,
@@ -545,8 +545,7 @@ void UpgradePhases::dropOldTables() {
     BString name;
     HRESULT result = naming->GetSystemTableName(BString(table), name.out());
     if (succeeded(result)) result = tables->DeleteSystemTable(name);
-    if (result == E_OUTOFMEMORY) check(result);  // better no upgrade than a part of the older kind
-    if (failed(result) && result != error::TableNotFound) log_.writeWarning(result, text::OldTableNotDeleted, table);
+    if (!hasValue(result) && result != error::TableNotFound) log_.writeWarning(result, text::OldTableNotDeleted, table);
   }
   static_cast<void>(guard([&] {
     for (const auto& extension : extensions(VARIANT_TRUE))

@@ -32,7 +32,7 @@ std::filesystem::path writeNumberedFile(std::u16string_view basePath, std::u16st
   }
 }
 
-// New files. The destructor deletes them, unless they are kept.
+// Deletes the new files that were added to it, unless `keep` is called.
 class NewFiles {
  public:
   explicit NewFiles(size_t most) { paths_.reserve(most); }

@@ -13,7 +13,7 @@
 namespace vorn {
 namespace {
 
-// Non-owning: the row removes itself when it is destroyed, if it still knows the cache.
+// Non-owning. A row that is destroyed first removes itself from the caches that it was added to.
 struct CachedRow {
   IRow* row;
   IRowObjectPool* pools;  // of the row

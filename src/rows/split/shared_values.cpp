@@ -34,7 +34,8 @@ Variant defaultValueFor(IClassSubtypes& subtypes, int32_t subtype, IField& field
   return value.isNull() ? ask(field, &IField::get_DefaultValue) : value;
 }
 
-// Rounds halves upwards. A product that a double can hold is rounded to one first, so that 0.3 of 5 is a half.
+// Rounds halves upwards. 0.3 * 5 is slightly less than 1.5 as a long double, but equals 1.5 as a double. So products
+// are rounded to doubles first, unless they are too large for a double to hold every whole number and its half.
 template <class Integer>
 Integer shareOfInteger(Integer value, double share, IField& field) {
   using Limits = std::numeric_limits<Integer>;

@@ -32,7 +32,7 @@ inline uint32_t sizeOf(const google::protobuf::MessageLite& message) {
 
 // The output is deterministic: it does not depend on the order of map entries in memory.
 inline void serialize(const google::protobuf::MessageLite& message, void* data, uint32_t size) {
-  // The protocol buffer library would end the process.
+  // Here the protocol buffer library would end the process.
   if (const uint32_t needed = sizeOf(message); size < needed || (!data && needed))
     throw Failure(E_FAIL, u"The buffer is too small for the contingent values.");
   google::protobuf::io::ArrayOutputStream target(data, static_cast<int>(size));

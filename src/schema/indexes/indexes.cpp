@@ -111,10 +111,9 @@ HRESULT IndexSet::writeElements(const DocumentPlace& place, const ElementName& n
     }
     return S_OK;
   }
-  const auto elements = create<IArray>(CLSID_Array);
-  const auto type = query<IArrayElementType>(elements);
-  if (!type) return E_FAIL;
-  RETURN_IF_FAILED(type->put_TypeName(u"Index"_bstr));
+  Ref<IArray> elements;
+  RETURN_IF_FAILED(create(CLSID_Array, elements));
+  RETURN_IF_FAILED(query<IArrayElementType>(elements)->put_TypeName(u"Index"_bstr));
   for (const Ref<IIndex>& index : indexes_) RETURN_IF_FAILED(elements->Add(index.get()));
   return place.put(name, elements.get());
 }
