@@ -66,8 +66,7 @@ const Step kSteps[] = {
 TEST(InterruptedSessionTest, RunningOutOfMemoryChangesNothing) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
-  const auto trees = newTrees(workspace);
-  for (int32_t i = 1; i <= 3; ++i) addTree(trees, i);
+  const auto trees = plantTrees(workspace, 3);
   const auto session = newSession(trees);
   const auto state = [&] { return State{heightsOf(tableOf(session)), heightsOf(trees)}; };
   for (const Step& step : kSteps) {
@@ -99,10 +98,7 @@ int countWrites(sqlite3* database, const char**, const sqlite3_api_routines*) {
 
 TEST(InterruptedSessionTest, AKilledProcessLeavesEditsThatTheNextSessionEnds) {
   const Folder folder;
-  {
-    const auto trees = newTrees(newWorkspace(folder.file()));
-    for (int32_t i = 1; i <= 3; ++i) addTree(trees, i);
-  }
+  { const auto trees = plantTrees(newWorkspace(folder.file()), 3); }
   const auto state = [&] {
     const auto trees = openTable(openWorkspace(folder.file()), u"Trees");
     return State{heightsOf(tableOf(newSession(trees))), heightsOf(trees)};

@@ -27,6 +27,12 @@ inline Ref<ITable> newTrees(const Ref<IWorkspace>& workspace, const char16_t* na
 inline int64_t addTree(const Ref<ITable>& trees, int32_t height, const char16_t* species = u"oak") {
   return insert(trees, {{}, point(height, height), {}, height, species});
 }
+// A new table with trees of the heights 1, 2 and so on.
+inline Ref<ITable> plantTrees(const Ref<IWorkspace>& workspace, int32_t count) {
+  auto trees = newTrees(workspace);
+  for (int32_t height = 1; height <= count; ++height) addTree(trees, height);
+  return trees;
+}
 
 inline Ref<IEditSession> newSession(const Ref<ITable>& table) {
   const auto session = create<IEditSession>(CLSID_EditSession);

@@ -24,6 +24,7 @@ struct Site {
   std::string folder;
   Ref<IWorkspace> workspace{};
 };
+inline Ref<ITable> treesOf(const Site& site) { return stored::openTable(site.workspace, u"Trees"); }
 
 // What Call::finish returns if it could not save an edit session, whose edits are then lost.
 inline constexpr char kLost[] = "lost";

@@ -3,9 +3,11 @@
 #include <cctype>
 #include <fstream>
 #include <set>
+#include <span>
 #include <sstream>
 
 #include "datasets/listed.h"
+#include "platform/system/locale.h"
 
 namespace vorn::failures {
 namespace {
@@ -45,24 +47,10 @@ void addTables(const std::string& path, Lines& lines) {
 }
 
 std::string describe(const VARIANT& value) {
-  switch (value.vt) {
-    case VT_EMPTY:
-    case VT_NULL:
-      return "-";
-    case VT_I2:
-      return std::to_string(value.iVal);
-    case VT_I4:
-      return std::to_string(value.lVal);
-    case VT_I8:
-      return std::to_string(value.llVal);
-    case VT_R8:
-    case VT_DATE:
-      return std::to_string(value.dblVal);
-    case VT_BSTR:
-      return toUtf8(view(value.bstrVal));
-    default:
-      return '(' + std::to_string(value.vt) + ')';
-  }
+  Variant text;
+  return succeeded(VariantChangeTypeEx(&text, &value, LOCALE_ENGLISH_US, 0, VT_BSTR))
+             ? toUtf8(view(text.bstrVal))
+             : '(' + std::to_string(value.vt) + ')';
 }
 
 std::string textOf(const BString& text) { return toUtf8(text.view()); }
@@ -142,7 +130,7 @@ Lines shownBy(const Ref<IWorkspace>& workspace) {
 
 namespace {
 
-// Calls `take` with each GUID in the text, which it may change.
+// Calls `take` with the characters of each GUID in the text.
 template <class Take>
 void eachGuid(std::string& text, Take&& take) {
   constexpr std::string_view kForm = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
@@ -155,7 +143,7 @@ void eachGuid(std::string& text, Take&& take) {
   // A match must have its first hyphen here, so most of the text is skipped.
   for (size_t hyphen = text.find('-', 8); hyphen != text.npos; hyphen = text.find('-', hyphen + 1))
     if (const size_t start = hyphen - 8; start + kForm.size() <= text.size() && matches(start)) {
-      take(std::string_view(text).substr(start, kForm.size()), start);
+      take(std::span(text).subspan(start, kForm.size()));
       hyphen = start + kForm.size() - 1;
     }
 }
@@ -178,8 +166,8 @@ void hideLongNumbers(std::string& text) {
   text = std::move(shorter);
 }
 
-std::string inUpperCase(std::string_view text) {
-  std::string upper(text);
+std::string inUpperCase(std::span<const char> text) {
+  std::string upper(text.begin(), text.end());
   for (char& c : upper) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
   return upper;
 }
@@ -206,10 +194,10 @@ void hideNumbers(Lines& lines) {
 
 void hideRandomValues(Lines& lines, const Lines& known) {
   std::set<std::string> old;
-  for (std::string line : known) eachGuid(line, [&](std::string_view guid, size_t) { old.insert(inUpperCase(guid)); });
+  for (std::string line : known) eachGuid(line, [&](std::span<char> guid) { old.insert(inUpperCase(guid)); });
   for (std::string& line : lines) {
-    eachGuid(line, [&](std::string_view guid, size_t start) {
-      if (!old.contains(inUpperCase(guid))) std::fill_n(line.begin() + static_cast<ptrdiff_t>(start), guid.size(), 'n');
+    eachGuid(line, [&](std::span<char> guid) {
+      if (!old.contains(inUpperCase(guid))) std::ranges::fill(guid, 'n');
     });
     hideLongNumbers(line);
   }

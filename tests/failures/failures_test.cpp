@@ -53,8 +53,8 @@ class Trial {
     before_ = contentOf(original_);
     lost_ = complete(nullptr);
     without_ = complete([](const Call&) { return S_OK; });
-    with_ = complete([](const Call& call) { return make(call); });
-    const Lines again = complete([](const Call& call) { return make(call); });
+    with_ = complete(make);
+    const Lines again = complete(make);
     EXPECT_TRUE(again == with_) << "the results are random\n" << differences(again, with_);
   }
 

@@ -10,8 +10,6 @@ using attached::Keys;
 using attached::Manager;
 using attached::newFile;
 
-Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
-
 // Tree 1 has two files, and the others one each.
 void attach(const Site& site, Keys keys) {
   const auto trees = attached::newTrees(site.workspace, keys);
@@ -40,13 +38,7 @@ void relate(const Site& site) {
   newRelation(
       trees, parts,
       {.name = u"TreeParts", .isComposite = true, .originPrimaryKey = u"OBJECTID", .originForeignKey = u"ParentID"});
-  const auto crewsOfParts = newRelation(parts, crews,
-                                        {.name = u"PartCrews",
-                                         .cardinality = vornRelCardinalityManyToMany,
-                                         .originPrimaryKey = u"OBJECTID",
-                                         .destinationPrimaryKey = u"OBJECTID",
-                                         .originForeignKey = u"PartID",
-                                         .destinationForeignKey = u"CrewID"});
+  const auto crewsOfParts = newManyToMany(parts, crews, u"PartCrews", u"PartID", u"CrewID");
   for (const int64_t id : {1, 2, 3})
     check(crewsOfParts->CreateRelationship(objectAt(parts, id).get(), objectAt(crews, id).get(), nullptr));
 }

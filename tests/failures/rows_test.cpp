@@ -11,11 +11,7 @@ namespace {
 
 using namespace stored;
 
-void plant(const Site& site) {
-  const auto trees = newTrees(site.workspace);
-  for (int32_t height = 1; height <= 6; ++height) addTree(trees, height);
-}
-Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
+void plant(const Site& site) { plantTrees(site.workspace, 6); }
 std::vector<Variant> newTree() { return {{}, point(7, 7), {}, 7, u"elm"}; }
 Ref<IRowBuffer> onlyHeight(const Ref<ITable>& trees) { return newBuffer(trees, {{}, {}, {}, 70}); }
 Ref<ISet> someOf(const Ref<ITable>& trees) { return objectsAt(trees, {2, 3, 5}); }

@@ -9,7 +9,6 @@ using namespace stored;
 
 Ref<IWorkspaceOpen> openerOf(const Site& site) { return query<IWorkspaceOpen>(site.workspace); }
 Ref<IWorkspaceDomains> domainsOf(const Site& site) { return query<IWorkspaceDomains>(site.workspace); }
-Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
 
 Ref<IFieldEdit> withDomain(const char16_t* name) {
   const auto field = newField(name, vornFieldTypeInteger);

@@ -1,32 +1,22 @@
 // Edit sessions, in both kinds of workspaces that have them.
-#include "edit_sessions/sessions.h"
-
 #include "failures/changes.h"
+#include "folder_edits/folder_edits.h"
 
 namespace vorn::failures {
 namespace {
 
 using namespace stored;
 
-void plant(const Site& site) {
-  const auto trees = newTrees(site.workspace);
-  for (int32_t height = 1; height <= 6; ++height) addTree(trees, height);
-}
-Ref<ITable> treesOf(const Site& site) { return openTable(site.workspace, u"Trees"); }
+void plant(const Site& site) { plantTrees(site.workspace, 6); }
 
 // Starts a session with three operations: an insert, a change of two trees, and a deletion.
 Ref<IWorkspaceEdit> edit(const Site& site) {
   const auto edits = query<IWorkspaceEdit>(site.workspace);
   const auto trees = treesOf(site);
   check(edits->StartEditing());
-  const auto operate = [&](auto&& change) {
-    check(edits->StartEditOperation());
-    change();
-    check(edits->StopEditOperation());
-  };
-  operate([&] { addTree(trees, 7, u"elm"); });
-  operate([&] { setHeights(trees, where(u"OBJECTID IN (2, 3)"), 50); });
-  operate([&] { deleteRows(trees, where(u"OBJECTID = 4")); });
+  operate(edits, [&] { addTree(trees, 7, u"elm"); });
+  operate(edits, [&] { setHeights(trees, where(u"OBJECTID IN (2, 3)"), 50); });
+  operate(edits, [&] { deleteRows(trees, where(u"OBJECTID = 4")); });
   return edits;
 }
 // Saves the session, if the call has not ended it.

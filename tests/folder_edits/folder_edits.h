@@ -12,7 +12,7 @@ inline Ref<IWorkspace> newFolderWorkspace(const Folder& folder) {
 }
 inline Ref<IWorkspaceEdit2> editOf(const Ref<IWorkspace>& workspace) { return query<IWorkspaceEdit2>(workspace); }
 
-inline void operate(const Ref<IWorkspaceEdit2>& edit, const std::function<void()>& change) {
+inline void operate(const Ref<IWorkspaceEdit>& edit, const std::function<void()>& change) {
   ASSERT_EQ(edit->StartEditOperation(), S_OK) << lastError();
   change();
   ASSERT_EQ(edit->StopEditOperation(), S_OK) << lastError();

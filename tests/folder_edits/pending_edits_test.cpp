@@ -14,8 +14,7 @@ using namespace stored;
 TEST(PendingEditsTest, OnlySavingThemWaitsForTheDisk) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);
-  const auto trees = newTrees(workspace);
-  for (int32_t i = 0; i < 20; ++i) addTree(trees, i);
+  const auto trees = plantTrees(workspace, 20);
   const auto syncsOf = [](const std::function<void()>& action) {
     const int before = diskSyncs();
     action();
@@ -102,8 +101,7 @@ TEST(PendingEditsTest, AFailedEditLeavesNothing) {
     SCOPED_TRACE(&edit - edits);
     const Folder folder;
     const auto workspace = newFolderWorkspace(folder);
-    const auto trees = newTrees(workspace);
-    for (int32_t height = 1; height <= 3; ++height) addTree(trees, height);
+    const auto trees = plantTrees(workspace, 3);
     check(editOf(workspace)->StartEditing());
     const Heights before = heightsOf(trees);
     for (int32_t allowed = 0;; allowed += 1 + allowed / 20) {

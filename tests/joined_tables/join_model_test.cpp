@@ -18,13 +18,7 @@ const Relation kRelations[] = {
      [](const Ref<ITable>& parks, const Ref<ITable>& trees) { return relateInWorkspace(parks, u"Code", trees); }},
     {"WithTable",
      [](const Ref<ITable>& parks, const Ref<ITable>& trees) {
-       const auto links = newRelation(parks, trees,
-                                      {.name = u"Links",
-                                       .cardinality = vornRelCardinalityManyToMany,
-                                       .originPrimaryKey = u"OBJECTID",
-                                       .destinationPrimaryKey = u"OBJECTID",
-                                       .originForeignKey = u"ParkID",
-                                       .destinationForeignKey = u"TreeID"});
+       const auto links = newManyToMany(parks, trees, u"Links", u"ParkID", u"TreeID");
        const auto workspace = ask(*query<IDataset>(parks), &IDataset::get_Workspace);
        check(
            workspace->ExecuteSQL(BString(u"INSERT INTO Links (ParkID, TreeID) SELECT p.OBJECTID, t.OBJECTID "

@@ -52,13 +52,7 @@ TEST_F(RowPairs, FilterRestrictsTheRelatedRowsAndOnlyGainsTheKeyField) {
 TEST_F(RowPairs, OrderAndLimitDoNotDependOnTheBatches) {
   const Rows sources = manyParks(250);
   const auto stored = relateInWorkspace(parks, u"Code", trees);
-  const auto linked = newRelation(parks, trees,
-                                  {.name = u"Links",
-                                   .cardinality = vornRelCardinalityManyToMany,
-                                   .originPrimaryKey = u"OBJECTID",
-                                   .destinationPrimaryKey = u"OBJECTID",
-                                   .originForeignKey = u"Park",
-                                   .destinationForeignKey = u"Tree"});
+  const auto linked = newManyToMany(parks, trees, u"Links", u"Park", u"Tree");
   check(runSql(workspace,
                u"INSERT INTO Links (Park, Tree) SELECT Parks.rowid, Trees.rowid FROM Parks JOIN Trees USING (Code)"));
   const std::pair<Ref<IQueryFilter>, IdPairs> cases[] = {

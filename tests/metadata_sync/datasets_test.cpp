@@ -31,13 +31,7 @@ class DatasetSynchronizationTest : public FreshHostTest {
 TEST_F(DatasetSynchronizationTest, DescribesEveryKindOfDataset) {
   const auto owners =
       stored::newTable(workspace_, u"Owners", stored::newFields({stored::newField(u"OBJECTID", vornFieldTypeOID)}));
-  const auto owns = stored::newRelation(owners, query<ITable>(roads_.streets),
-                                        {.name = u"Owns",
-                                         .cardinality = vornRelCardinalityManyToMany,
-                                         .originPrimaryKey = u"OBJECTID",
-                                         .destinationPrimaryKey = u"OBJECTID",
-                                         .originForeignKey = u"OwnerID",
-                                         .destinationForeignKey = u"StreetID"});
+  const auto owns = stored::newManyToMany(owners, query<ITable>(roads_.streets), u"Owns", u"OwnerID", u"StreetID");
   const std::string members = item_ + "relatedItems/item/itemName";
   const struct {
     Ref<IUnknown> owner;

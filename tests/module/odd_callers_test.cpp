@@ -3,7 +3,6 @@
 #include <vorn/collections.h>
 #include <vorn/cursors.h>
 #include <vorn/dataset_names.h>
-#include <vorn/id_sets.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/names.h>
 #include <vorn/schema.h>
@@ -62,44 +61,20 @@ TEST(OddCallersTest, ObjectsThatContainThemselvesAreRefused) {
   put(nullptr);
 }
 
-// Its methods succeed, but return nothing.
-struct SilentSet final : Implements<SilentSet, IFIDSet> {
-  static constexpr ClassInfo about{.name = u"SilentSet"};
-  HRESULT Add(int64_t) noexcept override { return S_OK; }
-  HRESULT Delete(int64_t) noexcept override { return S_OK; }
-  HRESULT Find(int64_t, VARIANT_BOOL*) noexcept override { return S_OK; }
-  HRESULT Next(int64_t*) noexcept override { return S_OK; }
-  HRESULT Reset() noexcept override { return S_OK; }
-  HRESULT Count(int64_t*) noexcept override { return S_OK; }
-  HRESULT RemoveAll() noexcept override { return S_OK; }
-  HRESULT get_IDs(IEnumIDs**) noexcept override { return S_OK; }
-};
-struct SilentTable final : Implements<SilentTable, ClassStubs<ITable>> {
+// Its methods succeed, but return nothing, except perhaps the fields.
+struct SilentTable final : Implements<SilentTable, TableStubs> {
   static constexpr ClassInfo about{.name = u"SilentTable"};
-  HRESULT get_Fields(IFields**) noexcept override { return S_OK; }
-  HRESULT CreateRow(IRow**) noexcept override { return S_OK; }
-  HRESULT GetRow(int64_t, IRow**) noexcept override { return S_OK; }
-  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
-  HRESULT CreateRowBuffer(IRowBuffer**) noexcept override { return S_OK; }
-  HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return S_OK; }
-  HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return S_OK; }
-  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return S_OK; }
+  explicit SilentTable(Ref<IFields> fields) : fields(std::move(fields)) {}
+  HRESULT get_Fields(IFields** out) noexcept override { return answer(out, fields); }
   HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
-  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
-  HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
-  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
-                 ISelectionSet**) noexcept override {
-    return S_OK;
-  }
+  const Ref<IFields> fields;
 };
 
 TEST(OddCallersTest, SuccessWithoutAValueIsAFailure) {
-  const auto silent = make<SilentSet, IFIDSet>();
-  Ref<IFIDSet> result;
-  EXPECT_EQ(made<IFIDSetOperator>(CLSID_FIDSet)->Union(silent.get(), result.out()), E_POINTER);
-  EXPECT_EQ(
-      made<IObjectCursorImpl>(CLSID_ObjectCursor)->Setup(make<SilentTable, ITable>().get(), VARIANT_TRUE, nullptr),
-      E_POINTER);
+  for (const auto& fields : {Ref<IFields>(), create<IFields>(CLSID_Fields)}) {
+    const auto table = make<SilentTable, ITable>(fields);
+    EXPECT_EQ(made<IObjectCursorImpl>(CLSID_ObjectCursor)->Setup(table.get(), VARIANT_TRUE, nullptr), E_POINTER);
+  }
 }
 
 }  // namespace

@@ -98,26 +98,30 @@ TEST(FIDSetTest, SetsAreCombined) {
   }
 }
 
-// A host's set whose enumerator fails after the first id.
+// A host's set whose enumerator fails after the first id, or is missing.
 class FailingIdSet final : public Implements<FailingIdSet, IFIDSet, IEnumIDs> {
  public:
   static constexpr ClassInfo about{.name = u"FailingIdSet"};
+  explicit FailingIdSet(bool hasEnumerator = true) : hasEnumerator_(hasEnumerator) {}
   HRESULT Add(int64_t) noexcept override { return E_NOTIMPL; }
   HRESULT Delete(int64_t) noexcept override { return E_NOTIMPL; }
   HRESULT Find(int64_t, VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
   HRESULT Count(int64_t*) noexcept override { return E_NOTIMPL; }
   HRESULT RemoveAll() noexcept override { return E_NOTIMPL; }
-  HRESULT get_IDs(IEnumIDs** ids) noexcept override { return answer(ids, this); }
+  HRESULT get_IDs(IEnumIDs** ids) noexcept override { return answer(ids, hasEnumerator_ ? this : nullptr); }
   HRESULT Reset() noexcept override { return S_OK; }
   HRESULT Next(int64_t* id) noexcept override { return calls_++ == 0 ? answer(id, 1) : E_UNEXPECTED; }
 
  private:
+  const bool hasEnumerator_;
   int calls_ = 0;
 };
 
 TEST(FIDSetTest, AFailingEnumeratorIsNotTakenForAShorterSet) {
   Ref<IFIDSet> result;
-  EXPECT_EQ(query<IFIDSetOperator>(setOf({2}))->Union(make<FailingIdSet, IFIDSet>().get(), result.out()), E_UNEXPECTED);
+  const auto set = query<IFIDSetOperator>(setOf({2}));
+  EXPECT_EQ(set->Union(make<FailingIdSet, IFIDSet>().get(), result.out()), E_UNEXPECTED);
+  EXPECT_EQ(set->Union(make<FailingIdSet, IFIDSet>(false).get(), result.out()), E_POINTER);
 
   const stored::Folder folder;
   const auto table = stored::newTable(stored::newWorkspace(folder.file()), u"Towns",

@@ -86,7 +86,7 @@ TEST_F(SqlTranslationTest, TranslatesEveryKindAndListsItsFields) {
 }
 
 // A host's feature class, whose area and length fields have names that look qualified.
-class MeasuredClass final : public Implements<MeasuredClass, ClassStubs<ITable>, FeatureClassOfTable> {
+class MeasuredClass final : public Implements<MeasuredClass, TableStubs, FeatureClassOfTable> {
  public:
   static constexpr ClassInfo about{.name = u"MeasuredClass"};
   HRESULT get_AreaField(IField** field) noexcept override {
@@ -96,20 +96,6 @@ class MeasuredClass final : public Implements<MeasuredClass, ClassStubs<ITable>,
     return answer(field, newField(u"Shape.len", vornFieldTypeDouble));
   }
 
-  HRESULT CreateRow(IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRow(int64_t, IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateRowBuffer(IRowBuffer**) noexcept override { return E_NOTIMPL; }
-  HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
-  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
-                 ISelectionSet**) noexcept override {
-    return E_NOTIMPL;
-  }
   HRESULT get_ObjectClassID(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_AliasName(BSTR*) noexcept override { return E_NOTIMPL; }
   HRESULT get_ShapeType(vornGeometryType*) noexcept override { return E_NOTIMPL; }

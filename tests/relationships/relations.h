@@ -35,6 +35,18 @@ inline Ref<IRelationshipClass> newRelation(const Ref<ITable>& origin, const Ref<
   arguments.destinationClass = ask(*query<IDataset>(destination), &IDataset::get_Name).str();
   return newRelation(ask(*query<IDataset>(origin), &IDataset::get_Workspace), arguments);
 }
+// Relates the ObjectIDs of two tables, many to many. The keys are the fields of the class's own table.
+inline Ref<IRelationshipClass> newManyToMany(const Ref<ITable>& origin, const Ref<ITable>& destination,
+                                             const char16_t* name, const char16_t* originKey,
+                                             const char16_t* destinationKey) {
+  return newRelation(origin, destination,
+                     {.name = name,
+                      .cardinality = vornRelCardinalityManyToMany,
+                      .originPrimaryKey = u"OBJECTID",
+                      .destinationPrimaryKey = u"OBJECTID",
+                      .originForeignKey = originKey,
+                      .destinationForeignKey = destinationKey});
+}
 // Returns null if there is no such class.
 inline Ref<IRelationshipClass> openRelation(const Ref<IWorkspace>& workspace, const char16_t* name) {
   Ref<IUnknown> opened;

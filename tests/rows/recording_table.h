@@ -11,20 +11,19 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "rows/streets.h"
-#include "support/forwarding.h"
+#include "selections/wrapped_table.h"
 
 namespace vorn {
 
 using Calls = std::vector<std::string>;
 
 // Records the calls that its rows make.
-class RecordingTable final
-    : public Implements<RecordingTable, Also<IClass, ITable>, ITable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
-                        IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState, When<IUtilityNetworkClass>,
-                        Extends<Forwarding<ITable>>> {
+class RecordingTable final : public Implements<RecordingTable, IClassRowWrite, IClassRowNotify, IDatasetEdit,
+                                               IClassObjectStore, IClassStoreNoticeFilter, IStoreNoticeFilterState,
+                                               When<IUtilityNetworkClass>, Extends<stored::WrappedTable>> {
  public:
   static constexpr ClassInfo about{.name = u"RecordingTable"};
-  explicit RecordingTable(Ref<ITable> table) : Implements(std::move(table)) {}
+  explicit RecordingTable(Ref<ITable> table) : Implements(std::move(table), stored::Wrapping{}) {}
 
   Calls calls;
   std::string failing;
@@ -55,34 +54,6 @@ class RecordingTable final
   HRESULT get_ZRank(int32_t*) noexcept override { return E_NOTIMPL; }
   HRESULT get_EventsValidate(VARIANT_BOOL* validate) noexcept override { return answer(validate, false); }
   HRESULT get_SkipsChangeNotices(VARIANT_BOOL* skips) noexcept override { return answer(skips, true); }
-
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return inner_->FindField(name, index); }
-  HRESULT get_Fields(IFields** fields) noexcept override { return inner_->get_Fields(fields); }
-  HRESULT get_Indexes(IIndexes** indexes) noexcept override { return inner_->get_Indexes(indexes); }
-  HRESULT AddField(IField* field) noexcept override { return inner_->AddField(field); }
-  HRESULT DeleteField(IField* field) noexcept override { return inner_->DeleteField(field); }
-  HRESULT AddIndex(IIndex* index) noexcept override { return inner_->AddIndex(index); }
-  HRESULT DeleteIndex(IIndex* index) noexcept override { return inner_->DeleteIndex(index); }
-  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return inner_->get_HasOID(has); }
-  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return inner_->get_OIDFieldName(name); }
-  HRESULT get_CLSID(IUID** clsid) noexcept override { return inner_->get_CLSID(clsid); }
-  HRESULT get_EXTCLSID(IUID** clsid) noexcept override { return inner_->get_EXTCLSID(clsid); }
-  HRESULT get_Extension(IUnknown** extension) noexcept override { return inner_->get_Extension(extension); }
-  HRESULT get_ExtensionProperties(IPropertySet** p) noexcept override { return inner_->get_ExtensionProperties(p); }
-  HRESULT CreateRow(IRow** row) noexcept override { return inner_->CreateRow(row); }
-  HRESULT GetRow(int64_t oid, IRow** row) noexcept override { return inner_->GetRow(oid, row); }
-  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override { return inner_->CreateRowBuffer(buffer); }
-  HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
-  HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
-  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
-                 ISelectionSet**) noexcept override {
-    return E_NOTIMPL;
-  }
 
  private:
   HRESULT record(const char* call) {

@@ -374,13 +374,7 @@ TEST_F(TableSelectTest, EveryKindOfTableSelectsItsRows) {
   plant(3);
   const auto crews = newTable(workspace, u"Crews", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
   insert(crews, {});
-  const auto visits = newRelation(trees, crews,
-                                  {.name = u"Visits",
-                                   .cardinality = vornRelCardinalityManyToMany,
-                                   .originPrimaryKey = u"OBJECTID",
-                                   .destinationPrimaryKey = u"OBJECTID",
-                                   .originForeignKey = u"Tree",
-                                   .destinationForeignKey = u"Crew"});
+  const auto visits = newManyToMany(trees, crews, u"Visits", u"Tree", u"Crew");
   for (const int64_t tree : {1, 3})
     ASSERT_EQ(visits->CreateRelationship(objectAt(trees, tree).get(), objectAt(crews, 1).get(), nullptr), S_OK);
   expectSelects(query<ITable>(visits), CLSID_Selection);

@@ -7,8 +7,8 @@
 #include <vorn/streams.h>
 
 #include "core/tables/dataset_defaults.h"
-#include "core/tables/read_only_table.h"
 #include "splits/assets.h"
+#include "support/class_stubs.h"
 #include "support/forwarding.h"
 
 namespace vorn::stored {
@@ -18,9 +18,9 @@ using Calls = std::vector<std::string>;
 
 // Adds the optional interfaces to a stored class, and serves as its own membership.
 class HostClass final
-    : public Implements<HostClass, ReadOnlyTable<>, IFeatureServiceClass, IDatasetRegistration,
-                        IIdentityKeepingMembership, IClassSplitMode, ISpecialDatasetSplit, IEditorTrackedClass,
-                        IClassRowNotify, DatasetDefaults<>, Extends<Forwarding<ITable>>> {
+    : public Implements<HostClass, TableStubs, IFeatureServiceClass, IDatasetRegistration, IIdentityKeepingMembership,
+                        IClassSplitMode, ISpecialDatasetSplit, IEditorTrackedClass, IClassRowNotify, DatasetDefaults<>,
+                        Extends<Forwarding<ITable>>> {
  public:
   static constexpr ClassInfo about{.name = u"HostClass"};
   explicit HostClass(Ref<ITable> inner) : Implements(std::move(inner)) {}
@@ -84,20 +84,6 @@ class HostClass final
   HRESULT get_FullName(IName**) noexcept override { return E_NOTIMPL; }
   HRESULT get_Type(vornDatasetType*) noexcept override { return E_NOTIMPL; }
   HRESULT get_Category(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT FindField(BSTR, int32_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Fields(IFields**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_Indexes(IIndexes**) noexcept override { return E_NOTIMPL; }
-  HRESULT get_HasOID(VARIANT_BOOL*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_OIDFieldName(BSTR*) noexcept override { return E_NOTIMPL; }
-  HRESULT get_CLSID(IUID**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRow(int64_t, IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
-  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
-  HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
-                 ISelectionSet**) noexcept override {
-    return E_NOTIMPL;
-  }
 
  private:
   // Appends the ObjectIDs of the features to the name of the call.

@@ -164,13 +164,7 @@ TEST_F(SplitRelationships, AForeignKeyThatCannotBeNullIsOverwritten) {
 
 TEST_F(SplitRelationships, AClassRelatedToItselfKeepsTheLinksOfBothEnds) {
   const Assets assets;
-  const auto feeds = newRelation(assets.table, assets.table,
-                                 {.name = u"Feeds",
-                                  .cardinality = vornRelCardinalityManyToMany,
-                                  .originPrimaryKey = u"OBJECTID",
-                                  .destinationPrimaryKey = u"OBJECTID",
-                                  .originForeignKey = u"FromID",
-                                  .destinationForeignKey = u"ToID"});
+  const auto feeds = newManyToMany(assets.table, assets.table, u"Feeds", u"FromID", u"ToID");
   const auto before = addLoop(assets), feature = addLoop(assets), after = addLoop(assets);
   check(feeds->CreateRelationship(before.get(), feature.get(), nullptr));
   check(feeds->CreateRelationship(feature.get(), after.get(), nullptr));

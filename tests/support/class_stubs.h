@@ -1,4 +1,4 @@
-// The methods of IClass, for test classes that need few or none of them.
+// The methods of IClass and ITable, for test classes that need few or none of them.
 #pragma once
 
 #include <vorn/tables.h>
@@ -26,6 +26,28 @@ struct ClassStubs {
     HRESULT get_EXTCLSID(IUID**) noexcept override { return E_NOTIMPL; }
     HRESULT get_Extension(IUnknown**) noexcept override { return E_NOTIMPL; }
     HRESULT get_ExtensionProperties(IPropertySet**) noexcept override { return E_NOTIMPL; }
+  };
+};
+
+// The same for all methods of ITable.
+struct TableStubs {
+  using Interface = ITable;
+  template <class Self>
+  struct Body : ClassStubs<ITable>::Body<Self> {
+    HRESULT CreateRow(IRow**) noexcept override { return E_NOTIMPL; }
+    HRESULT GetRow(int64_t, IRow**) noexcept override { return E_NOTIMPL; }
+    HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+    HRESULT CreateRowBuffer(IRowBuffer**) noexcept override { return E_NOTIMPL; }
+    HRESULT UpdateSearchedRows(IQueryFilter*, IRowBuffer*) noexcept override { return E_NOTIMPL; }
+    HRESULT DeleteSearchedRows(IQueryFilter*) noexcept override { return E_NOTIMPL; }
+    HRESULT RowCount(IQueryFilter*, int64_t*) noexcept override { return E_NOTIMPL; }
+    HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+    HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+    HRESULT Insert(VARIANT_BOOL, ICursor**) noexcept override { return E_NOTIMPL; }
+    HRESULT Select(IQueryFilter*, vornSelectionType, vornSelectionOption, IWorkspace*,
+                   ISelectionSet**) noexcept override {
+      return E_NOTIMPL;
+    }
   };
 };
 
