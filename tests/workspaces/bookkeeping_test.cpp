@@ -4,6 +4,7 @@
 #include <vorn/workspace_records.h>
 
 #include "core/names/table_name_set.h"
+#include "support/failing_memory.h"
 #include "workspaces/connections.h"
 
 namespace vorn::stored {
@@ -26,7 +27,7 @@ TEST(WorkspaceCacheTest, FindsWorkspacesByConnection) {
 
   Ref<IWorkspace> found;
   const auto toFirst = connection({{u"DATABASE", wide(folder.file("./a.db"))}});
-  EXPECT_EQ(cache->Find(toFirst.get(), found.out()), S_OK);
+  EXPECT_EQ(withFailingMemory([&] { return cache->Find(toFirst.get(), found.out()); }), S_OK);
   EXPECT_EQ(found, first);
   EXPECT_EQ(cache->Find(connection({}).get(), found.out()), S_FALSE);
 

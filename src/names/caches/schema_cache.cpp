@@ -74,7 +74,7 @@ HRESULT SchemaCache::Refresh() noexcept {
   const HRESULT result = guard([&] {
     Ref<ICursor> cursor;
     const HRESULT queried = guard([&] { cursor = queryTable(); });
-    if (failed(queried)) return descriptor_->isTableOptional ? S_FALSE : queried;
+    if (!hasValue(queried)) return descriptor_->isTableOptional ? S_FALSE : queried;
 
     CachedRows loaded(rows_.columns());
     loaded.locateColumns(*cursor, descriptor_->optionalColumn);

@@ -22,10 +22,13 @@ class WorkspaceCache final
     constexpr HRESULT kNoConnectionProperties = -1;
     const auto connection = query<IWorkspaceConnection>(workspace);
     if (!connection) return E_FAIL;
-    Ref<IPropertySet> properties;
-    if (failed(workspace->get_ConnectionProperties(properties.out()))) return kNoConnectionProperties;
-    if (matching(properties.get())) return E_FAIL;
-    return guard([&] { entries_.push_back({connection.get(), workspace}); });
+    return guard([&] {
+      Ref<IPropertySet> properties;
+      if (!hasValue(workspace->get_ConnectionProperties(properties.out()))) return kNoConnectionProperties;
+      if (matching(properties.get())) return E_FAIL;
+      entries_.push_back({connection.get(), workspace});
+      return S_OK;
+    });
   }
   HRESULT Remove(IWorkspace* workspace) noexcept override {
     return std::erase_if(entries_, [&](const Entry& entry) { return entry.workspace == workspace; }) ? S_OK : E_FAIL;
@@ -33,8 +36,10 @@ class WorkspaceCache final
   HRESULT Find(IPropertySet* properties, IWorkspace** workspace) noexcept override {
     RETURN_IF_FAILED(clearOut(workspace));
     if (!properties) return E_POINTER;
-    IWorkspace* found = matching(properties);
-    return found ? answer(workspace, found) : S_FALSE;
+    return guard([&] {
+      IWorkspace* found = matching(properties);
+      return found ? answer(workspace, found) : S_FALSE;
+    });
   }
   HRESULT get_Count(int32_t* count) noexcept override {
     RETURN_IF_FAILED(clearOut(count));
@@ -59,10 +64,10 @@ class WorkspaceCache final
     IWorkspace* workspace;
   };
 
-  IWorkspace* matching(IPropertySet* properties) const noexcept {
+  IWorkspace* matching(IPropertySet* properties) const {
     for (const Entry& entry : entries_) {
       VARIANT_BOOL matches = VARIANT_FALSE;
-      if (succeeded(entry.connection->MatchesConnection(properties, &matches)) && matches) return entry.workspace;
+      if (hasValue(entry.connection->MatchesConnection(properties, &matches)) && matches) return entry.workspace;
     }
     return nullptr;
   }

@@ -84,16 +84,16 @@ class AttributedRelationship final
 HRESULT AttributedRelationship::put_Value(int32_t index, const VARIANT* value) noexcept {
   ForeignKeys keys;
   if (const Ref<ITable> owner = table()) RETURN_IF_FAILED(findForeignKeys(*owner, keys));
-  Variant current;
-  if (!value || !keys.contains(index) || failed(row_->get_Value(index, &current)) || isMissing(current))
+  return guard([&] {
+    Variant current, converted;
+    if (!value || !keys.contains(index) || !hasValue(row_->get_Value(index, &current)) || isMissing(current))
+      return row_->put_Value(index, value);
+    if (isMissing(*value) || !hasValue(VariantChangeTypeEx(&converted, value, LOCALE_USER_DEFAULT, 0, current.vt)))
+      return refuse<IRow>(error::InvalidForeignKey);
+    if (equalValues(converted, current)) return S_OK;
+    if (isStored()) return refuse<IRow>(error::ForeignKeyFixed);
     return row_->put_Value(index, value);
-
-  Variant converted;
-  if (isMissing(*value) || failed(VariantChangeTypeEx(&converted, value, LOCALE_USER_DEFAULT, 0, current.vt)))
-    return refuse<IRow>(error::InvalidForeignKey);
-  if (equalValues(converted, current)) return S_OK;
-  if (isStored()) return refuse<IRow>(error::ForeignKeyFixed);
-  return row_->put_Value(index, value);
+  });
 }
 
 HRESULT AttributedRelationship::Store() noexcept {

@@ -94,7 +94,8 @@ HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) const noexcept {
 
 HRESULT RangeDomain::store(Bound& bound, const VARIANT& value) noexcept {
   Variant number;
-  if (failed(VariantToDisplayText(&number, &value, VT_R8))) return S_FALSE;
+  const HRESULT converted = VariantToDisplayText(&number, &value, VT_R8);
+  if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
   return set(bound, fitDate(number.dblVal, fieldType_));
 }
 
