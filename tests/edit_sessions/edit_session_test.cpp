@@ -137,13 +137,13 @@ TEST_F(EditSessionTest, SavesOnlyTheChangedFields) {
   };
   execute(u"UPDATE Trees SET Species = 'ash' WHERE Height = 1");
   execute(u"DELETE FROM Trees WHERE Height = 3");
-  rollBack([] {});  // makes the session compare its records with the rows
+  rollBack([] {});
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 10}}));
   EXPECT_EQ(speciesOf(trees_, a_), u"ash");
 }
 
-// What an operation changes back must not include the edits from before it, also if those are only known by comparison.
+// What an operation changes back must not include the edits from before it.
 TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
   setHeights(table_, among({a_, b_}), 10);
   EXPECT_EQ(session_->StartEditOperation(), S_OK);
@@ -163,6 +163,22 @@ TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
   EXPECT_EQ(next->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(next->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 20}, {b_, 10}, {c_, 10}}));
+}
+
+TEST_F(EditSessionTest, EndsTheEditsOfAnEarlierRelease) {
+  const std::string isDelta = "Name = 'Trees_DELTA'";
+  for (const bool saves : {false, true}) {
+    setHeights(tableOf(newSession(trees_)), among({a_}), 10);  // as a process that ends early
+    runAsOtherTool(folder_.file(),
+                   "ALTER TABLE Trees_DELTA DROP COLUMN DELTA_CHANGED; DELETE FROM vorn_FieldInfo WHERE "
+                   "FieldName = 'DELTA_CHANGED'; UPDATE vorn_ObjectClasses SET Version = random() WHERE " +
+                       isDelta);
+    EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
+    const auto next = newSession(trees_);
+    setHeights(tableOf(next), among({b_}), 20);
+    EXPECT_EQ(next->StopEditing(flag(saves)), S_OK) << lastError();
+    EXPECT_EQ(heightsOf(trees_), saves ? (Heights{{a_, 10}, {b_, 20}, {c_, 3}}) : original_);
+  }
 }
 
 TEST_F(EditSessionTest, OnlyOneAtATimeEditsATable) {

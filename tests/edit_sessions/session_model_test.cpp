@@ -58,7 +58,7 @@ class EditSimulation {
       const auto buffer = newBuffer(plain_, {{}, point(tree.place, 0), {}, tree.height});
       EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(id), S_OK);
       EXPECT_EQ(query<ICursorImpl>(cursor)->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
-      records_[id] = {.tree = tree};
+      records_[id] = {.stored = tree, .edits = {}};
     }
     EXPECT_EQ(cursor->Flush(), S_OK);
     saved_ = shown();
@@ -84,15 +84,18 @@ class EditSimulation {
   void save() { stop(true); }
 
  private:
+  struct Edits {
+    bool isDeleted = false;
+    std::optional<int32_t> height = {}, place = {};  // if changed
+    bool any() const { return isDeleted || height || place; }
+  };
   struct Record {
-    Tree tree;
-    bool isTouched = false, isNew = false, isDeleted = false;
+    Tree stored;
+    Edits edits;
+    bool isTouched = false, isNew = false;
+    Tree tree() const { return {edits.height.value_or(stored.height), edits.place.value_or(stored.place)}; }
   };
-  struct Image {
-    bool isDeleted;
-    std::optional<Tree> tree;  // empty if only isDeleted changed
-  };
-  using Operation = std::map<int64_t, Image>;
+  using Operation = std::map<int64_t, Edits>;  // as they were before it or, once it is undone, after it
 
   int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
   Tree pickTree() { return {pick(100), pick(kPlaces)}; }
@@ -100,29 +103,24 @@ class EditSimulation {
   Trees shown() const {
     Trees trees;
     for (const auto& [id, record] : records_)
-      if (!record.isDeleted) trees[id] = record.tree;
+      if (!record.edits.isDeleted) trees[id] = record.tree();
     return trees;
   }
 
-  void remember(int64_t id, Image before) {
-    if (!isOpen_) return;
-    const auto [first, isNew] = operations_.back().emplace(id, before);
-    if (!isNew && !first->second.isDeleted && !first->second.tree) first->second = before;  // a rolled back deletion
-  }
-  bool isTouched(int64_t id) const {
-    const auto record = records_.find(id);
-    return record != records_.end() && record->second.isTouched;
+  void remember(int64_t id, const Edits& before) {
+    if (isOpen_) operations_.back().emplace(id, before);
   }
   void noteInsert(int64_t id, Tree tree) {
     EXPECT_GT(id, kLargeId);
-    EXPECT_TRUE(records_.emplace(id, Record{tree, true, true}).second);
+    EXPECT_TRUE(records_.emplace(id, Record{tree, {}, true, true}).second);
     remember(id, {.isDeleted = true});
   }
-  void noteUpdate(int64_t id, Tree tree) {
+  // Returns the row's edits, which are about to change.
+  Edits& edited(int64_t id) {
     Record& record = records_[id];
-    remember(id, {.isDeleted = false, .tree = record.tree});
-    record.tree = tree;
+    remember(id, record.edits);
     record.isTouched = true;
+    return record.edits;
   }
 
   // --- Edits ---
@@ -162,42 +160,37 @@ class EditSimulation {
     const Committing together(workspace_);
     const auto cursor = update(table_, pick(8) == 0 ? Ref<IQueryFilter>() : pickFilter());
     while (const auto row = next(cursor)) {
-      Tree tree = records_[oidOf(row)].tree;
       records_[oidOf(row)].isTouched = true;
       const int how = pick(4);
       if (how == 0) continue;  // only read
-      if (how != 1) setValue(row, kHeight, tree.height = pick(100));
+      Edits& edits = edited(oidOf(row));
+      if (how != 1) setValue(row, kHeight, *(edits.height = pick(100)));
       if (how != 2) {
-        tree.place = pick(kPlaces);
+        edits.place = (records_[oidOf(row)].tree().place + 1) % kPlaces;
         const auto shape = query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape));
-        EXPECT_EQ(shape->PutCoords(tree.place, 0), S_OK);  // in place
+        EXPECT_EQ(shape->PutCoords(*edits.place, 0), S_OK);  // in place
       }
       EXPECT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
-      noteUpdate(oidOf(row), tree);
       check(query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape))->PutCoords(99, 0));  // changes only the row
     }
   }
   // As the table of a workspace does for IRow::Store.
   void storeTree() {
     const auto trees = shown();
-    const auto [id, old] = *std::next(trees.begin(), pick(trees.size()));
+    const int64_t id = std::next(trees.begin(), pick(trees.size()))->first;
     const auto row = getRow(table_, id);
-    const Tree tree{pick(100), old.place};
-    setValue(row, kHeight, tree.height);
+    setValue(row, kHeight, *(edited(id).height = pick(100)));
     EXPECT_EQ(session_->InsertDeltaUpdate(row.get(), nullptr, nullptr), S_OK) << lastError();
-    noteUpdate(id, tree);
   }
   void removeTrees() {
     const Committing together(workspace_);
     const auto cursor = update(table_, pickFilter());
     while (const auto row = next(cursor)) {
       const int64_t id = oidOf(row);
-      Record& record = records_[id];
-      record.isTouched = true;
+      records_[id].isTouched = true;
       if (pick(3)) continue;
       EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
-      remember(id, {.isDeleted = false});
-      record.isDeleted = true;
+      edited(id).isDeleted = true;
     }
   }
 
@@ -213,12 +206,16 @@ class EditSimulation {
     }
     isOpen_ = !isOpen_;
   }
-  void exchange(Operation& operation) {
-    std::erase_if(operation, [&](const auto& entry) { return !isTouched(entry.first); });  // after a rollback
-    for (auto& [id, image] : operation) {
+  void exchange(Operation& operation, bool redoes = false) {
+    const auto isRolledBack = [&](const auto& entry) {
+      const auto record = records_.find(entry.first);
+      return record == records_.end() || !(record->second.isTouched || (redoes && entry.second.any()));
+    };
+    std::erase_if(operation, isRolledBack);
+    for (auto& [id, edits] : operation) {
       Record& record = records_[id];
-      std::swap(record.isDeleted, image.isDeleted);
-      if (image.tree) std::swap(record.tree, *image.tree);
+      std::swap(record.edits, edits);
+      record.isTouched = record.isNew || record.edits.any();
     }
   }
   void abort() {
@@ -234,8 +231,9 @@ class EditSimulation {
     Operation none;
     const bool isPossible = !isOpen_ && (undoes ? done_ > 0 : done_ < operations_.size());
     Operation& operation = isPossible ? operations_[undoes ? done_ - 1 : done_] : none;
-    EXPECT_EQ(act(), isOpen_ ? E_FAIL : operation.empty() ? S_FALSE : S_OK) << lastError();
-    exchange(operation);
+    const HRESULT result = act();
+    exchange(operation, !undoes);
+    EXPECT_EQ(result, isOpen_ ? E_FAIL : operation.empty() ? S_FALSE : S_OK) << lastError();
     if (isPossible) done_ += undoes ? -1 : 1;
   }
 
@@ -280,7 +278,7 @@ class EditSimulation {
     EXPECT_TRUE(result == S_OK || (isInTransaction_ && result == S_FALSE)) << lastError();
     if (saves) saved_ = shown();
     records_.clear();
-    for (const auto& [id, tree] : saved_) records_[id] = {.tree = tree};
+    for (const auto& [id, tree] : saved_) records_[id] = {.stored = tree, .edits = {}};
     forgetOperations();
     EXPECT_EQ(treesOf(plain_), saved_);
     compareWithin(plain_);
@@ -338,9 +336,10 @@ class EditSimulation {
     const bool isSession = source == vornEditDataChangesSession;
     for (const auto& [id, record] : records_) {
       if (!record.isTouched || (!isSession && (!isOpen_ || !operations_.back().contains(id)))) continue;
-      if (record.isNew && record.isDeleted) continue;
-      if (!isSession && !record.isNew && !record.isDeleted && saved_.at(id) == record.tree) continue;
-      expected[record.isNew ? u"INSERT" : record.isDeleted ? u"DELETE" : u"UPDATE"].push_back(id);
+      const bool isDeleted = record.edits.isDeleted;
+      if (record.isNew && isDeleted) continue;
+      if (!isSession && !record.isNew && !isDeleted && record.stored == record.tree()) continue;
+      expected[record.isNew ? u"INSERT" : isDeleted ? u"DELETE" : u"UPDATE"].push_back(id);
     }
     Ref<IPropertySet> changes;
     EXPECT_GE(query<IEditSessionChanges>(session_)->GetChanges(source, VARIANT_TRUE, VARIANT_TRUE, VARIANT_TRUE,

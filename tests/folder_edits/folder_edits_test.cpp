@@ -93,6 +93,23 @@ TEST_F(FolderEditTest, ARowOfAnotherTableIsInsertedByFieldNames) {
   }
 }
 
+TEST_F(FolderEditTest, ARowFromBeforeASchemaChangeIsStoredByFieldNames) {
+  const auto wells = newTable(workspace, u"Wells",
+                              newFields({newField(u"Code", vornFieldTypeInteger), newField(u"ID", vornFieldTypeOID),
+                                         newField(u"Name", vornFieldTypeString), newField(u"City", vornFieldTypeString),
+                                         newField(u"Street", vornFieldTypeString)}));
+  const int64_t id = insert(wells, {7, {}, u"Well", u"Oldtown", u"Long Lane"});
+  const auto changed = getRow(wells, id);
+  check(wells->DeleteField(fieldOf(wells, u"Code").get()));
+  check(wells->DeleteField(fieldOf(wells, u"Name").get()));
+  check(edit->StartEditing());
+  setValue(changed, 3, u"Newtown");
+  EXPECT_EQ(changed->Store(), S_OK) << lastError();
+  check(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(view(valueOf(getRow(wells, id), 1).bstrVal), u"Newtown");
+  EXPECT_EQ(view(valueOf(getRow(wells, id), 2).bstrVal), u"Long Lane");
+}
+
 TEST_F(FolderEditTest, ARowOfAnotherTableKeepsItsGlobalId) {
   const auto from = newTable(workspace, u"Sources",
                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Uid", vornFieldTypeGlobalID),
@@ -176,6 +193,10 @@ TEST_F(FolderEditTest, RefusesWhatItCannotRecord) {
   }
   const auto row = getRow(shrubs, 1);
   EXPECT_EQ(row->Store(), error::TableExists);
+  check(query<IDataset>(stranger)->Rename(BString(u"Strangers")));
+  setValue(row, kHeight, 20);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(shrubs), (Heights{{1, 20}}));
   EXPECT_EQ(query<IDatasetEditImpl>(trees)->StopEditing(VARIANT_TRUE), error::NotSupported);
 
   setHeights(trees, among({a}), 10);

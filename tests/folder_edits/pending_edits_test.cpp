@@ -81,6 +81,71 @@ TEST(PendingEditsTest, NoClientCanChangeWhatTheyNeed) {
   EXPECT_EQ(query<IDataset>(openTable(other, u"Trees"))->Delete(), S_OK) << lastError();
 }
 
+TEST(PendingEditsTest, UndoneOnesStandInNobodysWay) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder), other = openWorkspace(folder.file(), CLSID_LocalWorkspaceFactory);
+  const auto trees = newTrees(workspace);
+  const int64_t a = addTree(trees, 1), b = addTree(trees, 2);
+  const auto edit = editOf(workspace);
+  check(edit->StartEditing());
+  operate(edit, [&] {
+    setHeights(trees, among({a}), 10);
+    check(getRow(trees, b)->Delete());
+  });
+  check(edit->UndoEditOperation());
+  const auto theirs = openTable(other, u"Trees");
+  setHeights(theirs, {}, 99);
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 99}, {b, 99}}));
+  EXPECT_EQ(theirs->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK) << lastError();
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  check(transactions->AbortTransaction());
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 99}, {b, 99}}));
+}
+
+TEST(PendingEditsTest, OnlyTheirSessionCanChangeOrDropTheRecords) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder), other = openWorkspace(folder.file(), CLSID_LocalWorkspaceFactory);
+  const auto trees = newTrees(workspace);
+  const int64_t a = addTree(trees, 1);
+  const auto attack = [&](const Ref<IWorkspace>& client) {
+    const auto records = openTable(client, u"Trees_DELTA");
+    EXPECT_EQ(count(records), 1) << "they can be read";
+    EXPECT_EQ(query<IDataset>(records)->Delete(), error::LockRefused);
+    EXPECT_EQ(query<IDataset>(records)->Rename(BString(u"Mine")), error::LockRefused);
+    EXPECT_EQ(records->DeleteField(fieldOf(records, u"Height").get()), error::LockRefused);
+    for (const char16_t* sql :
+         {u"DROP TABLE Trees_DELTA", u"DELETE FROM Trees_DELTA", u"UPDATE trees_delta SET Height = 7",
+          u"REPLACE INTO Trees_DELTA SELECT * FROM Trees_DELTA"})
+      EXPECT_EQ(runSql(client, sql), error::LockRefused) << toUtf8(sql);
+  };
+  const auto write = [&](const Ref<IWorkspace>& client) {
+    const auto records = openTable(client, u"Trees_DELTA");
+    EXPECT_EQ(records->DeleteSearchedRows(nullptr), error::LockRefused);
+    EXPECT_EQ(records->Insert(VARIANT_FALSE, Ref<ICursor>().out()), error::LockRefused);
+    const auto record = getRow(records, a);
+    setValue(record, kHeight, 7);
+    EXPECT_EQ(record->Store(), error::LockRefused);
+    EXPECT_EQ(record->Delete(), error::LockRefused);
+  };
+  check(editOf(workspace)->StartEditing());
+  setHeights(trees, {}, 10);
+  attack(workspace);
+  attack(other);
+  write(other);
+  EXPECT_EQ(editOf(workspace)->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 10}}));
+
+  setHeights(tableOf(newSession(trees)), {}, 20);  // as a process that ends early
+  attack(other);
+  write(other);
+  const auto next = newSession(trees);
+  EXPECT_EQ(next->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 20}}));
+  EXPECT_EQ(query<IDataset>(openTable(other, u"Trees_DELTA"))->Delete(), S_OK) << lastError();
+}
+
 TEST(PendingEditsTest, AFailedEditLeavesNothing) {
   const std::function<HRESULT(const Ref<ITable>&)> edits[] = {
       [](const Ref<ITable>& trees) {

@@ -10,21 +10,22 @@ namespace vorn::storage {
 
 bool isDeltaTable(const TableSchema& table) noexcept {
   const std::u16string_view name = table.name, suffix = kDeltaSuffix;
-  const size_t count = table.fields.size();
+  size_t count = table.fields.size();
   const auto isFlag = [&](size_t field, std::u16string_view flag) {
     return table.fields[field].type == vornFieldTypeSmallInteger && FoldCaseEqual()(table.fields[field].name, flag);
   };
-  return name.size() > suffix.size() && FoldCaseEqual()(name.substr(name.size() - suffix.size()), suffix) &&
-         count > 2 && isFlag(count - 2, kDeltaIsNew) && isFlag(count - 1, kDeltaIsDeleted);
+  if (name.size() <= suffix.size() || !FoldCaseEqual()(name.substr(name.size() - suffix.size()), suffix)) return false;
+  if (count && FoldCaseEqual()(table.fields[count - 1].name, kDeltaChanged)) --count;
+  return count > 2 && isFlag(count - 2, kDeltaIsNew) && isFlag(count - 1, kDeltaIsDeleted);
 }
 
 const std::string& deltaTableJoin() {
   static const std::string join = fmt::format(
       "vorn_ObjectClasses AS edited JOIN vorn_ObjectClasses AS delta ON delta.Name = edited.Name || '{}' AND "
       "(SELECT group_concat(FieldName || Type) FROM (SELECT FieldName, Type FROM vorn_FieldInfo "
-      "WHERE ClassID = delta.ID ORDER BY Position DESC LIMIT 2)) = '{}{},{}{}' ",
-      toUtf8(kDeltaSuffix), toUtf8(kDeltaIsDeleted), int{vornFieldTypeSmallInteger}, toUtf8(kDeltaIsNew),
-      int{vornFieldTypeSmallInteger});
+      "WHERE ClassID = delta.ID AND FieldName <> '{}' ORDER BY Position DESC LIMIT 2)) = '{}{},{}{}' ",
+      toUtf8(kDeltaSuffix), toUtf8(kDeltaChanged), toUtf8(kDeltaIsDeleted), int{vornFieldTypeSmallInteger},
+      toUtf8(kDeltaIsNew), int{vornFieldTypeSmallInteger});
   return join;
 }
 
@@ -32,6 +33,14 @@ std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId) {
   Statement row = connection.prepare("SELECT delta.ID FROM " + deltaTableJoin() + "WHERE edited.ID = ?", classId);
   if (!row.step()) return {};
   return static_cast<int32_t>(row.integer(0));
+}
+
+bool isDeltaTable(Connection& connection, int32_t classId) {
+  // The condition on the name lets SQLite find the edited table through an index.
+  static const std::string select = "SELECT 1 FROM " + deltaTableJoin() +
+                                    "WHERE delta.ID = ? AND edited.Name = substr(delta.Name, 1, length(delta.Name) - " +
+                                    std::to_string(std::size(kDeltaSuffix) - 1) + ")";
+  return connection.prepare(select, classId).number();
 }
 
 std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
@@ -53,7 +62,7 @@ void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
 }
 
 bool hasPendingEdits(Connection& connection, int32_t classId) {
-  const auto delta = findDeltaTable(connection, classId);
+  const auto delta = isDeltaTable(connection, classId) ? classId : findDeltaTable(connection, classId);
   return delta &&
          connection.prepare("SELECT 1 FROM " + quotedName(findClass(connection, *delta).value().name)).number();
 }

@@ -14,6 +14,9 @@ namespace vorn::storage {
 // Whether the table has the name and the fields of a delta table.
 bool isDeltaTable(const TableSchema& table) noexcept;
 
+// Whether the class is the delta table of an existing class.
+bool isDeltaTable(Connection& connection, int32_t classId);
+
 // SQL that selects from the rows `edited` and `delta` of vorn_ObjectClasses, for each table that has a delta table.
 const std::string& deltaTableJoin();
 
@@ -25,7 +28,7 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection);
 // inside a Change.
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName);
 
-// Whether the class has edits that no client has saved or discarded yet.
+// Whether the class, or the one that this delta table belongs to, has edits that no client has saved or discarded yet.
 bool hasPendingEdits(Connection& connection, int32_t classId);
 
 }  // namespace vorn::storage

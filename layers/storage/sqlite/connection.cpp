@@ -105,7 +105,10 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
-      return (isSpatialIndex(first) || isJournal(first)) && !trigger ? SQLITE_DENY : SQLITE_OK;
+      if (trigger) return SQLITE_OK;
+      if (isSystemName(first)) return isSpatialIndex(first) || isJournal(first) ? SQLITE_DENY : SQLITE_OK;
+      ignoreFailure([&] { statement.writtenTables.emplace(first); });
+      return statement.writtenTables.contains(std::string_view(first)) ? SQLITE_OK : SQLITE_DENY;
     default:
       return SQLITE_OK;
   }
@@ -252,13 +255,13 @@ Statement Connection::prepare(std::string_view sql) {
   return {*this, statement};
 }
 
-Statement Connection::prepareForeign(std::string_view sql, std::string* indexedTable) {
+Statement Connection::prepareForeign(std::string_view sql, Foreign* changes) {
   if (isRollbackDue_) finishRollback();
   leaveOldSnapshot();
   foreign_.isPreparing = true;
   const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
   Statement prepared = prepareNew(sql);
-  if (indexedTable) *indexedTable = std::move(foreign_.indexedTable);
+  if (changes) *changes = std::move(foreign_);
   return prepared;
 }
 

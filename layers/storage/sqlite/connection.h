@@ -7,7 +7,9 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -141,14 +143,15 @@ class Connection {
     prepare(sql, values...).run();
   }
   // Prepares a client's statement under an authorizer. The statement cannot access other files, control
-  // transactions, or create or drop system tables. If it creates or drops an index, `indexedTable` receives the name of
-  // the index's table.
-  Statement prepareForeign(std::string_view sql, std::string* indexedTable = nullptr);
+  // transactions, or create or drop system tables. `changes`, which may be null, receives what it would change.
+  struct Foreign;
+  Statement prepareForeign(std::string_view sql, Foreign* changes = nullptr);
   // The authorizer's state during prepareForeign.
   struct Foreign {
     bool isPreparing = false;
     bool dropsTable = false;
-    std::string indexedTable;
+    std::string indexedTable;                          // whose index is created or dropped
+    std::set<std::string, std::less<>> writtenTables;  // whose rows are written, or which are dropped; no system tables
   };
   // While the returned statement exists, all reads see one snapshot, unaffected by other processes' commits.
   [[nodiscard]] Statement readSnapshot() {

@@ -3,6 +3,7 @@
 #include <vorn/class_extensions.h>
 
 #include "framework/classes/uid_of.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
 #include "storage/table/table.h"
@@ -26,7 +27,8 @@ HRESULT TableFields::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
     const FieldSchema added = describeField(*field);
-    table().changeSchema(ClassChange::Fields, [&] {
+    const bool isUpgrade = isDeltaTable(*schema()) && added.name == kDeltaChanged;
+    table().changeSchema(isUpgrade ? ClassChange::DeltaUpgrade : ClassChange::Fields, [&] {
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());

@@ -59,6 +59,8 @@ void requireDeletable(Workspace& workspace, int32_t classId, std::u16string_view
 }  // namespace
 
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change) {
+  if (change != ClassChange::DeltaUpgrade && isDeltaTable(workspace.connection(), classId))
+    requireNoPendingEdits(workspace.connection(), classId, name);
   if (change == ClassChange::Deletion) return requireDeletable(workspace, classId, name);
   requireUnlocked(workspace, classId, name);
   if (change == ClassChange::Fields) requireNoPendingEdits(workspace.connection(), classId, name);

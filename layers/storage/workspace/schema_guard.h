@@ -18,6 +18,9 @@ enum class ClassChange : uint8_t {
   // The next two are also refused while the class has pending edits (see delta_tables.h), whoever made them.
   Fields,
   Deletion,  // of the class and the tables that are dropped with it; an edit session may delete its own edits
+  // An edit session adds a field to a delta table of an earlier release. Nobody else may change or delete a delta table
+  // with records.
+  DeltaUpgrade,
 };
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change);
 

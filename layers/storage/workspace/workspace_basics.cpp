@@ -4,6 +4,7 @@
 
 #include "framework/text/utf8.h"
 #include "storage/datasets/listings.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/workspace/client_sql.h"
 #include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
@@ -39,14 +40,18 @@ HRESULT WorkspaceBasics::get_DatasetNames(vornDatasetType type, IEnumDatasetName
 
 HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
   return attempt<IWorkspace>([&] {
-    std::string indexedTable;
-    Statement foreign = connection().prepareForeign(translateClientSql(view(statement)), &indexedTable);
+    Connection::Foreign changes;
+    Statement foreign = connection().prepareForeign(translateClientSql(view(statement)), &changes);
     if (foreign.isReadOnly()) return foreign.run();
     ++connection().clientWrites();
     Connection::Change change(connection());
     purgeDroppedTables(connection());  // the tables that another tool dropped are not this statement's doing
-    if (const int32_t indexed = idOfClass(connection(), toUtf16(indexedTable)); indexed >= 0)
-      requireChangeable(workspace(), indexed, toUtf16(indexedTable), ClassChange::Settings);
+    const std::u16string indexed = toUtf16(changes.indexedTable);
+    if (const int32_t id = idOfClass(connection(), indexed); id >= 0)
+      requireChangeable(workspace(), id, indexed, ClassChange::Settings);
+    for (const std::string& written : changes.writtenTables)
+      if (isDeltaTable(connection(), idOfClass(connection(), toUtf16(written))))
+        throw Failure(error::LockRefused, toUtf16(written) + u" can be changed only by edit sessions.");
     const auto before = connection().schemaMark();
     foreign.run();
     if (connection().schemaMark() != before) {

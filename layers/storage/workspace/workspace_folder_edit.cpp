@@ -86,11 +86,16 @@ IEditSession* WorkspaceFolderEdit::findSession(Table& table) {
 IEditSession* WorkspaceFolderEdit::requireSession(Table& table) {
   IEditSession* const session = findSession(table);
   const TableSchema& schema = *table.schema();
+  // The session that edits a delta table holds its schema lock.
+  if (!session && isDeltaTable(schema) && !table.schemaLock().isHeld())
+    throw Failure(error::LockRefused, schema.name + u" can be changed only by edit sessions.");
   if (session || !isEditingTables() || !canHaveSession(schema)) return session;
   if (schema.id < 0) throw Failure(error::ClassNotRegistered, schema.name);
   if (schema.key < 0) throw Failure(error::NoOidField, schema.name);
-  throw Failure(editedTable(table).refusal,
-                schema.name + u" cannot be edited because of " + schema.name + kDeltaSuffix);
+  std::erase_if(tables_, [&](const EditedTable& each) { return each.id == schema.id; });  // the reason may be gone
+  const EditedTable& edited = editedTable(table);
+  if (edited.session) return edited.session.get();
+  throw Failure(edited.refusal, schema.name + u" cannot be edited because of " + schema.name + kDeltaSuffix);
 }
 
 void WorkspaceFolderEdit::releaseSession(Table& table) noexcept {

@@ -17,7 +17,14 @@
 namespace vorn {
 namespace {
 
-constexpr int32_t kFlagFields = 2;
+constexpr int32_t kOwnFields = 3;
+
+// The resource under which delta tables are locked by the names of their edited tables.
+constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
+
+void lockSchema(ITable& table, vornSchemaLock kind) {
+  if (const auto lock = query<ISchemaLock>(&table)) check(lock->ChangeSchemaLock(kind));
+}
 
 IWorkspace* companionOf(IWorkspace* workspace) {
   const auto companions = query<ICompanionWorkspace>(workspace);
@@ -25,12 +32,17 @@ IWorkspace* companionOf(IWorkspace* workspace) {
   return companion ? companion.get() : workspace;
 }
 
-Ref<IField> newFlagField(const char16_t* name) {
+Ref<IField> newField(const char16_t* name, vornFieldType type) {
   const auto field = createOrThrow<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(name)));
-  check(field->put_Type(vornFieldTypeSmallInteger));
-  check(field->put_IsNullable(VARIANT_FALSE));
+  check(field->put_Type(type));
+  check(field->put_IsNullable(flag(type == vornFieldTypeString)));
   return query<IField>(field);
+}
+Ref<IField> newFieldForChanges(int32_t fieldCount) {
+  const auto field = newField(kDeltaChanged, vornFieldTypeString);
+  check(queryOrThrow<IFieldEdit>(field)->put_Length(fieldCount));
+  return field;
 }
 
 bool isField(IFields& fields, int32_t index, std::u16string_view name, vornFieldType type) {
@@ -39,13 +51,16 @@ bool isField(IFields& fields, int32_t index, std::u16string_view name, vornField
   return FoldCaseEqual()(ask(*field, &IField::get_Name).view(), name) && ask(*field, &IField::get_Type) == type;
 }
 
-// Returns false for a table that merely has the name of a delta table.
-bool isDeltaTable(ITable& table) {
-  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  const int32_t count = ask(*fields, &IFields::get_FieldCount);
-  return isField(*fields, count - 2, kDeltaIsNew, vornFieldTypeSmallInteger) &&
-         isField(*fields, count - 1, kDeltaIsDeleted, vornFieldTypeSmallInteger);
+// Returns how many of a delta table's fields are not those of the edited table: 3, or 2 if an earlier release made it.
+// Returns 0 for a table that merely has the name of a delta table.
+int32_t countOwnFields(IFields& fields) {
+  const int32_t count = ask(fields, &IFields::get_FieldCount);
+  const int32_t own = isField(fields, count - 1, kDeltaChanged, vornFieldTypeString) ? kOwnFields : kOwnFields - 1;
+  const bool isDelta = isField(fields, count - own, kDeltaIsNew, vornFieldTypeSmallInteger) &&
+                       isField(fields, count - own + 1, kDeltaIsDeleted, vornFieldTypeSmallInteger);
+  return isDelta ? own : 0;
 }
+bool isDeltaTable(ITable& table) { return countOwnFields(*ask(table, &ITable::get_Fields)) != 0; }
 
 }  // namespace
 
@@ -77,7 +92,7 @@ bool DeltaTable::isStillOpen() const {
 
 bool DeltaTable::hasExpectedFields(ITable& table) {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  if (ask(*fields, &IFields::get_FieldCount) != edited_.fieldCount + kFlagFields) return false;
+  if (ask(*fields, &IFields::get_FieldCount) != edited_.fieldCount + countOwnFields(*fields)) return false;
   for (int32_t i = 0; i < edited_.fieldCount; ++i) {
     const Ref<IField> expected = fieldAt(expectedFields(), i);
     if (!isField(*fields, i, ask(*expected, &IField::get_Name).view(), ask(*expected, &IField::get_Type))) return false;
@@ -117,6 +132,7 @@ bool DeltaTable::open() {
     throw Failure(error::FieldError, u"The fields of " + edited_.name.str() + u" have changed since the edits in " +
                                          name_.str() + u" were made.");
   }
+  if (isLocked_) claim(*found);
   table_ = found;
   rows_ = rows;
   writing_ = queryOrThrow<IClassRowWrite>(found);
@@ -144,7 +160,9 @@ void DeltaTable::create() {
     check(field->putref_Domain(nullptr));
     check(fields->AddField(field.get()));
   }
-  for (const char16_t* flag : {kDeltaIsNew, kDeltaIsDeleted}) check(fields->AddField(newFlagField(flag).get()));
+  for (const char16_t* flag : {kDeltaIsNew, kDeltaIsDeleted})
+    check(fields->AddField(newField(flag, vornFieldTypeSmallInteger).get()));
+  check(fields->AddField(newFieldForChanges(edited_.fieldCount).get()));
   Ref<ITable> created;
   check(queryOrThrow<IWorkspaceOpen>(workspace_)
             ->CreateTable(name_, fields.get(), nullptr, nullptr, nullptr, created.out()));
@@ -155,11 +173,17 @@ bool DeltaTable::drop() {
   if (!exists()) return false;
   const Ref<ITable> table = openTable();
   if (!isDeltaTable(*table)) return false;
+  AtomicChange change(workspace_);
+  lockSchema(*table, vornExclusiveSchemaLock);
+  check(table->DeleteSearchedRows(nullptr));  // a delta table with records cannot be deleted
   check(queryOrThrow<IDataset>(table)->Delete());
+  change.commit();
   return true;
 }
 
 void DeltaTable::close() noexcept {
+  if (const auto lock = isLocked_ ? query<ISchemaLock>(table_) : nullptr)
+    static_cast<void>(lock->ChangeSchemaLock(vornSharedSchemaLock));
   recordSlots_.forget();
   buffer_ = nullptr;
   inserting_ = nullptr;
@@ -167,6 +191,45 @@ void DeltaTable::close() noexcept {
   writing_ = nullptr;
   rows_ = nullptr;
   table_ = nullptr;
+}
+
+// --- Locking -------------------------------------------------------------------------------------
+
+bool DeltaTable::tryToLock() {
+  if (isLocked_) return true;
+  Ref<IApplockHolder> lock;
+  if (const auto locks = query<IWorkspaceApplocks>(workspace_)) {
+    check(locks->CreateApplockHolder(lock.out()));
+    const auto id = static_cast<int32_t>(HashProc(edited_.name.view()));
+    const HRESULT locked =
+        keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
+    if (locked == error::LockRefused) return false;
+    check(locked);
+  }
+  if (table_) {
+    claim(*table_);
+    fields_ = ask(*table_, &ITable::get_Fields);
+  }
+  lock_ = lock;
+  return isLocked_ = true;
+}
+
+void DeltaTable::unlock() noexcept {
+  isLocked_ = false;
+  lock_ = nullptr;
+}
+
+void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
+  other.close();
+  isLocked_ = std::exchange(other.isLocked_, false);
+  lock_ = std::exchange(other.lock_, nullptr);
+}
+
+// Prepares the table for changes. While its schema is locked, nobody else can change or drop it.
+void DeltaTable::claim(ITable& table) const {
+  lockSchema(table, vornExclusiveSchemaLock);
+  if (countOwnFields(*ask(table, &ITable::get_Fields)) < kOwnFields)
+    check(table.AddField(newFieldForChanges(edited_.fieldCount).get()));
 }
 
 // --- Searching -----------------------------------------------------------------------------------
@@ -239,13 +302,38 @@ Ref<IRow> DeltaTable::find(int64_t id) const {
 // --- Records -------------------------------------------------------------------------------------
 
 DeltaRecord DeltaTable::recordOf(IRow& row) {
+  static const VARIANT unknown{};  // in a table of an earlier release
   const std::span<RowValueSlot> slots = recordSlots_.of(row);
   const auto count = static_cast<size_t>(edited_.fieldCount);
-  if (slots.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
-  return {.values = slots.first(count), .isNew = slots[count], .isDeleted = slots[count + 1]};
+  if (slots.size() != count + kOwnFields && slots.size() != count + kOwnFields - 1)
+    throw Failure(error::CursorInvalidated, name_.str());
+  return {.values = slots.first(count),
+          .isNew = slots[count].value.iVal != 0,
+          .isDeleted = slots[count + 1].value.iVal != 0,
+          .changed = slots.size() < count + kOwnFields ? unknown : slots[count + 2].value};
 }
 
-void DeltaTable::insert(std::span<RowValueSlot> values, bool isNew, ICursor* cursor) {
+void DeltaTable::write(IRow& row, FieldValues&& values, bool isDeleted, const ChangedFields& changed) {
+  requireOpen();
+  const std::span<RowValueSlot> slots = recordSlots_.of(row);
+  const auto count = static_cast<size_t>(edited_.fieldCount);
+  if (slots.size() != count + kOwnFields) throw Failure(error::CursorInvalidated, name_.str());
+  values.insert_or_assign(edited_.fieldCount + 1, Variant(int16_t{isDeleted}));
+  values.insert_or_assign(edited_.fieldCount + 2, changed.toStore());
+  const auto swapValues = [&](uint32_t state) {
+    for (auto& [field, value] : values) {
+      std::swap(slots[field].value, static_cast<VARIANT&>(value));
+      slots[field].changed = state;
+    }
+  };
+  swapValues(1);
+  if (const HRESULT written = writing_->WriteRowUnnoticed(&row); failed(written)) {
+    swapValues(0);
+    throwCalleeFailure(written);
+  }
+}
+
+void DeltaTable::insert(std::span<RowValueSlot> values, const Kind& kind, ICursor* cursor) {
   requireOpen();
   if (!inserting_) {
     Ref<ICursor> inserting;
@@ -255,12 +343,14 @@ void DeltaTable::insert(std::span<RowValueSlot> values, bool isNew, ICursor* cur
     inserting_ = queryOrThrow<ICursorImpl>(inserting);
   }
   const size_t count = values.size();
-  if (bufferSlots_.size() != count + kFlagFields) throw Failure(error::CursorInvalidated, name_.str());
-  bufferSlots_[count].value = Variant(int16_t{isNew}).detach();
-  bufferSlots_[count + 1].value = Variant(int16_t{0}).detach();
+  if (bufferSlots_.size() != count + kOwnFields) throw Failure(error::CursorInvalidated, name_.str());
+  Variant changed = kind.changed.toStore();
+  bufferSlots_[count].value = Variant(int16_t{kind.isNew}).detach();
+  bufferSlots_[count + 1].value = Variant(int16_t{kind.isDeleted}).detach();
   // The buffer borrows the values, so that nothing is copied.
   const auto swapValues = [&] {
     for (size_t i = 0; i < count; ++i) std::swap(bufferSlots_[i].value, values[i].value);
+    std::swap(bufferSlots_[count + 2].value, static_cast<VARIANT&>(changed));
   };
   const Ref<ICursorImpl> insert = cursor ? queryOrThrow<ICursorImpl>(cursor) : inserting_;
   swapValues();

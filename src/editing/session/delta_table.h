@@ -1,13 +1,19 @@
 // The delta table of an edited table, which holds its pending edits.
 //
-// It has one record for each row that a session has touched, with the row's ObjectID, the values of all its fields, and
-// two flags:
+// It has one record for each row that the pending edits change, with the row's ObjectID, the values of all its fields,
+// and these:
 //
 //   DELTA_ISNEW  DELTA_ISDELETED  the row was
 //        0              0         updated, or read by an update cursor
 //        0              1         deleted
 //        1              0         inserted
 //        1              1         inserted, and then deleted or undone; it leaves the table when the session ends
+//
+//   DELTA_CHANGED  a "1" at the index of each field that the session has changed since the row was stored, and "0" or
+//                  nothing at the others. Null means all fields.
+//
+// Saving writes only the changed fields. What the record says is all that a session knows of its edits, so commits,
+// rollbacks and the end of a process need no special care. Undoing the only change of a stored row removes its record.
 //
 // Methods throw on a failure.
 #pragma once
@@ -16,6 +22,7 @@
 #include <span>
 #include <string>
 
+#include <vorn/application_locks.h>
 #include <vorn/errors.h>
 
 #include "core/tables/id_set.h"
@@ -25,16 +32,46 @@
 
 namespace vorn {
 
-// A record's value slots, which belong to a row of the delta table.
+// Values by their fields, in ascending order.
+using FieldValues = std::map<int32_t, Variant>;
+
+// The fields that DELTA_CHANGED names.
+class ChangedFields {
+ public:
+  ChangedFields() = default;
+  static ChangedFields all() { return ChangedFields(VARIANT{}); }
+  explicit ChangedFields(const FieldValues& values) {
+    for (const auto& [field, value] : values) add(field);
+  }
+  bool contains(size_t field) const noexcept { return isAll_ || (field < marks_.size() && marks_[field] == u'1'); }
+  void add(size_t field) {
+    if (marks_.size() <= field) marks_.resize(field + 1, u'0');
+    marks_[field] = u'1';
+  }
+
+  explicit ChangedFields(const VARIANT& stored) : isAll_(stored.vt != VT_BSTR) {
+    if (!isAll_) marks_ = view(stored.bstrVal);
+  }
+  Variant toStore() const { return isAll_ ? Variant::null() : Variant(marks_); }
+
+ private:
+  bool isAll_ = false;
+  std::u16string marks_;
+};
+
+// A record's values, which belong to a row of the delta table.
 struct DeltaRecord {
   std::span<RowValueSlot> values;  // by the edited table's field index
-  RowValueSlot& isNew;
-  RowValueSlot& isDeleted;
+  bool isNew, isDeleted;
+  const VARIANT& changed;  // for ChangedFields
 };
 
 class DeltaTable {
  public:
   explicit DeltaTable(const EditedTable& edited);
+  ~DeltaTable() { close(); }
+  DeltaTable(const DeltaTable&) = delete;
+  DeltaTable& operator=(const DeltaTable&) = delete;
 
   // Returns false if there is no delta table. Throws TableExists for a table that merely has its name, and FieldError
   // if the edited table's fields have changed since the records were made.
@@ -43,6 +80,12 @@ class DeltaTable {
   // Returns false if there is none. Also drops one that open refuses because the fields have changed.
   bool drop();
   void close() noexcept;
+
+  // Makes this object the only one that may change the records, until unlock. Returns false if there is another.
+  bool tryToLock();
+  bool isLocked() const noexcept { return isLocked_; }
+  void unlock() noexcept;
+  void takeLockOf(DeltaTable& other) noexcept;
 
   // --- Records ---
   // These throw CursorInvalidated unless the table is open.
@@ -57,13 +100,15 @@ class DeltaTable {
   Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);
-  bool isDeleted(IRow& row) { return recordOf(row).isDeleted.value.iVal != 0; }
-  // Writes the values that are marked as changed. Does not throw.
-  HRESULT write(IRow& row) const noexcept {
-    return writing_ ? writing_->WriteRowUnnoticed(&row) : error::CursorInvalidated;
-  }
+  bool isDeleted(IRow& row) { return recordOf(row).isDeleted; }
+  // Changes these values, and those of the last two fields. If it throws, the row is as before.
+  void write(IRow& row, FieldValues&& values, bool isDeleted, const ChangedFields& changed);
   // Adds a record. The values are unchanged afterwards. `cursor` may be null.
-  void insert(std::span<RowValueSlot> values, bool isNew, ICursor* cursor);
+  struct Kind {
+    bool isNew = false, isDeleted = false;
+    ChangedFields changed;
+  };
+  void insert(std::span<RowValueSlot> values, const Kind& kind, ICursor* cursor);
   void remove(IFIDSet* ids) const;  // null: all
   // See TableWriteCounts.
   uint64_t rollbacks() const { return writeCountsOf(*table_).rollbacks; }
@@ -72,6 +117,7 @@ class DeltaTable {
 
  private:
   void requireOpen() const;
+  void claim(ITable& table) const;
   bool exists() const;
   Ref<ITable> openTable() const;
   bool isStillOpen() const;
@@ -94,9 +140,14 @@ class DeltaTable {
   Ref<IRowBuffer> buffer_;
   std::span<RowValueSlot> bufferSlots_;
   RecycledSlotAccess recordSlots_;
+
+  bool isLocked_ = false;
+  Ref<IApplockHolder> lock_;  // held while isLocked_ is set; null if the workspace has no locks
 };
 
 inline constexpr char16_t kIsNewRecord[] = u"DELTA_ISNEW = 1", kIsDeletedRecord[] = u"DELTA_ISDELETED = 1",
+                          kIsUpdatedRecord[] =
+                              u"DELTA_ISDELETED = 0 AND (DELTA_CHANGED IS NULL OR DELTA_CHANGED <> '')",
                           kIsShownRecord[] = u"DELTA_ISDELETED <> 1",
                           kIsShownInsert[] = u"DELTA_ISDELETED <> 1 AND DELTA_ISNEW = 1";
 

@@ -78,33 +78,31 @@ Ref<IRow> EditSearchCursor::nextStored() {
   return nullptr;
 }
 
-// Once the session has ended, the rows are stored ones again.
 void EditSearchCursor::openRecorded() {
-  recordedSince_ = edits_->endings();
-  recorded_ = nullptr;
-  if (!search_.records || !search_.recorded.count()) return;
-  if (recordedSince_ == endings_) {
+  wasRecordedOpened_ = true;
+  if (search_.records && search_.recorded.count() && edits_->endings() == endings_)
     recorded_ = edits_->delta().search(search_.records.get());
-  } else {
-    check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(search_.recorded).get()));
-    recorded_ = edits_->table().search(search_.filter.get(), recycles_);
-  }
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row;;) {
-    if (edits_->endings() != recordedSince_) openRecorded();
-    if (!recorded_ || !fetched(recorded_->NextRow(row.out()))) break;
-    const bool isStored = recordedSince_ != endings_;
-    if (isStored && !search_.distinctFields.empty()) return row;
+  for (Ref<IRow> row; edits_->endings() == endings_ && fetched(recorded_->NextRow(row.out()));)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (!search_.recorded.remove(ask(*row, &IRow::get_OID))) continue;
-    if (isStored) return row;
-    if (!edits_->delta().isDeleted(*row)) return rowOf(*row);
-  }
-  search_.recorded.clear();  // the cursor stays at its end
-  recorded_ = nullptr;
+    if (search_.recorded.remove(ask(*row, &IRow::get_OID)) && !edits_->delta().isDeleted(*row)) return rowOf(*row);
   return nullptr;
+}
+
+// An undo or the end of the session turns records into stored rows again.
+void EditSearchCursor::openRemaining() {
+  if (!search_.records || edits_->removals() == removals_) return;
+  removals_ = edits_->removals();
+  IdSet remaining = search_.recorded;
+  if (edits_->endings() == endings_ && edits_->delta().open())
+    remaining = remaining.combined(vornSetDifference, edits_->delta().findIds({}));
+  search_.recorded = search_.recorded.combined(vornSetDifference, remaining);
+  search_.skipped.clear();
+  if (!remaining.count()) return;
+  check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
+  stored_ = edits_->table().search(search_.filter.get(), recycles_);
 }
 
 Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
@@ -112,14 +110,15 @@ Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   return rows_->take(edits_->delta().recordOf(record).values);
 }
 
-Ref<IRow> EditSearchCursor::nextOfBoth() {
+Ref<IRow> EditSearchCursor::nextOfAll() {
   if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
-  if (stored_) {
-    if (Ref<IRow> row = nextStored()) return row;
-    stored_ = nullptr;
-    openRecorded();
+  while (stored_ || recorded_) {
+    if (Ref<IRow> row = stored_ ? nextStored() : nextRecorded()) return row;
+    stored_ = recorded_ = nullptr;
+    if (!wasRecordedOpened_) openRecorded();
+    if (!recorded_) openRemaining();
   }
-  return nextRecorded();
+  return nullptr;
 }
 
 // Whether a DISTINCT search has already returned such a row.
@@ -132,7 +131,7 @@ bool EditSearchCursor::isRepeated(IRow& row) {
 
 Ref<IRow> EditSearchCursor::nextRow() {
   while (search_.limit != 0) {
-    Ref<IRow> row = nextOfBoth();
+    Ref<IRow> row = nextOfAll();
     if (row && isRepeated(*row)) continue;
     if (row && search_.offset > 0) {
       --search_.offset;
@@ -149,6 +148,7 @@ Ref<IRow> EditSearchCursor::nextRow() {
 EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool recycling)
     : edits_(std::move(edits)),
       table_(&edits_->table().table),
+      filter_(selections::copyOfFilter(filter)),
       notices_(*table_, edits_->table().shapeField),
       rows_(edits_->table(), recycling) {
   offerFeaturesOf(table_.get());
@@ -156,17 +156,23 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
   if (access && ask(*access, &IRowAccessControl::get_Applies)) access_ = access;
 
   edits_->startEditing();
-  const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
+  open();
+  registerCursor(edits_->table().rows, *this);
+}
+
+// Makes records of the rows, except for those that were returned already.
+void EditUpdateCursor::open() {
+  removals_ = edits_->removals();
+  const SessionSearch untouched(*edits_, filter_.get(), vornEditSearchUntouched);
   if (untouched.stored) {
     check(untouched.stored->put_SubFields(BString(u"*")));
     // The records hold the values as they are stored.
     check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
     if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
-    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped);
+    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped.combined(vornSetUnion, returned_));
   }
   const DeltaTable& delta = edits_->delta();
-  records_ = delta.search(delta.filterFor(filter, kIsShownRecord).get());
-  registerCursor(edits_->table().rows, *this);
+  records_ = delta.search(delta.filterFor(filter_.get(), kIsShownRecord).get());
 }
 
 void EditUpdateCursor::close() noexcept {
@@ -190,13 +196,16 @@ void EditUpdateCursor::requireValid() const {
 Ref<IRow> EditUpdateCursor::nextRow() {
   requireValid();
   current_ = nullptr;
-  if (!records_ || !fetched(records_->NextRow(record_.out()))) {
+  while (records_) {
+    if (fetched(records_->NextRow(record_.out()))) {
+      if (!returned_.add(ask(*record_, &IRow::get_OID))) continue;
+      readAt_ = edits_->version();
+      return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
+    }
     records_ = nullptr;
-    return nullptr;
+    if (removals_ != edits_->removals()) open();  // an undo may have removed records that were still to come
   }
-  readAt_ = edits_->version();
-  current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
-  return current_;
+  return nullptr;
 }
 
 // Also reads the record again if it may have changed since NextRow, for example by an undo.
@@ -205,7 +214,7 @@ void EditUpdateCursor::requireCurrent() {
   if (!current_) throw Failure(E_FAIL, u"The cursor has no current row.");
   if (readAt_ == edits_->version()) return;
   DeltaTable& delta = edits_->delta();
-  record_ = delta.find(ask(*record_, &IRow::get_OID));
+  record_ = edits_->findOrMakeRecord(ask(*record_, &IRow::get_OID));
   if (!record_ || delta.isDeleted(*record_)) throw Failure(error::RowNotFound);
   readAt_ = edits_->version();
 }

@@ -27,10 +27,11 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextRow();
 
  private:
-  Ref<IRow> nextOfBoth();
+  Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> nextRecorded();
   void openRecorded();
+  void openRemaining();
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
 
@@ -40,10 +41,12 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   SessionSearch search_;
   const uint64_t openedAt_ = edits_->version();
   const uint64_t endings_ = edits_->endings();
+  uint64_t removals_ = edits_->removals();
 
-  Ref<ICursor> stored_;         // null after its end
-  Ref<ICursor> recorded_;       // over the records or, once the session has ended, over their stored rows
-  uint64_t recordedSince_ = 0;  // PendingEdits::endings when recorded_ was opened
+  // At most one of these is open: first over the stored rows without records, then over the records, and then over the
+  // stored rows whose records were removed meanwhile.
+  Ref<ICursor> stored_, recorded_;
+  bool wasRecordedOpened_ = false;
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
 };
@@ -64,6 +67,7 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
   HRESULT SetState(uint32_t state) noexcept override;
 
  private:
+  void open();
   void close() noexcept;
   void requireValid() const;
   void requireCurrent();
@@ -74,10 +78,13 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
   const SharedEdits edits_;
   const uint64_t endings_ = edits_->endings();
   const Ref<ITable> table_;
+  const Ref<IQueryFilter> filter_;
   EditNotices notices_;
   SessionRows rows_;
   Ref<IRowAccessControl> access_;  // null unless it applies
-  Ref<ICursor> records_;
+  Ref<ICursor> records_;           // null after the end
+  uint64_t removals_ = 0;          // PendingEdits::removals when records_ was opened
+  IdSet returned_;
   Ref<IRow> record_;     // of the current row
   uint64_t readAt_ = 0;  // the version of the edits for which record_ is right
   Ref<IRow> current_;    // null if there is no current row

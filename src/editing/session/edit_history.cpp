@@ -10,16 +10,7 @@ void EditHistory::start() {
 }
 
 void EditHistory::remember(DeltaImages&& before) noexcept {
-  if (!isOpen_) return;
-  Operation& operation = operations_.back();
-  operation.merge(before);
-  // The image of a deletion has no values. If the row can still be updated, the deletion was rolled back, and undoing
-  // the update needs the values.
-  for (auto& [id, image] : before)
-    if (DeltaImage& first = operation.find(id)->second; !first.isDeleted && first.values.empty()) {
-      first.values = std::move(image.values);
-      first.changed = std::move(image.changed);
-    }
+  if (isOpen_) operations_.back().merge(before);
 }
 
 void EditHistory::drop() noexcept {

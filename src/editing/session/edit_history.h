@@ -4,17 +4,15 @@
 #include <map>
 #include <vector>
 
-#include <vorn/ref.h>
-
-#include "framework/collections/bit_set.h"
+#include "editing/session/delta_table.h"
 
 namespace vorn {
 
-// A record of the delta table at another time.
+// What the session had changed in a row at another time. It is empty for a row that was as it is stored.
 struct DeltaImage {
   bool isDeleted = false;
-  std::vector<Variant> values;  // by field; empty if the record differs only in isDeleted
-  BitSet changed;               // the fields that the session has changed; not used without values
+  FieldValues values;  // of the changed fields
+  bool empty() const noexcept { return !isDeleted && values.empty(); }
 };
 using DeltaImages = std::map<int64_t, DeltaImage>;  // by ObjectID
 

@@ -61,6 +61,11 @@ Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
   return cursor;
 }
 
+int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const {
+  const Ref<IFields> own = ask(row, &IRowBuffer::get_Fields);
+  return own == fields ? field : fieldIndexOf(*own, ask(*fieldAt(*fields, field), &IField::get_Name).view());
+}
+
 bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }
 
 bool EditedTable::hasFieldsOf(const EditedTable& other) const {

@@ -25,6 +25,9 @@ class EditedTable {
 
   Ref<ICursor> search(IQueryFilter* filter, bool recycling = true) const;
   Ref<ICursor> update(IQueryFilter* filter) const;
+  // Returns the index that this field has in a client's row, or -1. The row may be older than the table's last schema
+  // change.
+  int32_t indexIn(IRowBuffer& row, int32_t field) const;
   // Whether the table still has the fields that it had at construction.
   bool isCurrent() const;
   // Whether both have fields of the same names and types, in the same order. Reads nothing from the tables.

@@ -21,9 +21,6 @@ namespace {
 // How many rows are in memory at a time while records are compared or saved.
 constexpr size_t kBatch = 1000;
 
-// The resource under which delta tables are locked by their names.
-constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
-
 // A change of the table's workspace and of the one that holds the delta table, which are usually the same.
 class EditChange {
  public:
@@ -42,29 +39,43 @@ class EditChange {
 
 bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
 
-void swapValue(RowValueSlot& slot, VARIANT& value) {
-  std::swap(slot.value, value);
-  slot.changed = 1;
+[[noreturn]] void throwBeingEdited(const EditedTable& table) {
+  throw Failure(error::LockRefused, u"Another edit session is editing " + table.name.str() + u'.');
 }
 
-// Tells which values of a row its client has changed.
-class RowChangeReader {
+// The values of a client's row, by the edited table's field indexes.
+class ClientRow {
  public:
-  RowChangeReader(IRowBuffer& row, int32_t shapeField) : row_(row), status_(query<IRowStatusImpl>(&row)) {
-    if (const auto feature = shapeField < 0 ? nullptr : query<IFeatureChanges>(&row))
-      if (ask(*feature, &IFeatureChanges::get_HasShapeChanged)) changedShape_ = shapeField;  // also if in place
+  ClientRow(IRowBuffer& row, const EditedTable& table)
+      : row_(row),
+        table_(table),
+        isCurrent_(ask(row, &IRowBuffer::get_Fields) == table.fields),
+        status_(query<IRowStatusImpl>(&row)) {
+    if (const auto feature = table.shapeField < 0 ? nullptr : query<IFeatureChanges>(&row))
+      if (ask(*feature, &IFeatureChanges::get_HasShapeChanged)) changedShape_ = table.shapeField;  // also if in place
+  }
+  // Returns VT_EMPTY if the row does not carry the field.
+  Variant value(int32_t field) const {
+    const int32_t index = indexOf(field);
+    return index < 0 ? Variant() : valueAt(row_, index);
   }
   // Returns VT_EMPTY if the value is unchanged. A row without marks is compared with the values before.
   Variant changedValue(int32_t field, const VARIANT& before) const {
     uint32_t state = field == changedShape_;
-    if (status_ && !state) check(status_->get_FieldChangeState(field, &state));
-    if (state) return valueAt(row_, field);
-    Variant value = status_ ? Variant() : valueAt(row_, field);
+    const int32_t index = indexOf(field);
+    if (index < 0) return {};
+    if (status_ && !state) check(status_->get_FieldChangeState(index, &state));
+    if (state) return valueAt(row_, index);
+    Variant value = status_ ? Variant() : valueAt(row_, index);
     return equalValues(value, before) ? Variant() : value;
   }
 
  private:
+  int32_t indexOf(int32_t field) const { return isCurrent_ ? field : table_.indexIn(row_, field); }
+
   IRowBuffer& row_;
+  const EditedTable& table_;
+  const bool isCurrent_;
   const Ref<IRowStatusImpl> status_;
   int32_t changedShape_ = -1;
 };
@@ -87,56 +98,102 @@ Ref<IFIDSet> fidSetOf(const IdSet& ids) {
 
 PendingEdits::PendingEdits(ITable& table) : table_(table), delta_(table_) {}
 
-// --- Changed fields ------------------------------------------------------------------------------
+// --- Records -------------------------------------------------------------------------------------
 
-PendingEdits::ChangedFieldsById& PendingEdits::changedFields() {
-  const uint64_t rollbacks = delta_.rollbacks();
-  if (knownAt_ == rollbacks) return changedFields_;
-  ChangedFieldsById found = compareAll();
-  for (auto& [id, fields] : found) {
-    const auto known = knownAt_ && !mayReturn_ ? changedFields_.find(id) : changedFields_.end();
-    if (known != changedFields_.end()) fields.now.And(fields.ever = known->second.ever);
-  }
-  changedFields_ = std::move(found);
-  knownAt_ = rollbacks;
-  return changedFields_;
+void PendingEdits::startEditing() {
+  delta_.openOrCreate();
+  if (!delta_.tryToLock()) throwBeingEdited(table_);
 }
 
-PendingEdits::ChangedFieldsById PendingEdits::compareAll() {
-  ChangedFieldsById all;
-  const IdSet ids = delta_.findIds({});
-  int64_t each = 0;
-  for (IdWalk walk; walk.next(ids, each);) all.try_emplace(each, table_.fieldCount);
-  visitPairs(ids, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
-    ChangedFields& fields = all.at(id);
-    for (size_t i = 0; i < record.size(); ++i)
-      if (!equalValues(record[i].value, stored[i].value)) fields.now.Set(i);
-    fields.ever = fields.now;
-    return false;
-  });
-  return all;
+void PendingEdits::takeOverEarlierEdits() noexcept {
+  const auto takeOver = [&] {
+    if (!delta_.isLocked() && delta_.open() && delta_.count(nullptr)) delta_.tryToLock();
+  };
+  static_cast<void>(keepingErrorInfo([&] { return guard(takeOver); }));
+}
+
+Ref<IRow> PendingEdits::findStored(int64_t id) const {
+  Ref<IRow> row;
+  static_cast<void>(fetched(table_.search(filterForRow(id).get())->NextRow(row.out())));
+  return row;
+}
+
+Ref<IRow> PendingEdits::findRecord(int64_t id) {
+  if (delta_.isLocked()) {
+    if (const uint64_t rollbacks = delta_.rollbacks(); recordedAt_ != rollbacks) {
+      recorded_ = delta_.findIds({});
+      recordedAt_ = rollbacks;
+    }
+    if (!recorded_.contains(id)) return nullptr;
+  }
+  return delta_.find(id);
+}
+
+Ref<IRow> PendingEdits::findOrMakeRecord(int64_t id, ICursor* delta) {
+  if (Ref<IRow> record = findRecord(id)) return record;
+  copyStoredRows(filterForRow(id).get(), {}, delta);
+  return findRecord(id);
+}
+
+// `changes` are the values that differ from those of the stored row.
+void PendingEdits::insertRecord(int64_t id, IRow& stored, FieldValues&& changes, bool isDeleted, ICursor* delta) {
+  const ChangedFields changed(changes);
+  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(&stored));
+  for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
+  recorded_.add(id);
+  delta_.insert(values, {.isDeleted = isDeleted, .changed = changed}, delta);
+}
+
+// Each write makes open cursors start over, so many rows are read before they are written.
+void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta) {
+  AtomicChange change(delta_.workspace());
+  RecycledSlotAccess slots;
+  std::vector<RowSlots> batch;
+  std::vector<int64_t> ids;
+  const auto stored = table_.search(filter);
+  for (bool hasMore = true; hasMore;) {
+    ids.clear();
+    for (Ref<IRow> row; ids.size() < kBatch && (hasMore = fetched(stored->NextRow(row.out())));) {
+      const int64_t id = ask(*row, &IRow::get_OID);
+      if (except.contains(id)) continue;
+      if (ids.size() == batch.size()) batch.emplace_back(table_.fieldCount);
+      std::ranges::swap_ranges(slots.of(*row), batch[ids.size()].get());
+      ids.push_back(id);
+    }
+    for (size_t i = 0; i < ids.size(); ++i) {
+      recorded_.add(ids[i]);
+      delta_.insert(batch[i].get(), {}, delta);
+    }
+  }
+  change.commit();
+  ++version_;
 }
 
 void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
   std::vector<int64_t> some(kBatch);
   std::vector<RowSlots> records;
-  std::unordered_map<int64_t, size_t> indexes;  // in `records`
+  std::vector<ChangedFields> changed;
+  std::unordered_map<int64_t, size_t> indexes;  // in `records` and `changed`
   for (int64_t first = INT64_MIN; const size_t count = ids.copyFrom(first, some); first = some[count - 1] + 1) {
     const Ref<IFIDSet> set = selections::idSetOf(std::span(some).first(count));
     indexes.clear();
+    changed.clear();
     const auto recordCursor = delta_.search(newFilter(u"*", {}, set.get()).get());
     for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out()));) {
       const size_t index = indexes.size();
       indexes.emplace(ask(*row, &IRow::get_OID), index);
       if (index == records.size()) records.emplace_back(table_.fieldCount);
-      std::ranges::swap_ranges(records[index].get(), delta_.recordOf(*row).values);
+      const DeltaRecord record = delta_.recordOf(*row);
+      std::ranges::swap_ranges(records[index].get(), record.values);
+      changed.emplace_back(record.changed);
     }
     const auto storedCursor = table_.update(newFilterForChange(u"*", {}, set.get()).get());
     RecycledSlotAccess slots;
     for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out()));) {
       const int64_t id = ask(*row, &IRow::get_OID);
       const auto index = indexes.find(id);
-      if (index == indexes.end() || !visit(id, records[index->second].get(), slots.of(*row))) continue;
+      if (index == indexes.end() || !visit({id, records[index->second].get(), slots.of(*row), changed[index->second]}))
+        continue;
       check(storedCursor->UpdateRow(row.get()));
       for (RowValueSlot& slot : slots.of(*row)) slot.changed = 0;  // the row is refilled faster if nothing has changed
     }
@@ -146,56 +203,17 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
 
 // --- Editing -------------------------------------------------------------------------------------
 
-bool PendingEdits::tryToEdit() {
-  if (isEditing_) return true;
-  if (const auto locks = query<IWorkspaceApplocks>(delta_.workspace())) {
-    Ref<IApplockHolder> lock;
-    check(locks->CreateApplockHolder(lock.out()));
-    const auto id = static_cast<int32_t>(HashProc(table_.name.view()));
-    const HRESULT locked =
-        keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
-    if (locked == error::LockRefused) return false;
-    check(locked);
-    lock_ = lock;
-  }
-  isEditing_ = true;
-  knownAt_.reset();  // another session may have changed the records
-  return true;
-}
-
-void PendingEdits::throwBeingEdited() const {
-  throw Failure(error::LockRefused, u"Another edit session is editing " + table_.name.str() + u'.');
-}
-
-void PendingEdits::startEditing() {
-  delta_.openOrCreate();
-  if (!tryToEdit()) throwBeingEdited();
-}
-
-void PendingEdits::takeOverEarlierEdits() noexcept {
-  const auto takeOver = [&] {
-    if (!knownAt_ && delta_.open() && delta_.count(nullptr) && tryToEdit()) changedFields();
-  };
-  static_cast<void>(keepingErrorInfo([&] { return guard(takeOver); }));
-}
-
 void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta) {
   startEditing();
-  changedFields();
   EditChange change(table_.workspace, delta_.workspace());
   Ref<IRowBuffer> row;
   const int64_t id = insertStored(row);
   // A buffer of another table may have other fields, or other values than those that were stored.
-  const auto own = query<IRowSetup>(row);
-  if (own && ask(*own, &IRowSetup::get_Fields) == table_.fields) {
-    delta_.insert(SlotAccess().of(*own), true, delta);
-  } else {
-    const auto stored = table_.search(filterForRow(id).get());
-    Ref<IRow> copy;
-    if (!fetched(stored->NextRow(copy.out()))) throw Failure(error::RowNotFound, table_.name.str());
-    delta_.insert(RecycledSlotAccess().of(*copy), true, delta);
-  }
-  changedFields_.insert_or_assign(id, ChangedFields(table_.fieldCount));
+  auto own = query<IRowSetup>(row);
+  if (!own || ask(*own, &IRowSetup::get_Fields) != table_.fields) own = query<IRowSetup>(findStored(id));
+  if (!own) throw Failure(error::RowNotFound, table_.name.str());
+  recorded_.add(id);
+  delta_.insert(SlotAccess().of(*own), {.isNew = true}, delta);
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
@@ -232,114 +250,75 @@ int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored
   return *id;
 }
 
-Ref<IRow> PendingEdits::findRecord(int64_t id) {
-  return !isEditing_ || changedFields().contains(id) ? delta_.find(id) : nullptr;
+DeltaImage PendingEdits::imageOf(IRow& row) {
+  const DeltaRecord record = delta_.recordOf(row);
+  const ChangedFields changed(record.changed);
+  DeltaImage image{.isDeleted = record.isDeleted, .values = {}};
+  for (int32_t i = 0; i < table_.fieldCount; ++i)
+    if (i != table_.oidField && changed.contains(i)) image.values.emplace(i, record.values[i].value);
+  return image;
 }
 
-// Each write makes open cursors start over, so many rows are read before they are written.
-void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta) {
-  changedFields();
-  AtomicChange change(delta_.workspace());
-  RecycledSlotAccess slots;
-  std::vector<RowSlots> batch;
-  const auto stored = table_.search(filter);
-  for (bool hasMore = true; hasMore;) {
-    size_t count = 0;
-    for (Ref<IRow> row; count < kBatch && (hasMore = fetched(stored->NextRow(row.out())));) {
-      const int64_t id = ask(*row, &IRow::get_OID);
-      if (except.contains(id)) continue;
-      if (count == batch.size()) batch.emplace_back(table_.fieldCount);
-      std::ranges::swap_ranges(slots.of(*row), batch[count++].get());
-      changedFields_.insert_or_assign(id, ChangedFields(table_.fieldCount));
-    }
-    for (size_t i = 0; i < count; ++i) delta_.insert(batch[i].get(), false, delta);
-  }
-  change.commit();
-  ++version_;
-}
-
-// Returns nothing unless an operation is open, which could be undone.
-DeltaImages PendingEdits::imageOf(int64_t id, std::span<const RowValueSlot> values, const BitSet& changed) const {
+// Returns nothing unless an operation is open, which could be undone. `record` is null if the row has none.
+DeltaImages PendingEdits::imagesBefore(int64_t id, IRow* record) {
   DeltaImages images;
-  if (!history_.isInOperation()) return images;
-  DeltaImage& image = images[id];
-  image.changed = changed;
-  image.values.reserve(values.size());
-  for (const RowValueSlot& slot : values) image.values.emplace_back(slot.value);
+  if (history_.isInOperation()) images.emplace(id, record ? imageOf(*record) : DeltaImage());
   return images;
 }
 
-void PendingEdits::remember(IRow& record) {
+void PendingEdits::remember(IRow& row) {
   startEditing();
-  const int64_t id = ask(record, &IRow::get_OID);
-  ChangedFields& fields = changedFieldsOf(id);
-  DeltaImages before = imageOf(id, delta_.recordOf(record).values, fields.now);
-  if (!before.empty()) before.at(id).isDeleted = delta_.isDeleted(record);
+  const int64_t id = ask(row, &IRow::get_OID);
+  DeltaImages before = imagesBefore(id, &row);
+  const Ref<IRow> record = delta_.find(id);
+  if (!record) throw Failure(error::RowNotFound, table_.name.str());
+  // It is not known which values the client will change.
+  delta_.write(*record, {}, delta_.isDeleted(*record), ChangedFields::all());
   history_.remember(std::move(before));
-  fields.now.SetAll();  // it is not known which values the client will change
-  fields.ever.SetAll();
   ++version_;
 }
 
-// Returns the values that the client's row would change in these, by their fields.
-PendingEdits::NewValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
-                                                  std::span<const RowValueSlot> values) const {
-  const RowChangeReader changes(row, table_.shapeField);
-  NewValues found;
+// Returns the values that the client's row would change in these.
+FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
+                                      std::span<const RowValueSlot> values) const {
+  const ClientRow given(row, table_);
+  std::optional<ClientRow> others;
+  if (fallback) others.emplace(*fallback, table_);
+  FieldValues found;
   for (int32_t i = 0; i < table_.fieldCount; ++i) {
     if (i == table_.oidField) continue;
     const VARIANT& now = values[i].value;
-    Variant value = changes.changedValue(i, now);
-    if (fallback && value.vt == VT_EMPTY && valueAt(row, i).vt == VT_EMPTY) {
-      value = valueAt(*fallback, i);
+    Variant value = given.changedValue(i, now);
+    if (others && value.vt == VT_EMPTY && given.value(i).vt == VT_EMPTY) {
+      value = others->value(i);
       if (equalValues(value, now)) continue;
     }
-    if (value.vt != VT_EMPTY) found.emplace_back(i, ownCopy(value));
+    if (value.vt != VT_EMPTY) found.emplace_hint(found.end(), i, ownCopy(value));
   }
   return found;
 }
 
-void PendingEdits::onUpdated(ChangedFields& changed, const NewValues& values, DeltaImages&& before) noexcept {
-  for (const auto& [field, value] : values) {
-    changed.now.Set(field);
-    changed.ever.Set(field);
-  }
+void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
+  const DeltaRecord record = delta_.recordOf(row);
+  FieldValues values = newValuesOf(given, fallback, record.values);
+  if (values.empty()) return;
+  ChangedFields changed(record.changed);
+  for (const auto& [field, value] : values) changed.add(field);
+  DeltaImages before = imagesBefore(ask(row, &IRow::get_OID), &row);
+  delta_.write(row, std::move(values), record.isDeleted, changed);
   history_.remember(std::move(before));
   ++version_;
 }
 
-void PendingEdits::update(IRow& record, IRowBuffer& row, IRowBuffer* fallback) {
-  const int64_t id = ask(record, &IRow::get_OID);
-  const std::span<RowValueSlot> own = delta_.recordOf(record).values;
-  ChangedFields& changed = changedFieldsOf(id);
-  DeltaImages before = imageOf(id, own, changed.now);
-  NewValues replaced = newValuesOf(row, fallback, own);
-  const auto swapReplaced = [&](uint32_t state) {
-    for (auto& [field, value] : replaced) {
-      std::swap(own[field].value, static_cast<VARIANT&>(value));
-      own[field].changed = state;
-    }
-  };
-  swapReplaced(1);
-  if (const HRESULT written = delta_.write(record); failed(written)) {
-    swapReplaced(0);
-    throwCalleeFailure(written);
-  }
-  onUpdated(changed, replaced, std::move(before));
-}
-
 bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallback, ICursor* delta) {
-  Ref<IRow> stored;
-  if (!fetched(table_.search(filterForRow(id).get())->NextRow(stored.out()))) return false;
-  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(stored));
-  ChangedFields changed(table_.fieldCount);
-  DeltaImages before = imageOf(id, values, changed.now);
-  NewValues replaced = newValuesOf(row, fallback, values);
-  for (auto& [field, value] : replaced) std::swap(values[field].value, static_cast<VARIANT&>(value));
-  ChangedFields& known = changedFields_.try_emplace(id, table_.fieldCount).first->second;
-  delta_.insert(values, false, delta);
-  known = std::move(changed);
-  onUpdated(known, replaced, std::move(before));
+  const Ref<IRow> stored = findStored(id);
+  if (!stored) return false;
+  FieldValues values = newValuesOf(row, fallback, storedSlots_.of(*queryOrThrow<IRowSetup>(stored)));
+  if (values.empty()) return true;
+  DeltaImages before = imagesBefore(id, nullptr);
+  insertRecord(id, *stored, std::move(values), false, delta);
+  history_.remember(std::move(before));
+  ++version_;
   return true;
 }
 
@@ -350,47 +329,52 @@ void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
 }
 
 void PendingEdits::remove(IRow& record) {
-  const int64_t id = ask(record, &IRow::get_OID);
-  DeltaImages before;
-  before[id].isDeleted = false;
-  RowValueSlot& isDeleted = delta_.recordOf(record).isDeleted;
-  isDeleted = {.value = Variant(int16_t{1}).detach(), .changed = 1};
-  if (const HRESULT written = delta_.write(record); failed(written)) {
-    isDeleted = {.value = Variant(int16_t{0}).detach()};
-    throwCalleeFailure(written);
-  }
+  DeltaImages before = imagesBefore(ask(record, &IRow::get_OID), &record);
+  delta_.write(record, {}, true, ChangedFields(delta_.recordOf(record).changed));
   history_.remember(std::move(before));
   ++version_;
 }
 
 // --- Operations ----------------------------------------------------------------------------------
 
-// Writes the images to their records, and returns what the records held before.
-DeltaImages PendingEdits::exchange(const DeltaImages& images, Report& report) {
+// Changes the record, or makes one if it is null. Returns false if there is no such row any more.
+bool PendingEdits::restore(int64_t id, IRow* record, const DeltaImage& previous, const DeltaImage& next) {
+  FieldValues values = next.values;
+  const auto isKept = [&](const auto& entry) { return values.contains(entry.first); };
+  const bool isEnough = record && std::ranges::all_of(previous.values, isKept);
+  const Ref<IRow> stored = isEnough ? nullptr : findStored(id);
+  if (!record) {
+    if (stored) insertRecord(id, *stored, std::move(values), next.isDeleted, nullptr);
+    return stored != nullptr;
+  }
+  if (stored)
+    for (const auto& entry : previous.values) values.try_emplace(entry.first, valueAt(*stored, entry.first));
+  delta_.write(*record, std::move(values), next.isDeleted, ChangedFields(next.values));
+  return true;
+}
+
+// Gives the rows these images, and returns those that they had.
+DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step, Report& report) {
   DeltaImages previous;
   if (images.empty() || !delta_.open()) return previous;
-  changedFields();
   AtomicChange change(delta_.workspace());
+  std::vector<int64_t> unchanged;
   for (const auto& [id, next] : images) {
-    const Ref<IRow> row = delta_.find(id);
-    if (!row) continue;  // the transaction of the edit was rolled back
-    const DeltaRecord record = delta_.recordOf(*row);
-    DeltaImage& old = previous[id];
-    old.isDeleted = record.isDeleted.value.iVal != 0;
-    if (!next.values.empty()) old.changed = changedFieldsOf(id).now;
-    for (size_t i = 0; i < next.values.size(); ++i) {
-      old.values.emplace_back(record.values[i].value);
-      // The other values are those of the stored row, which may have been changed since.
-      if (!next.changed.Test(i) && !old.changed.Test(i)) continue;
-      Variant value = next.values[i];
-      swapValue(record.values[i], value);
+    const Ref<IRow> record = findRecord(id);
+    if (!record && (step != vornEditStepRedo || next.empty())) continue;  // the edit's transaction was rolled back
+    DeltaImage before = record ? imageOf(*record) : DeltaImage();
+    if (next.empty() && !delta_.recordOf(*record).isNew) {
+      unchanged.push_back(id);
+    } else if (!restore(id, record.get(), before, next)) {
+      continue;
     }
-    record.isDeleted = {.value = Variant(int16_t{next.isDeleted}).detach(), .changed = 1};
-    check(delta_.write(*row));
+    previous.emplace(id, std::move(before));
     (next.isDeleted ? report.removed : report.restored).push_back(id);
   }
+  if (!unchanged.empty()) delta_.remove(selections::idSetOf(unchanged).get());
   change.commit();
   ++version_;
+  removals_ += !unchanged.empty();
   return previous;
 }
 
@@ -410,20 +394,17 @@ void PendingEdits::beginStep(vornEditStep step) {
   Step next{.kind = step, .operation = nullptr, .previous = {}, .report = {}};
   if (!isEndOfSession(step))
     next.operation = step == vornEditStepRedo ? history_.toRedo() : history_.toUndo();
-  else if (delta_.open() && tryToEdit())
+  else if (delta_.open() && delta_.tryToLock())
     finish(step == vornEditStepSave);
-  if (next.operation) next.previous = exchange(*next.operation, next.report);
+  if (next.operation) next.previous = exchange(*next.operation, step, next.report);
   step_ = std::move(next);
 }
 
 void PendingEdits::endStep(bool isCommitted) noexcept {
   std::optional<Step> step = std::exchange(step_, std::nullopt);
   if (!step || !isCommitted) return;
-  if (isEndOfSession(step->kind)) return forget(false);
+  if (isEndOfSession(step->kind)) return forget();
   if (!step->operation) return;
-  for (auto& [id, image] : step->previous)
-    if (const auto fields = changedFields_.find(id); fields != changedFields_.end() && !image.values.empty())
-      fields->second.now = std::move(step->operation->at(id).changed);
   *step->operation = std::move(step->previous);
   if (step->kind == vornEditStepAbort) return history_.drop();
   report_ = std::move(step->report);
@@ -432,14 +413,10 @@ void PendingEdits::endStep(bool isCommitted) noexcept {
 
 void PendingEdits::continueFrom(PendingEdits& earlier) {
   const bool isSame = table_.hasFieldsOf(earlier.table_);
-  isEditing_ = std::exchange(earlier.isEditing_, false);
-  lock_ = std::exchange(earlier.lock_, nullptr);
+  delta_.takeLockOf(earlier.delta_);
   history_ = std::exchange(earlier.history_, {});
   if (!isSame) return history_.forgetImages();
   report_ = std::move(earlier.report_);
-  changedFields_ = std::move(earlier.changedFields_);
-  knownAt_ = earlier.knownAt_;
-  mayReturn_ = earlier.mayReturn_;
 }
 
 // --- The end of the session ------------------------------------------------------------------------
@@ -453,13 +430,12 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
 void PendingEdits::save() {
   deleteStoredRows(delta_.findIds(kIsDeletedRecord));
   if (table_.canInsert && !table_.canUpdate) return;  // drops the updates; see IDatasetEditImpl::StopEditing
-  IdSet changed;
-  for (const auto& [id, fields] : changedFields())
-    if (fields.now.Count()) changed.add(id);
-  visitPairs(changed, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
-    const BitSet& fields = changedFields_.at(id).now;
-    for (size_t i = 0; i < stored.size(); ++i)
-      if (fields.Test(i)) swapValue(stored[i], record[i].value);
+  visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
+    for (int32_t i = 0; i < table_.fieldCount; ++i) {
+      if (i == table_.oidField || !pair.changed.contains(i)) continue;
+      std::swap(pair.stored[i].value, pair.record[i].value);
+      pair.stored[i].changed = 1;
+    }
     return true;
   });
 }
@@ -474,46 +450,43 @@ void PendingEdits::finish(bool save) {
   change.commit();
 }
 
-void PendingEdits::forget(bool mayReturn) noexcept {
+void PendingEdits::forget() noexcept {
   ++version_;
+  ++removals_;
   ++endings_;
   step_.reset();
   history_.clear();
   report_.reset();
-  changedFields_.clear();
-  knownAt_.reset();
-  mayReturn_ = mayReturn;
+  recordedAt_.reset();
   delta_.close();
-  isEditing_ = false;
-  lock_ = nullptr;
+  delta_.unlock();
 }
 
 bool PendingEdits::drop() {
-  if (!tryToEdit()) throwBeingEdited();
+  if (!delta_.tryToLock()) throwBeingEdited(table_);
   const bool hadTable = delta_.drop();
-  forget(true);
+  forget();
   return hadTable;
 }
 
 // --- Other changes -------------------------------------------------------------------------------
 
 void PendingEdits::onStoredRowChanged(int64_t id) {
-  const Ref<IRow> row = isEditing_ && delta_.open() ? delta_.find(id) : nullptr;
-  if (!row) return;
-  const BitSet& changed = changedFieldsOf(id).now;
-  const auto cursor = table_.search(filterForRow(id).get());
-  Ref<IRow> stored;
-  if (!fetched(cursor->NextRow(stored.out()))) return;
+  const Ref<IRow> row = delta_.isLocked() && delta_.open() ? findRecord(id) : nullptr;
+  const Ref<IRow> stored = row ? findStored(id) : nullptr;
+  if (!stored) return;
   const DeltaRecord record = delta_.recordOf(*row);
-  const std::span<RowValueSlot> values = RecycledSlotAccess().of(*stored);
-  for (size_t i = 0; i < values.size(); ++i)
-    if (!changed.Test(i)) swapValue(record.values[i], values[i].value);
-  check(delta_.write(*row));
+  const ChangedFields changed(record.changed);
+  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(stored));
+  FieldValues current;
+  for (int32_t i = 0; i < table_.fieldCount; ++i)
+    if (i != table_.oidField && !changed.contains(i)) current.emplace(i, values[i].value);
+  delta_.write(*row, std::move(current), record.isDeleted, changed);
   ++version_;
 }
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
-  if (!isEditing_ || !delta_.open()) return;
+  if (!delta_.isLocked() || !delta_.open()) return;
   delta_.remove(selections::idSetOf({&id, 1}).get());
   ++version_;
 }

@@ -1,4 +1,4 @@
-// The pending edits of one table: the delta table, the fields that were changed, and the operations that can be undone.
+// The pending edits of one table: the delta table, and the operations that can be undone.
 // The session and its open cursors share this object.
 //
 // Each method does everything or, if it throws, nothing.
@@ -6,9 +6,6 @@
 
 #include <functional>
 #include <optional>
-#include <unordered_map>
-
-#include <vorn/application_locks.h>
 
 #include "editing/session/delta_table.h"
 #include "editing/session/edit_history.h"
@@ -24,6 +21,8 @@ class PendingEdits {
   const EditHistory& history() const noexcept { return history_; }
   // Grows with every change of a record, so that a cursor can tell whether the records that it has read are current.
   uint64_t version() const noexcept { return version_; }
+  // Grows when records are removed: by an undo, or at the end of the session.
+  uint64_t removals() const noexcept { return removals_; }
   // Grows when the session ends, which deletes all records.
   uint64_t endings() const noexcept { return endings_; }
   // Whether the session uses another object now, so that this object's cursors must not go on.
@@ -32,12 +31,10 @@ class PendingEdits {
 
   // --- Editing ---
 
-  // Makes this session the one that may edit the table, until it ends. Returns false if another session is.
-  bool tryToEdit();
-  // The same, but creates the delta table if necessary, and throws LockRefused if another session is editing the table.
+  // Makes this session the one that may edit the table, until it ends. Creates the delta table if necessary, and throws
+  // LockRefused if another session is editing the table.
   void startEditing();
-  // Takes over the edits that an earlier session has left, and finds out what it has changed before others change the
-  // same rows. A failure is reported by the first use of the edits.
+  // Does the same if an earlier session has left edits and nobody has taken them over yet.
   void takeOverEarlierEdits() noexcept;
 
   // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
@@ -48,6 +45,8 @@ class PendingEdits {
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
   // Like DeltaTable::find, but much faster for a row without a record.
   Ref<IRow> findRecord(int64_t id);
+  // The same, but makes a record if there is only a stored row. `delta` is an insert cursor for it, or null.
+  Ref<IRow> findOrMakeRecord(int64_t id, ICursor* delta = nullptr);
   // Makes records of the stored rows that match the filter, except for these ids.
   void copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta = nullptr);
   // Takes the changed values of `row`, a row of the edited table, into the record. A value that is VT_EMPTY is taken
@@ -79,9 +78,8 @@ class PendingEdits {
   };
   const std::optional<Report>& lastReport() const noexcept { return report_; }
 
-  // Forgets the edits, after they were saved, discarded or dropped. `mayReturn` tells whether the caller's transaction
-  // can still roll that back.
-  void forget(bool mayReturn) noexcept;
+  // Forgets the edits, after they were saved, discarded or dropped.
+  void forget() noexcept;
   // Drops the delta table. Returns false if there is none.
   bool drop();
   // Takes over the operations of an object for the same table, whose fields may have changed since.
@@ -93,37 +91,31 @@ class PendingEdits {
   void onStoredRowChanged(int64_t id);
   void onStoredRowDeleted(int64_t id);
 
-  // Calls `visit` with the values of each of these records and those of its stored row. If it returns true, the values
-  // that it has marked as changed are written to the stored row.
-  using Visit = std::function<bool(int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored)>;
+  // Calls `visit` with each of these records and the values of its stored row. If it returns true, the values that it
+  // has marked as changed are written to the stored row.
+  struct Pair {
+    int64_t id;
+    std::span<RowValueSlot> record, stored;
+    const ChangedFields& changed;
+  };
+  using Visit = std::function<bool(const Pair& pair)>;
   void visitPairs(const IdSet& ids, const Visit& visit);
 
  private:
   struct Step {
     vornEditStep kind;
     EditHistory::Operation* operation;  // null if there is none, and at the end of the session
-    DeltaImages previous;               // what the records held before the step
+    DeltaImages previous;               // what the rows were like before the step
     Report report;
   };
-  // The fields of one record that the session has changed.
-  struct ChangedFields {
-    explicit ChangedFields(int32_t fieldCount) : now(fieldCount), ever(fieldCount) {}
-    BitSet now;
-    BitSet ever;  // also those whose change was undone
-  };
-  using ChangedFieldsById = std::unordered_map<int64_t, ChangedFields>;
-  ChangedFieldsById& changedFields();
-  ChangedFields& changedFieldsOf(int64_t id) {
-    return changedFields().try_emplace(id, table_.fieldCount).first->second;
-  }
-  ChangedFieldsById compareAll();
-  [[noreturn]] void throwBeingEdited() const;
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
-  DeltaImages imageOf(int64_t id, std::span<const RowValueSlot> values, const BitSet& changed) const;
-  using NewValues = std::vector<std::pair<int32_t, Variant>>;
-  NewValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
-  void onUpdated(ChangedFields& changed, const NewValues& values, DeltaImages&& before) noexcept;
-  DeltaImages exchange(const DeltaImages& images, Report& report);
+  Ref<IRow> findStored(int64_t id) const;
+  DeltaImage imageOf(IRow& record);
+  DeltaImages imagesBefore(int64_t id, IRow* record);
+  FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
+  void insertRecord(int64_t id, IRow& stored, FieldValues&& changes, bool isDeleted, ICursor* delta);
+  bool restore(int64_t id, IRow* record, const DeltaImage& previous, const DeltaImage& next);
+  DeltaImages exchange(const DeltaImages& images, vornEditStep step, Report& report);
   void finish(bool save);
   void save();
   void deleteStoredRows(const IdSet& ids);
@@ -135,18 +127,13 @@ class PendingEdits {
   std::optional<Report> report_;
   std::optional<Step> step_;  // between beginStep and endStep
   uint64_t version_ = 0;
+  uint64_t removals_ = 0;
   uint64_t endings_ = 0;
-
-  // For each record; some records may be gone. The fields are known only in memory, so they are found by comparison for
-  // the records of an earlier session, and after a rollback. A comparison also finds the fields that others have
-  // changed in the stored row, so after a rollback it considers only those that the session has ever changed.
-  ChangedFieldsById changedFields_;
-  std::optional<uint64_t> knownAt_;  // the number of rollbacks for which changedFields_ is right
-  bool mayReturn_ = false;           // a rollback may bring back the records from before the session's last end
-
-  bool isEditing_ = false;    // set by tryToEdit
-  Ref<IApplockHolder> lock_;  // held while isEditing_ is set; null if the workspace has no locks
   bool isReplaced_ = false;
+
+  // The rows that may have a record, as long as the number of rollbacks is the same.
+  IdSet recorded_;
+  std::optional<uint64_t> recordedAt_;
 };
 
 // Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them

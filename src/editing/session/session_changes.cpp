@@ -43,14 +43,13 @@ void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
   const auto records = edits.delta().search(newFilter(u"*", {}, fidSetOf(edited).get()).get());
   for (Ref<IRow> row; fetched(records->NextRow(row.out()));) {
     const DeltaRecord record = edits.delta().recordOf(*row);
-    const bool isNew = record.isNew.value.iVal, isDeleted = record.isDeleted.value.iVal;
-    IdSet& kind = isNew ? found.inserts.ids : isDeleted ? found.deletes.ids : candidates;
-    if (!isNew || !isDeleted) kind.add(ask(*row, &IRow::get_OID));
+    IdSet& kind = record.isNew ? found.inserts.ids : record.isDeleted ? found.deletes.ids : candidates;
+    if (!record.isNew || !record.isDeleted) kind.add(ask(*row, &IRow::get_OID));
   }
   if (!found.updates.isWanted) return;
-  edits.visitPairs(candidates, [&](int64_t id, std::span<RowValueSlot> record, std::span<RowValueSlot> stored) {
+  edits.visitPairs(candidates, [&](const PendingEdits::Pair& pair) {
     const auto isSame = [](const RowValueSlot& a, const RowValueSlot& b) { return equalValues(a.value, b.value); };
-    if (!std::ranges::equal(record, stored, isSame)) found.updates.ids.add(id);
+    if (!std::ranges::equal(pair.record, pair.stored, isSame)) found.updates.ids.add(pair.id);
     return false;
   });
 }

@@ -40,7 +40,7 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
   return attempt<IEditSession>([&]() -> HRESULT {
     const SharedEdits pending = edits();
     bool isComplete = true, isOwn = true;
-    if (pending->delta().open() && pending->tryToEdit()) {
+    if (pending->delta().open() && pending->delta().tryToLock()) {
       // If the records are in another workspace, they are deleted only once the table is written.
       AtomicChange records(pending->delta().workspace() == pending->table().workspace ? nullptr
                                                                                       : pending->delta().workspace());
@@ -51,7 +51,7 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
       transaction.commit();
       records.commit();
     }
-    pending->forget(!isOwn);
+    pending->forget();
     return isComplete ? S_OK : S_FALSE;
   });
 }
@@ -131,7 +131,8 @@ namespace {
 // Finds the record of an existing row, or leaves it null if the row has none. Returns the row's ObjectID. Throws
 // RowNotFound for a deleted row.
 int64_t findRecordToEdit(PendingEdits& pending, IRowBuffer& row, Ref<IRow>& record) {
-  const std::optional<int64_t> id = wholeNumberOf(valueAt(row, pending.table().oidField));
+  const int32_t oidField = pending.table().indexIn(row, pending.table().oidField);
+  const std::optional<int64_t> id = oidField < 0 ? std::nullopt : wholeNumberOf(valueAt(row, oidField));
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
   pending.startEditing();
   record = pending.findRecord(*id);
@@ -164,10 +165,7 @@ HRESULT SessionEditing::InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcep
     requirePrivilege(pending.table().canDelete);
     Ref<IRow> record;
     const int64_t id = findRecordToEdit(pending, *row, record);
-    if (!record) {
-      pending.copyStoredRows(filterForRow(id).get(), {}, delta);
-      record = pending.findRecord(id);
-    }
+    if (!record) record = pending.findOrMakeRecord(id, delta);
     if (!record) throw Failure(error::RowNotFound, rowText(pending.table().name.view(), id));
     pending.remove(*record);
   });

@@ -87,7 +87,7 @@ HRESULT SessionTable::GetRow(int64_t oid, IRow** row) noexcept {
     Ref<IRow> found = pending.delta().open() ? pending.findRecord(oid) : nullptr;
     if (found) {
       const DeltaRecord record = pending.delta().recordOf(*found);
-      found = record.isDeleted.value.iVal ? nullptr : SessionRows(pending.table(), false).take(record.values);
+      found = record.isDeleted ? nullptr : SessionRows(pending.table(), false).take(record.values);
     } else {
       const Ref<ICursor> stored = pending.table().search(filterForRow(oid).get(), false);
       check(stored->NextRow(found.out()));
