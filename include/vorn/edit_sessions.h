@@ -12,7 +12,9 @@
 // Updates and deletions wait in the delta table, which has the name of the edited table and the suffix "_DELTA".
 // Inserted rows are written to the edited table at once, and deleted from it again if the session is discarded. The
 // delta table outlives the session: if a process ends without stopping its session, the next session on that table
-// shows the same edits, and can save or discard them.
+// shows the same edits, and can save or discard them. Everybody can read a delta table. Only the session's workspace
+// object can change its records, and nobody can drop the table or change its fields while it has any
+// (error::LockRefused).
 //
 // Only one session at a time can edit a table: from its first edit to its end or, if it finds the edits of such a
 // process, from the start. Others show its edits, but fail with error::LockRefused when they edit, and have nothing to
@@ -153,7 +155,8 @@ enum vornEditDataChangesType : int32_t {
 struct IEditSessionChanges : IUnknown {
   static constexpr Guid iid{"3BE3DCEE-2AF3-45D2-9509-D2006B02AA0C"};
   // Returns the ObjectIDs as properties "INSERT", "DELETE" and "UPDATE", each an IFIDSet; only the wanted ones exist.
-  // A row that an update cursor has read counts as updated. S_FALSE and no properties if the session has no edits.
+  // A row that an update cursor has read counts as updated, until an edit of it is undone. S_FALSE and no properties if
+  // the session has no edits.
   virtual HRESULT GetChanges(int32_t source, VARIANT_BOOL inserts, VARIANT_BOOL deletes, VARIANT_BOOL updates,
                              IPropertySet** changes) noexcept = 0;
   virtual HRESULT HasChanges(int32_t source, VARIANT_BOOL* has) noexcept = 0;

@@ -424,6 +424,30 @@ TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
   }
 }
 
+// An undo removes the records that the cursors are about to read.
+TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
+  inOperation(session_, [&] { setHeights(table_, among({a_, b_}), 10); });
+  const auto reading = search(table_), updating = update(table_);
+  Heights read, updated;
+  const auto take = [](const Ref<ICursor>& cursor, Heights& found) {
+    const auto row = next(cursor);
+    EXPECT_TRUE(!row || found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
+    return row;
+  };
+  take(reading, read);
+  const auto current = take(updating, updated);
+  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  setValue(current, kSpecies, u"elm");
+  EXPECT_EQ(updating->UpdateRow(current.get()), S_OK) << lastError();
+  while (take(reading, read)) continue;
+  while (take(updating, updated)) continue;
+  EXPECT_EQ(read, original_);
+  EXPECT_EQ(updated, (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), original_);
+  EXPECT_EQ(speciesOf(trees_, a_), u"elm");
+}
+
 TEST_F(EditSessionTest, RecordsSingleRowsForATable) {
   const auto row = getRow(table_, a_);
   setValue(row, kHeight, 10);

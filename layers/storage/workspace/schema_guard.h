@@ -17,11 +17,10 @@ enum class ClassChange : uint8_t {
   Settings,  // pending edits stay valid, for example if an index, a subtype or a rule changes, or the name
   // The next two are also refused while the class has pending edits (see delta_tables.h), whoever made them.
   Fields,
-  Deletion,  // of the class and the tables that are dropped with it; an edit session may delete its own edits
-  // An edit session adds a field to a delta table of an earlier release. Nobody else may change or delete a delta table
-  // with records.
-  DeltaUpgrade,
+  Deletion,      // of the class and the tables that are dropped with it; an edit session may delete its own edits
+  DeltaUpgrade,  // an edit session adds a field to its delta table, which an earlier release made
 };
+// A delta table with records cannot be changed in any other way, nor be deleted on its own.
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change);
 
 // For a change or the deletion of a dataset that is not a class. Classes that are dropped with it need their own call.

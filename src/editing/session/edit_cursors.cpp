@@ -62,7 +62,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
   if (search_.stored)
     stored_ = edits_->table().search(search_.stored.get(), recycling);
   else
-    openRecorded();
+    openNext();
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
@@ -78,10 +78,9 @@ Ref<IRow> EditSearchCursor::nextStored() {
   return nullptr;
 }
 
-void EditSearchCursor::openRecorded() {
-  wasRecordedOpened_ = true;
-  if (search_.records && search_.recorded.count() && edits_->endings() == endings_)
-    recorded_ = edits_->delta().search(search_.records.get());
+Ref<ICursor> EditSearchCursor::openRecorded() const {
+  if (!search_.records || !search_.recorded.count() || edits_->endings() != endings_) return nullptr;
+  return edits_->delta().search(search_.records.get());
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
@@ -92,17 +91,30 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
 }
 
 // An undo or the end of the session turns records into stored rows again.
-void EditSearchCursor::openRemaining() {
-  if (!search_.records || edits_->removals() == removals_) return;
-  removals_ = edits_->removals();
-  IdSet remaining = search_.recorded;
+Ref<ICursor> EditSearchCursor::openRemaining() {
+  const uint64_t removals = edits_->removals();
+  if (!search_.records || removals == removals_) return nullptr;
+  IdSet recorded;
   if (edits_->endings() == endings_ && edits_->delta().open())
-    remaining = remaining.combined(vornSetDifference, edits_->delta().findIds({}));
-  search_.recorded = search_.recorded.combined(vornSetDifference, remaining);
+    recorded = search_.recorded.combined(vornSetIntersection, edits_->delta().findIds({}));
+  const IdSet remaining = search_.recorded.combined(vornSetDifference, recorded);
+  Ref<ICursor> cursor;
+  if (remaining.count()) {
+    check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
+    cursor = edits_->table().search(search_.filter.get(), recycles_);
+  }
+  search_.recorded = std::move(recorded);
   search_.skipped.clear();
-  if (!remaining.count()) return;
-  check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
-  stored_ = edits_->table().search(search_.filter.get(), recycles_);
+  removals_ = removals;
+  return cursor;
+}
+
+// If this throws, the next call of NextRow tries again.
+void EditSearchCursor::openNext() {
+  const Ref<ICursor> recorded = wasRecordedOpened_ ? nullptr : openRecorded();
+  stored_ = recorded ? nullptr : openRemaining();
+  recorded_ = recorded;
+  wasRecordedOpened_ = true;
 }
 
 Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
@@ -114,9 +126,7 @@ Ref<IRow> EditSearchCursor::nextOfAll() {
   if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
   while (stored_ || recorded_) {
     if (Ref<IRow> row = stored_ ? nextStored() : nextRecorded()) return row;
-    stored_ = recorded_ = nullptr;
-    if (!wasRecordedOpened_) openRecorded();
-    if (!recorded_) openRemaining();
+    openNext();
   }
   return nullptr;
 }

@@ -30,8 +30,9 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> nextRecorded();
-  void openRecorded();
-  void openRemaining();
+  Ref<ICursor> openRecorded() const;
+  Ref<ICursor> openRemaining();
+  void openNext();
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
 
