@@ -231,9 +231,8 @@ class EditSimulation {
     Operation none;
     const bool isPossible = !isOpen_ && (undoes ? done_ > 0 : done_ < operations_.size());
     Operation& operation = isPossible ? operations_[undoes ? done_ - 1 : done_] : none;
-    const HRESULT result = act();
+    EXPECT_EQ(act(), isOpen_ ? E_FAIL : operation.empty() ? S_FALSE : S_OK) << lastError();
     exchange(operation, !undoes);
-    EXPECT_EQ(result, isOpen_ ? E_FAIL : operation.empty() ? S_FALSE : S_OK) << lastError();
     if (isPossible) done_ += undoes ? -1 : 1;
   }
 

@@ -70,6 +70,7 @@ class SharedRows {
   struct Edits {
     bool isDeleted = false;
     std::map<int32_t, int32_t> values;  // of the changed fields
+    friend bool operator==(const Edits&, const Edits&) = default;
   };
   using Operation = std::map<int64_t, Edits>;  // as they were before it or, once it is undone, after it
 
@@ -115,6 +116,9 @@ class SharedRows {
     operations_.emplace_back();
   }
   void exchange(Operation& operation) {
+    std::erase_if(operation, [&](const auto& entry) {  // the edit was rolled back
+      return entry.second == Edits() && edits_[entry.first] == Edits();
+    });
     for (auto& [id, edits] : operation) std::swap(edits_[id], edits);
   }
   void abort() {
