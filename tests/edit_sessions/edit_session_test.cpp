@@ -427,8 +427,8 @@ TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
 // An undo removes the records that the cursors are about to read.
 TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
   inOperation(session_, [&] { setHeights(table_, among({a_, b_}), 10); });
-  const auto reading = search(table_), updating = update(table_);
-  Heights read, updated;
+  const auto reading = search(table_), updating = update(table_), watching = search(tableOf(newSession(trees_)));
+  Heights read, updated, watched;
   const auto take = [](const Ref<ICursor>& cursor, Heights& found) {
     const auto row = next(cursor);
     EXPECT_TRUE(!row || found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
@@ -440,8 +440,10 @@ TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
   setValue(current, kSpecies, u"elm");
   EXPECT_EQ(updating->UpdateRow(current.get()), S_OK) << lastError();
   while (take(reading, read)) continue;
+  while (take(watching, watched)) continue;
   while (take(updating, updated)) continue;
   EXPECT_EQ(read, original_);
+  EXPECT_EQ(watched, original_);
   EXPECT_EQ(updated, (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), original_);

@@ -142,17 +142,16 @@ class Connection {
   void run(std::string_view sql, const Values&... values) {
     prepare(sql, values...).run();
   }
-  // Prepares a client's statement under an authorizer. The statement cannot access other files, control
-  // transactions, or create or drop system tables. `changes`, which may be null, receives what it would change.
-  struct Foreign;
-  Statement prepareForeign(std::string_view sql, Foreign* changes = nullptr);
-  // The authorizer's state during prepareForeign.
+  // What a client's statement would change. The authorizer fills it during prepareForeign.
   struct Foreign {
     bool isPreparing = false;
     bool dropsTable = false;
     std::string indexedTable;                          // whose index is created or dropped
     std::set<std::string, std::less<>> writtenTables;  // whose rows are written, or which are dropped; no system tables
   };
+  // Prepares a client's statement under an authorizer. The statement cannot access other files, control
+  // transactions, or create or drop system tables. `changes` may be null.
+  Statement prepareForeign(std::string_view sql, Foreign* changes = nullptr);
   // While the returned statement exists, all reads see one snapshot, unaffected by other processes' commits.
   [[nodiscard]] Statement readSnapshot() {
     Statement reading = prepareSnapshot();

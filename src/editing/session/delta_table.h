@@ -39,18 +39,18 @@ using FieldValues = std::map<int32_t, Variant>;
 class ChangedFields {
  public:
   ChangedFields() = default;
-  static ChangedFields all() { return ChangedFields(VARIANT{}); }
+  explicit ChangedFields(const VARIANT& stored) : isAll_(stored.vt != VT_BSTR) {
+    if (!isAll_) marks_ = view(stored.bstrVal);
+  }
   explicit ChangedFields(const FieldValues& values) {
     for (const auto& [field, value] : values) add(field);
   }
+  static ChangedFields all() { return ChangedFields(VARIANT{}); }
+
   bool contains(size_t field) const noexcept { return isAll_ || (field < marks_.size() && marks_[field] == u'1'); }
   void add(size_t field) {
     if (marks_.size() <= field) marks_.resize(field + 1, u'0');
     marks_[field] = u'1';
-  }
-
-  explicit ChangedFields(const VARIANT& stored) : isAll_(stored.vt != VT_BSTR) {
-    if (!isAll_) marks_ = view(stored.bstrVal);
   }
   Variant toStore() const { return isAll_ ? Variant::null() : Variant(marks_); }
 

@@ -93,7 +93,7 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
 // An undo or the end of the session turns records into stored rows again.
 Ref<ICursor> EditSearchCursor::openRemaining() {
   const uint64_t removals = edits_->removals();
-  if (!search_.records || removals == removals_) return nullptr;
+  if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
   IdSet recorded;
   if (edits_->endings() == endings_ && edits_->delta().open())
     recorded = search_.recorded.combined(vornSetIntersection, edits_->delta().findIds({}));
@@ -172,7 +172,6 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
 
 // Makes records of the rows, except for those that were returned already.
 void EditUpdateCursor::open() {
-  removals_ = edits_->removals();
   const SessionSearch untouched(*edits_, filter_.get(), vornEditSearchUntouched);
   if (untouched.stored) {
     check(untouched.stored->put_SubFields(BString(u"*")));
@@ -183,6 +182,7 @@ void EditUpdateCursor::open() {
   }
   const DeltaTable& delta = edits_->delta();
   records_ = delta.search(delta.filterFor(filter_.get(), kIsShownRecord).get());
+  removals_ = edits_->removals();
 }
 
 void EditUpdateCursor::close() noexcept {
@@ -212,8 +212,10 @@ Ref<IRow> EditUpdateCursor::nextRow() {
       readAt_ = edits_->version();
       return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
     }
-    records_ = nullptr;
-    if (removals_ != edits_->removals()) open();  // an undo may have removed records that were still to come
+    if (removals_ == edits_->removals())
+      records_ = nullptr;
+    else
+      open();  // an undo may have removed records that were still to come
   }
   return nullptr;
 }

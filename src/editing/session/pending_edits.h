@@ -21,7 +21,7 @@ class PendingEdits {
   const EditHistory& history() const noexcept { return history_; }
   // Grows with every change of a record, so that a cursor can tell whether the records that it has read are current.
   uint64_t version() const noexcept { return version_; }
-  // Grows when records are removed: by an undo, or at the end of the session.
+  // Grows when this session removes records: by an undo, or at its end.
   uint64_t removals() const noexcept { return removals_; }
   // Grows when the session ends, which deletes all records.
   uint64_t endings() const noexcept { return endings_; }
