@@ -1,10 +1,13 @@
 // Joined tables, as the factory opens them. What does not depend on who joins the rows is tested for both ways.
 #include <vorn/dataset_names.h>
+#include <vorn/table_sort.h>
 #include <vorn/time_values.h>
+#include <vorn/virtual_tables.h>
 
 #include "framework/cloning/cloning.h"
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
@@ -54,6 +57,43 @@ TEST_F(TwoFiles, AFactoryForgetsATableThatLeavesIt) {
   EXPECT_EQ(query<IRelQueryTableImpl>(joined)->putref_Factory(nullptr), S_OK);
   joined = nullptr;
   EXPECT_EQ(rowsOf(search(openJoin(relationship, {.isLeftOuter = true}))), kTreesWithSpecies);
+}
+
+TEST_F(OneFile, AJoinedTableCannotBecomePartOfItself) {
+  const auto joined = openJoin(relationship);
+  const auto kinds =
+      newTable(treeFile, u"Kinds",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10)}));
+  const auto circle = relate(kinds, joined, u"Code", u"Trees.Species");
+  EXPECT_EQ(query<IRelQueryTableImpl>(joined)->Init(circle.get(), VARIANT_FALSE, nullptr, nullptr, nullptr,
+                                                    VARIANT_TRUE, VARIANT_FALSE, VARIANT_FALSE),
+            E_FAIL);
+  EXPECT_EQ(count(joined), 3);
+}
+
+// Makes a table implement ITableWrapper, whose id is also that of IRelQueryTable.
+class Wrapper final : public Overlay<ITableWrapper> {
+ public:
+  using Overlay::Overlay;
+  HRESULT get_InnerObject(IUnknown** object) noexcept override { return answer(object, inner); }
+  IUnknown* inner = nullptr;
+};
+
+TEST_F(OneFile, AHostsWrapperIsNotAJoinedTable) {
+  Wrapper source(trees), destination(species);
+  for (const bool staysInMemory : {false, true})
+    EXPECT_EQ(rowsOf(search(openJoin(relationship, {.isLeftOuter = true, .staysInMemory = staysInMemory}))),
+              kTreesWithSpecies);
+
+  source.inner = &source;  // it wraps itself
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  check(sort->putref_Table(trees.get()));
+  check(sort->put_Fields(BString(u"Height")));
+  check(query<ITableSortImpl>(sort)->put_AllowDatabaseSort(VARIANT_FALSE));
+  check(sort->Sort(nullptr));
+  const Ref<ICursor> rows = ask(*sort, &ITableSort::get_Rows);
+  Ref<IRow> row;
+  EXPECT_EQ(rows->NextRow(row.out()), E_FAIL);
 }
 
 // --- Rows --------------------------------------------------------------------------------------------

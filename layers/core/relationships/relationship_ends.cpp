@@ -3,12 +3,12 @@
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
-#include <vorn/joined_tables.h>
 #include <vorn/workspace.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
+#include "core/tables/wrappers.h"
 
 namespace vorn {
 namespace {
@@ -26,7 +26,7 @@ struct RegisteredClass {
 
 std::optional<RegisteredClass> registrationOf(IDataset& dataset) {
   const auto objectClass = query<IObjectClass>(&dataset);
-  if (!objectClass || query<IRelQueryTable>(&dataset)) return std::nullopt;
+  if (!objectClass || joinedTable(&dataset)) return std::nullopt;
   const Ref<IWorkspace> workspace = ask(dataset, &IDataset::get_Workspace);
   if (!workspace || ask(*workspace, &IWorkspace::get_Type) == vornFileSystemWorkspace) return std::nullopt;
   const int32_t id = ask(*objectClass, &IObjectClass::get_ObjectClassID);
@@ -36,7 +36,7 @@ std::optional<RegisteredClass> registrationOf(IDataset& dataset) {
 
 // Identifies any class by its name and its location.
 std::u16string ClassIdentityText(IDataset& dataset) {
-  if (query<IRelQueryTable>(&dataset)) return ask(dataset, &IDataset::get_Name).str();
+  if (joinedTable(&dataset)) return ask(dataset, &IDataset::get_Name).str();
   const auto name = queryOrThrow<IDatasetName>(ask(dataset, &IDataset::get_FullName), E_FAIL);
   std::u16string text = ask(*name, &IDatasetName::get_Name).str();
   const auto append = [&](const BString& part) { (text += u'|') += part.view(); };

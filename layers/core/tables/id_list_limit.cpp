@@ -1,8 +1,8 @@
 #include "core/tables/id_list_limit.h"
 
-#include <vorn/virtual_tables.h>
 #include <vorn/workspace.h>
 
+#include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 
@@ -10,11 +10,7 @@ namespace vorn {
 
 int32_t GetWorkspaceIdListLimit(IUnknown* object) {
   constexpr int32_t kGroup = 1, kIdListLimit = 8;
-  Ref<IUnknown> innermost = object;
-  while (const auto wrapper = query<ITableWrapper>(innermost))
-    innermost = ask(*wrapper, &ITableWrapper::get_InnerObject);
-
-  const auto dataset = query<IDataset>(innermost);
+  const auto dataset = query<IDataset>(innermostObject(object));
   Ref<IWorkspace> workspace;
   if (!dataset || !hasValue(dataset->get_Workspace(workspace.out()))) return kNoIdListLimit;
   const Variant value = workspacePropertyValue(workspace.get(), kGroup, kIdListLimit);

@@ -2,11 +2,11 @@
 
 #include <vorn/collections.h>
 #include <vorn/errors.h>
-#include <vorn/joined_tables.h>
 
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
+#include "core/tables/wrappers.h"
 #include "joins/join/join_keys.h"
 #include "joins/memory/copied_rows.h"
 #include "platform/or_throw.h"
@@ -221,7 +221,7 @@ class BatchedPairs final : public JoinedPairs {
   }
   // A source that is itself joined would join all its rows again.
   bool canRepeatSources() const {
-    return recycling_ && !query<IRelQueryTable>(join_.source) && ask(*join_.source, &ITable::get_HasOID);
+    return recycling_ && !joinedTable(join_.source) && ask(*join_.source, &ITable::get_HasOID);
   }
 
   const JoinSettings& join_;

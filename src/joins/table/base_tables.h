@@ -1,4 +1,4 @@
-// The tables that a joined table is made of in the end.
+// The tables that a joined table is made of in the end. Functions throw on a failure.
 #pragma once
 
 #include <vector>
@@ -8,11 +8,13 @@
 
 namespace vorn::joins {
 
-// Returns the table itself or, for a joined table, the base tables of its source and then of its destination. Throws on
-// a failure.
+// Returns the table itself or, for a joined table, the base tables of its source and then of its destination.
 std::vector<Ref<ITable>> baseTablesOf(const Ref<ITable>& table);
 
 // Follows the source tables to the first table that is not joined, whose ObjectIDs the joined table has.
-Ref<ITable> innermostSourceOf(Ref<ITable> table);
+Ref<ITable> innermostSourceOf(const Ref<ITable>& table);
+
+// Whether the table is `part`, or a joined table that contains it at any depth.
+bool isMadeOf(const Ref<ITable>& table, ITable& part);
 
 }  // namespace vorn::joins

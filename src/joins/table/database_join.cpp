@@ -19,6 +19,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
+#include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
 #include "joins/join/join_keys.h"
@@ -124,7 +125,7 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
       keyOf(source, *join.source, keys.source) + u" = " + keyOf(destination, *join.destination, keys.destination);
   if (canUseJoinSyntax(join, *workspace)) {
     // The parentheses keep the joins of a nested destination together.
-    const bool isNested = query<IRelQueryTable>(join.destination) != nullptr;
+    const bool isNested = joinedTable(join.destination) != nullptr;
     tables = fmt::format(isNested ? u"{} {} ({}) ON {}" : u"{} {} {} ON {}", source.tables,
                          join.isLeftOuter ? u"LEFT OUTER JOIN" : u"INNER JOIN", destination.tables, keysAreEqual);
   } else {

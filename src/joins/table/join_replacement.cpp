@@ -6,6 +6,7 @@
 #include <vorn/workspace.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
 #include "joins/table/rel_query_table.h"
@@ -110,7 +111,7 @@ HRESULT JoinReplacement::ReplaceTables(IWorkspace* oldWorkspace, IWorkspace* new
     const bool hasMoved = source.wasMoved() || destination.wasMoved();
     bool hasNewTables = false;
     for (Ref<ITable>* member : {&moved.source, &moved.destination}) {
-      if (query<IRelQueryTable>(*member) || !isIn(member->get(), oldWorkspace)) continue;
+      if (joinedTable(*member) || !isIn(member->get(), oldWorkspace)) continue;
       if (auto counterpart = counterpartOf(*member, move)) {
         *member = std::move(counterpart);
         hasNewTables = true;

@@ -6,6 +6,7 @@
 #include <vorn/write_counts.h>
 
 #include "core/errors.h"
+#include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/join_keys.h"
 #include "joins/table/base_tables.h"
@@ -40,7 +41,7 @@ bool propertyOr(IWorkspace& workspace, int32_t id, bool otherwise) {
 Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
   constexpr int32_t kMapsSources = 6, kReadsDestinationsById = 1;
   // A map reads the rows again that events name. A joined table names only one of the rows that a write has changed.
-  if (query<IRelQueryTable>(join.source) || query<IRelQueryTable>(join.destination)) return nullptr;
+  if (joinedTable(join.source) || joinedTable(join.destination)) return nullptr;
   const Ref<IWorkspace> source = workspaceOfTable(join.source.get());
   if (!source || !propertyOr(*source, kMapsSources, isFileSystem(*source))) return nullptr;
 
@@ -60,8 +61,9 @@ Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
 }
 
 // Computes what follows from the relationship class and the tables, except for the map.
-void complete(JoinSettings& join) {
-  if (haveCommonTable(joins::baseTablesOf(join.source), joins::baseTablesOf(join.destination)))
+void complete(JoinSettings& join, ITable& self) {
+  if (joins::isMadeOf(join.source, self) || joins::isMadeOf(join.destination, self) ||
+      haveCommonTable(joins::baseTablesOf(join.source), joins::baseTablesOf(join.destination)))
     throw Failure(E_FAIL, u"A table cannot be joined to itself.");
   join.hasMany = joins::relatesToMany(*join.relationshipClass, join.isForward);
   join.isFeatureClass = query<IFeatureClass>(join.source) != nullptr;
@@ -85,7 +87,7 @@ const JoinSettings& JoinSetup::currentSettings() {
 }
 
 void JoinSetup::apply(JoinSettings join, Database database) {
-  complete(join);
+  complete(join, table());
   joins::DatabaseJoin databaseJoin;
   const bool canUseDatabase = database != Database::Never && joins::canJoinInDatabase(join);
   if (database == Database::Always && !canUseDatabase) throw Failure(error::NoDatabaseJoin);
