@@ -4,10 +4,12 @@
 
 namespace vorn {
 
-static thread_local int depth = 0;
+// An event and the write that it causes count one each, and a chain of 200 rows that change each other is legitimate.
+static constexpr int kLimits[] = {200, 400};
+static thread_local int depths[2] = {};
 
-Nesting::Nesting() noexcept { ++depth; }
-Nesting::~Nesting() { --depth; }
-HRESULT Nesting::check() const noexcept { return depth <= 200 ? S_OK : E_FAIL; }
+Nesting::Nesting(Kind kind) noexcept : kind_(kind) { ++depths[kind_]; }
+Nesting::~Nesting() { --depths[kind_]; }
+HRESULT Nesting::check() const noexcept { return depths[kind_] <= kLimits[kind_] ? S_OK : E_FAIL; }
 
 }  // namespace vorn

@@ -1,6 +1,7 @@
 // The notifications that a stored row sends to its outer object and to its table, and their order.
 #include "relationships/relations.h"
 #include "rows/recording_table.h"
+#include "storage/listeners.h"
 #include "support/forwarding.h"
 
 namespace vorn {
@@ -92,6 +93,20 @@ TEST_F(NoticesTest, CallsTheHooksOfTheOuterObject) {
   EXPECT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(hooks->calls, (Calls{"new", "new", "changed"}));
+  EXPECT_EQ(nameOf(read(1)), u"Quay");
+}
+
+// The handler gets the error, and the first call succeeds.
+TEST_F(NoticesTest, AnEventThatAlwaysStoresTheRowAgainIsStopped) {
+  const auto row = newStoredRow();
+  HRESULT innermost = S_OK;
+  const RowListener listener(table, [&](char, IObject& changed) {
+    const HRESULT stored = changed.Store();
+    if (failed(stored)) innermost = stored;
+  });
+  put(row, kName, u"Quay");
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(innermost, E_FAIL);
   EXPECT_EQ(nameOf(read(1)), u"Quay");
 }
 

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/component.h"
+#include "platform/nesting.h"
 
 namespace vorn {
 
@@ -98,10 +99,13 @@ struct ConnectionPointContainer {
     }
 
    protected:
-    // Calls the method on every sink and ignores the results.
+    // Calls the method on every sink and ignores the results. A sink may cause the same event again, for example by
+    // storing the row that has changed. If that does not end, it is no longer notified.
     template <class Event, class... Parameters>
     void fire(HRESULT (Event::*event)(Parameters...) noexcept, std::type_identity_t<Parameters>... arguments) noexcept {
       if (!hasSinks<Event>()) return;
+      const Nesting nesting(Nesting::Events);
+      if (failed(nesting.check())) return;
       ConnectionPoint::Walk walk(point<Event>());
       const size_t end = walk.size();
       while (const Ref<IUnknown> sink = walk.next(end))

@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/workspace/workspaces.h"
+#include "platform/nesting.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
@@ -38,6 +39,8 @@ HRESULT findSetEdit(ITable* table, Ref<IWorkspaceSetEdit>& edit) noexcept {
 // CloseBracket. OpenBracket returns S_FALSE if a bracket is open already; that one is left open.
 template <class Notify>
 HRESULT RowStore::store(Notify&& notify) noexcept {
+  const Nesting nesting(Nesting::Events);
+  if (failed(nesting.check())) return refuse<IRowEvents>(E_FAIL, u"The events of stored rows store rows without end.");
   if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
   const auto events = query<IRowEvents>(entry<Feature>().controlling());
   if (!events) return refuse<IRowEvents>(error::FeatureInterfaceMissing);
