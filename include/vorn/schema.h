@@ -300,6 +300,9 @@ struct IFields : IUnknown {
 
 // Builds a collection, which keeps references to the fields. Adding a second ObjectID field fails with
 // error::SeveralOidFields. Duplicate names are not detected until a table is created.
+//
+// The collection that a table, a row or a cursor returns belongs to the table, and changing its list fails with
+// E_ACCESSDENIED. Clone it first.
 struct IFieldsEdit : IFields {
   static constexpr Guid iid{"6B2072E4-23F7-11D1-89D8-006097AFF44E"};
   // Removes all fields and leaves `count` empty slots for putref_Field. AddField appends after these slots.

@@ -126,6 +126,11 @@ TEST_F(RowTest, SetupRefusesAFieldMapPastTheValueArray) {
   VARIANT_BOOL hasOid = VARIANT_TRUE;
   EXPECT_EQ(query<IRow>(row)->get_HasOID(&hasOid), S_OK);
   EXPECT_FALSE(hasOid);
+
+  ASSERT_EQ(query<IFieldsEdit>(fields)->DeleteAllFields(), S_OK);
+  EXPECT_EQ(text(valueOf(query<IRow>(row), 0)), u"Quay");
+  const Variant value(u"Pier");
+  EXPECT_EQ(query<IRow>(row)->put_Value(0, &value), error::FieldNotFound);
 }
 
 TEST_F(RowTest, KeepsItsValuesWhenItsFieldsChange) {
@@ -139,14 +144,27 @@ TEST_F(RowTest, KeepsItsValuesWhenItsFieldsChange) {
   const auto stored = read(1);
   EXPECT_EQ(nameOf(stored), u"Quay");
   EXPECT_EQ(valueOf(stored, indexOf(table, u"Length")).dblVal, 12.5);
+}
 
-  // Empty the collection that the row itself holds.
-  Ref<IFields> fields;
-  ASSERT_EQ(row->get_Fields(fields.out()), S_OK);
-  ASSERT_EQ(query<IFieldsEdit>(fields)->DeleteAllFields(), S_OK);
-  EXPECT_EQ(nameOf(row), u"Quay");
-  const Variant value(u"Pier");
-  EXPECT_EQ(row->put_Value(kName, &value), error::FieldNotFound);
+// A table, its rows and its cursors share the collection.
+TEST_F(RowTest, ClientsCannotChangeTheFieldsOfATable) {
+  const auto row = newStoredRow();
+  const auto some = create<IQueryFilter>(CLSID_QueryFilter);
+  check(some->put_SubFields(BString(u"Lanes, Name")));
+  const auto names = [&] { return ask(*search(table, some), &ICursor::get_Fields); };
+  const auto field = newField(u"Other", vornFieldTypeInteger);
+  for (const auto& fields : {ask(*table, &ITable::get_Fields), ask(*row, &IRow::get_Fields), names()}) {
+    const auto edit = query<IFieldsEdit>(fields);
+    for (const HRESULT result : {edit->put_FieldCount(1), edit->putref_Field(0, field.get()),
+                                 edit->AddField(field.get()), edit->DeleteField(fieldOf(table, u"Name").get()),
+                                 edit->DeleteAllFields(), query<IFieldsInfo>(fields)->ResetFieldMap(),
+                                 query<IClone>(fields)->Assign(query<IClone>(newFields({})).get())})
+      EXPECT_EQ(result, E_ACCESSDENIED);
+    EXPECT_EQ(query<IFieldsEdit>(cloneOf(fields))->DeleteAllFields(), S_OK);
+  }
+  Ref<IRow> found;
+  EXPECT_EQ(search(table, some)->NextRow(found.out()), S_OK) << lastError();
+  EXPECT_EQ(nameOf(found), u"Harbour Road");
 }
 
 // --- Storing and deleting --------------------------------------------------------------------------

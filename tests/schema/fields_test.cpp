@@ -125,6 +125,7 @@ TEST(FieldsTest, ProvidesTheFieldMapAndValueTypes) {
   EXPECT_EQ(mapOf(fields), (std::vector<int32_t>{0, 1, 2}));
   EXPECT_EQ(fields->DeleteField(newField(u"B", vornFieldTypeInteger).get()), E_FAIL) << "another field";
   EXPECT_EQ(fields->put_FieldCount(-1), E_INVALIDARG);
+  EXPECT_EQ(fields->put_FieldCount(INT32_MAX), E_OUTOFMEMORY);
   EXPECT_EQ(fields->DeleteAllFields(), S_OK);
   int32_t* map = nullptr;
   EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);

@@ -23,6 +23,7 @@ TEST(GeometryDefTest, GridCountLimitsTheGridLevels) {
   EXPECT_EQ(definition->get_SpatialReference(reference.out()), error::NoSpatialReference);
   EXPECT_EQ(definition->put_AvgNumPoints(-5), S_OK);
   EXPECT_EQ(ask(*definition, &IGeometryDef::get_AvgNumPoints), 0);
+  EXPECT_EQ(definition->put_GridCount(INT32_MAX), E_OUTOFMEMORY);
   EXPECT_EQ(definition->put_GridCount(3), S_OK);
   double size = 1;
   EXPECT_EQ(definition->get_GridSize(2, &size), S_OK);

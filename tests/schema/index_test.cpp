@@ -145,6 +145,7 @@ TEST(IndexesTest, PositionsMayBeEmpty) {
   const auto indexes = create<IIndexesEdit>(CLSID_Indexes);
   const auto index = sample::index(u"A", {u"A"});
   EXPECT_EQ(indexes->put_IndexCount(-1), E_INVALIDARG);
+  EXPECT_EQ(indexes->put_IndexCount(INT32_MAX), E_OUTOFMEMORY);
   EXPECT_EQ(indexes->put_IndexCount(3), S_OK);
   EXPECT_EQ(indexes->putref_Index(3, index.get()), E_INVALIDARG);
   EXPECT_EQ(indexes->putref_Index(1, index.get()), S_OK);

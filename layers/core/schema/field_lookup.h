@@ -1,6 +1,7 @@
 // Lookups in a collection of fields, and in a row. They throw on a failure.
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include <vorn/rows.h>
@@ -14,6 +15,18 @@ inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
   Ref<IField> field;
   check(fields.get_Field(index, field.out()));
   return field;
+}
+
+// Returns the slot of each field's value in a row, or -1 for a field that was not fetched. The collection owns the
+// numbers, which may be changed.
+inline std::span<int32_t> fieldMapOf(IFields& fields) {
+  const auto info = query<IFieldsInfo>(&fields);
+  if (!info) throw Failure(E_NOINTERFACE);
+  int32_t* map = nullptr;
+  check(info->get_FieldMap(&map));
+  const int32_t count = ask(fields, &IFields::get_FieldCount);
+  if (count < 0 || (count > 0 && !map)) throw Failure(E_POINTER);
+  return {map, static_cast<size_t>(count)};
 }
 
 inline Variant valueAt(IRowBuffer& row, int32_t index) {

@@ -4,6 +4,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/shared_fields.h"
 #include "platform/answer.h"
 
 namespace vorn::storage {
@@ -88,7 +89,7 @@ Ref<IFields> makeFields(const TableSchema& table, Domains& domains) {
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));
   for (const FieldSchema& field : table.fields) check(fields->AddField(makeField(field, table, domains).get()));
-  return fields;
+  return withFixedList(fields);
 }
 
 }  // namespace vorn::storage

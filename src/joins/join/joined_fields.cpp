@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "core/schema/field_lookup.h"
+#include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "joins/join/field_names.h"
@@ -40,7 +41,6 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
                                                       std::u16string_view targetColumns, bool isLeftOuter) {
   const auto joined = std::make_shared<JoinedFields>();
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
-  joined->fields = fields;
   bool hasObjectId = false;
   const auto add = [&](ITable& table, std::u16string_view list) {
     const Ref<IFields> own = ask(table, &ITable::get_Fields);
@@ -62,6 +62,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
   };
   add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
   add(destination, targetColumns);
+  joined->fields = withFixedList(fields);
   return joined;
 }
 

@@ -6,6 +6,7 @@
 #include "core/errors.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/shared_fields.h"
 #include "framework/classes/uid_of.h"
 #include "joins/query_table/query_table_cursor.h"
 #include "platform/or_throw.h"
@@ -18,7 +19,9 @@ HRESULT QueryTable::Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* 
   if (!queryName || !factory) return E_POINTER;
   return attempt<ITable>([&] {
     if (open_.result) throw Failure(E_UNEXPECTED, u"The query table is already open.");
-    open_ = openQuery(view(name), *queryName);
+    OpenQuery open = openQuery(view(name), *queryName);
+    withFixedList(open.fields);
+    open_ = std::move(open);
     hasShape_ = query<IFeatureClass>(open_.result) != nullptr;
     factory_ = factory;
   });

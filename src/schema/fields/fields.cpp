@@ -5,6 +5,7 @@
 
 #include <vorn/workspace.h>
 
+#include "framework/collections/list_size.h"
 #include "schema/fields/field.h"
 
 namespace vorn {
@@ -105,6 +106,11 @@ HRESULT FieldSet::FindFieldWithSyntax(ISQLSyntax* syntax, BSTR name, int32_t* in
 
 // --- Changing the list -------------------------------------------------------------------------------
 
+HRESULT FieldSet::requireChangeable() const noexcept {
+  if (!isFixed_) return S_OK;
+  return refuse<IFieldsEdit>(E_ACCESSDENIED, u"The collection belongs to a table. Change a copy of it.");
+}
+
 void FieldSet::listChanged() noexcept {
   names_.clear();
   columns_.clear();
@@ -130,9 +136,9 @@ HRESULT FieldSet::put_FieldCount(int32_t count) noexcept {
   if (count < 0) return E_INVALIDARG;
   RETURN_IF_FAILED(DeleteAllFields());
   const HRESULT result = guard([&] {
+    check(resetList(fields_, count));
     fieldMap_.assign(count, -1);
     valueTypes_.assign(count, 0);
-    fields_.resize(count);
   });
   if (failed(result)) static_cast<void>(DeleteAllFields());
   dirty_ = true;
@@ -140,6 +146,7 @@ HRESULT FieldSet::put_FieldCount(int32_t count) noexcept {
 }
 
 HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   if (!field) return E_POINTER;
   if (index < 0 || index >= std::ssize(fields_)) return E_INVALIDARG;
   if (isSecondOid(field, index)) return refuse<IFieldsEdit>(error::SeveralOidFields);
@@ -151,6 +158,7 @@ HRESULT FieldSet::putref_Field(int32_t index, IField* field) noexcept {
 }
 
 HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   if (std::ranges::count_if(fields, isOid, &Ref<IField>::get) > 1) return refuse<IFieldsEdit>(error::SeveralOidFields);
   return guard([&] {
     fieldMap_.reserve(fields.size());
@@ -163,6 +171,7 @@ HRESULT FieldSet::putAll(std::vector<Ref<IField>> fields) noexcept {
 }
 
 HRESULT FieldSet::append(IField* field) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   if (!field) return E_POINTER;
   if (isSecondOid(field, -1)) return refuse<IFieldsEdit>(error::SeveralOidFields);
   return guard([&] {
@@ -181,6 +190,7 @@ HRESULT FieldSet::AddField(IField* field) noexcept {
 }
 
 HRESULT FieldSet::DeleteField(IField* field) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   if (!field) return E_POINTER;
   const auto found = std::ranges::find(fields_, field, &Ref<IField>::get);
   if (found == fields_.end()) return E_FAIL;
@@ -192,6 +202,7 @@ HRESULT FieldSet::DeleteField(IField* field) noexcept {
 }
 
 HRESULT FieldSet::DeleteAllFields() noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   fields_.clear();
   fieldMap_.clear();
   valueTypes_.clear();
@@ -212,6 +223,7 @@ HRESULT FieldSet::get_ValueTypes(uint32_t** types) noexcept {
 }
 
 HRESULT FieldSet::ResetFieldMap() noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   std::iota(fieldMap_.begin(), fieldMap_.end(), 0);
   return S_OK;
 }

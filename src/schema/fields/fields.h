@@ -9,13 +9,14 @@
 
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
+#include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 
 namespace vorn {
 
 class FieldSet final
-    : public Implements<FieldSet, Also<IFields, IFieldsEdit>, IFieldsEdit, IFieldsInfo, Cloned, Streamed,
+    : public Implements<FieldSet, Also<IFields, IFieldsEdit>, IFieldsEdit, IFieldsInfo, IFieldsImpl, Cloned, Streamed,
                         Also<IPersist, IPersistStream>, XmlDocumented, SinceDocumentVersion<1>, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Fields, .name = u"FieldSet", .xmlType = u"Fields"};
@@ -43,6 +44,8 @@ class FieldSet final
     return index >= 0 && index < std::ssize(fields_) ? fields_[index].get() : nullptr;
   }
 
+  HRESULT FixFields() noexcept override { return store(isFixed_, true); }
+
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
@@ -68,6 +71,7 @@ class FieldSet final
     std::unordered_map<std::u16string, int32_t, FoldCaseHash, SameLetters> positions_;
   };
 
+  HRESULT requireChangeable() const noexcept;  // every method that changes the list calls this first
   bool isSecondOid(IField* field, int32_t position) const noexcept;
   void listChanged() noexcept;
   HRESULT append(IField* field) noexcept;  // the caller must call layOut afterwards
@@ -84,6 +88,7 @@ class FieldSet final
   std::vector<int32_t> fieldMap_;
   std::vector<uint32_t> valueTypes_;
   NameIndex names_, columns_;
+  bool isFixed_ = false;
 };
 
 }  // namespace vorn

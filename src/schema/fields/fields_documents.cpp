@@ -114,6 +114,7 @@ HRESULT FieldSet::SerializeJSONObject(IPropertySet* options, IJSONObject* json) 
 }
 
 HRESULT FieldSet::DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
   if (!json) return E_POINTER;
   Ref<IJSONArray> array;
   VARIANT_BOOL found = VARIANT_FALSE;

@@ -5,6 +5,7 @@
 #include <vorn/workspace.h>
 
 #include "core/schema/geometry_types.h"
+#include "framework/collections/list_size.h"
 #include "framework/streams/stream.h"
 
 namespace vorn {
@@ -20,8 +21,7 @@ HRESULT GeometryDef::put_GridSize(int32_t level, double size) noexcept {
 }
 
 HRESULT GeometryDef::put_GridCount(int32_t count) noexcept {
-  gridSizes_.clear();
-  RETURN_IF_FAILED(guard([&] { gridSizes_.resize(std::max(count, 0)); }));
+  RETURN_IF_FAILED(resetList(gridSizes_, count));
   dirty_ = true;
   return S_OK;
 }

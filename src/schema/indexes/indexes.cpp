@@ -5,6 +5,7 @@
 #include <vorn/collections.h>
 
 #include "framework/collections/enumerators.h"
+#include "framework/collections/list_size.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
@@ -47,8 +48,7 @@ HRESULT IndexSet::FindIndexesByFieldName(BSTR fieldName, IEnumIndex** indexes) n
 
 HRESULT IndexSet::put_IndexCount(int32_t count) noexcept {
   if (count < 0) return E_INVALIDARG;
-  indexes_.clear();
-  return guard([&] { indexes_.resize(count); });
+  return resetList(indexes_, count);
 }
 
 HRESULT IndexSet::putref_Index(int32_t position, IIndex* index) noexcept {

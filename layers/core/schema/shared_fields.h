@@ -1,0 +1,19 @@
+// A collection of fields that a table shares with its rows, its cursors and its clients.
+#pragma once
+
+#include <vorn/ref.h>
+#include <vorn/schema.h>
+
+namespace vorn {
+
+// Implemented by CLSID_Fields.
+struct IFieldsImpl : IUnknown {
+  static constexpr Guid iid{"76AF1070-7127-4153-BCDD-5F81D6BF5807"};
+  // From now on, nothing can change the list of fields. A copy of the collection can be changed.
+  virtual HRESULT FixFields() noexcept = 0;
+};
+
+// Calls FixFields and returns the collection. Throws on a failure.
+Ref<IFields> withFixedList(Ref<IFields> fields);
+
+}  // namespace vorn
