@@ -13,6 +13,7 @@
 #pragma once
 
 #include <concepts>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -138,6 +139,19 @@ auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
     check((object.*getter)(&value));
     return value;
   }
+}
+
+// The same for a getter that returns a buffer and its size. Throws also if the size comes without a buffer.
+//
+//   const std::span<const char> bytes = ask(*raster, &IRasterValue::GetBytes);
+template <class I, class C, class T>
+auto ask(I& object, HRESULT (C::*getter)(T** data, uint32_t* size) noexcept) {
+  using Byte = std::conditional_t<std::is_const_v<T>, const char, char>;
+  T* data = nullptr;
+  uint32_t size = 0;
+  check((object.*getter)(&data, &size));
+  if (!data && size) throw Failure(E_POINTER);
+  return std::span(static_cast<Byte*>(data), size);
 }
 
 // The whole body of a setter that only assigns its value. Copying a string may throw: use keep for that.

@@ -31,10 +31,8 @@ inline void disconnect(const Ref<IStreamingConnection>& connection) noexcept {
 // Returns the bytes of a received line. Throws for null.
 inline std::string_view bytesOf(IStreamingData* data) {
   if (!data) throw Failure(E_POINTER);
-  const char* bytes = nullptr;
-  uint32_t count = 0;
-  check(data->GetBytes(&bytes, &count));
-  return {bytes, count};
+  const std::span<const char> bytes = ask(*data, &IStreamingData::GetBytes);
+  return {bytes.data(), bytes.size()};
 }
 
 }  // namespace vorn::nmea

@@ -101,6 +101,7 @@ TEST_F(NMEAProcessorTest, InvalidLinesLeaveThePositionAlone) {
     EXPECT_EQ(feed(*processor, line), result) << line;
     EXPECT_TRUE(isAt(snapshot(), 11 + 31.0 / 60, 48.1173)) << line;
   }
+  EXPECT_EQ(feed(*processor, {nullptr, 5}), E_POINTER);
 }
 
 TEST_F(NMEAProcessorTest, TimeRecoversAfterAnInvalidTimeOrDate) {

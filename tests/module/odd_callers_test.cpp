@@ -3,10 +3,13 @@
 #include <vorn/collections.h>
 #include <vorn/cursors.h>
 #include <vorn/dataset_names.h>
+#include <vorn/errors.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/names.h>
+#include <vorn/rows.h>
 #include <vorn/schema.h>
 #include <vorn/serialize.h>
+#include <vorn/streams.h>
 
 #include "framework/documents/document.h"
 #include "platform/answer.h"
@@ -69,6 +72,44 @@ struct SilentTable final : Implements<SilentTable, TableStubs> {
   HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
   const Ref<IFields> fields;
 };
+
+// Has one field, but does not return it.
+struct SilentFields final : Implements<SilentFields, IFields, IFieldsInfo> {
+  static constexpr ClassInfo about{.name = u"SilentFields"};
+  explicit SilentFields(bool hasMap) : hasMap(hasMap) {}
+  HRESULT get_FieldCount(int32_t* count) noexcept override { return answer(count, 1); }
+  HRESULT get_Field(int32_t, IField**) noexcept override { return S_OK; }
+  HRESULT FindField(BSTR, int32_t*) noexcept override { return S_OK; }
+  HRESULT FindFieldByAliasName(BSTR, int32_t*) noexcept override { return S_OK; }
+  HRESULT FindFieldWithSyntax(ISQLSyntax*, BSTR, int32_t*) noexcept override { return S_OK; }
+  HRESULT get_FieldMap(int32_t** map) noexcept override { return *map = hasMap ? &slot : nullptr, S_OK; }
+  HRESULT get_ValueTypes(uint32_t** types) noexcept override { return *types = &type, S_OK; }
+  HRESULT ResetFieldMap() noexcept override { return S_OK; }
+  IField* PeekField(int32_t) const noexcept override { return nullptr; }
+
+  const bool hasMap;
+  int32_t slot = 0;
+  uint32_t type = VT_I4;
+};
+
+TEST(OddCallersTest, ARowRefusesFieldsThatAreMissing) {
+  const auto setUp = [](const Ref<IRowSetup>& row, bool hasMap) {
+    const auto slots = new (CoTaskMemAlloc(sizeof(RowValueSlot))) RowValueSlot{Variant(5).detach(), 0, 0};
+    const auto values = made<IByteBufferStream>(CLSID_MemoryStream);
+    check(values->PutBuffer(slots, sizeof *slots, false));
+    return row->Setup(nullptr, -1, values.get(), make<SilentFields, IFields>(hasMap).get());
+  };
+  EXPECT_EQ(setUp(made<IRowSetup>(CLSID_Feature), false), E_POINTER);
+  const auto row = made<IRowSetup>(CLSID_Feature);
+  ASSERT_EQ(setUp(row, true), S_OK);
+  check(query<IFeatureSetup>(row)->SetShapeFieldIndex(0));
+
+  const auto feature = query<IFeature>(row);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  EXPECT_EQ(query<IRowCompare>(row)->IsEqual(feature.get(), &equal), error::FieldNotFound);
+  EXPECT_EQ(feature->putref_Shape(nullptr), error::FieldNotFound);
+  EXPECT_EQ(query<IRowBufferImpl>(row)->PutGuidValue(0, nullptr), error::FieldNotFound);
+}
 
 TEST(OddCallersTest, SuccessWithoutAValueIsAFailure) {
   for (const auto& fields : {Ref<IFields>(), create<IFields>(CLSID_Fields)}) {

@@ -82,6 +82,7 @@ HRESULT getStreamed(const DocumentPlace& place, const ElementName& name, Ref<IUn
   return guard([&] {
     Variant bytes;
     check(place.xml()->GetByteArray(index, &bytes.parray));
+    if (!bytes.parray) throw Failure(E_POINTER);
     bytes.vt = VT_ARRAY | VT_UI1;
     Ref<IStream> stream;
     check(CreateMemoryStream(stream.out()));

@@ -18,15 +18,14 @@ namespace vorn {
 namespace {
 
 void bindBytes(sqlite3_stmt* statement, int parameter, IByteBufferStream& stream) {
-  void* data = nullptr;
-  uint32_t size = 0;
-  check(stream.GetBuffer(&data, &size));
+  const std::span<const char> bytes = ask(stream, &IByteBufferStream::GetBuffer);
   // The limit is for what a clause makes of the values, not for the values.
   sqlite3* const connection = sqlite3_db_handle(statement);
-  if (std::cmp_greater(size, sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, -1)))
-    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, static_cast<int>(std::min<uint32_t>(size, INT32_MAX)));
-  const int bound = size ? sqlite3_bind_blob64(statement, parameter, data, size, SQLITE_TRANSIENT)
-                         : sqlite3_bind_zeroblob(statement, parameter, 0);
+  if (std::cmp_greater(bytes.size(), sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, -1)))
+    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, static_cast<int>(std::min<size_t>(bytes.size(), INT32_MAX)));
+  const int bound = bytes.empty()
+                        ? sqlite3_bind_zeroblob(statement, parameter, 0)
+                        : sqlite3_bind_blob64(statement, parameter, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
   if (bound != SQLITE_OK) throw Failure(error::DatabaseError);
 }
 

@@ -140,13 +140,14 @@ HRESULT PlannedRow::put(const FieldPlan::Step& step, const Variant& value) {
 
 // Returns null if the row does not expose its slots, or has none for the field.
 RowValueSlot* PlannedRow::findSlot(int32_t field) {
-  if (!slotOfField_) {
+  if (slotOfField_.empty()) {
     const auto own = query<IRowSetup>(&row_);
-    const auto places = own ? query<IFieldsInfo>(ask(*own, &IRowSetup::get_Fields)) : nullptr;
-    if (!places) return nullptr;
+    const Ref<IFields> fields = own ? ask(*own, &IRowSetup::get_Fields) : nullptr;
+    if (!query<IFieldsInfo>(fields)) return nullptr;
     slots_ = SlotAccess().of(*own);
-    check(places->get_FieldMap(&slotOfField_));
+    slotOfField_ = fieldMapOf(*fields);
   }
+  if (std::cmp_greater_equal(field, slotOfField_.size())) return nullptr;
   const auto slot = static_cast<size_t>(slotOfField_[field]);
   return slot < slots_.size() ? &slots_[slot] : nullptr;
 }

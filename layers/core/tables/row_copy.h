@@ -71,8 +71,8 @@ class PlannedRow {
   IRowBuffer& row_;
   const Changes changes_;
   const Ref<IRowBufferImpl> impl_;
-  std::span<RowValueSlot> slots_;   // the row's own; looked up on first use
-  int32_t* slotOfField_ = nullptr;  // owned by the row's fields
+  std::span<RowValueSlot> slots_;           // the row's own; looked up on first use
+  std::span<const int32_t> slotOfField_{};  // owned by the row's fields
 };
 
 namespace FdaCoreUtil {

@@ -5,6 +5,7 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
 #include "framework/cloning/cloning.h"
@@ -42,14 +43,9 @@ class EmptyCursorImpl final : public Implements<EmptyCursorImpl, ReadingCursor, 
  private:
   // Maps each listed field to its position in the list, and every other field to -1.
   void mapFields(ITable* table, std::u16string_view list) {
-    const auto info = query<IFieldsInfo>(fields_);
-    if (!info) throw Failure(E_NOINTERFACE);
-    if (list.empty() || list == u"*") return check(info->ResetFieldMap());
-    int32_t count = 0;
-    int32_t* map = nullptr;
-    check(fields_->get_FieldCount(&count));
-    check(info->get_FieldMap(&map));
-    std::fill_n(map, count, -1);
+    if (list.empty() || list == u"*") return check(queryOrThrow<IFieldsInfo>(fields_)->ResetFieldMap());
+    const std::span<int32_t> map = fieldMapOf(*fields_);
+    std::ranges::fill(map, -1);
     const auto syntax = syntaxOf(table);
     int32_t place = 0;
     for (const std::u16string& name : splitSqlList(list)) {

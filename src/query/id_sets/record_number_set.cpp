@@ -28,6 +28,7 @@ BitSet exportedBitsOf(IRecordNumberSetImpl& set) {
   int32_t wordCount = 0, bitsPerWord = 0, fullWords = 0, extraBits = 0;
   const uint32_t* words = nullptr;
   check(set.ExportBits(&wordCount, &bitsPerWord, &fullWords, &extraBits, &words));
+  if (fullWords < 0 || fullWords > wordCount || extraBits < 0 || (wordCount > 0 && !words)) throw Failure(E_POINTER);
   return {int64_t{fullWords} * bitsPerWord + extraBits, {words, static_cast<size_t>(wordCount)}};
 }
 

@@ -60,9 +60,8 @@ Ref<IFeature> copyOfFeature(IFeature& feature) {
   const Ref<IFieldsInfo> places = query<IFieldsInfo>(layout.fields);
   const Ref<ITable> table = ask(feature, &IRow::get_Table);
   if (!places || !table) throw Failure(E_FAIL, u"The cached feature cannot be copied.");
-  int32_t* slotOfField = nullptr;
-  check(places->get_FieldMap(&slotOfField));
-  const int32_t count = ask(*layout.fields, &IFields::get_FieldCount);
+  const std::span<const int32_t> slotOfField = fieldMapOf(*layout.fields);
+  const auto count = static_cast<int32_t>(slotOfField.size());
   RowSlots slots(count);
   for (int32_t index = 0; index < count; ++index) {
     const int32_t slot = slotOfField[index];

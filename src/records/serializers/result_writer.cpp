@@ -17,13 +17,6 @@
 namespace vorn {
 namespace {
 
-Variant rasterAsByteArray(IRasterValue& raster) {
-  const void* data = nullptr;
-  uint32_t size = 0;
-  check(raster.GetBytes(&data, &size));
-  return byteArrayOf(std::span(static_cast<const char*>(data), size));
-}
-
 // Returns the members of a caller's object, which may be null.
 std::vector<std::pair<BString, Variant>> extraMembers(IJSONObject* json) {
   std::vector<std::pair<BString, Variant>> members(json ? ask(*json, &IJSONObject::get_Count) : 0);
@@ -131,7 +124,8 @@ void ResultWriter::writeValue(const Column& column, const Variant& value) {
   if (value.vt != VT_UNKNOWN || !value.punkVal) return sink_.write(nullptr, value);
   if (const auto shape = query<IGeometry>(value.punkVal)) return writeGeometry(nullptr, *outputShape(column, shape));
   if (const auto bytes = blobAsByteArray(value)) return sink_.write(nullptr, *bytes);
-  if (const auto raster = query<IRasterValue>(value.punkVal)) return sink_.write(nullptr, rasterAsByteArray(*raster));
+  if (const auto raster = query<IRasterValue>(value.punkVal))
+    return sink_.write(nullptr, byteArrayOf(ask(*raster, &IRasterValue::GetBytes)));
   const auto timestamp = query<ITimestampOffset>(value.punkVal);
   if (!timestamp)
     throw Failure(E_NOINTERFACE, u"A value cannot be written: " + ask(*column.field, &IField::get_Name).str());

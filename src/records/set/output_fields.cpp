@@ -1,6 +1,7 @@
 #include "records/set/output_fields.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include <vorn/spatial_reference.h>
 
@@ -26,11 +27,10 @@ std::vector<std::u16string> subfieldsOf(IQueryFilter* filter) {
 }
 
 std::vector<int32_t> fetchedIndexes(IFields& fields) {
-  int32_t* slots = nullptr;
-  if (const auto info = query<IFieldsInfo>(&fields)) check(info->get_FieldMap(&slots));
-  std::vector<int32_t> indexes;
-  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i)
-    if (!slots || slots[i] >= 0) indexes.push_back(i);
+  std::vector<int32_t> indexes(ask(fields, &IFields::get_FieldCount));
+  std::iota(indexes.begin(), indexes.end(), 0);
+  if (query<IFieldsInfo>(&fields))
+    std::erase_if(indexes, [slots = fieldMapOf(fields)](int32_t index) { return slots[index] < 0; });
   return indexes;
 }
 

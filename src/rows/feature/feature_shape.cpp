@@ -38,8 +38,7 @@ HRESULT FeatureShape::getShapeCopy(IGeometry** shape) noexcept {
 
 HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
   Ref<IField> field;
-  if (!record().fields() || failed(record().fields()->get_Field(field_, field.out())))
-    return refuse<IFeature>(error::FieldNotFound);
+  if (failed(record().findField(field_, field))) return refuse<IFeature>(error::FieldNotFound);
   VARIANT_BOOL editable = VARIANT_FALSE;
   if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
   if (shape) RETURN_IF_FAILED(checkShapeForField(shape));

@@ -132,7 +132,7 @@ HRESULT FeatureShape::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BO
   Ref<IField> field;
   Ref<IGeometryDef> definition;
   VARIANT_BOOL value = VARIANT_FALSE;
-  RETURN_IF_FAILED(record().fields()->get_Field(field_, field.out()));
+  RETURN_IF_FAILED(record().findField(field_, field));
   RETURN_IF_FAILED(field->get_GeometryDef(definition.out()));
   if (!definition) return E_UNEXPECTED;
   RETURN_IF_FAILED((definition.get()->*property)(&value));

@@ -39,7 +39,7 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
     Ref<IField> field;
     vornFieldType type{};
     Variant mine, others;
-    RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+    RETURN_IF_FAILED(record().findField(index, field));
     RETURN_IF_FAILED(field->get_Type(&type));
     RETURN_IF_FAILED(row()->get_Value(index, &mine));
     RETURN_IF_FAILED(other->get_Value(index, &others));

@@ -32,6 +32,7 @@ HRESULT RowRecord::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream
   void* data = nullptr;
   uint32_t size = 0;
   RETURN_IF_FAILED(values->GetBuffer(&data, &size));
+  if (!data && size) return E_POINTER;
   if (owner != owner_.get()) owner_ = owner;
   if (fields != fields_.get()) fields_ = fields;
   slots_ = static_cast<RowValueSlot*>(data);
@@ -58,12 +59,19 @@ HRESULT RowRecord::placeValues() noexcept {
   RETURN_IF_FAILED(info->get_FieldMap(&map));
   RETURN_IF_FAILED(info->get_ValueTypes(&types));
   RETURN_IF_FAILED(guard([&] { places_.reset(count); }));
+  if (count > 0 && (!map || !types)) return E_POINTER;
   for (int32_t index = 0; index < count; ++index)
     places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
   if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;
   return refuse<IRowSetup>(
       error::IndexOutOfRange,
       u"Feature setup failed because field map contained indexes past the end of the value array.");
+}
+
+HRESULT RowRecord::findField(int32_t index, Ref<IField>& field) const noexcept {
+  if (!fields_) return error::FieldNotFound;
+  RETURN_IF_FAILED(fields_->get_Field(index, field.out()));
+  return field ? S_OK : error::FieldNotFound;
 }
 
 HRESULT RowRecord::findOidField(int32_t index) noexcept {

@@ -28,6 +28,8 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   const Ref<IFields>& fields() const noexcept { return fields_; }
   int32_t fieldCount() const noexcept { return static_cast<int32_t>(places_.size()); }
   bool hasField(int32_t index) const noexcept { return index >= 0 && index < fieldCount(); }
+  // Fails if there is no such field, also if the collection is a host's and reports a success without returning one.
+  HRESULT findField(int32_t index, Ref<IField>& field) const noexcept;
   // These two require hasField(index). The field is null if it was removed from the collection after Setup.
   IField* peekField(int32_t index) const noexcept { return fieldsInfo_->PeekField(index); }
   VARTYPE valueType(int32_t index) const noexcept { return places_[index].valueType; }

@@ -66,7 +66,7 @@ HRESULT TimeOffsetProjection::ProjectTimeOffsets(ITimeOffset* offset) noexcept {
     Ref<IField> field;
     vornFieldType type{};
     int16_t minutes = 0;
-    RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+    RETURN_IF_FAILED(record().findField(index, field));
     if (failed(field->get_Type(&type)) || type != vornFieldTypeTimestampOffset) continue;
     if (offset->get_OffsetMinutes(&minutes) != S_OK) continue;
     Variant value;

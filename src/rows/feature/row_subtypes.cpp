@@ -55,7 +55,7 @@ HRESULT RowSubtypes::InitDefaultValues() noexcept {
     for (int32_t index = 0; index < record().fieldCount(); ++index) {
       if (index == subtypeField) continue;
       Ref<IField> field;
-      check(record().fields()->get_Field(index, field.out()));
+      check(record().findField(index, field));
       const BString name = ask(*field, &IField::get_Name);
       Variant value;
       const auto given = [&](HRESULT result) { return hasValue(result) && result == S_OK && !value.isNull(); };

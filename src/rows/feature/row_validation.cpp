@@ -27,7 +27,7 @@ HRESULT RowValidation::Validate(IFields** invalidFields) noexcept {
       Ref<IField> field;
       BString name, message;
       VARIANT_BOOL valid = VARIANT_TRUE;
-      RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+      RETURN_IF_FAILED(record().findField(index, field));
       RETURN_IF_FAILED(field->get_Name(name.out()));
       RETURN_IF_FAILED(validator->ValidateField(row(), name, message.out(), &valid));
       if (!valid) RETURN_IF_FAILED(invalid->AddField(field.get()));

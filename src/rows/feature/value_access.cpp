@@ -96,7 +96,8 @@ HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, 
     return refuseField<IFeature>(error::ValueTypeMismatch, field);
   }
   if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
-  if (type == vornFieldTypeGUID && !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)))
+  // A client may have changed the field's type since the row was set up.
+  if (type == vornFieldTypeGUID && (fitted.vt != VT_BSTR || !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal))))
     return refuseField<IRowBuffer>(error::FieldError, field);
   return S_OK;
 }
@@ -169,7 +170,7 @@ HRESULT ValueAccess::PutGuidValue(int32_t index, BSTR text) noexcept {
   slot->changed = 1;
   if (isGuid) return S_OK;
   Ref<IField> field;
-  RETURN_IF_FAILED(record().fields()->get_Field(index, field.out()));
+  RETURN_IF_FAILED(record().findField(index, field));
   return refuseField<IRowBuffer>(error::FieldError, *field);
 }
 

@@ -8,17 +8,15 @@
 #include <vorn/streams.h>
 
 #include "core/errors.h"
-#include "platform/failure.h"
+#include "platform/answer.h"
 
 namespace vorn {
 
 template <class Message>
 Message parse(IByteBufferStream& buffer) {
-  void* data = nullptr;
-  uint32_t size = 0;
-  check(buffer.GetBuffer(&data, &size));
+  const std::span<const char> bytes = ask(buffer, &IByteBufferStream::GetBuffer);
   Message message;
-  if (size > INT32_MAX || (!data && size) || !message.ParseFromArray(data, static_cast<int>(size)))
+  if (bytes.size() > INT32_MAX || !message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size())))
     throw Failure(E_FAIL, u"The buffer does not contain valid contingent values.");
   return message;
 }
