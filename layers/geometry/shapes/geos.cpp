@@ -173,7 +173,7 @@ bool evaluateOrRepair(const GeosGeometry& a, const GeosGeometry& b, Predicate&& 
 }  // namespace
 
 void throwGeosFailure() {
-  if (!geos() || ofThisThread<Context>().wasMemoryShort) throw std::bad_alloc();
+  if (ofThisThread<Context>().wasMemoryShort) throw std::bad_alloc();
   throw Failure(E_FAIL, u"The topological operation failed on this geometry.");
 }
 
@@ -188,11 +188,12 @@ GeosPrepared prepare(const GEOSGeometry* geometry) {
   return prepared;
 }
 
-GEOSContextHandle_t geos() noexcept {
+GEOSContextHandle_t geos() {
   auto& context = ofThisThread<Context>();
   if (!context.handle) {
     context.handle.reset(GEOS_init_r());
-    if (context.handle) GEOSContext_setErrorMessageHandler_r(context.handle.get(), Context::note, nullptr);
+    if (!context.handle) throw std::bad_alloc();
+    GEOSContext_setErrorMessageHandler_r(context.handle.get(), Context::note, nullptr);
   }
   return context.handle.get();
 }

@@ -8,17 +8,23 @@
 #include <type_traits>
 
 #include "geometry/formats/blob.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 
-// Returns the calling thread's GEOS context.
-GEOSContextHandle_t geos() noexcept;
+// Returns the calling thread's GEOS context. The first call of a thread throws std::bad_alloc without memory.
+GEOSContextHandle_t geos();
 // Returns how many GEOS functions have failed in the calling thread.
 uint32_t geosFailures() noexcept;
 
+// Leaks the geometry if this is the first use of GEOS by the thread, and there is no memory for it.
 struct GeosDeleter {
-  void operator()(GEOSGeometry* geometry) const noexcept { GEOSGeom_destroy_r(geos(), geometry); }
-  void operator()(const GEOSPreparedGeometry* geometry) const noexcept { GEOSPreparedGeom_destroy_r(geos(), geometry); }
+  void operator()(GEOSGeometry* geometry) const noexcept {
+    static_cast<void>(guard([&] { GEOSGeom_destroy_r(geos(), geometry); }));
+  }
+  void operator()(const GEOSPreparedGeometry* geometry) const noexcept {
+    static_cast<void>(guard([&] { GEOSPreparedGeom_destroy_r(geos(), geometry); }));
+  }
 };
 using GeosGeometry = std::unique_ptr<GEOSGeometry, GeosDeleter>;
 using GeosPrepared = std::unique_ptr<const GEOSPreparedGeometry, GeosDeleter>;
