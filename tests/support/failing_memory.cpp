@@ -1,6 +1,7 @@
 #include "support/failing_memory.h"
 
 #include <sqlite3.h>
+#include <unicode/uclean.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -34,14 +35,36 @@ sqlite3_mem_methods sqliteMemory;
   return sqlite3_config(SQLITE_CONFIG_MALLOC, &failing);
 }();
 
+[[maybe_unused]] const UErrorCode icuHook = [] {
+  UErrorCode status = U_ZERO_ERROR;
+  u_setMemoryFunctions(
+      nullptr,
+      [](const void*, size_t size) { return FailingCalls::refuse(Resource::TextMemory) ? nullptr : std::malloc(size); },
+      [](const void*, void* memory, size_t size) {
+        return FailingCalls::refuse(Resource::TextMemory) ? nullptr : std::realloc(memory, size);
+      },
+      [](const void*, void* memory) { std::free(memory); }, &status);
+  return status;
+}();
+
 }  // namespace
 
 // Replaces the global operators, so that every library in the process uses them.
 void* operator new(size_t size) {
-  if (void* memory = allocate(size)) return memory;
-  throw std::bad_alloc();
+  for (;;) {
+    if (void* memory = allocate(size)) return memory;
+    const std::new_handler findMemory = std::get_new_handler();
+    if (!findMemory) throw std::bad_alloc();
+    findMemory();
+  }
 }
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return allocate(size); }
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  try {
+    return operator new(size);
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }

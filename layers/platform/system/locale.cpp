@@ -31,6 +31,11 @@ icu::UnicodeString alias(std::u16string_view text) {
   return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size()));
 }
 
+std::string defaultName() {
+  const std::string name = uloc_getDefault();
+  return name.empty() || name == "en_US_POSIX" ? "en_US" : name;  // the default if none is configured
+}
+
 class Locales {
  public:
   static Locales& all() {
@@ -46,9 +51,7 @@ class Locales {
     return chosen ? *chosen : choose({});
   }
   const Locale& choose(std::string name) {
-    if (name.empty()) name = uloc_getDefault();
-    if (name.empty() || name == "en_US_POSIX") name = "en_US";  // the default if none is configured
-    const Locale& chosen = named(name);
+    const Locale& chosen = named(name.empty() ? defaultName() : name);
     user_.store(&chosen, std::memory_order_release);
     return chosen;
   }
@@ -77,10 +80,22 @@ struct Locale::Tools {
       UErrorCode status = U_ZERO_ERROR;
       std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(locale, status));
       require(status);
-      made->setStrength(ignoreCase ? icu::Collator::SECONDARY : icu::Collator::TERTIARY);
+      made->setAttribute(UCOL_STRENGTH, ignoreCase ? UCOL_SECONDARY : UCOL_TERTIARY, status);
+      require(status);
       collators[ignoreCase] = std::move(made);
     }
     return *collators[ignoreCase];
+  }
+
+  const icu::NumberFormat& numberFormat() {
+    if (!numbers) {
+      UErrorCode status = U_ZERO_ERROR;
+      std::unique_ptr<icu::NumberFormat> made(icu::NumberFormat::createInstance(locale, status));
+      require(status);
+      made->setLenient(false);
+      numbers = std::move(made);
+    }
+    return *numbers;
   }
 
   void prepareDates() {
@@ -142,6 +157,18 @@ Locale::Locale(std::string name) : name_(std::move(name)) {
   decimalSign_ = symbols.getConstSymbol(icu::DecimalFormatSymbols::kDecimalSeparatorSymbol).charAt(0);
 }
 
+void Locale::loadData() {
+  for (const std::string& name : {defaultName(), std::string("en_US")}) {
+    Tools tools(name);
+    tools.collator(false);
+    icu::Formattable number;
+    icu::ParsePosition end;
+    tools.numberFormat().parse(u"1", number, end);
+    tools.prepareDates();
+    tools.format(*tools.times, 0);
+  }
+}
+
 const Locale& Locale::of(uint32_t id) {
   if (id == LOCALE_ENGLISH_US) {
     static const Locale& english = Locales::all().named("en_US");
@@ -194,19 +221,13 @@ std::optional<double> Locale::parseDate(std::u16string_view text) const {
 std::optional<double> Locale::parseNumber(std::u16string_view text) const {
   constexpr size_t kLongestNumber = 2000;  // parsing takes quadratic time for some longer strings
   if (text.size() > kLongestNumber) return std::nullopt;
-  Tools& tools = this->tools();
-  if (!tools.numbers) {
-    UErrorCode status = U_ZERO_ERROR;
-    tools.numbers.reset(icu::NumberFormat::createInstance(tools.locale, status));
-    require(status);
-    tools.numbers->setLenient(false);
-  }
-  icu::Formattable number;
+  icu::Formattable number(0, icu::Formattable::kIsDate);  // ICU replaces it, unless memory runs out
   icu::ParsePosition end;
-  tools.numbers->parse(alias(text), number, end);
+  tools().numberFormat().parse(alias(text), number, end);
+  const bool wasRead = end.getIndex() > 0 && end.getIndex() == int32_t(text.size());
+  if (wasRead && number.getType() == icu::Formattable::kDate) throw std::bad_alloc();
   UErrorCode status = U_ZERO_ERROR;
   const double value = number.getDouble(status);
-  const bool wasRead = end.getIndex() > 0 && end.getIndex() == int32_t(text.size());
   const bool isNumber = wasRead && U_SUCCESS(status) && std::isfinite(value);
   return isNumber ? std::optional(value) : std::nullopt;
 }

@@ -18,6 +18,8 @@ class Locale {
  public:
   // An unknown id gives the user's locale.
   static const Locale& of(uint32_t id);
+  // Loads what ICU needs for the default locale and for English.
+  static void loadData();
 
   explicit Locale(std::string name);
   Locale(const Locale&) = delete;

@@ -1,0 +1,45 @@
+#include "platform/system/locale.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/failure.h"
+#include "support/failing_calls.h"
+
+namespace vorn {
+namespace {
+
+// ICU does not report every allocation that fails.
+TEST(LocaleTest, AFailedAllocationGivesNoWrongResult) {
+  const Locale& english = Locale::of(LOCALE_ENGLISH_US);
+  const struct {
+    const char* what;
+    bool (*isRight)(const Locale&);
+    bool isFirstUse;  // by a thread. ICU crashes if it cannot allocate a number format
+  } cases[] = {
+      {"reading numbers", [](const Locale& locale) { return locale.parseNumber(u"1,234.5") == 1234.5; }, false},
+      {"sorting", [](const Locale& locale) { return locale.compare(u"\u00e9t\u00e9", u"f") < 0; }, true},
+      {"ignoring case", [](const Locale& locale) { return locale.compare(u"a", u"A", true) == 0; }, true},
+  };
+  for (const auto& [what, isRight, isFirstUse] : cases) {
+    bool hasFailed = true;
+    int32_t allowed = 0;
+    for (; hasFailed; ++allowed)
+      std::thread([&] {
+        if (!isFirstUse) isRight(english);
+        HRESULT result = S_OK;
+        {
+          const FailingCalls failing(Resource::TextMemory, allowed, 1);
+          result = guard([&] { return isRight(english) ? S_OK : E_UNEXPECTED; });
+          hasFailed = failing.refused();
+        }
+        EXPECT_TRUE(result == S_OK || result == E_OUTOFMEMORY) << what << ": " << std::hex << result;
+        EXPECT_TRUE(isRight(english)) << what << " after allocation " << allowed << " failed";
+      }).join();
+    EXPECT_GT(allowed, 1) << what << " used no memory";
+  }
+}
+
+}  // namespace
+}  // namespace vorn
