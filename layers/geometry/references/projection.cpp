@@ -1,6 +1,7 @@
 #include "geometry/references/projection.h"
 
 #include <proj.h>
+#include <sys/mman.h>
 
 #include <atomic>
 #include <cmath>
@@ -34,11 +35,75 @@ struct ProjDeleter {
 };
 using Object = std::unique_ptr<PJ, ProjDeleter>;
 
-// Held while PROJ reads or describes a coordinate system. At exit, PROJ destroys static objects that it needs for that.
-// Before it does, this lock is taken for good: threads that still run wait for the end of the process.
+// Locked while PROJ reads or describes a coordinate system. At exit, PROJ destroys static objects that it needs for
+// that. Before it does, this lock is taken for good: threads that still run wait for the end of the process.
 std::shared_mutex projInUse;
-using ProjUse = std::shared_lock<std::shared_mutex>;
-[[gnu::constructor]] void watchForExit() noexcept {
+
+// Whether an allocation of this thread has failed. PROJ reports that like an unknown system, or a point outside the
+// projection, or not at all.
+thread_local bool isMemoryShort = false;
+
+// Exists while PROJ reads or describes a coordinate system. If an allocation fails meanwhile, PROJ may crash, wait for
+// itself, or choose a less accurate transformation. So memory is set aside first, and released when one fails.
+class ProjUse {
+ public:
+  ProjUse() {
+    // SQLite and the C functions of PROJ cannot release the reserve, so as much memory must be free for them. The heap
+    // is not used, because freeing large blocks there makes malloc keep more memory in general.
+    void* memory = mmap(nullptr, 2 * kMostMemory, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) throw std::bad_alloc();
+    reserve_ = static_cast<std::byte*>(memory);
+    munmap(reserve_ + kMostMemory, kMostMemory);
+    if (!outer_) isMemoryShort = false;
+    innermost = this;
+  }
+  ~ProjUse() {
+    innermost = outer_;
+    release();
+  }
+  ProjUse(const ProjUse&) = delete;
+  ProjUse& operator=(const ProjUse&) = delete;
+
+  // From now on, operator new calls findMemory when an allocation fails, and then tries again.
+  static void watchMemory() noexcept { next = std::set_new_handler(findMemory); }
+
+ private:
+  static constexpr size_t kMostMemory = 16 << 20;  // creating a transformation has taken up to 8.4 MB
+
+  static void findMemory() {
+    for (ProjUse* use = innermost; use; use = use->outer_)
+      if (use->release()) return;
+    isMemoryShort = true;
+    if (!next) throw std::bad_alloc();
+    next();
+    isMemoryShort = false;
+  }
+  bool release() noexcept { return reserve_ && munmap(std::exchange(reserve_, nullptr), kMostMemory) == 0; }
+
+  static inline thread_local ProjUse* innermost = nullptr;
+  static inline std::new_handler next = nullptr;  // the host's
+
+  const std::shared_lock<std::shared_mutex> lock_{projInUse};
+  ProjUse* const outer_ = innermost;
+  std::byte* reserve_;
+};
+
+// Throws std::bad_alloc if memory has run out since PROJ was called.
+void requireMemory() {
+  if (isMemoryShort) throw std::bad_alloc();
+}
+
+// Every function that reads or describes a coordinate system passes its work to this one.
+template <class Work>
+auto withProj(Work&& work) {
+  const ProjUse use;
+  auto result = work();
+  requireMemory();
+  return result;
+}
+
+[[gnu::constructor]] void prepareProj() noexcept {
+  ProjUse::watchMemory();
   __real___cxa_atexit([](void*) { projInUse.lock(); }, nullptr, &__dso_handle);
 }
 
@@ -52,17 +117,12 @@ class Projector {
  public:
   static Projector& ofThread() {
     auto& projector = ofThisThread<std::unique_ptr<Projector>>();
-    if (!projector) projector.reset(new Projector);
+    if (!projector) projector = withProj([] { return std::unique_ptr<Projector>(new Projector); });
     return *projector;
   }
   PJ_CONTEXT* context() const noexcept { return context_.get(); }
 
-  // PROJ reports a lack of memory like an unknown system, or a point outside the projection. Throws std::bad_alloc if
-  // memory has run out since the last call.
-  void requireMemory() {
-    if (std::exchange(isMemoryShort_, false)) throw std::bad_alloc();
-  }
-  [[noreturn]] void fail(HRESULT result, std::u16string message = {}) {
+  [[noreturn]] static void fail(HRESULT result, std::u16string message = {}) {
     requireMemory();
     throw Failure(result, std::move(message));
   }
@@ -78,16 +138,39 @@ class Projector {
   const std::shared_ptr<PJ>& transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
     const std::pair key(from.number, to.number);
     if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second;
-    const ProjUse use(projInUse);
-    const Object source = create(from.definition), target = create(to.definition);
-    if (!source || !target) fail(error::InvalidSpatialReference);
-    const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
-    // Normalize the axis order, so that X is always the easting or longitude.
-    Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
+    Object result = withProj([&] {
+      const Object source = create(from.definition), target = create(to.definition);
+      if (!source || !target) fail(error::InvalidSpatialReference);
+      const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
+      // Normalize the axis order, so that X is always the easting or longitude.
+      return Object(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
+    });
     if (!result) fail(error::SpatialReferencesDiffer);
-    requireMemory();  // PROJ may have chosen a less accurate operation
     if (transformations_.size() >= kCapacity) transformations_.clear();
     return transformations_.emplace(key, std::move(result)).first->second;
+  }
+
+  // Transforms the points in place. Those outside the projection become infinite.
+  void transform(PJ* transformation, PJ_DIRECTION direction, std::span<WKSPoint> points) {
+    useGrids([&] {
+      proj_errno_reset(transformation);
+      proj_trans_generic(transformation, direction, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
+                         sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
+    });
+  }
+
+  // Runs a calculation. A transformation loads a grid when it first needs it, and never tries again if that fails. So
+  // if memory runs out, all transformations are made anew.
+  template <class Calculation>
+  void useGrids(Calculation&& calculate) {
+    isMemoryShort = false;
+    try {
+      calculate();
+      requireMemory();
+    } catch (const std::bad_alloc&) {
+      transformations_.clear();
+      throw;
+    }
   }
 
  private:
@@ -96,13 +179,11 @@ class Projector {
   Projector() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
     proj_log_level(context(), PJ_LOG_ERROR);
-    proj_log_func(context(), &isMemoryShort_, [](void* isMemoryShort, int, const char* message) {
+    proj_log_func(context(), nullptr, [](void*, int, const char* message) {
       const std::string_view text = message ? message : "";
-      if (text.find("bad_alloc") != text.npos || text.find("out of memory") != text.npos)
-        *static_cast<bool*>(isMemoryShort) = true;
+      if (text.find("bad_alloc") != text.npos || text.find("out of memory") != text.npos) isMemoryShort = true;
     });
     proj_context_set_enable_network(context(), false);
-    const ProjUse use(projInUse);
     // A context keeps PROJ's database open once it has used it. At exit, PROJ destroys the table of open databases,
     // and the exiting thread, which runs the host's destructors, could not open one any more. So it does that first.
     proj_context_get_database_path(context());
@@ -111,7 +192,6 @@ class Projector {
     static_cast<void>(registered);
   }
 
-  bool isMemoryShort_ = false;
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
   std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<PJ>> transformations_;
 };
@@ -124,8 +204,7 @@ class Systems {
       const std::lock_guard lock(mutex_);
       if (const auto known = systems_.find(key); known != systems_.end()) return known->second;
     }
-    System made = make();
-    Projector::ofThread().requireMemory();  // another system may have been made instead of the requested one
+    System made = withProj(make);
     const std::lock_guard lock(mutex_);
     if (systems_.size() >= kCapacity) systems_.clear();
     return systems_.emplace(key, std::move(made)).first->second;
@@ -242,7 +321,6 @@ const System& undefinedSystem() {
 System systemOfCode(int32_t code) {
   const std::string key = std::to_string(code);
   return systems().find("code " + key, [&] {
-    const ProjUse use(projInUse);
     const Projector& projector = Projector::ofThread();
     const std::unique_ptr<char*, void (*)(char**)> others(proj_get_authorities_from_database(projector.context()),
                                                           proj_string_list_destroy);
@@ -258,7 +336,6 @@ System systemOfText(std::string_view text) {
   if (text.empty()) return undefinedSystem();
   const std::string key(text);
   return systems().find(key, [&] {
-    const ProjUse use(projInUse);
     const size_t colon = key.find(':');
     return isAuthorityCode(key) ? fromAuthority(key.substr(0, colon), key.substr(colon + 1)) : fromWkt(key);
   });
@@ -266,64 +343,68 @@ System systemOfText(std::string_view text) {
 
 std::string textOf(const CoordinateSystem& system) {
   if (system.kind == CoordinateSystem::Kind::Undefined) return {};
-  const ProjUse use(projInUse);
-  Projector& projector = Projector::ofThread();
-  const Object crs = projector.create(system.definition);
-  const char* const options[] = {"MULTILINE=NO", nullptr};
-  const char* text = crs ? proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options) : nullptr;
-  if (!text) projector.fail(error::InvalidSpatialReference);
-  return text;
+  return withProj([&]() -> std::string {
+    const Projector& projector = Projector::ofThread();
+    const Object crs = projector.create(system.definition);
+    const char* const options[] = {"MULTILINE=NO", nullptr};
+    const char* text = crs ? proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options) : nullptr;
+    if (!text) projector.fail(error::InvalidSpatialReference);
+    return text;
+  });
 }
 
 System geographicSystemOf(const CoordinateSystem& projected) {
-  const ProjUse use(projInUse);
-  const Projector& projector = Projector::ofThread();
-  const Object crs = horizontal(projector.create(projected.definition));
-  const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
-  const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
-  if (!text) Projector::ofThread().fail(error::InvalidSpatialReference);
-  return systemOfText(text);
+  return withProj([&] {
+    const Projector& projector = Projector::ofThread();
+    const Object crs = horizontal(projector.create(projected.definition));
+    const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
+    const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
+    if (!text) Projector::ofThread().fail(error::InvalidSpatialReference);
+    return systemOfText(text);
+  });
 }
 
 WKSPoint originOf(const CoordinateSystem& projected) {
-  const ProjUse use(projInUse);
-  const Projector& projector = Projector::ofThread();
-  const Object crs = horizontal(projector.create(projected.definition));
-  const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
-  if (!conversion) Projector::ofThread().fail(error::InvalidSpatialReference);
-  WKSPoint origin{0, 0};
-  // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
-  for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
-    const char* name = nullptr;
-    double value = 0, factor = 0;
-    proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
-                                  &factor, nullptr, nullptr, nullptr, nullptr);
-    if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
-    if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
-  }
-  return origin;
+  return withProj([&] {
+    const Projector& projector = Projector::ofThread();
+    const Object crs = horizontal(projector.create(projected.definition));
+    const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
+    if (!conversion) Projector::ofThread().fail(error::InvalidSpatialReference);
+    WKSPoint origin{0, 0};
+    // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
+    for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
+      const char* name = nullptr;
+      double value = 0, factor = 0;
+      proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
+                                    &factor, nullptr, nullptr, nullptr, nullptr);
+      if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
+      if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
+    }
+    return origin;
+  });
 }
 
 WKSEnvelope areaOfUse(const CoordinateSystem& system) {
-  const ProjUse use(projInUse);
-  PJ_CONTEXT* context = Projector::ofThread().context();
-  const Object crs = horizontal(Projector::ofThread().create(system.definition));
-  const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
-  WKSEnvelope area;
-  double longitude = 0, factor = 0;
-  Projector::ofThread().requireMemory();
-  if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
-      !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
-      area.XMin < -180)  // PROJ reports unknown bounds as -1000
-    return {};
-  const double shift = proj_todeg(longitude * factor);
-  return {area.XMin - shift, area.YMin, area.XMax - shift + (area.XMax < area.XMin ? 360 : 0), area.YMax};
+  return withProj([&]() -> WKSEnvelope {
+    PJ_CONTEXT* context = Projector::ofThread().context();
+    const Object crs = horizontal(Projector::ofThread().create(system.definition));
+    const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
+    WKSEnvelope area;
+    double longitude = 0, factor = 0;
+    if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
+        !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
+        area.XMin < -180)  // PROJ reports unknown bounds as -1000
+      return {};
+    const double shift = proj_todeg(longitude * factor);
+    return {area.XMin - shift, area.YMin, area.XMax - shift + (area.XMax < area.XMin ? 360 : 0), area.YMax};
+  });
 }
 
 std::string versionOfAuthority(const std::string& authority) {
-  const ProjUse use(projInUse);
-  return stringOrEmpty(
-      proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
+  return withProj([&] {
+    return stringOrEmpty(
+        proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
+  });
 }
 
 double defaultTolerance(const CoordinateSystem& system) noexcept {
@@ -339,10 +420,13 @@ namespace {
 // difference covers the rest. Geographic results are not widened beyond the extent of the world.
 WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
   const auto imageWith = [&](int pointsBetween) {
+    Projector& projector = Projector::ofThread();
     WKSEnvelope image;
-    if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
-                           from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
-      Projector::ofThread().fail(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
+    projector.useGrids([&] {
+      if (!proj_trans_bounds(projector.context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax, from.YMax,
+                             &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
+        projector.fail(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
+    });
     return image;
   };
   const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
@@ -365,14 +449,11 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
   if (shape.type == vornGeometryEnvelope) {
     points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
   } else {
-    proj_errno_reset(transformation);
-    proj_trans_generic(transformation, PJ_FWD, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
-                       sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
+    Projector::ofThread().transform(transformation, PJ_FWD, points);
   }
   for (const WKSPoint& point : points)
     if (!isFinite(point))
-      Projector::ofThread().fail(E_FAIL,
-                                 toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
+      throw Failure(E_FAIL, toUtf16("A vertex cannot be projected from " + from->name + " to " + to->name + "."));
   return points;
 }
 
@@ -380,11 +461,9 @@ PointProjection::PointProjection(const System& from, const System& to) {
   if (needsProjection(from, to)) transformation_ = Projector::ofThread().transformation(*from, *to);
 }
 
-WKSPoint PointProjection::transform(WKSPoint point, bool isForward) const noexcept {
+WKSPoint PointProjection::transform(WKSPoint point, bool isForward) const {
   if (!transformation_) return point;
-  proj_errno_reset(transformation_.get());
-  proj_trans_generic(transformation_.get(), isForward ? PJ_FWD : PJ_INV, &point.X, 0, 1, &point.Y, 0, 1, nullptr, 0, 0,
-                     nullptr, 0, 0);
+  Projector::ofThread().transform(transformation_.get(), isForward ? PJ_FWD : PJ_INV, {&point, 1});
   return point;
 }
 

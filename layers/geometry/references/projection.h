@@ -58,11 +58,11 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
 class PointProjection {
  public:
   PointProjection(const System& from, const System& to);
-  WKSPoint operator()(WKSPoint point) const noexcept { return transform(point, true); }
-  WKSPoint inverse(WKSPoint point) const noexcept { return transform(point, false); }
+  WKSPoint operator()(WKSPoint point) const { return transform(point, true); }
+  WKSPoint inverse(WKSPoint point) const { return transform(point, false); }
 
  private:
-  WKSPoint transform(WKSPoint point, bool isForward) const noexcept;
+  WKSPoint transform(WKSPoint point, bool isForward) const;
   std::shared_ptr<PJconsts> transformation_;  // null if no projection is needed
 };
 

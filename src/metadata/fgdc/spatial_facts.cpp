@@ -68,9 +68,9 @@ void writeIdentifier(const Section& root, ISpatialReference& reference, std::u16
   BString codeSpace, version;
   if (const auto authority = query<ISpatialReferenceAuthority>(&reference)) {
     int32_t code = 0;
-    static_cast<void>(authority->get_CodeSpace(codeSpace.out()));
-    static_cast<void>(authority->get_Version(version.out()));
-    static_cast<void>(authority->get_Code(&code));
+    static_cast<void>(hasValue(authority->get_CodeSpace(codeSpace.out())));
+    static_cast<void>(hasValue(authority->get_Version(version.out())));
+    static_cast<void>(hasValue(authority->get_Code(&code)));
     name = textOf(code);
   }
   root.writeCode("refSysInfo/RefSystem/refSysID/identCode", name, "code");
