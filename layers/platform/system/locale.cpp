@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 
 #include "platform/failure.h"
@@ -158,14 +159,12 @@ Locale::Locale(std::string name) : name_(std::move(name)) {
 }
 
 void Locale::loadData() {
-  for (const std::string& name : {defaultName(), std::string("en_US")}) {
+  for (const std::string& name : std::set<std::string>{defaultName(), "en_US"}) {
     Tools tools(name);
     tools.collator(false);
     icu::Formattable number;
     icu::ParsePosition end;
     tools.numberFormat().parse(u"1", number, end);
-    tools.prepareDates();
-    tools.format(*tools.times, 0);
   }
 }
 

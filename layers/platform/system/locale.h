@@ -18,7 +18,7 @@ class Locale {
  public:
   // An unknown id gives the user's locale.
   static const Locale& of(uint32_t id);
-  // Loads what ICU needs for the default locale and for English.
+  // Loads what ICU needs for numbers and sorting, in the default locale and in English.
   static void loadData();
 
   explicit Locale(std::string name);

@@ -73,7 +73,7 @@ class CatalogItem final
 
  private:
   template <class T>
-  HRESULT set(T& member, const T& value, catalog::ItemColumns column) noexcept {
+  HRESULT set(T& member, const T& value, catalog::ItemColumns column) {
     member = value;
     values_.known |= column;
     return S_OK;

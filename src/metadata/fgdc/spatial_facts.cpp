@@ -8,6 +8,7 @@
 #include <vorn/xml_streams.h>
 
 #include "metadata/fgdc/writers.h"
+#include "platform/or_throw.h"
 
 namespace vorn::fgdc {
 namespace {
@@ -50,14 +51,12 @@ void writeUnit(const Section& section, std::u16string_view kind, System& system,
 }
 
 BString serializedXmlOf(IUnknown& object) {
-  Ref<IXMLStream> stream;
-  Ref<IXMLWriter> writer;
-  Ref<IXMLSerializer> serializer;
-  check(create(CLSID_XMLStream, stream));
-  check(create(CLSID_XMLWriter, writer));
-  check(create(CLSID_XMLSerializer, serializer));
-  check(writer->SetStream(query<IStream>(stream).get()));
-  check(serializer->WriteObject(writer.get(), nullptr, nullptr, nullptr, nullptr, &object));
+  const auto stream = createOrThrow<IXMLStream>(CLSID_XMLStream);
+  const auto writer = createOrThrow<IXMLWriter>(CLSID_XMLWriter);
+  // The stream creates this part of itself now, which only a lack of memory prevents.
+  check(writer->SetStream(queryOrThrow<IStream>(stream, E_OUTOFMEMORY).get()));
+  check(createOrThrow<IXMLSerializer>(CLSID_XMLSerializer)
+            ->WriteObject(writer.get(), nullptr, nullptr, nullptr, nullptr, &object));
   check(writer->Flush());
   return ask(*stream, &IXMLStream::get_Text);
 }
@@ -68,9 +67,9 @@ void writeIdentifier(const Section& root, ISpatialReference& reference, std::u16
   BString codeSpace, version;
   if (const auto authority = query<ISpatialReferenceAuthority>(&reference)) {
     int32_t code = 0;
-    static_cast<void>(hasValue(authority->get_CodeSpace(codeSpace.out())));
-    static_cast<void>(hasValue(authority->get_Version(version.out())));
-    static_cast<void>(hasValue(authority->get_Code(&code)));
+    tolerate(authority->get_CodeSpace(codeSpace.out()));
+    tolerate(authority->get_Version(version.out()));
+    tolerate(authority->get_Code(&code));
     name = textOf(code);
   }
   root.writeCode("refSysInfo/RefSystem/refSysID/identCode", name, "code");

@@ -3,6 +3,7 @@
 #include "framework/text/prefix.h"
 #include "framework/text/text.h"
 #include "metadata/items/item_forms.h"
+#include "platform/or_throw.h"
 #include "platform/overloaded.h"
 #include "platform/system/locale.h"
 
@@ -20,7 +21,7 @@ class ItemWriter {
   ItemWriter() {
     check(create(CLSID_XMLStream, document_));
     check(create(CLSID_XMLWriter, writer_));
-    check(writer_->SetStream(query<IStream>(document_).get()));
+    check(writer_->SetStream(queryOrThrow<IStream>(document_, E_OUTOFMEMORY).get()));
   }
 
   Ref<IXMLStream> write(const Exchange& item, Row::Option form) {
@@ -102,7 +103,7 @@ class ItemReader {
  public:
   explicit ItemReader(IXMLStream& document) {
     check(create(CLSID_XMLReader, reader_));
-    check(reader_->SetStream(query<IStream>(&document).get()));
+    check(reader_->SetStream(queryOrThrow<IStream>(&document, E_OUTOFMEMORY).get()));
   }
 
   void read(Exchange& item) {
