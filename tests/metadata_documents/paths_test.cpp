@@ -4,6 +4,7 @@
 
 #include "core/metadata/sync_writer.h"
 #include "metadata_documents/documents.h"
+#include "support/failing_memory.h"
 
 namespace vorn::documents {
 namespace {
@@ -136,7 +137,9 @@ TEST(MetadataPathsTest, ReadsWhatAPathSelects) {
     SCOPED_TRACE(path);
     EXPECT_EQ(strings(document, path), values);
     int32_t counted = -1;
-    EXPECT_EQ(document->CountX(bstr(path), &counted), count ? S_OK : S_FALSE);
+    const BString name = bstr(path);
+    const auto countMatches = [&] { return document->CountX(name, &counted); };
+    EXPECT_EQ(withFailingMemory(countMatches, Resource::XmlMemory), count ? S_OK : S_FALSE);
     EXPECT_EQ(counted, count);
     BString first;
     EXPECT_EQ(document->SimpleGetProperty(bstr(path), first.out()), count ? S_OK : S_FALSE);

@@ -84,7 +84,7 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
     insert(documents, {{}, bytes});
   }
   insert(documents, {});
-  const auto found = [&](const char16_t* expression) {
+  const auto find = [&](const char16_t* expression, Oids& oids) {
     const auto filter = where(u"");
     const auto condition = create<IXMLFilterDef>(CLSID_XMLFilterDef);
     EXPECT_EQ(condition->put_FieldName(BString(u"x")), S_OK);
@@ -95,16 +95,25 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
     Ref<ICursor> rows;
     HRESULT result = documents->Search(filter.get(), VARIANT_TRUE, rows.out());
     Ref<IRow> row;
-    Oids oids;
     while (succeeded(result) && (result = rows->NextRow(row.out())) == S_OK) oids.push_back(oidOf(row));
+    return result;
+  };
+  const auto found = [&](const char16_t* expression) {
+    Oids oids;
     // Only the malformed expression may fail, and it returns no rows.
-    EXPECT_TRUE(result == S_FALSE || oids.empty()) << lastError();
+    EXPECT_TRUE(find(expression, oids) == S_FALSE || oids.empty()) << lastError();
     return oids;
   };
   EXPECT_EQ(found(u"/a/b"), (Oids{1, 4}));
   EXPECT_EQ(found(u"//b[@n = '2']"), (Oids{4}));
   EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2}));
   EXPECT_EQ(found(u"//b["), Oids());
+  const auto findWithoutMemory = [&] {
+    Oids oids;
+    const HRESULT result = find(u"//b[@n = '2']", oids);
+    return failed(result) || oids == Oids{4} ? result : E_FAIL;
+  };
+  EXPECT_EQ(withFailingMemory(findWithoutMemory, Resource::XmlMemory), S_FALSE);
 }
 
 TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {

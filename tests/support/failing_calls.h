@@ -7,8 +7,8 @@
 namespace vorn {
 
 // What can fail. SQLite has its own allocations, which ProcessMemory counts together with the others. Its system calls
-// count with those of the library. TextMemory is that of ICU.
-enum class Resource { Memory, DatabaseMemory, ProcessMemory, TextMemory, Write, Sync, Rename, Unlink, Link };
+// count with those of the library. TextMemory is that of ICU, XmlMemory that of libxml2.
+enum class Resource { Memory, DatabaseMemory, ProcessMemory, TextMemory, XmlMemory, Write, Sync, Rename, Unlink, Link };
 
 // The calls of one thread that use a resource.
 struct ResourceCalls {
@@ -16,7 +16,7 @@ struct ResourceCalls {
   int32_t made = 0;                   // without those that failed
   bool hasRefused = false;
 };
-inline thread_local ResourceCalls resourceCalls[9];  // by resource
+inline thread_local ResourceCalls resourceCalls[static_cast<size_t>(Resource::Link) + 1];  // by resource
 
 // While this object exists, the calling thread's uses of a resource fail after the first `allowed` ones: all of them,
 // or `failures` and no more.

@@ -1,10 +1,12 @@
 #include "support/failing_memory.h"
 
+#include <libxml/xmlmemory.h>
 #include <sqlite3.h>
 #include <unicode/uclean.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
 namespace {
@@ -46,6 +48,13 @@ sqlite3_mem_methods sqliteMemory;
       [](const void*, void* memory) { std::free(memory); }, &status);
   return status;
 }();
+
+[[maybe_unused]] const int isXmlHooked = xmlMemSetup(
+    std::free, [](size_t size) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::malloc(size); },
+    [](void* memory, size_t size) {
+      return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::realloc(memory, size);
+    },
+    [](const char* text) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : strdup(text); });
 
 }  // namespace
 

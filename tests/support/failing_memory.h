@@ -30,9 +30,9 @@ struct FailingProcessMemory : FailingCalls {
 // Runs the action with 0, 1, 2, ... allocations allowed, and returns the result of the first run in which none
 // fails. If an earlier run does not return E_OUTOFMEMORY, returns its error, or E_UNEXPECTED if it succeeded.
 template <class Action>
-HRESULT withFailingMemory(Action&& action) {
+HRESULT withFailingMemory(Action&& action, Resource resource = Resource::Memory) {
   for (int32_t allowed = 0;; ++allowed) {
-    FailingMemory memory(allowed);
+    const FailingCalls memory(resource, allowed);
     const HRESULT result = action();
     if (!memory.refused()) return result;
     if (result != E_OUTOFMEMORY) return failed(result) ? result : E_UNEXPECTED;

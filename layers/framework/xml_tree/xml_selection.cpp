@@ -1,7 +1,6 @@
-#include <libxml/xpath.h>
-
 #include <charconv>
 
+#include "framework/xml/xpath.h"
 #include "framework/xml_tree/libxml.h"
 #include "framework/xml_tree/xml_tree.h"
 
@@ -77,16 +76,9 @@ std::optional<std::vector<XmlNode>> XmlNode::select(std::string_view expression)
   XmlTree& owner = tree();
   owner.freeDetached();
   if (expression.find('\0') != expression.npos) return std::nullopt;
-  libxml::Quiet quiet;
-  if (!owner.paths_) owner.paths_ = libxml::allocated(xmlXPathNewContext(owner.document_));
-  xmlXPathContext& context = *owner.paths_;
-  context.node = node_;
-  context.depth = 0;  // a failed evaluation leaves it raised
-  context.error = libxml::Quiet::handle;
-  context.userData = &quiet;
-  const libxml::Owned<xmlXPathObject, xmlXPathFreeObject> result(
-      xmlXPathEval(libxml::chars(toXPath(expression).c_str()), &context));
-  quiet.requireMemory();
+  if (!owner.paths_) owner.paths_ = libxml::newXPathContext(owner.document_).release();
+  owner.paths_->node = node_;
+  const libxml::XPathResult result = libxml::evaluateXPath(toXPath(expression).c_str(), *owner.paths_);
   if (!result || result->type != XPATH_NODESET) return std::nullopt;
 
   std::vector<XmlNode> nodes;

@@ -1,55 +1,61 @@
 #include "storage/cursors/xml_condition.h"
 
 #include <libxml/parser.h>
-#include <libxml/xpath.h>
 
 #include <memory>
 #include <new>
+
+#include "framework/xml/quiet_libxml.h"
+#include "framework/xml/xpath.h"
 
 namespace vorn::storage {
 namespace {
 
 struct Free {
   void operator()(xmlDoc* document) const noexcept { xmlFreeDoc(document); }
-  void operator()(xmlXPathContext* context) const noexcept { xmlXPathFreeContext(context); }
   void operator()(xmlXPathCompExpr* expression) const noexcept { xmlXPathFreeCompExpr(expression); }
 };
-using Context = std::unique_ptr<xmlXPathContext, Free>;
-using Expression = std::unique_ptr<xmlXPathCompExpr, Free>;
 
-Context contextOf(xmlDoc* document) {
-  Context context(xmlXPathNewContext(document));
-  if (context) context->error = [](void*, xmlErrorPtr) {};  // keeps libxml2 from printing errors
-  return context;
+bool isValidXPath(const unsigned char* expression) {
+  const libxml::Quiet quiet;
+  const std::unique_ptr<xmlXPathCompExpr, Free> compiled(xmlXPathCompile(expression));
+  quiet.requireMemory();
+  return compiled != nullptr;
 }
 
-void evaluateXPath(sqlite3_context* call, int, sqlite3_value** values) {
-  // SQLite caches the compiled expression while the statement runs.
+bool isTrueFor(const char* document, int size, const char* expression) {
+  const libxml::Quiet quiet;
+  const std::unique_ptr<xmlDoc, Free> parsed(xmlReadMemory(document, size, nullptr, nullptr, XML_PARSE_NONET));
+  quiet.requireMemory();
+  if (!parsed) return false;
+  const auto result = libxml::evaluateXPath(expression, *libxml::newXPathContext(parsed.get()));
+  return result && xmlXPathCastToBoolean(result.get());
+}
+
+void testXPath(sqlite3_context* call, int, sqlite3_value** values) noexcept {
   constexpr int kExpression = 1;
-  auto* expression = static_cast<xmlXPathCompExpr*>(sqlite3_get_auxdata(call, kExpression));
-  Expression compiled;
-  if (!expression) {
-    const Context context = contextOf(nullptr);
-    if (context) compiled.reset(xmlXPathCtxtCompile(context.get(), sqlite3_value_text(values[kExpression])));
-    if (!compiled) return sqlite3_result_error(call, "The XPath expression is invalid.", -1);
-    expression = compiled.get();
+  try {
+    const unsigned char* expression = sqlite3_value_text(values[kExpression]);
+    // SQLite keeps this mark while the statement runs.
+    if (!sqlite3_get_auxdata(call, kExpression)) {
+      if (!expression || !isValidXPath(expression))
+        return sqlite3_result_error(call, "The XPath expression is invalid.", -1);
+      static char isValid;
+      sqlite3_set_auxdata(call, kExpression, &isValid, nullptr);
+    }
+    const auto* document = static_cast<const char*>(sqlite3_value_blob(values[0]));
+    sqlite3_result_int(call, document && isTrueFor(document, sqlite3_value_bytes(values[0]),
+                                                   reinterpret_cast<const char*>(expression)));
+  } catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(call);
   }
-  const auto* text = static_cast<const char*>(sqlite3_value_blob(values[0]));
-  constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
-  const std::unique_ptr<xmlDoc, Free> document(
-      text ? xmlReadMemory(text, sqlite3_value_bytes(values[0]), nullptr, nullptr, kOptions) : nullptr);
-  const Context context = document ? contextOf(document.get()) : nullptr;
-  sqlite3_result_int(call, context && xmlXPathCompiledEvalToBoolean(expression, context.get()) == 1);
-  if (compiled)
-    sqlite3_set_auxdata(call, kExpression, compiled.release(),
-                        [](void* old) { xmlXPathFreeCompExpr(static_cast<xmlXPathCompExpr*>(old)); });
 }
 
 }  // namespace
 
 void registerXmlConditions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
-  if (sqlite3_create_function_v2(database, "vorn_xpath", 2, kFlags, nullptr, evaluateXPath, nullptr, nullptr, nullptr))
+  if (sqlite3_create_function_v2(database, "vorn_xpath", 2, kFlags, nullptr, testXPath, nullptr, nullptr, nullptr))
     throw std::bad_alloc();
 }
 
