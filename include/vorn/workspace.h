@@ -232,7 +232,8 @@ struct IWorkspaceEdit : IUnknown {
   // Aborts the operation and fails if the database has rolled back the whole session, as it may when memory or disk
   // space runs out. Nothing can be written then until the session is stopped.
   virtual HRESULT StopEditOperation() noexcept = 0;
-  virtual HRESULT AbortEditOperation() noexcept = 0;  // rolls back the open operation
+  // Rolls back the open operation. Fails if the database has rolled back the whole session.
+  virtual HRESULT AbortEditOperation() noexcept = 0;
   // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.
   virtual HRESULT UndoEditOperation() noexcept = 0;
 };

@@ -33,13 +33,9 @@ template <class Make>
 Call inOperation(const Site& site, Make&& make) {
   const auto edits = edit(site);
   const auto isOpen = std::make_shared<bool>();
-  const auto abort = [=] {
-    if (std::exchange(*isOpen, false)) {
-      EXPECT_EQ(edits->AbortEditOperation(), S_OK) << lastError();
-    }
-  };
+  const auto abort = [=] { return std::exchange(*isOpen, false) ? edits->AbortEditOperation() : S_OK; };
   return {[=, trees = treesOf(site)] {
-            abort();
+            RETURN_IF_FAILED(abort());
             RETURN_IF_FAILED(edits->StartEditOperation());
             *isOpen = true;
             RETURN_IF_FAILED(make(*trees));
@@ -47,7 +43,14 @@ Call inOperation(const Site& site, Make&& make) {
             *isOpen = false;
             return S_OK;
           },
-          [=, save = save(edits)] { return abort(), save(); }};
+          [=, save = save(edits)] {
+            const bool wasOpen = *isOpen;
+            const HRESULT aborted = abort();
+            const std::string result = save();
+            // The abort reports that SQLite has rolled the session back.
+            EXPECT_TRUE(!wasOpen || failed(aborted) == (result == kLost)) << lastError();
+            return result;
+          }};
 }
 
 constexpr Call (*kUndo)(const Site&) = [](const Site& site) {

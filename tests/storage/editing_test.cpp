@@ -109,7 +109,8 @@ TEST_P(EditingTest, RunningOutOfMemoryNeverLeavesHalfAChange) {
     result = (FailingDatabaseMemory(allowed), notes->DeleteSearchedRows(nullptr));
     ASSERT_TRUE(allowed > 0 || failed(result)) << "no allocation was refused";
     ASSERT_EQ(count(notes), result == S_OK ? 0 : 20) << allowed;
-    ASSERT_EQ(edit->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+    const HRESULT aborted = edit->AbortEditOperation();
+    ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), aborted) << "the session can only be saved if SQLite has kept it";
   }
 }
 

@@ -56,14 +56,12 @@ HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
 }
 
 HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
-  return attempt<IWorkspaceEdit>([&] {
+  return attempt<IWorkspaceEdit>([&]() -> HRESULT {
     require(State::InOperation);
-    if (connection().wasRolledBack()) {
-      check(AbortEditOperation());
-      requireNotRolledBack();
-    }
+    if (connection().wasRolledBack()) return AbortEditOperation();
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
+    return S_OK;
   });
 }
 
@@ -88,6 +86,7 @@ HRESULT WorkspaceEditSession::AbortEditOperation() noexcept {
     state_ = State::Editing;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
+    requireNotRolledBack();
   });
 }
 
