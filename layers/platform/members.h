@@ -78,14 +78,14 @@ class Copied {
 };
 
 // Copies the properties that the source reports. A member keeps its value if its getter fails, and all of them do if
-// the source does not implement I.
+// the source does not implement I. Throws if memory ran out.
 //
 //   copyProperties<IReplica>(*this, source, {{&IReplica::get_Name, &Replica::name_}, ...});
 template <class I, class Self>
 void copyProperties(Self& self, IUnknown* source, std::initializer_list<std::type_identity_t<Copied<I, Self>>> rows) {
   const Ref<I> given = query<I>(source);
   if (!given) return;
-  for (const auto& copy : rows) static_cast<void>(guard([&] { copy(*given, self); }));
+  for (const auto& copy : rows) static_cast<void>(hasValue(guard([&] { copy(*given, self); })));
 }
 
 }  // namespace vorn::members
