@@ -10,6 +10,7 @@
 #include <vorn/streams.h>
 
 #include "framework/documents/document.h"
+#include "framework/streams/stream_bytes.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
 #include "support/stream_stubs.h"
@@ -208,10 +209,13 @@ class Pipe final : public Implements<Pipe, StreamStubs> {
   explicit Pipe(const Ref<IStream>& source) : source_(source) { rewind(source); }
   HRESULT Read(void* data, uint32_t size, uint32_t* read) noexcept override {
     mostTaken = std::max(mostTaken, heapSize() - start_);
-    return source_->Read(data, size, read);
+    const HRESULT result = source_->Read(data, size, read);
+    *read += excess;
+    return result;
   }
 
   int64_t mostTaken = 0;
+  uint32_t excess = 0;  // how many bytes too many it reports
 
  private:
   static int64_t heapSize() noexcept { return mallinfo2().uordblks + mallinfo2().hblkhd; }
@@ -254,6 +258,12 @@ TEST(StreamTest, LongValuesAreReadCompletelyFromAPipe) {
   EXPECT_EQ(read(pipe.get(), bytesRead), S_OK);
   EXPECT_TRUE(textRead == text);
   EXPECT_TRUE(std::ranges::equal(elementsOf<uint8_t>(bytesRead), text));
+}
+
+TEST(StreamTest, AStreamThatReportsTooManyBytesIsRefused) {
+  const auto pipe = make<Pipe, Pipe>(memoryStreamOf("abc"));
+  pipe->excess = UINT32_MAX - 3;
+  EXPECT_EQ(guard([&] { readToEnd(*pipe); }), STG_E_READFAULT);
 }
 
 TEST(StreamTest, DeepNestingFailsBeforeTheStackOverflows) {

@@ -6,6 +6,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
+#include "support/failing_memory.h"
 #include "support/full_disk.h"
 
 namespace vorn::stored {
@@ -171,6 +172,13 @@ TEST_F(RecordSetTest, AReplacedScratchTableIsDeletedOnceNothingReadsIt) {
   EXPECT_EQ(oidsOf(cursor), (Oids{1, 2}));
   cursor = nullptr;
   EXPECT_EQ(tablesOf(scratch), Names{});
+}
+
+TEST_F(RecordSetTest, WithoutMemoryAReleasedSetLeavesItsScratchTable) {
+  auto set = visitSet(3, 1);
+  (FailingMemory(0), set = nullptr);
+  EXPECT_EQ(tablesOf(scratch), Names{u"ScratchRecordSet"});
+  check(query<IDataset>(openTable(scratch, u"ScratchRecordSet"))->Delete());
 }
 
 TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {

@@ -10,6 +10,7 @@
 #include <functional>
 
 #include "storage/rows.h"
+#include "support/failing_memory.h"
 #include "support/other_process.h"
 
 namespace vorn {
@@ -91,6 +92,14 @@ void killAfter(const std::string& path, const char* sql) {
   });
   EXPECT_EQ(writer.ask(0), SQLITE_OK);
   writer.kill();
+}
+
+TEST(FilesTest, AFileCanBeOpenedAgainAfterALackOfMemory) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  const BString path = wide(folder.file());
+  EXPECT_EQ(withFailingMemory([&] { return factory->OpenFromFile(path, 0, Ref<IWorkspace>().out()); }), S_OK);
 }
 
 TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {

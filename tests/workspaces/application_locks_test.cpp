@@ -1,6 +1,7 @@
 #include <vorn/application_locks.h>
 
 #include "support/other_process.h"
+#include "support/overlay.h"
 #include "workspaces/connections.h"
 
 namespace vorn::stored {
@@ -71,11 +72,20 @@ TEST(AutoAppLockTest, AnotherProcessIsRefusedUntilTheHolderIsKilled) {
   EXPECT_EQ(lockRoads(locks, vornApplockExclusive, VARIANT_TRUE), S_OK);
 }
 
+// A host's workspace that reports a success without a holder.
+struct WithoutHolder : Overlay<IWorkspaceApplocks> {
+  using Overlay::Overlay;
+  HRESULT CreateApplockHolder(IApplockHolder** holder) noexcept override { return clearOut(holder); }
+};
+
 TEST(AutoAppLockTest, NeedsAWorkspaceAndAKnownMode) {
   const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
   EXPECT_EQ(lockRoads(create<IAutoAppLock>(CLSID_AutoAppLock), vornApplockShared), E_UNEXPECTED);
   EXPECT_EQ(lockRoads(locksOn(nullptr), vornApplockShared), error::NotSupported);
-  EXPECT_EQ(lockRoads(locksOn(newWorkspace(folder.file())), vornApplockMode{2}), E_INVALIDARG);
+  EXPECT_EQ(lockRoads(locksOn(workspace), vornApplockMode{2}), E_INVALIDARG);
+  const WithoutHolder other(workspace);
+  EXPECT_EQ(lockRoads(locksOn(workspace), vornApplockShared), error::NotSupported);
 }
 
 }  // namespace
