@@ -1,7 +1,7 @@
 // Calls that change a file, and what must hold when one of them runs out of memory or disk space on its way:
 //
-// - The call fails, or its result is complete.
-// - The file and the open workspace hold the old state or the new one.
+// - The call fails, and the file and the open workspace hold the old state.
+// - Or it succeeds, and its result is complete.
 // - The next call works.
 //
 // A test makes each call again and again, on a copy of the same file, while another allocation or system call fails. It

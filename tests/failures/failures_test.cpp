@@ -86,8 +86,10 @@ class Trial {
       std::erase_if(found, [](const std::string& line) {
         return line.starts_with("file .draft") || line.starts_with(".draft") || line.find(".new") < line.find(' ');
       });
-    if (found == with_ || (std::ranges::binary_search(found, kResult + std::string(kLost)) && found == lost_)) return;
     const std::string how = change_.name + (": " + run.str()) + ": ";
+    if (found == with_ && failed(result) && !run.repeatsCall && with_ != without_)
+      ADD_FAILURE() << how << "failed with " << std::hex << result << ", but made the change";
+    if (found == with_ || (std::ranges::binary_search(found, kResult + std::string(kLost)) && found == lost_)) return;
     if (succeeded(result)) {
       ADD_FAILURE() << how << "succeeded with a wrong result\n" << differences(found, with_);
     } else if (run.repeatsCall) {

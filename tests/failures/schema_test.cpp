@@ -168,6 +168,19 @@ const Change kSchemaChanges[] = {
      [](const Site& site) {
        return Call{[domains = domainsOf(site), name = BString(u"Names")] { return domains->DeleteDomain(name); }};
      }},
+    {"LockSchema", plant,
+     [](const Site& site) {
+       const auto trees = query<ISchemaLock>(treesOf(site));
+       for (const auto lock : {vornExclusiveSchemaLock, vornSharedSchemaLock})
+         check(trees->ChangeSchemaLock(lock));  // creates the file of the locks
+       return Call{[=] { return trees->ChangeSchemaLock(vornExclusiveSchemaLock); },
+                   [=] {
+                     const auto locks = query<IEnumSchemaLockInfo>(ask(*trees, &ISchemaLock::GetCurrentSchemaLocks));
+                     Ref<ISchemaLockInfo> own;
+                     check(locks->Next(own.out()));
+                     return std::to_string(ask(*own, &ISchemaLockInfo::get_SchemaLockType));
+                   }};
+     }},
     {"AddSubtype", plant,
      [](const Site& site) {
        return onSubtypes(site, [name = BString(u"Dead")](auto& trees) { return trees.AddSubtype(3, name); });

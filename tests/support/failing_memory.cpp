@@ -49,12 +49,13 @@ sqlite3_mem_methods sqliteMemory;
   return status;
 }();
 
-[[maybe_unused]] const int isXmlHooked = xmlMemSetup(
-    std::free, [](size_t size) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::malloc(size); },
-    [](void* memory, size_t size) {
-      return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::realloc(memory, size);
-    },
-    [](const char* text) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : strdup(text); });
+[[maybe_unused]] const int isXmlHooked =
+    xmlMemSetup([](void* memory) { std::free(memory); },  // see framework/dependencies.cpp
+                [](size_t size) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::malloc(size); },
+                [](void* memory, size_t size) {
+                  return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::realloc(memory, size);
+                },
+                [](const char* text) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : strdup(text); });
 
 }  // namespace
 

@@ -95,7 +95,6 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
       indexKeyField(connection(), loadTable(connection(), schema()->name), view(fieldName));
       indexForAttachments(connection(), *schema());
     });
-    table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnAddField, fieldName);
     table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });

@@ -77,8 +77,9 @@ HRESULT WorkspaceCatalogTables::CreateCatalogTable(BSTR name, IFields* fields, I
     const TableSchema schema = describeTable(view(name), *fields, nullptr, nullptr);
     createTable(connection(), schema, FieldRules::CatalogTable);
     trackChanges(connection(), toUtf8(view(name)));
+    auto created = workspace().openTable(schema.name);
     change.commit();
-    return workspace().openTable(schema.name);
+    return created;
   });
 }
 

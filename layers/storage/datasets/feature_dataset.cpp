@@ -25,7 +25,7 @@ DatasetRow FeatureDataset::store(Connection& connection, std::u16string_view nam
   return row;
 }
 
-void FeatureDataset::addClass(TableSchema schema, IFields& fields) {
+Ref<IFeatureClass> FeatureDataset::addClass(TableSchema schema, IFields& fields) {
   Connection::Change change(connection());
   schema.container = currentRow().id;
   if (schema.geometryDef) {
@@ -35,7 +35,9 @@ void FeatureDataset::addClass(TableSchema schema, IFields& fields) {
     schema.geometryDef = definition;
   }
   workspace().addTable(schema, fields);
+  auto added = openClass(schema.name);
   change.commit();
+  return added;
 }
 
 HRESULT FeatureDataset::CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid,
@@ -43,9 +45,8 @@ HRESULT FeatureDataset::CreateFeatureClass(BSTR name, IFields* fields, IUID* cls
                                            IFeatureClass** featureClass) noexcept {
   if (!fields) return E_POINTER;
   return produce<IFeatureDataset>(featureClass, [&] {
-    addClass(describeFeatureClass(view(name), *fields, clsid, extensionClsid, featureType, view(shapeFieldName)),
-             *fields);
-    return openClass(view(name));
+    return addClass(describeFeatureClass(view(name), *fields, clsid, extensionClsid, featureType, view(shapeFieldName)),
+                    *fields);
   });
 }
 

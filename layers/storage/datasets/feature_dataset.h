@@ -17,7 +17,7 @@ class FeatureDataset final
   // Stores a new feature dataset. `reference` may be null.
   static DatasetRow store(Connection& connection, std::u16string_view name, ISpatialReference* reference);
   // Stores a feature class in this dataset, with the dataset's spatial reference.
-  void addClass(TableSchema schema, IFields& fields);
+  Ref<IFeatureClass> addClass(TableSchema schema, IFields& fields);
 
   HRESULT get_Subsets(IEnumDataset** subsets) noexcept override;
   HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, int32_t featureType,

@@ -80,9 +80,9 @@ HRESULT createGroup(Workspace& workspace, const DatasetKind& kind, IFeatureDatas
         throw Failure(E_INVALIDARG, member.name + u" already belongs to a topology or network.");
       members.push_back(std::move(member));
     }
-    const DatasetRow row = Group::store(parent, view(name), members);
+    auto created = workspace.openDataset(kind, Group::store(parent, view(name), members));
     change.commit();
-    return workspace.openDataset(kind, row);
+    return created;
   });
 }
 
@@ -125,8 +125,9 @@ Ref<IRelationshipClass> WorkspaceDatasets::addRelationshipClass(int32_t containe
   const auto origin = usableClass(workspace(), definition.origin);
   const auto destination = usableClass(workspace(), definition.destination);
   const DatasetRow row = storeRelationshipClass(workspace(), container, definition, *origin, *destination);
+  auto created = query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
   change.commit();
-  return query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
+  return created;
 }
 
 void WorkspaceDatasets::forgetDataset(StoredDataset& dataset) noexcept {

@@ -94,11 +94,15 @@ void unlinkRows(Relation& relation, std::span<const Ref<IRow>> rows, std::u16str
   const Variant null = Variant::null();
   const Ref<IRowBuffer> buffer = ask(foreignKey.table(), &ITable::CreateRowBuffer);
   check(buffer->put_Value(foreignKey.index(), &null));
+  std::vector<int32_t> indexes;
+  for (const Ref<IRow>& row : rows) indexes.push_back(foreignKey.indexIn(*row));
   check(foreignKey.table().UpdateSearchedRows(filter.get(), buffer.get()));
-  for (const Ref<IRow>& row : rows) {  // the caller's own objects must not keep the old key
-    const int32_t index = foreignKey.indexIn(*row);
-    if (!foreignKey.valueIn(*row).isNull()) check(row->put_Value(index, &null));
-    markUnchanged(*row, index);
+  // The caller's own objects must not keep the old key. A failure here would not bring the relationships back.
+  for (size_t i = 0; i < rows.size(); ++i) {
+    Variant held;
+    if (failed(rows[i]->get_Value(indexes[i], held.out())) || !held.isNull())
+      static_cast<void>(rows[i]->put_Value(indexes[i], &null));
+    markUnchanged(*rows[i], indexes[i]);
   }
 }
 

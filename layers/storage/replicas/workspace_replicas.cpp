@@ -72,7 +72,7 @@ HRESULT WorkspaceReplicas::AddReplicaRecord(IReplicaRecord* record) noexcept {
     const int64_t id = sqlite3_last_insert_rowid(connection().get());
     writeDatasets(connection(), *record, id);
     change.commit();
-    check(record->put_ReplicaID(static_cast<int32_t>(id)));
+    static_cast<void>(record->put_ReplicaID(static_cast<int32_t>(id)));  // the record is stored, even if this fails
   });
 }
 

@@ -103,7 +103,7 @@ int32_t Domains::add(IDomain& domain) {
   const int64_t id = sqlite3_last_insert_rowid(connection_.get());
   write(domain, id);
   change.commit();
-  check(domain.put_DomainID(static_cast<int32_t>(id)));
+  static_cast<void>(domain.put_DomainID(static_cast<int32_t>(id)));  // the domain is stored, even if this fails
   return static_cast<int32_t>(id);
 }
 
@@ -111,8 +111,8 @@ void Domains::alter(IDomain& domain) {
   const std::u16string name = nameOf(domain);
   Connection::Change change(connection_);
   write(domain, requireDomain(connection_, name));
-  change.commit();
   static_cast<void>(find(name));  // updates the object that clients already hold
+  change.commit();
 }
 
 void Domains::write(IDomain& domain, int64_t id) {

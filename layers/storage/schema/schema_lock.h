@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 
 namespace vorn::storage {
 
@@ -19,6 +20,7 @@ class SchemaLock {
 
   bool acquire(const std::string& database, int32_t table);  // returns false if the lock cannot be taken
   void release() noexcept;
+  void swap(SchemaLock& other) noexcept { std::swap(file_, other.file_); }
   bool isHeld() const noexcept { return file_ >= 0; }
   // Whether a SchemaLock other than this one holds the lock.
   bool isHeldElsewhere(const std::string& database, int32_t table) const;

@@ -200,6 +200,9 @@ class Connection {
   // Makes a group of writes atomic: the destructor rolls them back unless commit was called. Inside a transaction
   // or another Change it is a savepoint. Nested changes must end in reverse order.
   //
+  // What has been committed must not be reported as a failure. So whatever can fail comes before commit, such as
+  // opening what was created and preparing the arguments of events.
+  //
   // The commit of an outermost Change first publishes the schema changes that were made; see SchemaPublisher. The
   // operations of an edit session do not count, because they stay open until the session ends.
   //

@@ -21,19 +21,22 @@ const Table::Schema& Table::latestSchema() {
   return schema_;
 }
 
-bool Table::update() {
+Table::Schema Table::readLatest() {
   const std::u16string name = currentName(connection(), *schema_);
-  if (name.empty()) {
-    invalidateCursors();
-    return false;
-  }
-  if (!isCurrent(connection(), *schema_)) load(name);
-  return true;
+  if (name.empty()) return nullptr;
+  return isCurrent(connection(), *schema_) ? schema_ : load(name);
 }
 
-void Table::load(std::u16string_view name) {
+bool Table::update() { return adopt(readLatest()); }
+
+Table::Schema Table::load(std::u16string_view name) { return withShapeSettings(workspace_->loadSchema(name)); }
+
+bool Table::adopt(Schema latest) noexcept {
+  const bool exists = latest != nullptr;
+  if (latest == schema_) return exists;
   invalidateCursors();  // their field indexes may no longer be right
-  schema_ = withShapeSettings(workspace_->loadSchema(name));
+  if (exists) schema_ = std::move(latest);
+  return exists;
 }
 
 void Table::changeSchema(ClassChange kind, const std::function<void()>& action) {
@@ -43,7 +46,9 @@ void Table::changeSchema(ClassChange kind, const std::function<void()>& action) 
   refresh();
   requireChangeable(*workspace_, schema_->id, schema_->name, kind);
   action();
+  Schema changed = readLatest();
   change.commit();
+  adopt(std::move(changed));
 }
 
 int Table::requireField(std::u16string_view name) const {

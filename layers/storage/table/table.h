@@ -118,13 +118,16 @@ class Table final
   void refresh() {
     if (!update()) throw Failure(error::TableNotFound, schema_->name);
   }
-  // Loads the schema stored under this name, and invalidates the open cursors.
-  void load(std::u16string_view name);
+  // Returns the schema that is stored under this name.
+  Schema load(std::u16string_view name);
+  // Replaces the schema, and invalidates the open cursors if it differs. Null stands for a dropped table, which keeps
+  // the schema that it had. Returns false for null.
+  bool adopt(Schema latest) noexcept;
   // Puts changed shape settings into the schema. No field moves, so the open cursors stay valid.
   void applyShapeSettings() { schema_ = withShapeSettings(schema_); }
 
   // Runs `action` as one atomic change, on a refreshed schema. Throws LockRefused if the table may not change now; see
-  // schema_guard.h. Throws NotSupported for an engine table. The schema is not reloaded afterwards.
+  // schema_guard.h. Throws NotSupported for an engine table.
   void changeSchema(ClassChange change, const std::function<void()>& action);
 
   bool canChangeSchema() const noexcept { return !connection().isReadOnly() && !isEngineTable(schema_->name); }
@@ -137,6 +140,8 @@ class Table final
   void requireRow(bool exists, int64_t id) const;
 
  private:
+  // Returns schema() if it is still current, and null if the table has been dropped.
+  Schema readLatest();
   bool isOnServer() const noexcept { return workspace_->kind().type == vornRemoteDatabaseWorkspace; }
   bool isInFolder() const noexcept { return workspace_->kind().type == vornFileSystemWorkspace; }
   Relation& relation() noexcept override { return loadedRelation(); }

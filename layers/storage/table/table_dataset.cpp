@@ -64,8 +64,12 @@ HRESULT TableDataset::CanRename(VARIANT_BOOL* can) noexcept {
 HRESULT TableDataset::Rename(BSTR name) noexcept {
   return attempt<IDataset>([&] {
     requireOwnTable(schema()->name);
-    table().changeSchema(ClassChange::Settings, [&] { renameTable(connection(), *schema(), view(name)); });
-    table().load(view(name));
+    Table::Schema renamed;  // a table without a class id is found only by its name
+    table().changeSchema(ClassChange::Settings, [&] {
+      renameTable(connection(), *schema(), view(name));
+      renamed = table().load(view(name));
+    });
+    table().adopt(std::move(renamed));
   });
 }
 

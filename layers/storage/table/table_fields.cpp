@@ -28,13 +28,13 @@ HRESULT TableFields::AddField(IField* field) noexcept {
   return attempt<IClass>([&] {
     const FieldSchema added = describeField(*field);
     const bool isUpgrade = isDeltaTable(*schema()) && added.name == kDeltaChanged;
+    const BString name(added.name);
     table().changeSchema(isUpgrade ? ClassChange::DeltaUpgrade : ClassChange::Fields, [&] {
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());
     });
-    table().refresh();
-    table().fire(&IObjectClassSchemaEvents::OnAddField, BString(added.name));
+    table().fire(&IObjectClassSchemaEvents::OnAddField, name);
     table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });
 }
@@ -47,7 +47,6 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
       deleteField(connection(), *schema(), table().requireField(name.view()));
       indexForAttachments(connection(), *schema());
     });
-    table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnDeleteField, name);
     table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });

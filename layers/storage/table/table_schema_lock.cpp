@@ -12,8 +12,11 @@ HRESULT TableSchemaLock::ChangeSchemaLock(vornSchemaLock lock) noexcept {
     Connection::Change change(connection());  // ensures that no other client is in the middle of a schema change
     table().refresh();
     if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
-    if (!lock_.acquire(connection().path(), schema()->id)) throw Failure(error::LockRefused, schema()->name);
+    SchemaLock taken;
+    if (!lock_.isHeld() && !taken.acquire(connection().path(), schema()->id))
+      throw Failure(error::LockRefused, schema()->name);
     change.commit();
+    if (!lock_.isHeld()) lock_.swap(taken);
   });
 }
 

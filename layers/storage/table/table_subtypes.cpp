@@ -21,7 +21,6 @@ HRESULT TableSubtypes::changeSubtypes(const Action& action) noexcept {
       action();
       touchTable(connection(), *schema());
     });
-    table().refresh();
     table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
   });
 }

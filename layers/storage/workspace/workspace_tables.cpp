@@ -132,22 +132,21 @@ HRESULT WorkspaceTables::OpenTable(BSTR name, ITable** table) noexcept {
   return produce<IWorkspaceOpen>(table, [&] { return openTable(view(name)); });
 }
 
-void WorkspaceTables::addTable(const TableSchema& schema, IFields& fields) {
+Ref<Table> WorkspaceTables::addTable(const TableSchema& schema, IFields& fields) {
   Connection::Change change(connection());
   workspace().domains().addFrom(fields);
   const bool isScratch = workspace().kind().factory == CLSID_ScratchWorkspaceFactory;
   createTable(connection(), schema, isScratch ? FieldRules::AnyResult : FieldRules::Strict);
+  Ref<Table> added = openTable(schema.name);
   change.commit();
+  return added;
 }
 
 HRESULT WorkspaceTables::CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR,
                                      ITable** table) noexcept {
   if (!fields) return E_POINTER;
-  return produce<IWorkspaceOpen>(table, [&] {
-    const TableSchema schema = describeTable(view(name), *fields, clsid, extensionClsid);
-    addTable(schema, *fields);
-    return openTable(schema.name);
-  });
+  return produce<IWorkspaceOpen>(
+      table, [&] { return addTable(describeTable(view(name), *fields, clsid, extensionClsid), *fields); });
 }
 
 HRESULT WorkspaceTables::OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept {
@@ -159,10 +158,9 @@ HRESULT WorkspaceTables::CreateFeatureClass(BSTR name, IFields* fields, IUID* cl
                                             IFeatureClass** featureClass) noexcept {
   if (!fields) return E_POINTER;
   return produce<IWorkspaceOpen>(featureClass, [&] {
-    const TableSchema schema =
+    const auto schema =
         describeFeatureClass(view(name), *fields, clsid, extensionClsid, featureType, view(shapeFieldName));
-    addTable(schema, *fields);
-    return asFeatureClass(openTable(schema.name), schema.name);
+    return asFeatureClass(addTable(schema, *fields), schema.name);
   });
 }
 
@@ -176,7 +174,10 @@ HRESULT WorkspaceTables::OpenFeatureDataset(BSTR name, IFeatureDataset** dataset
 HRESULT WorkspaceTables::CreateFeatureDataset(BSTR name, ISpatialReference* reference,
                                               IFeatureDataset** dataset) noexcept {
   return produce<IWorkspaceOpen>(dataset, [&] {
-    return workspace().openFeatureDataset(FeatureDataset::store(connection(), view(name), reference).id);
+    Connection::Change change(connection());
+    auto created = workspace().openFeatureDataset(FeatureDataset::store(connection(), view(name), reference).id);
+    change.commit();
+    return created;
   });
 }
 

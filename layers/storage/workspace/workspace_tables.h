@@ -31,7 +31,7 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Reads a table's schema, including its field objects. Throws TableNotFound.
   std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   // Stores a new table, and the domains of its fields.
-  void addTable(const TableSchema& schema, IFields& fields);
+  Ref<Table> addTable(const TableSchema& schema, IFields& fields);
   // Removes a table from the open tables. A Table calls this on its final release.
   void forget(Table& table) noexcept;
   // Reloads the open tables whose schema has changed. Call it after a rollback or a client's SQL. It reports no

@@ -128,13 +128,13 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
     check(place->put_DestID(ids.uuid));
     catalog().relationships.insert(change.workspace(), *place);
   }
+  const BString name = ask(*item, &ICatalogItem::get_Name);
+  check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
   change.commit();
 
-  const BString name = ask(*item, &ICatalogItem::get_Name);
   catalog().tableNames.forget(name.view());
   catalog().cache.ReplaceItem(ids.uuid);
   if (place) catalog().cache.ReplaceRelationship(ask(*place, &ICatalogRelationship::get_UUID));
-  check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
   check(original->put_UUID(ids.uuid));
   check(original->put_ObjectID(ids.objectId));
   return item;
@@ -164,9 +164,10 @@ HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatal
     CatalogChange change(catalog());
     requireNewPair(*relationship, {});
     const Guid uuid = catalog().relationships.insert(change.workspace(), *relationship).uuid;
+    auto stored = ask(*details, &ICatalogRelationshipImpl::Clone);
     change.commit();
     catalog().cache.ReplaceRelationship(uuid);
-    return ask(*details, &ICatalogRelationshipImpl::Clone);
+    return stored;
   });
 }
 
@@ -179,10 +180,11 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     if (uuid == Guid{}) throw Failure(E_FAIL, u"The item is not stored.");
     CatalogChange change(catalog());
     const bool exists = catalog().items.update(change.workspace(), uuid, *item);
+    const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
     if (!exists) return;
     catalog().tableNames.forget(uuid);
-    catalog().tableNames.forget(ask(*item, &ICatalogItem::get_Name).view());
+    catalog().tableNames.forget(name.view());
     catalog().cache.ReplaceItem(uuid);
   });
 }

@@ -204,8 +204,10 @@ class CatalogDatasetWorkspaceExtension final
     check(element->put_CatalogPath(BString(std::u16string(GdbCatalogUtil::GetRootFolderPath()) + name.str())));
     check(element->put_FullPropsRetrieved(VARIANT_TRUE));
     check(workspaceCatalog<ICatalogDatasetImpl>()->AddDataElement(element, Guid(), item.out()));
+    auto created = queryOrThrow<IDataset>(catalog);
+    known.reserve(known.size() + 1);
     change.commit();
-    return known.emplace_back(queryOrThrow<IDataset>(catalog));
+    return known.emplace_back(std::move(created));
   }
 
   std::optional<std::vector<Ref<IDataset>>> datasets_;
