@@ -1,4 +1,6 @@
 // Changing the schema.
+#include <vorn/enumerators.h>
+
 #include "failures/changes.h"
 #include "relationships/relations.h"
 

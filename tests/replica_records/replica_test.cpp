@@ -2,6 +2,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "replica_records/replicas.h"
+#include "support/failing_memory.h"
 
 namespace vorn::stored {
 namespace {
@@ -88,7 +89,8 @@ TEST_F(ReplicaTest, CopiesAnotherReplicaButNotItself) {
     ASSERT_EQ(edit->put_ReplicaRole(copiesAll ? 1 : 4), S_OK);
     ASSERT_EQ(replica->put_HasVariantValues(flag(copiesAll)), S_OK);
     const auto copy = newReplica();
-    ASSERT_EQ(query<IReplicaEdit2>(copy)->CopyFrom(replica.get()), S_OK);
+    const auto copyReplica = [&] { return query<IReplicaEdit2>(copy)->CopyFrom(replica.get()); };
+    ASSERT_EQ(withFailingMemory(copyReplica), S_OK);
     EXPECT_EQ(ask(*copy, &IReplica::get_ReplicaID), -1);
     EXPECT_EQ(ask(*copy, &IReplica::get_Name).view(), u"Streets");
     EXPECT_EQ(ask(*copy, &IReplica::get_Description), description);

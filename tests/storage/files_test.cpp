@@ -99,7 +99,13 @@ TEST(FilesTest, AFileCanBeOpenedAgainAfterALackOfMemory) {
   newWorkspace(folder.file());
   const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
   const BString path = wide(folder.file());
-  EXPECT_EQ(withFailingMemory([&] { return factory->OpenFromFile(path, 0, Ref<IWorkspace>().out()); }), S_OK);
+  bool wasRefused = true;
+  for (int32_t allowed = 0; wasRefused; ++allowed) {
+    const FailingMemory memory(allowed);
+    const HRESULT result = factory->OpenFromFile(path, 0, Ref<IWorkspace>().out());
+    wasRefused = memory.refused();
+    EXPECT_TRUE(result == S_OK || (wasRefused && result == E_OUTOFMEMORY)) << lastError();
+  }
 }
 
 TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {
