@@ -131,6 +131,13 @@ const Change kSchemaChanges[] = {
      [](const Site& site) {
        return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};
      }},
+    // Without a catalog, the commit itself does not load the new schema.
+    {"AddFieldInFolder",
+     [](const Site& site) { newTable(site.workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID)})); },
+     [](const Site& site) {
+       return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};
+     },
+     &CLSID_FolderWorkspaceFactory},
     {"AddGlobalIDField", plant,
      [](const Site& site) {
        return Call{[trees = treesOf(site), field = newField(u"Uid", vornFieldTypeGlobalID)] {

@@ -1,6 +1,7 @@
 // Edit sessions: saving, discarding, undo and events.
 #include <vorn/events.h>
 
+#include "geometry/shapes.h"
 #include "platform/component.h"
 #include "storage/file_kinds.h"
 #include "storage/rows.h"
@@ -95,9 +96,11 @@ TEST_P(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
 TEST_P(EditingTest, RunningOutOfMemoryNeverLeavesHalfAChange) {
   const Folder folder;
   {
-    const auto notes = newTable(newWorkspace(folder.file()), u"Notes",
-                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString)}));
-    for (int i = 0; i < 20; ++i) insert(notes, {{}, u"kept"});
+    // A statement about a spatial index runs others while SQLite prepares it, and these can roll the session back, too.
+    const auto notes =
+        newTable(newWorkspace(folder.file()), u"Notes",
+                 newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)}));
+    for (int i = 0; i < 20; ++i) insert(notes, {{}, point(i, i)});
   }
   HRESULT result = E_FAIL;
   for (int32_t allowed = 0; result != S_OK; ++allowed) {

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <new>
 
+extern "C" [[gnu::weak]] void __lsan_ignore_object(const void* memory);
+
 namespace {
 
 using vorn::FailingCalls;
@@ -49,13 +51,19 @@ sqlite3_mem_methods sqliteMemory;
   return status;
 }();
 
+// libxml2 leaks when it runs out of memory, so the leak sanitizer ignores what it allocates during a simulation.
+void* allocateForXml(auto&& allocate) noexcept {
+  if (FailingCalls::refuse(Resource::XmlMemory)) return nullptr;
+  void* memory = allocate();
+  const bool isSimulation = vorn::resourceCalls[static_cast<size_t>(Resource::XmlMemory)].failures > 0;
+  if (isSimulation && &__lsan_ignore_object) __lsan_ignore_object(memory);
+  return memory;
+}
 [[maybe_unused]] const int isXmlHooked =
     xmlMemSetup([](void* memory) { std::free(memory); },  // see framework/dependencies.cpp
-                [](size_t size) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::malloc(size); },
-                [](void* memory, size_t size) {
-                  return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : std::realloc(memory, size);
-                },
-                [](const char* text) { return FailingCalls::refuse(Resource::XmlMemory) ? nullptr : strdup(text); });
+                [](size_t size) { return allocateForXml([&] { return std::malloc(size); }); },
+                [](void* memory, size_t size) { return allocateForXml([&] { return std::realloc(memory, size); }); },
+                [](const char* text) { return static_cast<char*>(allocateForXml([&] { return strdup(text); })); });
 
 }  // namespace
 
