@@ -85,7 +85,7 @@ template <class I, class Self>
 void copyProperties(Self& self, IUnknown* source, std::initializer_list<std::type_identity_t<Copied<I, Self>>> rows) {
   const Ref<I> given = query<I>(source);
   if (!given) return;
-  for (const auto& copy : rows) static_cast<void>(hasValue(guard([&] { copy(*given, self); })));
+  for (const auto& copy : rows) tolerate(guard([&] { copy(*given, self); }));
 }
 
 }  // namespace vorn::members

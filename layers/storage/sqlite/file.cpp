@@ -234,7 +234,7 @@ std::string escaped(const std::string& path) {
 bool exists(const std::string& path) noexcept { return !access(path.c_str(), F_OK); }
 
 // Whether another client has the file open. Such clients always have both of these files.
-bool isInUse(const std::string& path) noexcept { return exists(path + "-shm") && exists(path + "-wal"); }
+bool isInUse(const std::string& path) { return exists(path + "-shm") && exists(path + "-wal"); }
 
 // In WAL mode even a reader creates the -shm and -wal files. If a user without write access created them, they
 // would lock out all writers. Such a user therefore uses the existing files read-only. If nobody else has the database
