@@ -99,13 +99,23 @@ TEST(FilesTest, AFileCanBeOpenedAgainAfterALackOfMemory) {
   newWorkspace(folder.file());
   const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
   const BString path = wide(folder.file());
-  bool wasRefused = true;
-  for (int32_t allowed = 0; wasRefused; ++allowed) {
-    const FailingMemory memory(allowed);
-    const HRESULT result = factory->OpenFromFile(path, 0, Ref<IWorkspace>().out());
-    wasRefused = memory.refused();
-    EXPECT_TRUE(result == S_OK || (wasRefused && result == E_OUTOFMEMORY)) << lastError();
+  const auto countOpenFiles = [] {
+    return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd"));
+  };
+  const auto openBefore = countOpenFiles();
+  for (const auto& [kind, step] : {std::pair(Resource::Memory, 1), std::pair(Resource::DatabaseMemory, 7)}) {
+    bool wasRefused = true;
+    for (int32_t allowed = 0; wasRefused; allowed += step) {
+      const FailingCalls memory(kind, allowed);
+      VARIANT_BOOL isWorkspace = VARIANT_FALSE;
+      const HRESULT recognized = factory->IsWorkspace(path, &isWorkspace);
+      const HRESULT opened = factory->OpenFromFile(path, 0, Ref<IWorkspace>().out());
+      wasRefused = memory.refused();
+      EXPECT_TRUE(isWorkspace || recognized == E_OUTOFMEMORY) << recognized;
+      EXPECT_TRUE(opened == S_OK || (wasRefused && opened == E_OUTOFMEMORY)) << lastError();
+    }
   }
+  EXPECT_EQ(countOpenFiles(), openBefore);
 }
 
 TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {

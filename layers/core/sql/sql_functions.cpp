@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include <vorn/errors.h>
-
 #include "core/sql/sql.h"
 #include "platform/failure.h"
 
@@ -78,7 +76,7 @@ HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK &&
       sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;
-  return done ? S_OK : error::DatabaseError;
+  return done ? S_OK : E_OUTOFMEMORY;  // nothing else can go wrong
 }
 
 }  // namespace vorn

@@ -209,7 +209,9 @@ void Connection::parkOutdatedReaders() noexcept {
 
 // --- Connection ----------------------------------------------------------------------------------
 
-Connection::Connection(const std::string& path) : path_(path) {
+// The delegation makes the destructor run if anything here throws.
+Connection::Connection(const std::string& path) : Connection() {
+  path_ = path;
   do {
     sqlite3_close(std::exchange(database_, nullptr));
     stampAtOpen_ = readStamp();

@@ -311,6 +311,7 @@ class Connection {
   friend class ReusedRowids;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
+  Connection() = default;
   Statement prepareNew(std::string_view sql);
   void leaveOldSnapshot() noexcept {
     if (!readers_.empty()) [[unlikely]]

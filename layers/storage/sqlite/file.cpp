@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -78,8 +77,9 @@ class VfsFile {
     sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
     memory_.resize(system->szOsFile);
     if (!name_) throw std::bad_alloc();
-    if (system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr))
-      throwFileError(error::DatabaseError, "The file can't be opened", path);
+    const int result = system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr);
+    if (result == SQLITE_NOMEM) throw std::bad_alloc();
+    if (result != SQLITE_OK) throwFileError(error::DatabaseError, "The file can't be opened", path);
   }
   ~VfsFile() { file()->pMethods->xClose(file()); }
   VfsFile(const VfsFile&) = delete;
@@ -113,6 +113,7 @@ Header readHeader(const std::string& path) {
 void require(int result, const Database& database, const std::string& path) {
   if (result == SQLITE_OK) return;
   const int cause = causeOf(database.get(), result);
+  if (cause == SQLITE_NOMEM) throw std::bad_alloc();
   if (cause == SQLITE_FULL) throwFileError(error::DatabaseError, "The disk is full", path);
   if (cause == SQLITE_BUSY) throwFileError(error::LockRefused, "Another process has locked the file", path);
   if (cause == SQLITE_CORRUPT) throwFileError(error::DatabaseError, "The workspace file is damaged or cut short", path);
@@ -191,13 +192,12 @@ Database connect(const std::string& path, int flags, const char* vfs = nullptr, 
 }
 
 int64_t readNumber(const Database& database, const char* sql, const std::string& path) {
-  int64_t number = 0;
-  const auto store = [](void* result, int, char** values, char**) {
-    *static_cast<int64_t*>(result) = std::atoll(values[0]);
-    return 0;
-  };
-  require(sqlite3_exec(database.get(), sql, store, &number, nullptr), database, path);
-  return number;
+  sqlite3_stmt* prepared = nullptr;
+  require(sqlite3_prepare_v2(database.get(), sql, -1, &prepared, nullptr), database, path);
+  const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> statement(prepared, &sqlite3_finalize);
+  const int result = sqlite3_step(prepared);
+  if (result != SQLITE_ROW) require(result, database, path);
+  return sqlite3_column_int64(prepared, 0);
 }
 
 bool hasLog(const std::string& path) {
@@ -280,7 +280,7 @@ std::string buildEmptyFile(FileKind kind) {
 
 // Copying the bytes is much faster than creating the system tables each time.
 const std::string& emptyOlderFile() {
-  static const std::string& content = *new std::string(buildEmptyFile(FileKind::Older));
+  static const std::string content = buildEmptyFile(FileKind::Older);
   return content;
 }
 
@@ -373,11 +373,11 @@ int causeOf(sqlite3* database, int result) noexcept {
   return isOfFile && isLackOfSpace(system) ? SQLITE_FULL : code;
 }
 
-bool isWorkspaceFile(const std::string& path) noexcept {
+bool isWorkspaceFile(const std::string& path) {
   try {
     readHeader(path);
     return true;
-  } catch (...) {
+  } catch (const Failure&) {
     return false;  // this is a result, not a failure, so it sets no error information
   }
 }

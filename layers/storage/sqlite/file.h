@@ -66,6 +66,6 @@ inline bool isIndexBeingWritten(int result) noexcept {
 int causeOf(sqlite3* database, int result) noexcept;
 
 // Checks the file's header without changing the file. Returns false if the file cannot be read.
-bool isWorkspaceFile(const std::string& path) noexcept;
+bool isWorkspaceFile(const std::string& path);
 
 }  // namespace vorn::storage
