@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "storage/rows.h"
+#include "support/disk_syncs.h"
 #include "support/other_process.h"
 #include "workspaces/connections.h"
 #include "workspaces/scratch.h"
@@ -26,6 +27,13 @@ TEST(ScratchWorkspaceTest, IsPrivateAndLastsUntilItsLastUserIsReleased) {
   EXPECT_FALSE(fs::exists(file.parent_path()));
   EXPECT_EQ(query<IWorkspaceOpen>(scratchWorkspace())->OpenTable(BString(u"Sorted"), table.out()),
             error::TableNotFound);
+}
+
+TEST(ScratchWorkspaceTest, NeverWaitsForTheDisk) {
+  const auto table = newTable(scratchWorkspace(), u"Sorted", newFields({newField(u"ID", vornFieldTypeOID)}));
+  const int before = diskSyncs();
+  for (int i = 0; i < 5; ++i) check(ask(*table, &ITable::CreateRow)->Store());
+  EXPECT_EQ(diskSyncs(), before);
 }
 
 TEST(ScratchWorkspaceTest, IsNotSharedWithOtherThreadsOrProcesses) {

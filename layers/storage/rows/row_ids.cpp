@@ -32,10 +32,12 @@ int64_t RowIds::create(const TableSchema& table) {
 
 void RowIds::reserve(const TableSchema& table) {
   constexpr int64_t kMaxBlockSize = 100;
-  connection_.beforeSideWrite();
-  // The reservation matters once a row with such an id is stored, and that commit makes it durable too.
   std::optional<Connection::Change> change;
-  if (sqlite3_get_autocommit(connection_.get())) change.emplace(connection_, Connection::Change::Purpose::Provisional);
+  if (sqlite3_get_autocommit(connection_.get()))
+    // The reservation matters once a row with such an id is stored, and that commit makes it durable too.
+    change.emplace(connection_, Connection::Change::Purpose::Provisional);
+  else
+    connection_.beforeSideWrite();
   const auto take = [&](std::string_view sql) {
     int64_t last = 0;
     Statement taking = connection_.prepare(sql, last_, blockSize_, table.name);

@@ -377,9 +377,14 @@ void Connection::execute(const char* sql) {
 
 // SQLite accepts the setting only between transactions.
 void Connection::setWaitsForDisk(bool waits) {
-  if (waits == waitsForDisk_) return;
+  if (waits == waitsForDisk_ || isTemporary_) return;
   execute(waits ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL");
   waitsForDisk_ = waits;
+}
+
+void Connection::makeTemporary() {
+  execute("PRAGMA synchronous = OFF");
+  isTemporary_ = true;
 }
 
 // Updates the state after an error, because some errors make SQLite roll back the whole transaction.

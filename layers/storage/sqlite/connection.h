@@ -239,6 +239,9 @@ class Connection {
   };
   void setPublisher(SchemaPublisher* publisher) noexcept { publisher_ = publisher; }
 
+  // From now on, nothing waits for the disk: the file is needed only while this process runs.
+  void makeTemporary();
+
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
@@ -371,6 +374,7 @@ class Connection {
   // Prepared in advance, so that a rollback also works when memory has run out.
   Statement commitAll_, rollBackAll_, rollBackChange_, releaseChange_;
   bool waitsForDisk_ = true;    // whether a commit does; false from a Provisional change until the next other write
+  bool isTemporary_ = false;    // whether nothing waits for the disk
   bool isRollbackDue_ = false;  // set if a rollback has failed
   int openChanges_ = 0;         // the number of open Change objects
   int openOperations_ = 0;      // those of them that are edit operations

@@ -41,7 +41,7 @@ void WorkspaceFile::compact() {
 }
 
 void WorkspaceFile::makeTemporary(std::unique_ptr<TemporaryDirectory> directory) {
-  connection().run("PRAGMA synchronous = OFF");
+  connection().makeTemporary();
   temporaryDirectory_ = std::move(directory);
 }
 
