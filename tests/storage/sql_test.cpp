@@ -1,6 +1,7 @@
 // A workspace's SQL syntax, and the statements that it runs for clients.
 #include "geometry/shapes.h"
 #include "storage/rows.h"
+#include "support/failing_calls.h"
 
 namespace vorn {
 namespace {
@@ -113,6 +114,17 @@ TEST_F(StatementTest, UnsafeAndInvalidStatementsAreRejected) {
   for (const auto& [sql, result] : cases) EXPECT_EQ(run(sql), result) << std::filesystem::path(sql) << lastError();
   EXPECT_FALSE(std::filesystem::exists(other));
   EXPECT_EQ(count(u"1 = 1"), 1);
+}
+
+TEST_F(StatementTest, ALackOfMemoryIsNoRefusal) {
+  const BString statement(u"UPDATE A SET X = 1");
+  bool wasRefused = true;
+  for (int32_t allowed = 0; wasRefused; ++allowed) {
+    const FailingCalls memory(Resource::Memory, allowed, 1);
+    const HRESULT result = workspace->ExecuteSQL(statement);
+    wasRefused = memory.refused();
+    EXPECT_TRUE(result == S_OK || result == E_OUTOFMEMORY) << lastError();
+  }
 }
 
 TEST_F(StatementTest, OtherProgramsCanUseAnIndexThatIgnoresCase) {

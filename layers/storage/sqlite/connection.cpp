@@ -69,6 +69,18 @@ void ignoreFailure(Action&& action) noexcept {
   }
 }
 
+// Records something that the statement would change. Returns what the authorizer answers.
+template <class Action>
+int record(Connection::Foreign& statement, Action&& action) noexcept {
+  try {
+    action();
+    return SQLITE_OK;
+  } catch (const std::bad_alloc&) {
+    statement.lacksMemory = true;
+    return SQLITE_DENY;
+  }
+}
+
 // The authorizer callback. It restricts only statements that prepareForeign is preparing.
 int authorize(void* foreign, int action, const char* first, const char* second, const char* database,
               const char* trigger) {
@@ -95,8 +107,8 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
       return isSystemName(first) ? SQLITE_DENY : SQLITE_OK;
     case SQLITE_CREATE_INDEX:
     case SQLITE_DROP_INDEX:
-      ignoreFailure([&] { statement.indexedTable = second; });
-      return isSystemName(first) || isSystemName(second) || statement.indexedTable.empty() ? SQLITE_DENY : SQLITE_OK;
+      if (isSystemName(first) || isSystemName(second)) return SQLITE_DENY;
+      return record(statement, [&] { statement.indexedTable = second; });
     case SQLITE_DROP_TABLE:
       statement.dropsTable = true;
       return isReservedName(first) ? SQLITE_DENY : SQLITE_OK;
@@ -107,8 +119,7 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
     case SQLITE_DELETE:
       if (trigger) return SQLITE_OK;
       if (isSystemName(first)) return isSpatialIndex(first) || isJournal(first) ? SQLITE_DENY : SQLITE_OK;
-      ignoreFailure([&] { statement.writtenTables.emplace(first); });
-      return statement.writtenTables.contains(std::string_view(first)) ? SQLITE_OK : SQLITE_DENY;
+      return record(statement, [&] { statement.writtenTables.emplace(first); });
     default:
       return SQLITE_OK;
   }
@@ -349,7 +360,7 @@ std::optional<Connection::ContentMark> Connection::readSchemasMark() {
 
 void Connection::throwError(int result) const {
   const int code = isIndexBeingWritten(result) ? SQLITE_BUSY : causeOf(database_, result);
-  if (code == SQLITE_NOMEM) throw std::bad_alloc();
+  if (code == SQLITE_NOMEM || foreign_.lacksMemory) throw std::bad_alloc();
   const std::string_view detail = sqlite3_errmsg(database_);
   for (const ErrorMapping& mapping : kErrorMappings)
     if (mapping.code == code)

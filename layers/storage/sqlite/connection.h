@@ -7,7 +7,6 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -146,8 +145,9 @@ class Connection {
   struct Foreign {
     bool isPreparing = false;
     bool dropsTable = false;
-    std::string indexedTable;                          // whose index is created or dropped
-    std::set<std::string, std::less<>> writtenTables;  // whose rows are written, or which are dropped; no system tables
+    bool lacksMemory = false;             // the rest is incomplete, and the statement is refused
+    std::string indexedTable;             // whose index is created or dropped
+    std::set<std::string> writtenTables;  // whose rows are written, or which are dropped; no system tables
   };
   // Prepares a client's statement under an authorizer. The statement cannot access other files, control
   // transactions, or create or drop system tables. `changes` may be null.
