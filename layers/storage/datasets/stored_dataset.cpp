@@ -30,8 +30,8 @@ void StoredDataset::rename(std::u16string_view name) {
   currentRow();
   requireChangeable(*workspace_, kind_, id());
   renameDataset(connection(), kind_, row_, name);
+  reloadRow();
   change.commit();
-  row_.name = name;
 }
 
 void StoredDataset::remove() {

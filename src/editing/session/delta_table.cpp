@@ -227,9 +227,9 @@ void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
 
 // Prepares the table for changes. While its schema is locked, nobody else can change or drop it.
 void DeltaTable::claim(ITable& table) const {
-  lockSchema(table, vornExclusiveSchemaLock);
   if (countOwnFields(*ask(table, &ITable::get_Fields)) < kOwnFields)
     check(table.AddField(newFieldForChanges(edited_.fieldCount).get()));
+  lockSchema(table, vornExclusiveSchemaLock);  // last, so that no failure leaves the table locked
 }
 
 // --- Searching -----------------------------------------------------------------------------------
