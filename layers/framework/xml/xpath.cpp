@@ -36,7 +36,7 @@ XPathResult evaluateXPath(const char* expression, xmlXPathContext& context) {
   context.contextSize = context.proximityPosition = -1;
   const std::unique_ptr<xmlXPathParserContext, FreeParser> parser(
       allocated(xmlXPathNewParserContext(reinterpret_cast<const xmlChar*>(expression), &context)));
-  // If xmlXPathEvalExpr cannot allocate the stack of values, it frees the parser, and everybody frees it once more.
+  // If xmlXPathEvalExpr cannot allocate the stack of values, it frees the parser, which would then be freed twice.
   if (!parser->valueTab) {
     constexpr int kStackSize = 10;
     parser->valueTab = static_cast<xmlXPathObject**>(allocated(xmlMalloc(kStackSize * sizeof(xmlXPathObject*))));

@@ -1,8 +1,10 @@
 #include "storage/rows/row_values.h"
 
+#include <utility>
+
 #include <vorn/errors.h>
 
-#include "platform/failure.h"
+#include "core/schema/field_lookup.h"
 
 namespace vorn::storage {
 
@@ -21,9 +23,7 @@ void RowValues::read(IRowBuffer& buffer) {
   if (!fields) throw Failure(E_INVALIDARG, u"The row has no fields.");
   if (fields != fields_) {
     fields_ = nullptr;  // stays null if matching throws
-    int32_t* slotOfField = nullptr;
-    check(query<IFieldsInfo>(fields)->get_FieldMap(&slotOfField));
-    matchFields(*fields, slotOfField);
+    matchFields(*fields, fieldMapOf(*fields));
     fields_ = std::move(fields);
   }
   const std::span<RowValueSlot> slots = access_.of(*row);
@@ -43,18 +43,21 @@ void RowValues::copy(IRowBuffer& buffer) {
     check(buffer.get_Value(i, copies_[i].out()));
     copySlots_[i] = {.value = copies_[i], .changed = 1};
   }
-  matchFields(*fields, nullptr);
+  matchFields(*fields, {});
   slots_ = copySlots_.data();
   slotCount_ = count;
 }
 
 // Fields are matched by name, because the buffer may predate a schema change or belong to another table.
-void RowValues::matchFields(IFields& fields, const int32_t* slotOfField) {
+void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
   slotOfField_.assign(table_->fields.size(), -1);
   for (size_t i = 0; i < table_->fields.size(); ++i) {
     auto same = static_cast<int32_t>(i);
     if (&fields != table_->fieldObjects.get()) check(fields.FindField(BString(table_->fields[i].name), &same));
-    if (same >= 0) slotOfField_[i] = slotOfField ? slotOfField[same] : same;
+    if (slotOfField.empty())
+      slotOfField_[i] = same;
+    else if (same >= 0 && std::cmp_less(same, slotOfField.size()))
+      slotOfField_[i] = slotOfField[same];
   }
 }
 

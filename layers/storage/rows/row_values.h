@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include <vorn/rows.h>
@@ -27,7 +28,8 @@ class RowValues {
   const VARIANT& value(int field) const noexcept;
 
  private:
-  void matchFields(IFields& fields, const int32_t* slotOfField);
+  // Without `slotOfField`, each field's value is in the slot of the same index.
+  void matchFields(IFields& fields, std::span<const int32_t> slotOfField);
   void copy(IRowBuffer& buffer);
 
   const std::shared_ptr<const TableSchema> table_;

@@ -59,11 +59,11 @@ void requireDeletable(Workspace& workspace, int32_t classId, std::u16string_view
 }  // namespace
 
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change) {
-  if (change != ClassChange::DeltaUpgrade && isDeltaTable(workspace.connection(), classId))
-    requireNoPendingEdits(workspace.connection(), classId, name);
+  Connection& connection = workspace.connection();
+  if (change == ClassChange::Fields || (change != ClassChange::DeltaUpgrade && isDeltaTable(connection, classId)))
+    requireNoPendingEdits(connection, classId, name);
   if (change == ClassChange::Deletion) return requireDeletable(workspace, classId, name);
   requireUnlocked(workspace, classId, name);
-  if (change == ClassChange::Fields) requireNoPendingEdits(workspace.connection(), classId, name);
 }
 
 void requireChangeable(Workspace& workspace, const DatasetKind& kind, int32_t id) {

@@ -21,7 +21,7 @@ struct OpenWorkspaces {
   std::map<Key, Workspace*> byKey;
 };
 OpenWorkspaces& openWorkspaces() {
-  static OpenWorkspaces& workspaces = *new OpenWorkspaces;
+  static OpenWorkspaces workspaces;
   return workspaces;
 }
 

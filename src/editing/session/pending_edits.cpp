@@ -24,17 +24,14 @@ constexpr size_t kBatch = 1000;
 // A change of the table's workspace and of the one that holds the delta table, which are usually the same.
 class EditChange {
  public:
-  EditChange(IWorkspace* stored, IWorkspace* delta) : stored_(stored) {
-    if (delta != stored) delta_.emplace(delta);
-  }
+  EditChange(IWorkspace* stored, IWorkspace* delta) : stored_(stored), delta_(delta == stored ? nullptr : delta) {}
   void commit() {
     stored_.commit();
-    if (delta_) delta_->commit();
+    delta_.commit();
   }
 
  private:
-  AtomicChange stored_;
-  std::optional<AtomicChange> delta_;
+  AtomicChange stored_, delta_;
 };
 
 bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
