@@ -141,6 +141,9 @@ struct IOwnedEditSession : IUnknown {
   // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards,
   // and fails until SetTable gets another object for the same table. It then goes on, with the same operations.
   virtual HRESULT ReleaseTable() noexcept = 0;
+  // Must be called after a rollback of the transaction in which the operations from `first` on were started, counting
+  // from 0. They stay, but undoing or redoing them does nothing.
+  virtual HRESULT ForgetOperations(int32_t first) noexcept = 0;
 };
 
 // --- Changes -----------------------------------------------------------------------------------------

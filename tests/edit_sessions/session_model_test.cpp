@@ -95,7 +95,12 @@ class EditSimulation {
     bool isTouched = false, isNew = false;
     Tree tree() const { return {edits.height.value_or(stored.height), edits.place.value_or(stored.place)}; }
   };
-  using Operation = std::map<int64_t, Edits>;  // as they were before it or, once it is undone, after it
+  // What an operation has changed in a row, as it was before or, once it is undone, after it.
+  struct Change {
+    std::optional<bool> isDeleted;
+    std::optional<std::optional<int32_t>> height, place;
+  };
+  using Operation = std::map<int64_t, Change>;
 
   int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
   Tree pickTree() { return {pick(100), pick(kPlaces)}; }
@@ -107,20 +112,32 @@ class EditSimulation {
     return trees;
   }
 
-  void remember(int64_t id, const Edits& before) {
-    if (isOpen_) operations_.back().emplace(id, before);
+  // Remembers a value that is about to change, unless the open operation has already changed it.
+  template <class T>
+  void remember(int64_t id, std::optional<T> Change::*member, const T& before) {
+    if (!isOpen_) return;
+    std::optional<T>& first = operations_.back()[id].*member;
+    if (!first) first.emplace(before);
   }
   void noteInsert(int64_t id, Tree tree) {
     EXPECT_GT(id, kLargeId);
     EXPECT_TRUE(records_.emplace(id, Record{tree, {}, true, true}).second);
-    remember(id, {.isDeleted = true});
+    remember(id, &Change::isDeleted, true);
   }
-  // Returns the row's edits, which are about to change.
-  Edits& edited(int64_t id) {
+  void noteDeletion(int64_t id) {
+    remember(id, &Change::isDeleted, false);
+    records_[id].edits.isDeleted = true;
+  }
+  int32_t noteHeight(int64_t id, int32_t height) {
     Record& record = records_[id];
-    remember(id, record.edits);
+    remember(id, &Change::height, record.edits.height);
     record.isTouched = true;
-    return record.edits;
+    return *(record.edits.height = height);
+  }
+  int32_t notePlace(int64_t id, int32_t place) {
+    Record& record = records_[id];
+    remember(id, &Change::place, record.edits.place);
+    return *(record.edits.place = place);
   }
 
   // --- Edits ---
@@ -160,15 +177,15 @@ class EditSimulation {
     const Committing together(workspace_);
     const auto cursor = update(table_, pick(8) == 0 ? Ref<IQueryFilter>() : pickFilter());
     while (const auto row = next(cursor)) {
-      records_[oidOf(row)].isTouched = true;
+      const int64_t id = oidOf(row);
+      records_[id].isTouched = true;
       const int how = pick(4);
       if (how == 0) continue;  // only read
-      Edits& edits = edited(oidOf(row));
-      if (how != 1) setValue(row, kHeight, *(edits.height = pick(100)));
+      if (how != 1) setValue(row, kHeight, noteHeight(id, pick(100)));
       if (how != 2) {
-        edits.place = (records_[oidOf(row)].tree().place + 1) % kPlaces;
+        const int32_t place = notePlace(id, (records_[id].tree().place + 1) % kPlaces);
         const auto shape = query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape));
-        EXPECT_EQ(shape->PutCoords(*edits.place, 0), S_OK);  // in place
+        EXPECT_EQ(shape->PutCoords(place, 0), S_OK);  // in place
       }
       EXPECT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
       check(query<IPoint>(ask(*query<IFeature>(row), &IFeature::get_Shape))->PutCoords(99, 0));  // changes only the row
@@ -179,7 +196,7 @@ class EditSimulation {
     const auto trees = shown();
     const int64_t id = std::next(trees.begin(), pick(trees.size()))->first;
     const auto row = getRow(table_, id);
-    setValue(row, kHeight, *(edited(id).height = pick(100)));
+    setValue(row, kHeight, noteHeight(id, pick(100)));
     EXPECT_EQ(session_->InsertDeltaUpdate(row.get(), nullptr, nullptr), S_OK) << lastError();
   }
   void removeTrees() {
@@ -190,7 +207,7 @@ class EditSimulation {
       records_[id].isTouched = true;
       if (pick(3)) continue;
       EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
-      edited(id).isDeleted = true;
+      noteDeletion(id);
     }
   }
 
@@ -209,12 +226,14 @@ class EditSimulation {
   void exchange(Operation& operation, bool redoes = false) {
     const auto isRolledBack = [&](const auto& entry) {
       const auto record = records_.find(entry.first);
-      return record == records_.end() || !(record->second.isTouched || (redoes && entry.second.any()));
+      return record == records_.end() || !(record->second.isTouched || redoes);
     };
     std::erase_if(operation, isRolledBack);
-    for (auto& [id, edits] : operation) {
+    for (auto& [id, change] : operation) {
       Record& record = records_[id];
-      std::swap(record.edits, edits);
+      if (change.isDeleted) std::swap(record.edits.isDeleted, *change.isDeleted);
+      if (change.height) std::swap(record.edits.height, *change.height);
+      if (change.place) std::swap(record.edits.place, *change.place);
       record.isTouched = record.isNew || record.edits.any();
     }
   }
@@ -244,10 +263,11 @@ class EditSimulation {
 
   // --- Interruptions ---
 
-  // Runs a few events in a transaction that is then aborted. The session keeps its operations.
+  // Runs a few events in a transaction that is then aborted.
   void rollBack(const std::function<void()>& runEvent) {
     const auto records = records_;
     const Trees saved = saved_;
+    const size_t operations = done_;
     const auto transactions = query<ITransactions>(workspace_);
     EXPECT_EQ(transactions->StartTransaction(), S_OK);
     isInTransaction_ = true;
@@ -256,6 +276,8 @@ class EditSimulation {
     EXPECT_EQ(transactions->AbortTransaction(), S_OK);
     records_ = records;
     saved_ = saved;
+    EXPECT_EQ(query<IOwnedEditSession>(session_)->ForgetOperations(static_cast<int32_t>(operations)), S_OK);
+    for (size_t i = operations; i < operations_.size(); ++i) operations_[i].clear();
   }
 
   // A new session goes on with the edits of the last one.

@@ -1,6 +1,7 @@
 // A session and another client change the same rows at random, beside a plain model: saving changes exactly the fields
 // that the session has changed and not undone.
 #include <array>
+#include <optional>
 #include <random>
 
 #include "edit_sessions/sessions.h"
@@ -72,7 +73,13 @@ class SharedRows {
     std::map<int32_t, int32_t> values;  // of the changed fields
     friend bool operator==(const Edits&, const Edits&) = default;
   };
-  using Operation = std::map<int64_t, Edits>;  // as they were before it or, once it is undone, after it
+  // What an operation has changed in a row, as it was before or, once it is undone, after it. A field without a value
+  // was as it is stored.
+  struct Change {
+    std::optional<bool> isDeleted;
+    std::map<int32_t, std::optional<int32_t>> values;
+  };
+  using Operation = std::map<int64_t, Change>;
 
   int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
   static Values valuesOf(const Ref<IRow>& row) {
@@ -95,14 +102,17 @@ class SharedRows {
     for (const auto& [id, values] : stored_) {
       Edits& edits = edits_[id];
       if (edits.isDeleted || pick(3)) continue;
-      if (isOpen_) operations_.back().emplace(id, edits);
+      Change unused;
+      Change& before = isOpen_ ? operations_.back()[id] : unused;
       const auto row = getRow(tableOf(session_), id);
       if (pick(6) == 0) {
         EXPECT_EQ(session_->InsertDeltaCopy(row.get(), nullptr), S_OK) << lastError();
         edits.isDeleted = true;
+        before.isDeleted = false;
         continue;
       }
       const int32_t field = pick(kFields);
+      before.values.emplace(field, valueIn(edits, field));
       setValue(row, field + 1, edits.values[field] = pick(1000));
       EXPECT_EQ(session_->InsertDeltaUpdate(row.get(), nullptr, nullptr), S_OK) << lastError();
     }
@@ -115,11 +125,22 @@ class SharedRows {
     operations_.resize(done_++);
     operations_.emplace_back();
   }
-  void exchange(Operation& operation) {
-    std::erase_if(operation, [&](const auto& entry) {  // the edit was rolled back
-      return entry.second == Edits() && edits_[entry.first] == Edits();
-    });
-    for (auto& [id, edits] : operation) std::swap(edits_[id], edits);
+  static std::optional<int32_t> valueIn(const Edits& edits, int32_t field) {
+    const auto found = edits.values.find(field);
+    return found == edits.values.end() ? std::nullopt : std::optional(found->second);
+  }
+  void exchange(Operation& operation, bool redoes = false) {
+    // Edits that were rolled back are not undone, and so not redone either.
+    if (!redoes) std::erase_if(operation, [&](const auto& entry) { return edits_[entry.first] == Edits(); });
+    for (auto& [id, change] : operation) {
+      Edits& edits = edits_[id];
+      if (change.isDeleted) std::swap(edits.isDeleted, *change.isDeleted);
+      for (auto& [field, value] : change.values) {
+        const auto previous = std::exchange(value, valueIn(edits, field));
+        edits.values.erase(field);
+        if (previous) edits.values[field] = *previous;
+      }
+    }
   }
   void abort() {
     EXPECT_EQ(session_->AbortEditOperation(), isOpen_ ? S_OK : S_FALSE) << lastError();
@@ -134,7 +155,7 @@ class SharedRows {
     if (undoes && done_)
       exchange(operations_[--done_]);
     else if (!undoes && done_ < operations_.size())
-      exchange(operations_[done_++]);
+      exchange(operations_[done_++], true);
   }
   void forgetOperations() {
     operations_.clear();

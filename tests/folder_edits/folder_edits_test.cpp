@@ -62,6 +62,24 @@ TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
   }
 }
 
+TEST_F(FolderEditTest, UndoAndRedoKeepLaterEditsOfOtherFields) {
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, {}, 10); });
+  const auto rename = [&](int64_t id, const char16_t* name) {
+    const auto row = getRow(trees, id);
+    setValue(row, kSpecies, name);
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+  };
+  rename(a, u"Oak");
+  EXPECT_EQ(getRow(trees, b)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}}));
+  rename(a, u"Elm");
+  EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}}));
+  EXPECT_EQ(view(valueOf(getRow(trees, a), kSpecies).bstrVal), u"Elm");
+}
+
 TEST_F(FolderEditTest, ClosingTheWorkspaceDiscardsTheEdits) {
   const std::string path = folder.file("closed.db");
   {
@@ -226,7 +244,11 @@ TEST_F(FolderEditTest, ADeltaTableBelongsToItsTable) {
   EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}}));
   EXPECT_TRUE(isTable(u"Oaks_DELTA") && !isTable(u"Trees_DELTA"));
+  const auto successor = newTrees(workspace);
+  addTree(successor, 3);
+  EXPECT_EQ(heightsOf(successor), (Heights{{1, 3}}));
   check(edit->StopEditing(VARIANT_TRUE));
+  check(query<IDataset>(successor)->Delete());
 
   check(trees->DeleteField(fieldOf(trees, u"Code").get()));
   EXPECT_EQ(query<IWorkspaceDomains>(workspace)->DeleteDomain(BString(u"Codes")), S_OK) << lastError();

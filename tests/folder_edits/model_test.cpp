@@ -24,9 +24,9 @@ class EditSimulation {
   }
 
   void step() {
-    static constexpr void (EditSimulation::*kEvents[])() = {&EditSimulation::operate,    &EditSimulation::operate,
-                                                            &EditSimulation::operate,    &EditSimulation::undoOrRedo,
-                                                            &EditSimulation::undoOrRedo, &EditSimulation::stop};
+    static constexpr void (EditSimulation::*kEvents[])() = {
+        &EditSimulation::operate,    &EditSimulation::operate,  &EditSimulation::operate, &EditSimulation::undoOrRedo,
+        &EditSimulation::undoOrRedo, &EditSimulation::rollBack, &EditSimulation::stop};
     (this->*kEvents[pick(std::size(kEvents))])();
     if (pick(3) == 0) tables_[pick(2)] = nullptr;  // the edits outlive the table objects
     for (size_t i = 0; i < kNames.size(); ++i) {
@@ -120,6 +120,18 @@ class EditSimulation {
     if (from.empty()) return;
     to.push_back(std::exchange(now_, from.back()));
     from.pop_back();
+  }
+
+  // The operations of an aborted transaction stay, but undoing them changes nothing.
+  void rollBack() {
+    const auto transactions = query<ITransactions>(workspace_);
+    const State before = now_;
+    const size_t operations = done_.size();
+    EXPECT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+    for (int i = pick(3); i >= 0; --i) operate();
+    EXPECT_EQ(transactions->AbortTransaction(), S_OK) << lastError();
+    now_ = before;
+    std::fill(done_.begin() + operations, done_.end(), before);
   }
 
   void stop() {

@@ -187,6 +187,12 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   });
 }
 
+void WorkspaceFolderEdit::forgetRolledBackOperations() noexcept {
+  for (const EditedTable& edited : tables_)
+    if (const auto session = query<IOwnedEditSession>(edited.session))
+      static_cast<void>(session->ForgetOperations(operationsBefore_));
+}
+
 void WorkspaceFolderEdit::abandonEdits() noexcept {
   if (!isEditingTables()) return;
   if (connection().inTransaction()) static_cast<void>(guard([&] { connection().abortTransaction(); }));

@@ -9,7 +9,16 @@ HRESULT WorkspaceTransactions::get_InTransaction(VARIANT_BOOL* in) noexcept {
 }
 
 HRESULT WorkspaceTransactions::StartTransaction() noexcept {
-  return attempt<ITransactions>([&] { return connection().startTransaction() ? S_OK : S_FALSE; });
+  return attempt<ITransactions>([&]() -> HRESULT {
+    if (!connection().startTransaction()) return S_FALSE;
+    workspace().onTransactionStarted();
+    return S_OK;
+  });
+}
+
+void WorkspaceTransactions::onRolledBack() noexcept {
+  workspace().forgetRolledBackOperations();
+  workspace().updateTables();
 }
 
 HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
@@ -19,7 +28,7 @@ HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
     try {
       connection().commitTransaction();
     } catch (...) {
-      workspace().updateTables();  // a failed commit rolls back
+      onRolledBack();  // a failed commit rolls back
       throw;
     }
   });
@@ -30,7 +39,7 @@ HRESULT WorkspaceTransactions::AbortTransaction() noexcept {
     workspace().requireNoEditSession();
     workspace().requireNoAtomicChange();
     connection().abortTransaction();
-    workspace().updateTables();
+    onRolledBack();
   });
 }
 

@@ -11,6 +11,9 @@ class WorkspaceTransactions : public WorkspaceEntry<WorkspaceTransactions, ITran
   HRESULT StartTransaction() noexcept override;
   HRESULT CommitTransaction() noexcept override;
   HRESULT AbortTransaction() noexcept override;
+
+ private:
+  void onRolledBack() noexcept;
 };
 
 }  // namespace vorn::storage

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int32_t kOwnFields = 3;
 
-// The resource under which delta tables are locked by the names of their edited tables.
+// The resource under which delta tables are locked, by the class ids of their edited tables.
 constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
 
 void lockSchema(ITable& table, vornSchemaLock kind) {
@@ -200,7 +200,10 @@ bool DeltaTable::tryToLock() {
   Ref<IApplockHolder> lock;
   if (const auto locks = query<IWorkspaceApplocks>(workspace_)) {
     check(locks->CreateApplockHolder(lock.out()));
-    const auto id = static_cast<int32_t>(HashProc(edited_.name.view()));
+    // A table that is renamed keeps its class id, and another one may get its old name.
+    const auto registered = query<IObjectClass>(&edited_.table);
+    int32_t id = registered ? ask(*registered, &IObjectClass::get_ObjectClassID) : -1;
+    if (id < 0) id = static_cast<int32_t>(HashProc(edited_.name.view()));
     const HRESULT locked =
         keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
     if (locked == error::LockRefused) return false;

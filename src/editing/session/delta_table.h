@@ -52,6 +52,7 @@ class ChangedFields {
     if (marks_.size() <= field) marks_.resize(field + 1, u'0');
     marks_[field] = u'1';
   }
+  bool empty() const noexcept { return !isAll_ && marks_.empty(); }
   Variant toStore() const { return isAll_ ? Variant::null() : Variant(marks_); }
 
  private:

@@ -10,7 +10,14 @@ void EditHistory::start() {
 }
 
 void EditHistory::remember(DeltaImages&& before) noexcept {
-  if (isOpen_) operations_.back().merge(before);
+  if (!isOpen_) return;
+  Operation& operation = operations_.back();
+  operation.merge(before);
+  for (auto& [id, image] : before) {
+    DeltaImage& first = operation.find(id)->second;
+    if (!first.isDeleted) first.isDeleted = image.isDeleted;
+    first.values.merge(image.values);
+  }
 }
 
 void EditHistory::drop() noexcept {

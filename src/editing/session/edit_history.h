@@ -2,17 +2,18 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "editing/session/delta_table.h"
 
 namespace vorn {
 
-// What the session had changed in a row at another time. It is empty for a row that was as it is stored.
+// What an operation has changed in a row, as it was at another time.
 struct DeltaImage {
-  bool isDeleted = false;
-  FieldValues values;  // of the changed fields
-  bool empty() const noexcept { return !isDeleted && values.empty(); }
+  std::optional<bool> isDeleted;  // has no value if the operation neither inserted nor deleted the row
+  // By field. A field without a value was as it is stored.
+  std::map<int32_t, std::optional<Variant>> values;
 };
 using DeltaImages = std::map<int64_t, DeltaImage>;  // by ObjectID
 
@@ -32,12 +33,12 @@ class EditHistory {
   // Ends the open operation and forgets it.
   void drop() noexcept;
   void clear() noexcept { *this = {}; }
-  // Keeps the operations, but leaves nothing to undo or redo in them.
-  void forgetImages() noexcept {
-    for (Operation& operation : operations_) operation.clear();
+  // Keeps the operations, but leaves nothing to undo or redo in them, except in the first ones.
+  void forgetImages(size_t except = 0) noexcept {
+    for (size_t i = except; i < operations_.size(); ++i) operations_[i].clear();
   }
 
-  // Adds images to the open operation, if there is one. An image that it already has is older, and stays.
+  // Adds images to the open operation, if there is one. What it already knows of a row is older, and stays.
   void remember(DeltaImages&& before) noexcept;
 
   // The operation to undo or redo next; null if there is none.

@@ -247,29 +247,36 @@ int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored
   return *id;
 }
 
-DeltaImage PendingEdits::imageOf(IRow& row) {
-  const DeltaRecord record = delta_.recordOf(row);
-  const ChangedFields changed(record.changed);
-  DeltaImage image{.isDeleted = record.isDeleted, .values = {}};
-  for (int32_t i = 0; i < table_.fieldCount; ++i)
-    if (i != table_.oidField && changed.contains(i)) image.values.emplace(i, record.values[i].value);
+// Returns how these fields of the row are now. `record` is null if the row has none.
+template <class T>
+DeltaImage PendingEdits::imageOf(IRow* record, const std::map<int32_t, T>& fields) {
+  DeltaImage image;
+  for (const auto& entry : fields) image.values.try_emplace(entry.first);
+  if (!record) return image;
+  const DeltaRecord current = delta_.recordOf(*record);
+  const ChangedFields changed(current.changed);
+  for (auto& [field, value] : image.values)
+    if (changed.contains(field)) value = Variant(current.values[field].value);
   return image;
 }
 
-// Returns nothing unless an operation is open, which could be undone. `record` is null if the row has none.
-DeltaImages PendingEdits::imagesBefore(int64_t id, IRow* record) {
+// Returns nothing unless an operation is open, which could be undone.
+DeltaImages PendingEdits::imagesBefore(int64_t id, IRow* record, const FieldValues& changes) {
   DeltaImages images;
-  if (history_.isInOperation()) images.emplace(id, record ? imageOf(*record) : DeltaImage());
+  if (history_.isInOperation()) images.emplace(id, imageOf(record, changes));
   return images;
 }
 
 void PendingEdits::remember(IRow& row) {
   startEditing();
   const int64_t id = ask(row, &IRow::get_OID);
-  DeltaImages before = imagesBefore(id, &row);
+  FieldValues all;  // it is not known which of them the client will change
+  for (int32_t i = 0; i < table_.fieldCount; ++i)
+    if (i != table_.oidField) all.try_emplace(i);
+  DeltaImages before = imagesBefore(id, &row, all);
+  for (auto& entry : before) entry.second.isDeleted = delta_.isDeleted(row);
   const Ref<IRow> record = delta_.find(id);
   if (!record) throw Failure(error::RowNotFound, table_.name.str());
-  // It is not known which values the client will change.
   delta_.write(*record, {}, delta_.isDeleted(*record), ChangedFields::all());
   history_.remember(std::move(before));
   ++version_;
@@ -301,7 +308,7 @@ void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
   if (values.empty()) return;
   ChangedFields changed(record.changed);
   for (const auto& [field, value] : values) changed.add(field);
-  DeltaImages before = imagesBefore(ask(row, &IRow::get_OID), &row);
+  DeltaImages before = imagesBefore(ask(row, &IRow::get_OID), &row, values);
   delta_.write(row, std::move(values), record.isDeleted, changed);
   history_.remember(std::move(before));
   ++version_;
@@ -312,7 +319,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
   if (!stored) return false;
   FieldValues values = newValuesOf(row, fallback, storedSlots_.of(*queryOrThrow<IRowSetup>(stored)));
   if (values.empty()) return true;
-  DeltaImages before = imagesBefore(id, nullptr);
+  DeltaImages before = imagesBefore(id, nullptr, values);
   insertRecord(id, *stored, std::move(values), false, delta);
   history_.remember(std::move(before));
   ++version_;
@@ -326,7 +333,8 @@ void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
 }
 
 void PendingEdits::remove(IRow& record) {
-  DeltaImages before = imagesBefore(ask(record, &IRow::get_OID), &record);
+  DeltaImages before;
+  before[ask(record, &IRow::get_OID)].isDeleted = false;
   delta_.write(record, {}, true, ChangedFields(delta_.recordOf(record).changed));
   history_.remember(std::move(before));
   ++version_;
@@ -334,39 +342,43 @@ void PendingEdits::remove(IRow& record) {
 
 // --- Operations ----------------------------------------------------------------------------------
 
-// Changes the record, or makes one if it is null. Returns false if there is no such row any more.
-bool PendingEdits::restore(int64_t id, IRow* record, const DeltaImage& previous, const DeltaImage& next) {
-  FieldValues values = next.values;
-  const auto isKept = [&](const auto& entry) { return values.contains(entry.first); };
-  const bool isEnough = record && std::ranges::all_of(previous.values, isKept);
-  const Ref<IRow> stored = isEnough ? nullptr : findStored(id);
-  if (!record) {
-    if (stored) insertRecord(id, *stored, std::move(values), next.isDeleted, nullptr);
-    return stored != nullptr;
+// Gives a record the states in the image. Returns false, and changes nothing, if the record would have no effect then.
+bool PendingEdits::restore(IRow& row, const DeltaImage& image) {
+  const DeltaRecord record = delta_.recordOf(row);
+  const bool isDeleted = image.isDeleted.value_or(record.isDeleted);
+  const ChangedFields before(record.changed);
+  ChangedFields changed;
+  FieldValues values;
+  for (int32_t i = 0; i < table_.fieldCount; ++i) {
+    const auto restored = image.values.find(i);
+    const bool isInImage = restored != image.values.end();
+    if (i == table_.oidField || !(isInImage ? restored->second.has_value() : before.contains(i))) continue;
+    changed.add(i);
+    if (isInImage) values.emplace(i, *restored->second);
   }
-  if (stored)
-    for (const auto& entry : previous.values) values.try_emplace(entry.first, valueAt(*stored, entry.first));
-  delta_.write(*record, std::move(values), next.isDeleted, ChangedFields(next.values));
+  if (!record.isNew && !isDeleted && changed.empty()) return false;
+  const bool isComplete = values.size() == image.values.size();
+  if (const Ref<IRow> stored = isComplete ? nullptr : findStored(ask(row, &IRow::get_OID)))
+    for (const auto& entry : image.values) values.try_emplace(entry.first, valueAt(*stored, entry.first));
+  delta_.write(row, std::move(values), isDeleted, changed);
   return true;
 }
 
-// Gives the rows these images, and returns those that they had.
+// Gives the rows the states in these images, and returns those that they had.
 DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step, Report& report) {
   DeltaImages previous;
   if (images.empty() || !delta_.open()) return previous;
   AtomicChange change(delta_.workspace());
   std::vector<int64_t> unchanged;
-  for (const auto& [id, next] : images) {
-    const Ref<IRow> record = findRecord(id);
-    if (!record && (step != vornEditStepRedo || next.empty())) continue;  // the edit's transaction was rolled back
-    DeltaImage before = record ? imageOf(*record) : DeltaImage();
-    if (next.empty() && !delta_.recordOf(*record).isNew) {
-      unchanged.push_back(id);
-    } else if (!restore(id, record.get(), before, next)) {
-      continue;
-    }
+  for (const auto& [id, image] : images) {
+    const Ref<IRow> record = step == vornEditStepRedo ? findOrMakeRecord(id) : findRecord(id);
+    if (!record) continue;  // somebody has deleted the row
+    const bool wasDeleted = delta_.isDeleted(*record);
+    DeltaImage before = imageOf(record.get(), image.values);
+    if (image.isDeleted) before.isDeleted = wasDeleted;
+    if (!restore(*record, image)) unchanged.push_back(id);
     previous.emplace(id, std::move(before));
-    (next.isDeleted ? report.removed : report.restored).push_back(id);
+    (image.isDeleted.value_or(wasDeleted) ? report.removed : report.restored).push_back(id);
   }
   if (!unchanged.empty()) delta_.remove(selections::idSetOf(unchanged).get());
   change.commit();

@@ -65,6 +65,8 @@ class PendingEdits {
 
   void startOperation();
   void stopOperation() noexcept { history_.stop(); }
+  // See IOwnedEditSession.
+  void forgetOperations(size_t first) noexcept { history_.forgetImages(first); }
   // Returns false if there is no operation, or if it was empty.
   bool step(vornEditStep step);
   // The two parts of a step, for a caller that makes it part of a larger change. The first writes the records and, at
@@ -110,11 +112,12 @@ class PendingEdits {
   };
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   Ref<IRow> findStored(int64_t id) const;
-  DeltaImage imageOf(IRow& record);
-  DeltaImages imagesBefore(int64_t id, IRow* record);
+  template <class T>
+  DeltaImage imageOf(IRow* record, const std::map<int32_t, T>& fields);
+  DeltaImages imagesBefore(int64_t id, IRow* record, const FieldValues& changes);
   FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
   void insertRecord(int64_t id, IRow& stored, FieldValues&& changes, bool isDeleted, ICursor* delta);
-  bool restore(int64_t id, IRow* record, const DeltaImage& previous, const DeltaImage& next);
+  bool restore(IRow& row, const DeltaImage& image);
   DeltaImages exchange(const DeltaImages& images, vornEditStep step, Report& report);
   void finish(bool save);
   void save();

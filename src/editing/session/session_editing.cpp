@@ -214,6 +214,11 @@ HRESULT OwnedSession::ReleaseTable() noexcept {
   session().releaseTable();
   return S_OK;
 }
+HRESULT OwnedSession::ForgetOperations(int32_t first) noexcept {
+  if (first < 0) return E_INVALIDARG;
+  if (PendingEdits* const pending = session().peekEdits()) pending->forgetOperations(first);
+  return S_OK;
+}
 
 // --- The last undo or redo -------------------------------------------------------------------------
 

@@ -58,6 +58,7 @@ class OwnedSession : public SessionEntry<OwnedSession, IOwnedEditSession> {
   HRESULT BeginStep(vornEditStep step) noexcept override;
   HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept override;
   HRESULT ReleaseTable() noexcept override;
+  HRESULT ForgetOperations(int32_t first) noexcept override;
 };
 
 // The table as the pending edits would leave it. Its schema is that of the edited table.
