@@ -63,6 +63,16 @@ constexpr auto kSeparateAll = [](IRelationshipClass& relation, IObject* origin, 
 };
 
 const Change kRelatedChanges[] = {
+    // The parts of the tree are deleted with it.
+    {"DeleteOriginInFolder", relate,
+     [](const Site& site) {
+       const auto edits = query<IWorkspaceEdit>(site.workspace);
+       check(edits->StartEditing());
+       return Call{
+           [trees = treesOf(site), filter = where(u"OBJECTID = 1")] { return trees->DeleteSearchedRows(filter.get()); },
+           [edits]() -> std::string { return edits->StopEditing(VARIANT_TRUE) == S_OK ? "" : kLost; }};
+     },
+     &CLSID_FolderWorkspaceFactory},
     {"CreateAttachmentStorage", [](const Site& site) { attached::newTrees(site.workspace, Keys::GlobalIds); },
      [](const Site& site) {
        return Call{[manager = Manager(), trees = treesOf(site)] {

@@ -233,6 +233,15 @@ Connection::Connection(const std::string& path) : Connection() {
   } while (isOutdated());
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
   sqlite3_set_authorizer(database_, authorize, &foreign_);
+  // After some failures SQLite rolls back the whole transaction, and each later write would commit by itself. So the
+  // writes of a Change or transaction that was rolled back are refused.
+  sqlite3_commit_hook(
+      database_,
+      [](void* self) {
+        const auto& connection = *static_cast<const Connection*>(self);
+        return int{connection.openChanges_ > 0 || connection.wasRolledBack()};
+      },
+      this);
   commitAll_ = prepare("COMMIT");
   rollBackAll_ = prepare("ROLLBACK");
   rollBackChange_ = prepare("ROLLBACK TO change");
@@ -359,6 +368,8 @@ std::optional<Connection::ContentMark> Connection::readSchemasMark() {
 }
 
 void Connection::throwError(int result) const {
+  if (result == SQLITE_CONSTRAINT_COMMITHOOK)
+    throw Failure(error::DatabaseError, u"The change was rolled back after an earlier failure.");
   const int code = isIndexBeingWritten(result) ? SQLITE_BUSY : causeOf(database_, result);
   if (code == SQLITE_NOMEM || foreign_.lacksMemory) throw std::bad_alloc();
   const std::string_view detail = sqlite3_errmsg(database_);
