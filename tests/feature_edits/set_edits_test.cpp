@@ -155,6 +155,33 @@ TEST_F(SetEditsTest, BadArgumentsChangeNothing) {
   EXPECT_EQ(countAt(poles, {1, 1}), 1);
 }
 
+// A host's set that never removes a member.
+class KeepingSet final : public Implements<KeepingSet, ISet> {
+ public:
+  static constexpr ClassInfo about{.name = u"KeepingSet"};
+  explicit KeepingSet(Ref<ISet> members) : members_(std::move(members)) {}
+  HRESULT Add(IUnknown* member) noexcept override { return members_->Add(member); }
+  HRESULT Remove(IUnknown*) noexcept override { return S_OK; }
+  HRESULT RemoveAll() noexcept override { return S_OK; }
+  HRESULT Find(IUnknown* member, VARIANT_BOOL* found) noexcept override { return members_->Find(member, found); }
+  HRESULT Next(IUnknown** member) noexcept override { return members_->Next(member); }
+  HRESULT Reset() noexcept override { return members_->Reset(); }
+  HRESULT get_Count(int32_t* count) noexcept override { return members_->get_Count(count); }
+
+ private:
+  const Ref<ISet> members_;
+};
+
+TEST_F(SetEditsTest, ASetThatRemovesNothingIsRefused) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const Rows rows{place(poles, point(1, 1))};
+  for (const Edit& edit : edits()) {
+    EXPECT_EQ(edit.run(rows[0], make<KeepingSet, ISet>(setOf(rows)).get()), E_FAIL) << edit.name;
+    EXPECT_FALSE(inTransaction());
+    EXPECT_EQ(countAt(poles, {1, 1}), 1);
+  }
+}
+
 TEST_F(SetEditsTest, PartsFollowOnceWhicheverOfThemAreInTheSet) {
   const auto poles = features(u"Poles", vornGeometryPoint), arms = features(u"Arms", vornGeometryPoint);
   const auto lamps = features(u"Lamps", vornGeometryPoint);

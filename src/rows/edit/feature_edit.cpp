@@ -118,6 +118,8 @@ HRESULT finishSetEdit(IRowImpl& row, VARIANT_BOOL end, HRESULT result) noexcept 
 Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
   const Ref<ITable>& owner = record().owner();
   check(rows.Reset());
+  const int32_t count = ask(rows, &ISet::get_Count);
+  bool hasOwn = false;
   Ref<ISet> found;
   check(create(CLSID_Set, found));
   for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
@@ -128,10 +130,13 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
       table = ask(*other, &IRow::get_Table);
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
+    hasOwn = true;
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
   }
+  // The set is passed on until it is empty.
+  if (hasOwn && ask(rows, &ISet::get_Count) >= count) throw Failure(E_FAIL, u"The set does not remove its members.");
   check(rows.Reset());
   check(found->Reset());
   return found;
