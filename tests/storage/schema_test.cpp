@@ -1,4 +1,7 @@
 // A table reports the schema that it was created with, also after it is reopened.
+#include <functional>
+
+#include <vorn/attachment_tables.h>
 #include <vorn/events.h>
 
 #include "geometry/shapes.h"
@@ -154,9 +157,11 @@ class SchemaListener final : public Implements<SchemaListener, IObjectClassSchem
   HRESULT OnDeleteField(BSTR name) noexcept override { return note(u"-", name); }
   HRESULT OnSchemaChanged() noexcept override { return note(u".", nullptr); }
   std::u16string received;
+  Ref<ITable> released;  // by the next event
 
  private:
   HRESULT note(const char16_t* what, BSTR name) noexcept {
+    released = nullptr;
     return guard([&] { received.append(what).append(view(name)); });
   }
 };
@@ -189,6 +194,29 @@ TEST_P(StoredSchemaTest, FieldsAreAddedAndDeleted) {
   EXPECT_EQ(table->DeleteField(fieldOf(table, u"ID").get()), error::FieldError);
   EXPECT_EQ(listener->received, u"+Weight.-Weight.");
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+TEST_P(StoredSchemaTest, ASinkMayReleaseTheTableWhoseFieldsChange) {
+  const BString added(u"Added");
+  const std::pair<std::function<HRESULT(ITable*)>, std::u16string> cases[] = {
+      {[&](ITable* table) { return table->AddField(newField(u"Added", vornFieldTypeDouble).get()); }, u"+Added."},
+      {[&](ITable* table) { return query<IClassGlobalIDEdit>(table)->AddGlobalID(added); }, u"+Added."},
+      {[&](ITable* table) { return table->DeleteField(newField(u"Text", vornFieldTypeString).get()); }, u"-Text."}};
+  for (const auto& [change, events] : cases) {
+    const Folder folder;
+    const auto listener = Ref<SchemaListener>::adopt(new SchemaListener);
+    listener->released =
+        newTable(newWorkspace(folder.file()), u"Notes",
+                 newFields({newField(u"ID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString, 20)}));
+    ITable* const table = listener->released.get();
+    Ref<IConnectionPoint> point;
+    uint32_t cookie = 0;
+    check(query<IConnectionPointContainer>(table)->FindConnectionPoint(IObjectClassSchemaEvents::iid, point.out()));
+    check(point->Advise(static_cast<IObjectClassSchemaEvents*>(listener.get()), &cookie));
+    point = nullptr;
+    EXPECT_EQ(change(table), S_OK);
+    EXPECT_EQ(listener->received, events);
+  }
 }
 
 TEST_P(StoredSchemaTest, IndexesRoundTrip) {

@@ -95,8 +95,7 @@ HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
       indexKeyField(connection(), loadTable(connection(), schema()->name), view(fieldName));
       indexForAttachments(connection(), *schema());
     });
-    table().fire(&IObjectClassSchemaEvents::OnAddField, fieldName);
-    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    table().notifySchemaChanged(&IObjectClassSchemaEvents::OnAddField, fieldName);
   });
 }
 

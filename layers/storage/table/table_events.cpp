@@ -22,6 +22,12 @@ void TableEvents::notifyDeleted(std::span<const int64_t> ids) noexcept {
   if (!ids.empty()) fire(&IRowDeletionEvents::OnRowsDeleted, std::ssize(ids), ids.data());
 }
 
+void TableEvents::notifySchemaChanged(HRESULT (IObjectClassSchemaEvents::*event)(BSTR) noexcept, BSTR field) {
+  const Ref<ITable> kept(&table());
+  if (event) fire(event, field);
+  fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+}
+
 bool TableEvents::isNarrowed(IRow& row) {
   return ask(row, &IRow::get_Fields) != schema()->fieldObjects &&
          (!table().definedFields().empty() || table().isAttachmentTable());

@@ -30,6 +30,9 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   void notifyStored(IRow& row, Stored stored);
   // Fires OnRowsDeleted, unless the list is empty.
   void notifyDeleted(std::span<const int64_t> ids) noexcept;
+  // Fires the given event of a field, if any, and then OnSchemaChanged. A sink may release the table's last reference,
+  // so the caller must not use the table afterwards.
+  void notifySchemaChanged(HRESULT (IObjectClassSchemaEvents::*event)(BSTR) noexcept = nullptr, BSTR field = nullptr);
   // Whether a query definition may have kept fields from this row, as from an attachment that was read without data.
   bool isNarrowed(IRow& row);
   // Returns the object to pass to sinks, or null if none is connected or the row is not an IObject. Sinks

@@ -34,8 +34,7 @@ HRESULT TableFields::AddField(IField* field) noexcept {
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());
     });
-    table().fire(&IObjectClassSchemaEvents::OnAddField, name);
-    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    table().notifySchemaChanged(&IObjectClassSchemaEvents::OnAddField, name);
   });
 }
 
@@ -47,8 +46,7 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
       deleteField(connection(), *schema(), table().requireField(name.view()));
       indexForAttachments(connection(), *schema());
     });
-    table().fire(&IObjectClassSchemaEvents::OnDeleteField, name);
-    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    table().notifySchemaChanged(&IObjectClassSchemaEvents::OnDeleteField, name);
   });
 }
 

@@ -21,7 +21,7 @@ HRESULT TableSubtypes::changeSubtypes(const Action& action) noexcept {
       action();
       touchTable(connection(), *schema());
     });
-    table().fire(&IObjectClassSchemaEvents::OnSchemaChanged);
+    table().notifySchemaChanged();
   });
 }
 
