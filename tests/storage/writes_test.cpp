@@ -134,6 +134,27 @@ TEST_P(WritesTest, ASetThatFailedCanBeWrittenAgain) {
   EXPECT_EQ(count(things, where(u"Name = 'new'")), 2);
 }
 
+TEST_P(WritesTest, ARowIsWrittenOnlyToItsOwnTable) {
+  const auto others = newTable(workspace, u"Animals", fields());
+  insert(others, {{}, u"other"});
+  const auto write = query<IClassRowWrite>(things);
+  for (const auto& foreign : {getRow(others, 1), createRow(others)}) {
+    setValue(foreign, kName, u"new");
+    EXPECT_EQ(write->WriteRow(foreign.get()), E_INVALIDARG);
+    EXPECT_EQ(write->WriteRowUnnoticed(foreign.get()), E_INVALIDARG);
+  }
+  EXPECT_EQ(count(things, where(u"Name = 'new'")), 0);
+
+  const auto sameTable = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Things");
+  ASSERT_FALSE(sameObject(sameTable.get(), things.get()));
+  const auto own = getRow(sameTable, 1);
+  setValue(own, kName, u"new");
+  EXPECT_EQ(write->WriteRow(own.get()), S_OK) << lastError();
+  EXPECT_EQ(count(things, where(u"Name = 'new'")), 1);
+  EXPECT_EQ(write->DeleteRow(own.get()), S_OK) << lastError();
+  EXPECT_EQ(count(things), 2);
+}
+
 // Ids are reserved in blocks, so an explicit id may fall inside a reserved block.
 TEST_P(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   int64_t last = 0;

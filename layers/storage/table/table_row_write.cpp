@@ -67,6 +67,18 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
   cascade.fireEvents();
 }
 
+void TableRowWrite::requireOwnRow(IRow& row) {
+  const Ref<ITable> owner = ask(row, &IRow::get_Table);
+  ITable* const own = &table();
+  if (!owner || owner.get() == own || sameObject(owner.get(), own)) return;
+  const auto dataset = query<IDataset>(owner);
+  const auto workspace = dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
+  if (workspace && ask(*dataset, &IDataset::get_Name).view() == schema()->name &&
+      ask(*workspace, &IWorkspace::get_PathName).view() == ask(table().workspace(), &IWorkspace::get_PathName).view())
+    return;
+  throw Failure(E_INVALIDARG, u"The row belongs to another table than " + schema()->name + u'.');
+}
+
 Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
   return table().recordsWrites() ? table().record(row) : writeStoredRow(row, tools);
 }
@@ -99,6 +111,7 @@ void TableRowWrite::markStored(IRow& row) {
 HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
+    requireOwnRow(*row);
     const Stored stored = connection().writeWithCurrentSchema([&] {
       WriteTools& tools = writeTools();
       RelatedNotifier related(table());
@@ -117,6 +130,7 @@ HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
 HRESULT TableRowWrite::WriteRowUnnoticed(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return attempt<ITable>([&] {
+    requireOwnRow(*row);
     connection().writeWithCurrentSchema([&] { return writeRow(*row, writeTools()); });
     markStored(*row);
   });

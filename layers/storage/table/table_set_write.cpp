@@ -11,15 +11,13 @@
 namespace vorn::storage {
 namespace {
 
-// The ObjectID of another table's row would select an unrelated row of this one.
-std::vector<Ref<IRow>> rowsOf(ISet& set, ITable& table) {
+std::vector<Ref<IRow>> rowsOf(ISet& set, Table& table) {
   std::vector<Ref<IRow>> rows;
   check(set.Reset());
   for (Ref<IUnknown> member; fetched(set.Next(member.out())) && member;) {
     rows.push_back(query<IRow>(member));
     if (!rows.back()) throw Failure(E_INVALIDARG, u"The set contains an object that is not a row.");
-    if (const Ref<ITable> owner = ask(*rows.back(), &IRow::get_Table); owner && !sameObject(owner.get(), &table))
-      throw Failure(E_INVALIDARG, u"The set contains a row of another table.");
+    table.requireOwnRow(*rows.back());
   }
   return rows;
 }
