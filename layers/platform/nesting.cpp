@@ -4,8 +4,9 @@
 
 namespace vorn {
 
-// An event and the write that it causes count one each, and a chain of 200 rows that change each other is legitimate.
-static constexpr int kLimits[] = {200, 400};
+// An event, the helper that forwards it and the write that it causes count one each, and a chain of 200 rows that
+// change each other is legitimate.
+static constexpr int kLimits[] = {200, 600};
 static thread_local int depths[2] = {};
 
 Nesting::Nesting(Kind kind) noexcept : kind_(kind) { ++depths[kind_]; }

@@ -6,6 +6,7 @@
 
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/nesting.h"
 
 namespace vorn {
 namespace {
@@ -40,6 +41,7 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
     events_ = events;
     Ref<Events> listener;
     if (failed(sink->QueryInterface(events, reinterpret_cast<void**>(listener.out())))) return E_NOINTERFACE;
+    if (listener.get() == static_cast<Events*>(this)) return refuse<IConnectionHelper>(E_INVALIDARG);
     RETURN_IF_FAILED(point->Advise(static_cast<IConnectionHelper*>(this), &cookie_));
     sink_ = listener.get();
     source_ = query<IUnknown>(source).get();
@@ -73,7 +75,14 @@ class ConnectionHelper : public Implements<Self, IConnectionHelper, Events> {
   template <class... Parameters>
   HRESULT forward(HRESULT (Events::*event)(Parameters...) noexcept,
                   std::type_identity_t<Parameters>... arguments) noexcept {
-    return sink_ ? (sink_->*event)(arguments...) : Self::resultWithoutSink;
+    return pass([&] { return (sink_->*event)(arguments...); });
+  }
+  // The sink may be another helper, which leads back here.
+  template <class Call>
+  HRESULT pass(Call&& call) noexcept {
+    const Nesting nesting(Nesting::Events);
+    RETURN_IF_FAILED(nesting.check());
+    return sink_ ? call() : Self::resultWithoutSink;
   }
   Events* sink_ = nullptr;
 
@@ -88,9 +97,8 @@ template <class Self, class Events, int Last = Events::last>
 class NumberedHelper : public NumberedHelper<Self, Events, Last - 1> {
  public:
   // A host may declare the interface itself, with the same vtable layout but a different C++ type.
-  __attribute__((no_sanitize("vptr"))) HRESULT On(
-      EventNumber<Last> event, typename Events::template ArgumentOf<Last> argument) noexcept override {
-    return this->sink_ ? this->sink_->On(event, argument) : Self::resultWithoutSink;
+  HRESULT On(EventNumber<Last> event, typename Events::template ArgumentOf<Last> argument) noexcept override {
+    return this->pass([&]() __attribute__((no_sanitize("vptr"))) { return this->sink_->On(event, argument); });
   }
 };
 template <class Self, class Events>

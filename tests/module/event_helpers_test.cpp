@@ -112,6 +112,19 @@ TEST_F(EventHelpersTest, RejectsInvalidConnections) {
   EXPECT_EQ(helper->Disconnect(heldSource.get()), E_UNEXPECTED);
 }
 
+TEST_F(EventHelpersTest, HelpersThatForwardToEachOtherAreStopped) {
+  const auto other = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
+  EXPECT_EQ(helper->Connect(helper.get(), IObjectClassEvents::iid, heldSource.get()), E_INVALIDARG);
+  // A helper offers the events from its first Connect on.
+  EXPECT_EQ(other->Connect(heldSource.get(), IObjectClassEvents::iid, heldSource.get()), E_NOINTERFACE);
+  ASSERT_EQ(helper->Connect(other.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
+  ASSERT_EQ(other->Connect(helper.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
+  source->create();
+  EXPECT_EQ(query<IObjectClassEvents>(helper)->OnCreate(nullptr), E_FAIL);
+  EXPECT_EQ(helper->Disconnect(heldSource.get()), S_OK);
+  EXPECT_EQ(other->Disconnect(heldSource.get()), S_OK);
+}
+
 TEST_F(EventHelpersTest, AClearedHelperForwardsNothing) {
   ASSERT_EQ(helper->Connect(heldListener.get(), IObjectClassEvents::iid, heldSource.get()), S_OK);
   EXPECT_EQ(helper->Clear(), S_OK);
