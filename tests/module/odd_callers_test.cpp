@@ -6,11 +6,14 @@
 #include <vorn/errors.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/names.h>
+#include <vorn/record_sets.h>
 #include <vorn/rows.h>
 #include <vorn/schema.h>
 #include <vorn/serialize.h>
 #include <vorn/streams.h>
 
+#include "core/tables/cursors.h"
+#include "core/tables/row_copy.h"
 #include "framework/documents/document.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -64,20 +67,30 @@ TEST(OddCallersTest, ObjectsThatContainThemselvesAreRefused) {
   put(nullptr);
 }
 
-// Its methods succeed, but return nothing, except perhaps the fields.
-struct SilentTable final : Implements<SilentTable, TableStubs> {
-  static constexpr ClassInfo about{.name = u"SilentTable"};
-  explicit SilentTable(Ref<IFields> fields) : fields(std::move(fields)) {}
-  HRESULT get_Fields(IFields** out) noexcept override { return answer(out, fields); }
-  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor**) noexcept override { return S_OK; }
-  const Ref<IFields> fields;
+struct SilentCursor final : Implements<SilentCursor, ReadingCursor> {
+  static constexpr ClassInfo about{.name = u"SilentCursor"};
+  explicit SilentCursor(Ref<IFields> fields) : described(std::move(fields)) {}
+  IFields* fields() const noexcept { return described.get(); }
+  Ref<IRow> nextRow() noexcept { return nullptr; }
+  const Ref<IFields> described;
 };
 
-// Has one field, but does not return it.
+// Its methods succeed, but return nothing, except perhaps the fields and a cursor.
+struct SilentTable final : Implements<SilentTable, TableStubs> {
+  static constexpr ClassInfo about{.name = u"SilentTable"};
+  explicit SilentTable(Ref<IFields> fields, Ref<ICursor> cursor = {})
+      : fields(std::move(fields)), cursor(std::move(cursor)) {}
+  HRESULT get_Fields(IFields** out) noexcept override { return answer(out, fields); }
+  HRESULT Search(IQueryFilter*, VARIANT_BOOL, ICursor** out) noexcept override { return answer(out, cursor); }
+  const Ref<IFields> fields;
+  const Ref<ICursor> cursor;
+};
+
+// Has one field, but does not return it. It may report more.
 struct SilentFields final : Implements<SilentFields, IFields, IFieldsInfo> {
   static constexpr ClassInfo about{.name = u"SilentFields"};
-  explicit SilentFields(bool hasMap) : hasMap(hasMap) {}
-  HRESULT get_FieldCount(int32_t* count) noexcept override { return answer(count, 1); }
+  explicit SilentFields(bool hasMap, int32_t count = 1) : hasMap(hasMap), count(count) {}
+  HRESULT get_FieldCount(int32_t* out) noexcept override { return answer(out, count); }
   HRESULT get_Field(int32_t, IField**) noexcept override { return S_OK; }
   HRESULT FindField(BSTR, int32_t*) noexcept override { return S_OK; }
   HRESULT FindFieldByAliasName(BSTR, int32_t*) noexcept override { return S_OK; }
@@ -88,6 +101,7 @@ struct SilentFields final : Implements<SilentFields, IFields, IFieldsInfo> {
   IField* PeekField(int32_t) const noexcept override { return nullptr; }
 
   const bool hasMap;
+  const int32_t count;
   int32_t slot = 0;
   uint32_t type = VT_I4;
 };
@@ -116,6 +130,22 @@ TEST(OddCallersTest, SuccessWithoutAValueIsAFailure) {
     const auto table = make<SilentTable, ITable>(fields);
     EXPECT_EQ(made<IObjectCursorImpl>(CLSID_ObjectCursor)->Setup(table.get(), VARIANT_TRUE, nullptr), E_POINTER);
   }
+}
+
+TEST(OddCallersTest, AnImpossibleNumberOfFieldsTakesNoMemory) {
+  const auto fields = make<SilentFields, IFields>(true, 200'000'000);
+  FieldMap map;
+  EXPECT_EQ(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), map), E_OUTOFMEMORY);
+  EXPECT_EQ(guard([&] { map = mapFieldsByName(*fields, *fields); }), E_OUTOFMEMORY);
+
+  const auto records = made<IRecordSetInit>(CLSID_RecordSet);
+  const auto table = make<SilentTable, ITable>(made<IFields>(CLSID_Fields), make<SilentCursor, ICursor>(fields));
+  check(records->SetSourceTable(table.get(), nullptr));
+  Ref<IFields> output;
+  SAFEARRAY* indexes = nullptr;
+  VARIANT_BOOL changed = VARIANT_FALSE;
+  EXPECT_EQ(query<IRecordsetImpl>(records)->GetOutputFields(0, nullptr, output.out(), &indexes, &changed),
+            E_OUTOFMEMORY);
 }
 
 }  // namespace

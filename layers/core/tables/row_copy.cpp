@@ -10,6 +10,7 @@
 #include "core/schema/field_types.h"
 #include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
+#include "framework/collections/list_size.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -37,7 +38,9 @@ int32_t findUnmappedField(IFields& target, std::u16string_view name, const Field
 }  // namespace
 
 FieldMap mapFieldsByName(IFields& source, IFields& target) {
-  FieldMap map(ask(source, &IFields::get_FieldCount), -1);
+  FieldMap map;
+  check(resetList(map, ask(source, &IFields::get_FieldCount)));
+  std::ranges::fill(map, -1);
   for (int32_t from = 0; from < std::ssize(map); ++from) {
     const BString name = ask(*fieldAt(source, from), &IField::get_Name);
     int32_t to = -1;
@@ -155,7 +158,7 @@ RowValueSlot* PlannedRow::findSlot(int32_t field) {
 HRESULT FdaCoreUtil::SetupIdentityFieldMap(IFields* fields, FieldMap& map) noexcept {
   if (!fields) return E_POINTER;
   return guard([&] {
-    map.resize(ask(*fields, &IFields::get_FieldCount));
+    check(resetList(map, ask(*fields, &IFields::get_FieldCount)));
     std::iota(map.begin(), map.end(), 0);
   });
 }

@@ -9,6 +9,7 @@
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
+#include "framework/collections/list_size.h"
 #include "framework/text/delimited_list.h"
 #include "framework/text/text.h"
 #include "records/set/record_fields.h"
@@ -27,10 +28,12 @@ std::vector<std::u16string> subfieldsOf(IQueryFilter* filter) {
 }
 
 std::vector<int32_t> fetchedIndexes(IFields& fields) {
-  std::vector<int32_t> indexes(ask(fields, &IFields::get_FieldCount));
+  const bool hasMap = query<IFieldsInfo>(&fields) != nullptr;
+  const std::span<const int32_t> slots = hasMap ? fieldMapOf(fields) : std::span<const int32_t>();
+  std::vector<int32_t> indexes;
+  check(resetList(indexes, hasMap ? static_cast<int32_t>(slots.size()) : ask(fields, &IFields::get_FieldCount)));
   std::iota(indexes.begin(), indexes.end(), 0);
-  if (query<IFieldsInfo>(&fields))
-    std::erase_if(indexes, [slots = fieldMapOf(fields)](int32_t index) { return slots[index] < 0; });
+  if (hasMap) std::erase_if(indexes, [&](int32_t index) { return slots[index] < 0; });
   return indexes;
 }
 
