@@ -23,10 +23,12 @@ class EditListener final : public Implements<EditListener, IWorkspaceEditEvents>
   HRESULT OnUndoEditOperation() noexcept override { return note("undone "); }
   HRESULT OnRedoEditOperation() noexcept override { return note("redone "); }
   std::string received;
+  Ref<IWorkspaceEdit> released;  // by the next event
 
  private:
   HRESULT note(const char* what) noexcept {
     received += what;
+    released = nullptr;
     return S_OK;
   }
 };
@@ -91,6 +93,27 @@ TEST_P(EditingTest, OperationsAreUndoneAndSessionsSavedOrDiscarded) {
   EXPECT_EQ(transactions->CommitTransaction(), S_OK);
   EXPECT_EQ(listener->received, "start () () undone (aborted) saved start () undone () given up ");
   EXPECT_EQ(events->Unadvise(cookie), S_OK);
+}
+
+// Only the address sanitizer notices if the workspace is used after its end.
+TEST_P(EditingTest, ASinkMayReleaseTheWorkspaceWhoseEditsAreRolledBack) {
+  for (const bool isUndone : {false, true}) {
+    const Folder folder;
+    const auto listener = Ref<EditListener>::adopt(new EditListener);
+    auto edit = query<IWorkspaceEdit>(newWorkspace(folder.file()));
+    check(edit->StartEditing());
+    check(edit->StartEditOperation());
+    if (isUndone) check(edit->StopEditOperation());
+    Ref<IConnectionPoint> events;
+    uint32_t cookie = 0;
+    check(query<IConnectionPointContainer>(edit)->FindConnectionPoint(IWorkspaceEditEvents::iid, events.out()));
+    check(events->Advise(static_cast<IWorkspaceEditEvents*>(listener.get()), &cookie));
+    IWorkspaceEdit* const last = edit.get();
+    listener->released = std::move(edit);
+    EXPECT_EQ(isUndone ? last->UndoEditOperation() : last->AbortEditOperation(), S_OK);
+    EXPECT_FALSE(listener->released);
+    EXPECT_EQ(events->Unadvise(cookie), S_OK);
+  }
 }
 
 TEST_P(EditingTest, RunningOutOfMemoryNeverLeavesHalfAChange) {

@@ -83,6 +83,7 @@ void WorkspaceEditSession::rollBackLastOperation() {
 HRESULT WorkspaceEditSession::AbortEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
+    const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
     state_ = State::Editing;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
@@ -94,6 +95,7 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&]() -> HRESULT {
     require(State::Editing);
     if (operations_.empty()) return S_FALSE;
+    const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
     undoneRows_ = operations_.back()->writtenRows;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
