@@ -142,8 +142,15 @@ class Projector {
       const Object source = create(from.definition), target = create(to.definition);
       if (!source || !target) fail(error::InvalidSpatialReference);
       const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
+      if (!plain) return Object();
+      proj_errno_reset(plain.get());
       // Normalize the axis order, so that X is always the easting or longitude.
-      return Object(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
+      Object normalized(proj_normalize_for_visualization(context(), plain.get()));
+      // If malloc fails, PROJ may return an object that cannot transform any point, with one of these unspecified
+      // errors. Wrong parameters and missing grids have errors of their own.
+      const int error = normalized ? proj_errno(normalized.get()) : 0;
+      if (error == PROJ_ERR_OTHER || error == PROJ_ERR_INVALID_OP) throw std::bad_alloc();
+      return normalized;
     });
     if (!result) fail(error::SpatialReferencesDiffer);
     if (transformations_.size() >= kCapacity) transformations_.clear();
