@@ -12,9 +12,11 @@
 #include <vorn/tables.h>
 #include <vorn/workspace.h>
 
+#include "framework/cloning/cloning.h"
 #include "framework/streams/stream.h"
 #include "schema/foreign_workspace.h"
 #include "schema/samples.h"
+#include "support/failing_calls.h"
 #include "support/forwarding.h"
 #include "support/persisted.h"
 
@@ -343,6 +345,24 @@ TEST(DomainTest, CopyingADomainWithoutFieldTypeKeepsTheTargetsType) {
     EXPECT_EQ(target->get_FieldType(&type), S_OK);
     EXPECT_EQ(type, vornFieldTypeDouble);
   }
+}
+
+// The fields of a workspace share its domains.
+TEST(DomainTest, ACopyThatRunsOutOfMemoryChangesNothing) {
+  const auto source = query<IDomain>(codes(vornFieldTypeString, {{u"c", u"C"}, {u"d", u"D"}, {u"e", u"E"}}));
+  const auto target = query<IDomain>(codes(vornFieldTypeInteger, {{1, u"one"}, {2, u"two"}}));
+  ASSERT_EQ(source->put_Name(BString(u"The letters of the alphabet")), S_OK);
+  ASSERT_EQ(source->put_Description(BString(u"Only some of them")), S_OK);
+  const auto before = cloneOf(target);
+  HRESULT result = E_OUTOFMEMORY;
+  for (int32_t allowed = 0; result == E_OUTOFMEMORY; ++allowed) {
+    VARIANT_BOOL same = VARIANT_FALSE;
+    EXPECT_EQ(query<IDomainImpl>(target)->IsEqual(before.get(), &same), S_OK) << allowed;
+    const FailingCalls memory(Resource::Memory, allowed);
+    result = query<IDomainImpl>(source)->CopyTo(target.get());
+  }
+  EXPECT_EQ(result, S_OK);
+  EXPECT_EQ(list(query<ICodedValueDomain2>(target)), list(query<ICodedValueDomain2>(source)));
 }
 
 // One domain for each value type, with every persisted property set.

@@ -216,9 +216,19 @@ HRESULT CodedValueDomain::SortByValue(VARIANT_BOOL descending) noexcept {
 
 // --- Copy and comparison ---------------------------------------------------------------------------------
 
+// If this domain has no field type, the target keeps its own.
 void CodedValueDomain::copyValuesTo(IDomain& target) const {
+  if (CodedValueDomain* own = implementationOf<CodedValueDomain>(&target)) {
+    const vornFieldType type = fieldType_ == kNoFieldType ? own->fieldType_ : fieldType_;
+    CodedValues codes = codes_;
+    for (CodedValue& each : codes) fit(each.code, type);
+    check(own->replaceCodes(std::move(codes)));
+    own->valueType_ = codes_.empty() ? VARTYPE{VT_EMPTY} : valueType_;
+    own->fieldType_ = type;
+    return;
+  }
   check(query<IDomainImpl>(&target)->ClearValues());
-  static_cast<void>(target.put_FieldType(fieldType_));  // if this domain has none, the target keeps its own
+  static_cast<void>(target.put_FieldType(fieldType_));
   const auto list = query<ICodedValueDomain>(&target);
   for (const CodedValue& each : codes_) check(list->AddCode(&each.code, BString(each.name)));
 }

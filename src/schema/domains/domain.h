@@ -49,7 +49,7 @@ class DomainLock {
 // `Values` are the list entries that give access to the domain's values. Self provides:
 //   kind                            its vornDomainType
 //   ValueInterface                  the interface that another domain needs to be copied to or compared
-//   void copyValuesTo(IDomain&)     copies the field type and the values; may throw
+//   void copyValuesTo(IDomain&)     copies the field type and the values; if it throws, a Self is unchanged
 //   bool hasSameValues(IDomain&)    compares the values; may throw
 template <class Self, class... Values>
 class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaLock, ISchemaLockInfo, Streamed,
@@ -85,6 +85,7 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
     if (sameObject<IDomain>(this, target)) return S_FALSE;
     return guard([&] {
       // The target keeps its own id and is detached from its workspace.
+      if (Self* own = implementationOf<Self>(target)) return replace(*own);
       check(link->putref_Workspace(nullptr));
       check(target->put_MergePolicy(mergePolicy_));
       check(target->put_SplitPolicy(splitPolicy_));
@@ -165,6 +166,19 @@ class Domain : public Implements<Self, IDomain, IDomainImpl, Values..., ISchemaL
 
  private:
   Self& self() noexcept { return static_cast<Self&>(*this); }
+  // Fields and clients share the domains of a workspace, so the target changes completely or, if this throws, not at
+  // all.
+  void replace(Self& target) {
+    std::u16string name = name_, description = description_, owner = owner_;
+    self().copyValuesTo(target);
+    target.name_ = std::move(name);
+    target.description_ = std::move(description);
+    target.owner_ = std::move(owner);
+    target.mergePolicy_ = mergePolicy_;
+    target.splitPolicy_ = splitPolicy_;
+    target.workspace_ = nullptr;
+    target.dirty_ = true;
+  }
   static bool isSameKind(IDomain& other) noexcept { return query<typename Self::ValueInterface>(&other) != nullptr; }
   // The id and the owner are not compared.
   bool hasSameProperties(IDomain& other) const {
