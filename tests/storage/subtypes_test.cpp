@@ -2,6 +2,7 @@
 #include "platform/answer.h"
 #include "storage/file_kinds.h"
 #include "storage/rows.h"
+#include "support/failing_calls.h"
 
 namespace vorn {
 namespace {
@@ -50,6 +51,11 @@ TEST_P(StoredDomainsTest, FieldsKeepTheirDomains) {
 
   // A domain object that the client already holds reflects the change.
   const auto domains = query<IWorkspaceDomains>(workspace);
+  {
+    const FailingCalls fullDisk(Resource::Write, 0);
+    EXPECT_TRUE(failed(domains->AlterDomain(newRange(u"speeds", 5, 200).get())));
+  }
+  EXPECT_FALSE(holds(speeds, 131));
   EXPECT_EQ(domains->AlterDomain(newRange(u"speeds", 5, 200).get()), S_OK) << lastError();
   EXPECT_TRUE(holds(speeds, 131));
   int32_t id = 0;

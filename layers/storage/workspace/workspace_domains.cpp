@@ -19,10 +19,17 @@ HRESULT WorkspaceDomains::AddDomain(IDomain* domain, int32_t* id) noexcept {
 HRESULT WorkspaceDomains::AlterDomain(IDomain* domain) noexcept {
   if (!domain) return E_POINTER;
   return attempt<IWorkspaceDomains>([&] {
-    Connection::Change change(connection());
-    requireChangeableDomain(workspace(), ask(*domain, &IDomain::get_Name).view());
-    domains().alter(*domain);
-    change.commit();
+    const BString name = ask(*domain, &IDomain::get_Name);
+    try {
+      Connection::Change change(connection());
+      requireChangeableDomain(workspace(), name.view());
+      domains().alter(*domain);
+      change.commit();
+    } catch (...) {
+      // After a failed commit, the object that clients hold must be as stored again.
+      static_cast<void>(guard([&] { static_cast<void>(domains().find(name.view())); }));
+      throw;
+    }
   });
 }
 
