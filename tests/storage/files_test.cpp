@@ -262,6 +262,23 @@ TEST(FilesTest, AReadOnlyFileRejectsEveryWrite) {
   chmod(folder.file("").c_str(), 0755);
 }
 
+TEST(FilesTest, EveryoneWhoMayWriteAFileCanLockItsSchemas) {
+  const Folder folder;
+  const OtherProcess colleague([&](int) {
+    dropPrivileges();
+    const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
+    return query<ISchemaLock>(notes)->ChangeSchemaLock(vornExclusiveSchemaLock);
+  });
+  makeWorkspace(folder.file());
+  chmod(folder.file().c_str(), 0666);
+  chmod(folder.file("").c_str(), 0777);
+  const auto lock = query<ISchemaLock>(openTable(openWorkspace(folder.file()), u"Notes"));
+  EXPECT_EQ(lock->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(colleague.ask(0), error::LockRefused);
+  EXPECT_EQ(lock->ChangeSchemaLock(vornSharedSchemaLock), S_OK) << lastError();
+  EXPECT_EQ(colleague.ask(0), S_OK);
+}
+
 // Any side file that the reader created would lock out the database's owner.
 TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
   const Folder folder;

@@ -8,8 +8,10 @@
 
 namespace vorn::storage {
 
-// The file whose bytes are locked. A schema lock uses the byte at the table's id.
-std::string lockFileOf(const std::string& database);
+// Opens the file whose bytes are locked, and creates it if necessary. A schema lock uses the byte at the table's id.
+// Whoever may write the database may lock all bytes. Others can take only shared locks: the system refuses exclusive
+// ones with EBADF. Throws NoPermission if the file cannot be opened.
+int openLockFile(const std::string& database);
 
 class SchemaLock {
  public:
@@ -18,7 +20,8 @@ class SchemaLock {
   SchemaLock& operator=(const SchemaLock&) = delete;
   ~SchemaLock() { release(); }
 
-  bool acquire(const std::string& database, int32_t table);  // returns false if the lock cannot be taken
+  // Returns false if another SchemaLock holds the lock.
+  bool acquire(const std::string& database, int32_t table);
   void release() noexcept;
   void swap(SchemaLock& other) noexcept { std::swap(file_, other.file_); }
   bool isHeld() const noexcept { return file_ >= 0; }

@@ -38,10 +38,7 @@ class ApplockHolder final : public Implements<ApplockHolder, IApplockHolder> {
  public:
   static constexpr ClassInfo about{.name = u"ApplockHolder"};
 
-  explicit ApplockHolder(const std::string& path) : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-    if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);  // enough for shared locks
-    if (file_ < 0) throw Failure(error::NoPermission, u"The lock file cannot be opened: " + toUtf16(path));
-  }
+  explicit ApplockHolder(const std::string& database) : file_(openLockFile(database)) {}
   ~ApplockHolder() override { close(file_); }
 
   HRESULT Lock(vornApplockType type, vornApplockMode mode, const Guid& resource, int32_t id,
@@ -97,8 +94,7 @@ class ApplockHolder final : public Implements<ApplockHolder, IApplockHolder> {
 }  // namespace
 
 HRESULT WorkspaceApplocks::CreateApplockHolder(IApplockHolder** holder) noexcept {
-  return produce<IWorkspaceApplocks>(
-      holder, [&] { return make<ApplockHolder, IApplockHolder>(lockFileOf(connection().path())); });
+  return produce<IWorkspaceApplocks>(holder, [&] { return make<ApplockHolder, IApplockHolder>(connection().path()); });
 }
 
 }  // namespace vorn::storage

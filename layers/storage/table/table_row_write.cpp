@@ -68,15 +68,12 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
 }
 
 void TableRowWrite::requireOwnRow(IRow& row) {
-  const Ref<ITable> owner = ask(row, &IRow::get_Table);
-  ITable* const own = &table();
-  if (!owner || owner.get() == own || sameObject(owner.get(), own)) return;
-  const auto dataset = query<IDataset>(owner);
-  const auto workspace = dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
-  if (workspace && ask(*dataset, &IDataset::get_Name).view() == schema()->name &&
-      ask(*workspace, &IWorkspace::get_PathName).view() == ask(table().workspace(), &IWorkspace::get_PathName).view())
-    return;
-  throw Failure(E_INVALIDARG, u"The row belongs to another table than " + schema()->name + u'.');
+  Ref<ITable> owner;
+  if (!hasValue(row.get_Table(owner.out()))) return;
+  const Table* const other = implementationOf<Table>(owner.get());
+  if (!other || other == &table()) return;
+  if (other->schema()->name != schema()->name || other->connection().path() != connection().path())
+    throw Failure(E_INVALIDARG, u"The row belongs to another table than " + schema()->name + u'.');
 }
 
 Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
