@@ -65,6 +65,13 @@ const Change kRowChanges[] = {
        const auto row = getRow(treesOf(site), 2);
        return Call{[=] { return row->Delete(); }};
      }},
+    // ICU cannot convert the text without an allocation.
+    {"DeleteByUpperCase",
+     [](const Site& site) { addTree(plantTrees(site.workspace, 3), 4, u"Pappel am großen Weiher, Süd"); },
+     [](const Site& site) {
+       const auto others = where(u"UPPER(Species) <> UPPER('pappel am großen weiher, süd')");
+       return Call{[=, trees = treesOf(site)] { return trees->DeleteSearchedRows(others.get()); }};
+     }},
     {"InsertRow", plant,
      [](const Site& site) {
        const auto trees = treesOf(site);

@@ -1,11 +1,10 @@
 #include "core/metadata/sync_writer.h"
 
-#include <unicode/unistr.h>
-
 #include <algorithm>
 
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/values/valid_utf8.h"
 
 namespace vorn {
 namespace {
@@ -56,13 +55,11 @@ void fillMatches(const SyncWriter& writer, XmlNode parent, std::string_view path
 // fields, and the manager of the synchronizers reports no failures.
 std::string storableText(std::u16string_view text) {
   const auto isForbidden = [](char16_t c) { return c < 0x20 ? c != u'\t' && c != u'\n' && c != u'\r' : c >= 0xFFFE; };
-  std::string utf8 = toUtf8(text);
+  const std::string utf8 = toUtf8(text);
   if (std::ranges::none_of(text, isForbidden) && isWellFormed(utf8)) return utf8;
   std::u16string replaced(text);
   std::ranges::replace_if(replaced, isForbidden, u'\uFFFD');
-  // Unlike toUtf8, ICU replaces unpaired surrogates.
-  utf8.clear();
-  return icu::UnicodeString(replaced.data(), static_cast<int32_t>(replaced.size())).toUTF8String(utf8);
+  return toValidUtf8(replaced);
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // SQL functions and collations that make SQLite's case handling work for all of Unicode.
 #include <sqlite3.h>
-#include <unicode/locid.h>
 #include <unicode/stringoptions.h>
 #include <unicode/unistr.h>
 
@@ -8,6 +7,9 @@
 #include <string_view>
 
 #include "core/sql/sql.h"
+#include "framework/text/lower_case.h"
+#include "framework/text/upper_case.h"
+#include "framework/text/utf8.h"
 #include "platform/failure.h"
 
 namespace vorn {
@@ -21,7 +23,7 @@ icu::UnicodeString wide(std::string_view text) {
   return icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())});
 }
 
-template <char (*Ascii)(char), icu::UnicodeString& (icu::UnicodeString::*Full)(const icu::Locale&)>
+template <char (*Ascii)(char), std::u16string (*Full)(std::u16string_view)>
 void changeCase(sqlite3_context* context, int, sqlite3_value** values) {
   const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(values[0]));
   if (!characters) return;  // null stays null
@@ -32,8 +34,7 @@ void changeCase(sqlite3_context* context, int, sqlite3_value** values) {
       changed.resize(text.size());
       std::ranges::transform(text, changed.begin(), Ascii);
     } else {
-      icu::UnicodeString full = wide(text);
-      (full.*Full)(icu::Locale::getRoot()).toUTF8String(changed);
+      changed = toUtf8(Full(toUtf16(text)));
     }
     sqlite3_result_text64(context, changed.data(), changed.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
   });
@@ -46,7 +47,7 @@ int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
 }
 
 // Must order strings as MerivalUtil::CompareFoldCase does.
-int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* dataB) {
+int compareFoldCase(void* connection, int sizeA, const void* dataA, int sizeB, const void* dataB) {
   const std::string_view a(static_cast<const char*>(dataA), sizeA);
   const std::string_view b(static_cast<const char*>(dataB), sizeB);
   if (a == b) return 0;  // every match of a key ends here, without folding
@@ -55,7 +56,10 @@ int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* 
   for (; i < shared && isAscii(a[i]) && isAscii(b[i]); ++i)
     if (const int difference = lowerAscii(a[i]) - lowerAscii(b[i])) return difference;
   if (i == shared) return static_cast<int>(a.size() > b.size()) - static_cast<int>(a.size() < b.size());
-  return wide(a.substr(i)).caseCompare(wide(b.substr(i)), U_COMPARE_CODE_POINT_ORDER);
+  const icu::UnicodeString wideA = wide(a.substr(i)), wideB = wide(b.substr(i));
+  // A collation cannot report that memory has run out.
+  if (wideA.isBogus() || wideB.isBogus()) sqlite3_interrupt(static_cast<sqlite3*>(connection));
+  return wideA.caseCompare(wideB, U_COMPARE_CODE_POINT_ORDER);
 }
 
 }  // namespace
@@ -63,14 +67,12 @@ int compareFoldCase(void*, int sizeA, const void* dataA, int sizeB, const void* 
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
   constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   const bool done =
-      sqlite3_create_function_v2(connection, "upper", 1, kText, nullptr,
-                                 changeCase<upperAscii, &icu::UnicodeString::toUpper>, nullptr, nullptr,
-                                 nullptr) == SQLITE_OK &&
-      sqlite3_create_function_v2(connection, "lower", 1, kText, nullptr,
-                                 changeCase<lowerAscii, &icu::UnicodeString::toLower>, nullptr, nullptr,
-                                 nullptr) == SQLITE_OK &&
+      sqlite3_create_function_v2(connection, "upper", 1, kText, nullptr, changeCase<upperAscii, MakeUpper>, nullptr,
+                                 nullptr, nullptr) == SQLITE_OK &&
+      sqlite3_create_function_v2(connection, "lower", 1, kText, nullptr, changeCase<lowerAscii, MakeLower>, nullptr,
+                                 nullptr, nullptr) == SQLITE_OK &&
       sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
-      sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, nullptr, compareFoldCase) == SQLITE_OK &&
+      sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, connection, compareFoldCase) == SQLITE_OK &&
       // If SQLite is built with fts3_tokenizer, a clause could use it to pass the address of code to run.
       sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
       sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&

@@ -63,6 +63,7 @@ std::string encode(UConverter* converter, const std::string& text) {
   UErrorCode status = U_ZERO_ERROR;
   ucnv_setFromUCallBack(converter, UCNV_FROM_U_CALLBACK_ESCAPE, UCNV_ESCAPE_XML_DEC, nullptr, nullptr, &status);
   const auto units = icu::UnicodeString::fromUTF8(text);
+  if (units.isBogus()) throw std::bad_alloc();
   std::string bytes(units.extract(nullptr, 0, converter, status), '\0');
   status = U_ZERO_ERROR;
   units.extract(bytes.data(), static_cast<int32_t>(bytes.size()), converter, status);

@@ -21,16 +21,14 @@
 #include "platform/class_table.h"
 #include "platform/system/prog_ids.h"
 #include "platform/values/guid_text.h"
+#include "platform/values/valid_utf8.h"
 
 namespace vorn {
 namespace {
 
-std::string toUtf8(const std::u16string& text) {
-  std::string utf8;
-  return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size())).toUTF8String(utf8);
-}
 std::u16string toUtf16(const std::string& utf8) {
   const auto text = icu::UnicodeString::fromUTF8(utf8);
+  if (text.isBogus()) throw std::bad_alloc();
   return {text.getBuffer(), static_cast<size_t>(text.length())};
 }
 
@@ -147,7 +145,7 @@ Registry Registry::load(const std::filesystem::path& path) {
 
 // Like the parser, it builds no JSON tree.
 std::string Registry::toJson() const {
-  const auto inQuotes = [](const std::u16string& text) { return nlohmann::json(toUtf8(text)).dump(); };
+  const auto inQuotes = [](const std::u16string& text) { return nlohmann::json(toValidUtf8(text)).dump(); };
   std::string json = "{";
   const char* beforeKey = "\n";
   for (const auto& [key, values] : keys_) {

@@ -47,7 +47,10 @@ Model buildModel() {
     Statement uuids = workspace->connection().prepare("SELECT UUID FROM GDB_Items ORDER BY UUID");
     while (uuids.step()) model.uuids.emplace_back(uuids.characters(0));
   }
-  model.content = readSmallFile(path, kMaxSize);  // closing the workspace has written the log back
+  // Closing the workspace has written the log back and deleted it, unless the disk was full.
+  if (std::filesystem::exists(path + "-wal"))
+    throw Failure(error::DatabaseError, u"The catalog cannot be written to " + toUtf16(path) + u'.');
+  model.content = readSmallFile(path, kMaxSize);
   return model;
 }
 

@@ -369,6 +369,7 @@ void writeBackLog(sqlite3* database, int mode) noexcept {
 
 int causeOf(sqlite3* database, int result) noexcept {
   const int code = result & 0xFF, system = sqlite3_system_errno(database);
+  if (code == SQLITE_INTERRUPT) return SQLITE_NOMEM;  // only a collation without memory interrupts statements
   const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
   return isOfFile && isLackOfSpace(system) ? SQLITE_FULL : code;
 }

@@ -1,12 +1,11 @@
 // Converts a contingent value set to and from its protocol buffer message.
-#include <unicode/unistr.h>
-
 #include <algorithm>
 #include <unordered_map>
 
 #include "framework/text/utf8.h"
 #include "messages/contingent_value_buffer.pb.h"
 #include "platform/overloaded.h"
+#include "platform/values/valid_utf8.h"
 #include "schema/contingent/contingent_value_set.h"
 #include "schema/contingent/message_bytes.h"
 
@@ -14,13 +13,6 @@ namespace vorn {
 namespace {
 
 using ContingentValueBuffer::Value;
-
-// Message strings must be valid UTF-8, so an unpaired surrogate becomes U+FFFD.
-std::string messageText(std::u16string_view text) {
-  std::string utf8;
-  icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size())).toUTF8String(utf8);
-  return utf8;
-}
 
 // The distinct strings of a set. The most frequent come first, so that their indexes take the fewest bytes.
 class Dictionary {
@@ -36,7 +28,7 @@ class Dictionary {
     });
     for (const auto& [text, occurrences] : texts) {
       numbers_[text] = message.string_dictionary_size();
-      message.add_string_dictionary(messageText(text));
+      message.add_string_dictionary(toValidUtf8(text));
     }
   }
   uint64_t number(const SharedString& text) const { return numbers_.at(text.view()); }
@@ -143,7 +135,7 @@ void ContingentValueSet::store(ContingentValueBuffer::ContingentValueSet& messag
     const Combination& combination = own(value).combination;
     if (!group || combination.fieldGroup != groupName) {
       groupName = combination.fieldGroup;
-      group = &(*message.mutable_field_groups())[messageText(groupName.view())];
+      group = &(*message.mutable_field_groups())[toValidUtf8(groupName.view())];
     }
     auto& contingency = *group->add_contingencies();
     contingency.set_id(combination.id);
