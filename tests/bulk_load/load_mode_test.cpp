@@ -46,6 +46,15 @@ TEST_F(LoadModeTest, AllKindsOfInsertsAreCommittedTogether) {
   EXPECT_EQ(committedRows(), 5);
 }
 
+TEST_F(LoadModeTest, RowsThatWereBufferedBeforeAreCommittedToo) {
+  const auto cursor = openInsert(table);
+  ASSERT_EQ(cursor->InsertRow(newBuffer(table, {{}, 1}).get(), nullptr), S_OK) << lastError();
+  LoadMode loading(table.get());
+  EXPECT_EQ(cursor->Flush(), S_FALSE);
+  loading.finish();
+  EXPECT_EQ(committedRows(), 1);
+}
+
 // SQLite used to move the pages that each insert saves to a temporary file, as soon as one insert had changed many.
 TEST_F(LoadModeTest, ManyShapesNeedFewWrites) {
   const auto writesSoFar = [] {

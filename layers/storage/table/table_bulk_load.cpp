@@ -47,7 +47,7 @@ uint64_t TableLoadMode::beforeInsert(bool buffered) {
 void TableLoadMode::endLoad() {
   isLoading_ = false;
   const uint64_t batch = std::exchange(batch_, 0);
-  if (batch) connection().flush();
+  connection().flush();  // also rows that a buffered cursor has inserted before
   requireBatchKept(batch);
 }
 
