@@ -40,7 +40,8 @@ HRESULT takeFile(Members& item, const fs::path& file, const fs::path& name) {
   std::string bytes;
   try {
     bytes = readSmallFile(file, kLargestThumbnail);
-  } catch (const Failure&) {
+  } catch (const Failure& failure) {
+    tolerate(failure.result);
     return S_FALSE;
   }
   if (bytes.empty()) return S_FALSE;

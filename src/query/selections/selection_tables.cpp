@@ -140,7 +140,8 @@ SelectionTables SelectionTables::place(ITable& target, IWorkspace* container) {
   if (own && canStoreOwnSelections(*own)) {
     try {
       return openOrCreate(own.get());
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+      tolerate(failure.result);
       if (!container) throw;
     }
   }

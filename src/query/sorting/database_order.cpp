@@ -195,7 +195,8 @@ std::optional<DatabaseOrder> testDatabaseSort(const SortRequest& request) {
     const bool canApplyAll = addSubstrings(order, request, syntax.get()) &&
                              addCaseFolding(order, request, syntax.get()) && addDescriptions(order, request);
     return canApplyAll ? std::optional(std::move(order)) : std::nullopt;
-  } catch (const Failure&) {
+  } catch (const Failure& failure) {
+    tolerate(failure.result);
     return {};
   }
 }

@@ -168,7 +168,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
       sorting::setPostfixClause(*filter, clause);
       sorting::addObjectIdField(*filter, *request_.table);
       last_.orderedCursor = request_.search(*filter, recycling_);
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+      tolerate(failure.result);
       EventLog::Write(1, clause, u"Duzizidudod.TableSort.Sort", u"OrderByFailed");
       return false;
     }
