@@ -5,7 +5,7 @@
 #include <vorn/edit_sessions.h>
 
 #include "pairs.h"
-#include "platform/answer.h"
+#include "platform/failure.h"
 #include "wells.h"
 
 namespace vorn::bench {

@@ -251,8 +251,8 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
 //   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
-// - A row with edits has otherwise the values that it had when it was first edited. Saving keeps what others have
-//   changed in its other fields meanwhile.
+// - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
+//   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the
 //   fields that the operation has changed.
 // - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a

@@ -166,13 +166,12 @@ TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
 }
 
 TEST_F(EditSessionTest, EndsTheEditsOfAnEarlierRelease) {
-  const std::string isDelta = "Name = 'Trees_DELTA'";
   for (const bool saves : {false, true}) {
     setHeights(tableOf(newSession(trees_)), among({a_}), 10);  // as a process that ends early
     runAsOtherTool(folder_.file(),
-                   "ALTER TABLE Trees_DELTA DROP COLUMN DELTA_CHANGED; DELETE FROM vorn_FieldInfo WHERE "
-                   "FieldName = 'DELTA_CHANGED'; UPDATE vorn_ObjectClasses SET Version = random() WHERE " +
-                       isDelta);
+                   "ALTER TABLE Trees_DELTA DROP COLUMN DELTA_CHANGED; "
+                   "DELETE FROM vorn_FieldInfo WHERE FieldName = 'DELTA_CHANGED'; "
+                   "UPDATE vorn_ObjectClasses SET Version = random() WHERE Name = 'Trees_DELTA'");
     EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
     const auto next = newSession(trees_);
     setHeights(tableOf(next), among({b_}), 20);

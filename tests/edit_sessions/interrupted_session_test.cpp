@@ -98,7 +98,7 @@ int countWrites(sqlite3* database, const char**, const sqlite3_api_routines*) {
 
 TEST(InterruptedSessionTest, AKilledProcessLeavesEditsThatTheNextSessionEnds) {
   const Folder folder;
-  { const auto trees = plantTrees(newWorkspace(folder.file()), 3); }
+  plantTrees(newWorkspace(folder.file()), 3);
   const auto state = [&] {
     const auto trees = openTable(openWorkspace(folder.file()), u"Trees");
     return State{heightsOf(tableOf(newSession(trees))), heightsOf(trees)};

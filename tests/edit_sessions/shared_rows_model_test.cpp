@@ -20,7 +20,6 @@ class SharedRows {
   void step() {
     switch (pick(10)) {
       case 0:
-        return commitElsewhere();
       case 1:
         return commitElsewhere();
       case 2:

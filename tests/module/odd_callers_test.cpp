@@ -75,7 +75,7 @@ struct SilentCursor final : Implements<SilentCursor, ReadingCursor> {
   const Ref<IFields> described;
 };
 
-// Its methods succeed, but return nothing, except perhaps the fields and a cursor.
+// Returns the given fields and cursor with S_OK, even if they are null.
 struct SilentTable final : Implements<SilentTable, TableStubs> {
   static constexpr ClassInfo about{.name = u"SilentTable"};
   explicit SilentTable(Ref<IFields> fields, Ref<ICursor> cursor = {})
@@ -86,7 +86,7 @@ struct SilentTable final : Implements<SilentTable, TableStubs> {
   const Ref<ICursor> cursor;
 };
 
-// Has one field, but does not return it. It may report more.
+// Reports `count` fields, but returns none of them.
 struct SilentFields final : Implements<SilentFields, IFields, IFieldsInfo> {
   static constexpr ClassInfo about{.name = u"SilentFields"};
   explicit SilentFields(bool hasMap, int32_t count = 1) : hasMap(hasMap), count(count) {}

@@ -151,9 +151,9 @@ TEST_F(RowTest, ClientsCannotChangeTheFieldsOfATable) {
   const auto row = newStoredRow();
   const auto some = create<IQueryFilter>(CLSID_QueryFilter);
   check(some->put_SubFields(BString(u"Lanes, Name")));
-  const auto names = [&] { return ask(*search(table, some), &ICursor::get_Fields); };
   const auto field = newField(u"Other", vornFieldTypeInteger);
-  for (const auto& fields : {ask(*table, &ITable::get_Fields), ask(*row, &IRow::get_Fields), names()}) {
+  for (const auto& fields : {ask(*table, &ITable::get_Fields), ask(*row, &IRow::get_Fields),
+                             ask(*search(table, some), &ICursor::get_Fields)}) {
     const auto edit = query<IFieldsEdit>(fields);
     for (const HRESULT result : {edit->put_FieldCount(1), edit->putref_Field(0, field.get()),
                                  edit->AddField(field.get()), edit->DeleteField(fieldOf(table, u"Name").get()),

@@ -193,10 +193,7 @@ class Client {
 TEST(ManyClientsTest, OneOfSeveralCreatesTheFileAndAllUseIt) {
   constexpr int kCreators = 6, kRounds = 20;
   const Folder folder;
-  // Without a catalog, each round takes a quarter of the time.
-  const auto properties = create<IPropertySet>(CLSID_PropertySet);
-  const Variant no(u"false");
-  EXPECT_EQ(properties->SetProperty(BString(u"CATALOG"), &no), S_OK);
+  const auto properties = withoutCatalog();  // each round then takes a quarter of the time
   const auto fileOf = [](int round) { return fmt::format("{}.db", round); };
   const auto tableOf = [](int creator) { return toUtf16(fmt::format("Own{}", creator)); };
   std::vector<std::unique_ptr<OtherProcess>> processes;

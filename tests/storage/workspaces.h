@@ -57,12 +57,15 @@ inline Ref<IWorkspace> newWorkspace(const std::string& path, const Guid& kind = 
       << toUtf8(takeErrorText());
   return openWorkspace(path, kind);
 }
-// A workspace without a catalog, which has system tables instead.
-inline Ref<IWorkspace> newOlderWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+inline Ref<IPropertySet> withoutCatalog() {
   const auto properties = create<IPropertySet>(CLSID_PropertySet);
   const Variant no(u"false");
   EXPECT_EQ(properties->SetProperty(BString(u"CATALOG"), &no), S_OK);
-  return newWorkspace(path, kind, properties);
+  return properties;
+}
+// A workspace without a catalog, which has system tables instead.
+inline Ref<IWorkspace> newOlderWorkspace(const std::string& path, const Guid& kind = CLSID_LocalWorkspaceFactory) {
+  return newWorkspace(path, kind, withoutCatalog());
 }
 
 // Runs SQL as another tool would, without the library. `take` gets the values of each row.

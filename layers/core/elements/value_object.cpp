@@ -62,7 +62,7 @@ bool hasSameXml(IUnknown* a, IUnknown* b) { return xmlOf(a) == xmlOf(b); }
 
 void nameElements(IUnknown* array, const char16_t* typeName) {
   if (const auto elements = query<IArrayElementType>(array))
-    static_cast<void>(hasValue(elements->put_TypeName(BString(typeName))));  // an array may refuse the name
+    tolerate(elements->put_TypeName(BString(typeName)));  // an array may refuse the name
 }
 
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {

@@ -17,7 +17,7 @@ bool equalBytes(IUnknown* a, IUnknown* b) noexcept {
   uint32_t size = 0, otherSize = 0;
   return first && second && succeeded(first->GetBuffer(&data, &size)) &&
          succeeded(second->GetBuffer(&otherData, &otherSize)) && size == otherSize &&
-         (size == 0 || std::memcmp(data, otherData, size) == 0);
+         (size == 0 || (data && otherData && std::memcmp(data, otherData, size) == 0));
 }
 
 }  // namespace

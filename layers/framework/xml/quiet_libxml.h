@@ -7,6 +7,13 @@
 
 namespace vorn::libxml {
 
+// Returns the pointer. Throws std::bad_alloc if it is null.
+template <class T>
+T* allocated(T* pointer) {
+  if (!pointer) throw std::bad_alloc();
+  return pointer;
+}
+
 // Keeps libxml2 from printing this thread's errors, and from passing them to a handler that the host has set.
 class Quiet {
  public:
@@ -23,13 +30,12 @@ class Quiet {
   void requireMemory() const {
     if (isMemoryShort_) throw std::bad_alloc();
   }
-  // The handler for structured errors. Some functions take their own, and `quiet` as its context.
-  static void handle(void* quiet, xmlErrorPtr error) noexcept {
-    if (error->code == XML_ERR_NO_MEMORY) static_cast<Quiet*>(quiet)->isMemoryShort_ = true;
-  }
 
  private:
   static void ignore(void*, const char*, ...) {}
+  static void handle(void* quiet, xmlErrorPtr error) noexcept {
+    if (error->code == XML_ERR_NO_MEMORY) static_cast<Quiet*>(quiet)->isMemoryShort_ = true;
+  }
 
   mutable bool isMemoryShort_ = false;  // also set through the pointer below
   xmlGenericErrorFunc& generic_ = xmlGenericError;

@@ -2,8 +2,6 @@
 
 #include <libxml/xpathInternals.h>
 
-#include <new>
-
 #include "framework/xml/quiet_libxml.h"
 
 namespace vorn::libxml {
@@ -12,12 +10,6 @@ namespace {
 struct FreeParser {
   void operator()(xmlXPathParserContext* parser) const noexcept { xmlXPathFreeParserContext(parser); }
 };
-
-template <class T>
-T* allocated(T* pointer) {
-  if (!pointer) throw std::bad_alloc();
-  return pointer;
-}
 
 // libxml2 continues without the objects that it could not allocate, and then crashes. So this error handler leaves the
 // evaluation. What libxml2 has allocated for it is lost.

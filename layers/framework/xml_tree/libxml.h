@@ -22,12 +22,6 @@ namespace vorn::libxml {
 inline const xmlChar* chars(const char* text) noexcept { return reinterpret_cast<const xmlChar*>(text); }
 inline std::string_view viewOf(const xmlChar* text) noexcept { return text ? reinterpret_cast<const char*>(text) : ""; }
 
-template <class T>
-T* allocated(T* pointer) {
-  if (!pointer) throw std::bad_alloc();
-  return pointer;
-}
-
 template <auto Free>
 struct Deleter {
   void operator()(auto* pointer) const noexcept { Free(pointer); }

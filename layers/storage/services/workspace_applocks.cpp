@@ -12,7 +12,6 @@
 #include <vorn/errors.h>
 
 #include "framework/crypto/digest.h"
-#include "framework/text/utf8.h"
 #include "storage/schema/schema_lock.h"
 #include "storage/workspace/workspace.h"
 

@@ -259,10 +259,8 @@ void bindValue(Statement& statement, int index, vornFieldType type, const VARIAN
   }
   const auto stream = query<IByteBufferStream>(value.punkVal);
   if (!stream) throw Failure(error::ValueTypeMismatch, u"The value is not a byte stream.");
-  void* data = nullptr;
-  uint32_t size = 0;
-  check(stream->GetBuffer(&data, &size));
-  statement.bindBlob(index, data, size);
+  const std::span<const char> bytes = ask(*stream, &IByteBufferStream::GetBuffer);
+  statement.bindBlob(index, bytes.data(), bytes.size());
 }
 
 }  // namespace vorn::storage

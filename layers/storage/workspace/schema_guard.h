@@ -20,7 +20,7 @@ enum class ClassChange : uint8_t {
   Deletion,      // of the class and the tables that are dropped with it; an edit session may delete its own edits
   DeltaUpgrade,  // an edit session adds a field to its delta table, which an earlier release made
 };
-// A delta table with records cannot be changed in any other way, nor be deleted on its own.
+// While a delta table has records, it accepts only DeltaUpgrade, and can be deleted only with the class it belongs to.
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change);
 
 // For a change or the deletion of a dataset that is not a class. Classes that are dropped with it need their own call.

@@ -547,10 +547,10 @@ void UpgradePhases::dropOldTables() {
     if (succeeded(result)) result = tables->DeleteSystemTable(name);
     if (!hasValue(result) && result != error::TableNotFound) log_.writeWarning(result, text::OldTableNotDeleted, table);
   }
-  static_cast<void>(guard([&] {
+  tolerate(guard([&] {
     for (const auto& extension : extensions(VARIANT_TRUE))
       if (const auto datasets = query<IWorkspaceExtensionImpl>(extension))
-        static_cast<void>(datasets->DeleteUpgradedTables(&upgrader_, -1));
+        tolerate(datasets->DeleteUpgradedTables(&upgrader_, -1));
   }));
 }
 

@@ -349,7 +349,7 @@ void DeltaTable::insert(std::span<RowValueSlot> values, const Kind& kind, ICurso
   if (bufferSlots_.size() != count + kOwnFields) throw Failure(error::CursorInvalidated, name_.str());
   Variant changed = kind.changed.toStore();
   bufferSlots_[count].value = Variant(int16_t{kind.isNew}).detach();
-  bufferSlots_[count + 1].value = Variant(int16_t{kind.isDeleted}).detach();
+  bufferSlots_[count + 1].value = Variant(int16_t{0}).detach();
   // The buffer borrows the values, so that nothing is copied.
   const auto swapValues = [&] {
     for (size_t i = 0; i < count; ++i) std::swap(bufferSlots_[i].value, values[i].value);

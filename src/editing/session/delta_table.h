@@ -106,7 +106,7 @@ class DeltaTable {
   void write(IRow& row, FieldValues&& values, bool isDeleted, const ChangedFields& changed);
   // Adds a record. The values are unchanged afterwards. `cursor` may be null.
   struct Kind {
-    bool isNew = false, isDeleted = false;
+    bool isNew = false;
     ChangedFields changed;
   };
   void insert(std::span<RowValueSlot> values, const Kind& kind, ICursor* cursor);

@@ -1,5 +1,6 @@
 #include "editing/session/pending_edits.h"
 
+#include <unordered_map>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -130,15 +131,6 @@ Ref<IRow> PendingEdits::findOrMakeRecord(int64_t id, ICursor* delta) {
   if (Ref<IRow> record = findRecord(id)) return record;
   copyStoredRows(filterForRow(id).get(), {}, delta);
   return findRecord(id);
-}
-
-// `changes` are the values that differ from those of the stored row.
-void PendingEdits::insertRecord(int64_t id, IRow& stored, FieldValues&& changes, bool isDeleted, ICursor* delta) {
-  const ChangedFields changed(changes);
-  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(&stored));
-  for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
-  recorded_.add(id);
-  delta_.insert(values, {.isDeleted = isDeleted, .changed = changed}, delta);
 }
 
 // Each write makes open cursors start over, so many rows are read before they are written.
@@ -317,10 +309,14 @@ void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
 bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallback, ICursor* delta) {
   const Ref<IRow> stored = findStored(id);
   if (!stored) return false;
-  FieldValues values = newValuesOf(row, fallback, storedSlots_.of(*queryOrThrow<IRowSetup>(stored)));
-  if (values.empty()) return true;
-  DeltaImages before = imagesBefore(id, nullptr, values);
-  insertRecord(id, *stored, std::move(values), false, delta);
+  const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(stored));
+  FieldValues changes = newValuesOf(row, fallback, values);
+  if (changes.empty()) return true;
+  const ChangedFields changed(changes);
+  DeltaImages before = imagesBefore(id, nullptr, changes);
+  for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
+  recorded_.add(id);
+  delta_.insert(values, {.changed = changed}, delta);
   history_.remember(std::move(before));
   ++version_;
   return true;

@@ -34,7 +34,8 @@ class PendingEdits {
   // Makes this session the one that may edit the table, until it ends. Creates the delta table if necessary, and throws
   // LockRefused if another session is editing the table.
   void startEditing();
-  // Does the same if an earlier session has left edits and nobody has taken them over yet.
+  // Locks the delta table if an earlier session has left edits in it and no other session has locked it. Ignores
+  // failures.
   void takeOverEarlierEdits() noexcept;
 
   // Inserts a row without values into the edited table, and records it as new. Throws NoPermission if the user may not
@@ -116,7 +117,6 @@ class PendingEdits {
   DeltaImage imageOf(IRow* record, const std::map<int32_t, T>& fields);
   DeltaImages imagesBefore(int64_t id, IRow* record, const FieldValues& changes);
   FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
-  void insertRecord(int64_t id, IRow& stored, FieldValues&& changes, bool isDeleted, ICursor* delta);
   bool restore(IRow& row, const DeltaImage& image);
   DeltaImages exchange(const DeltaImages& images, vornEditStep step, Report& report);
   void finish(bool save);

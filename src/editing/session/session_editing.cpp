@@ -39,14 +39,13 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
   if (!session().peekEdits()) return S_OK;
   return attempt<IEditSession>([&]() -> HRESULT {
     const SharedEdits pending = edits();
-    bool isComplete = true, isOwn = true;
+    bool isComplete = true;
     if (pending->delta().open() && pending->delta().tryToLock()) {
       // If the records are in another workspace, they are deleted only once the table is written.
       AtomicChange records(pending->delta().workspace() == pending->table().workspace ? nullptr
                                                                                       : pending->delta().workspace());
       OwnTransaction transaction = startTransaction(pending->table().workspace);
-      isOwn = transaction.isOwn();
-      isComplete = isOwn && (save || pending->table().canDelete);
+      isComplete = transaction.isOwn() && (save || pending->table().canDelete);
       pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);
       transaction.commit();
       records.commit();

@@ -48,7 +48,7 @@ XmlElementForm xmlElementOf(const char16_t* name, Ref<I> Members::*member) {
 XmlElementForm xmlElementOf(const char16_t* name, int64_t Members::*member) {
   return {name, nullptr,
           [member](const Members& item, const DocumentPlace& place, const ElementName& element) {
-            return guard([&] { return place.put(element, toUtf16(std::to_string(item.*member))); });
+            return place.put(element, toUtf16(std::to_string(item.*member)));
           },
           [member](Members& item, const DocumentPlace& place, const ElementName& element) {
             BString text;

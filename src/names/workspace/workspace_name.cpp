@@ -358,7 +358,7 @@ const DocumentForm<WorkspaceName> WorkspaceName::documentForm = {
     WorkspaceNameElement(
         u"ConnectionProperties", nullptr,
         [](const WorkspaceName& self, const DocumentPlace& place, const ElementName& name) {
-          return guard([&] { return place.put(name, self.propertiesToStore().get()); });
+          return place.put(name, self.propertiesToStore().get());
         },
         [](WorkspaceName& self, const DocumentPlace& place, const ElementName& name) {
           Ref<IUnknown> object;

@@ -127,11 +127,7 @@ HRESULT CodedValueDomain::get_Value(int32_t index, VARIANT* code) noexcept {
 
 HRESULT CodedValueDomain::AddCode(const VARIANT* code, BSTR name) noexcept {
   if (!code) return E_POINTER;
-  return guard([&] {
-    Variant copy;
-    check(VariantCopy(&copy, code));
-    return add(std::move(copy), view(name));
-  });
+  return guard([&] { return add(Variant(*code), view(name)); });
 }
 
 HRESULT CodedValueDomain::add(Variant code, std::u16string_view name) {
