@@ -39,7 +39,9 @@
 //   Creating objects and counting references are thread-safe, and each thread has its own error information.
 //   Other methods are not synchronized, not even getters: use an object from one thread at a time.
 //   A workspace, with its tables, cursors and rows, belongs to the thread that opened it. To work in parallel,
-//   open the file once in each thread.
+//   open the file once in each thread. While that thread uses the workspace, no other thread may release the last
+//   reference to one of these objects. So if your garbage collector runs on a thread of its own, let it collect the
+//   references in a list, and release them in the workspace's thread.
 #pragma once
 
 #include <vorn/guid.h>

@@ -80,6 +80,51 @@ TEST_F(OtherClientsTest, ASchemaThatChangesDuringACallIsReadAgain) {
   }
 }
 
+// Neither change alters the table in the database, only what the system tables say about it.
+TEST_F(OtherClientsTest, AnOpenTableFollowsItsSubtypesDefaultsAndDomains) {
+  const auto speed = newField(u"Speed", vornFieldTypeInteger);
+  ASSERT_EQ(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()), S_OK);
+  ASSERT_EQ(notes_->AddField(speed.get()), S_OK) << lastError();
+  const auto elsewhere = openElsewhere();
+  const auto limit = [&] {
+    const auto speeds = ask(*fieldOf(notes_, u"Speed"), &IField::get_Domain);
+    return ask(*query<IRangeDomain>(speeds), &IRangeDomain::get_MaxValue).dblVal;
+  };
+  const auto speedOfNewRow = [&] {
+    Ref<IRow> row;
+    EXPECT_EQ(notes_->CreateRow(row.out()), S_OK) << lastError();
+    EXPECT_EQ(query<IRowSubtypes>(row)->put_SubtypeCode(7), S_OK) << lastError();
+    EXPECT_EQ(query<IRowSubtypes>(row)->InitDefaultValues(), S_OK) << lastError();
+    return valueOf(row, 3).lVal;
+  };
+  EXPECT_EQ(limit(), 130);
+
+  const auto subtypes = query<IClassSubtypes>(elsewhere);
+  ASSERT_EQ(subtypes->put_SubtypeFieldName(BString(u"N")), S_OK) << lastError();
+  ASSERT_EQ(subtypes->AddSubtype(7, BString(u"seven")), S_OK) << lastError();
+  for (const int32_t speed : {30, 50}) {
+    const Variant value(speed);
+    ASSERT_EQ(subtypes->put_DefaultValue(7, BString(u"Speed"), &value), S_OK) << lastError();
+    EXPECT_EQ(speedOfNewRow(), speed);
+  }
+
+  const auto domains = query<IWorkspaceDomains>(ask(*query<IDataset>(elsewhere), &IDataset::get_Workspace));
+  ASSERT_EQ(domains->AlterDomain(newRange(u"Speeds", 5, 200).get()), S_OK) << lastError();
+  EXPECT_EQ(limit(), 200);
+}
+
+// Who opens the path again finds another file or none, so what is written now would be lost.
+TEST_F(OtherClientsTest, NothingIsStoredInAFileThatWasMovedOrReplaced) {
+  const auto row = createRow(notes_, {{}, 1});
+  const std::string moved = folder_.file("moved.db");
+  ASSERT_EQ(rename(folder_.file().c_str(), moved.c_str()), 0);
+  EXPECT_TRUE(failed(row->Store()));
+  const auto replacement = newWorkspace(folder_.file());
+  EXPECT_TRUE(failed(row->Store()));
+  ASSERT_EQ(rename(moved.c_str(), folder_.file().c_str()), 0);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+}
+
 // Another process changes the fields and the name of the table all the time.
 TEST(OtherProcessTest, ChangingTheSchemaDisturbsNoCall) {
   const Folder folder;

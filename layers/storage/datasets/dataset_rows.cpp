@@ -10,7 +10,6 @@
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
-#include "storage/relationships/cascade_rules.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/metadata.h"
@@ -134,7 +133,7 @@ std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& 
 DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name, int32_t container) {
   requireTableName(name);
   requireFreeName(connection, name);
-  if (kind.type == vornDTRelationshipClass) announceRelationshipChange(connection);
+  connection.announceSchemaChange();
   const int64_t id = reserveDatasetId(connection, kind.table);
   if (container == kTopLevel)
     connection.run(fmt::format("INSERT INTO {} (ID, Name) VALUES (nullif(?, 0), ?)", kind.table), id, name);
@@ -151,6 +150,7 @@ void renameDataset(Connection& connection, const DatasetKind& kind, const Datase
   requireFreeName(connection, name);
   connection.run(update, name, row.id);
   renameMetadata(connection, row.name, name);
+  connection.announceSchemaChange();
 }
 
 void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
@@ -164,9 +164,9 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
         "(SELECT ID FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?)",
         kRelationshipRule, id);
     connection.run("DELETE FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?", kRelationshipRule, id);
-    announceRelationshipChange(connection);
   }
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
+  connection.announceSchemaChange();
 }
 
 // Compares as the enumerators do when they look up a feature dataset. NOCASE would fold only ASCII letters.
@@ -281,7 +281,7 @@ void dropDependentTables(Connection& connection, int32_t id) {
 }
 
 void detachClass(Connection& connection, int32_t id) {
-  ++connection.newTableVersions();
+  connection.announceSchemaChange();
   for (const ListedClass& table : dependentTables(connection, id))
     connection.run("UPDATE vorn_ObjectClasses SET CLSID = ?, Version = random() WHERE ID = ? AND CLSID = ?",
                    FormatGuidString(CLSID_Object), table.id, FormatGuidString(CLSID_AttributedRelationship));

@@ -93,10 +93,4 @@ std::shared_ptr<const CascadeRules> CascadeRuleCache::rulesOf(Connection& connec
   return byClass_.emplace(classId, loadRules(connection, classId)).first->second;
 }
 
-// A relationship class is only a row of a system table. SQLite raises its schema version for DDL alone.
-void announceRelationshipChange(Connection& connection) {
-  connection.run("CREATE VIEW vorn_RelationshipChange AS SELECT 1");
-  connection.run("DROP VIEW vorn_RelationshipChange");
-}
-
 }  // namespace vorn::storage

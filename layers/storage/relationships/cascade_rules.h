@@ -46,8 +46,7 @@ struct CascadeRules {
   bool holdsParts = false;  // the table is the destination of a composite class
 };
 
-// Keeps each table's rules until the schema mark changes, so that a write needs no query to find them. Creating or
-// deleting a relationship class must therefore call announceRelationshipChange.
+// Keeps each table's rules until the schema mark changes, so that a write needs no query to find them.
 class CascadeRuleCache {
  public:
   // Returns null if the table has no rules. `mark` is the connection's current mark. Throws on a failure.
@@ -57,8 +56,5 @@ class CascadeRuleCache {
   Connection::SchemaMark mark_;
   std::unordered_map<int32_t, std::shared_ptr<const CascadeRules>> byClass_;
 };
-
-// Changes the schema mark of every connection to the file. It must run inside a Change.
-void announceRelationshipChange(Connection& connection);
 
 }  // namespace vorn::storage

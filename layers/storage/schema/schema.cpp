@@ -422,8 +422,8 @@ std::u16string currentName(Connection& connection, const TableSchema& table) {
 }
 
 void touchTable(Connection& connection, const TableSchema& table) {
-  ++connection.newTableVersions();
   connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
+  connection.announceSchemaChange();
 }
 
 void createTable(Connection& connection, TableSchema table, FieldRules rules) {

@@ -331,6 +331,12 @@ Connection::SchemaMark Connection::schemaMark() {
   return {schemaVersion_, rollbacks_};
 }
 
+// SQLite raises its schema version for DDL alone.
+void Connection::announceSchemaChange() {
+  run("CREATE VIEW vorn_SchemaChange AS SELECT 1");
+  run("DROP VIEW vorn_SchemaChange");
+}
+
 bool Connection::mayBeOutdated(const Failure& failure) noexcept {
   return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
          failure.result == error::InvalidSql || failure.result == error::CursorInvalidated;
@@ -356,14 +362,6 @@ std::optional<Connection::ContentMark> Connection::readContentMark() {
   } else if (sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_DATA_VERSION, &mark.snapshot) != SQLITE_OK) {
     return std::nullopt;
   }
-  return mark;
-}
-
-std::optional<Connection::ContentMark> Connection::readSchemasMark() {
-  std::optional<ContentMark> mark = readContentMark();
-  if (!mark || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_WRITE) return mark;
-  mark->ownChanges = static_cast<int64_t>(newTableVersions_);  // no other connection can write now
-  mark->schemaVersion = schemaMark().version;
   return mark;
 }
 
@@ -517,6 +515,11 @@ void Connection::requireWritable(Change::Purpose purpose) {
   if (state_ == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
   if (isRollbackDue_) finishRollback();
+  // What is written from now on would be lost: other clients look for the file, and for its log, at the path.
+  if (int hasMoved = 0; !openChanges_ && !inTransaction() &&
+                        sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved) == SQLITE_OK &&
+                        hasMoved)
+    throw Failure(error::DatabaseError, u"The workspace's file was moved, replaced or deleted: " + toUtf16(path_));
   // The setting stays as it is between two pending edits, because changing it takes as long as a small write.
   if (!openChanges_ && purpose != Change::Purpose::Provisional) setWaitsForDisk(true);
   if (!sequencesToRestore_.empty()) restoreSequences();

@@ -258,6 +258,9 @@ class Connection {
     friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
   };
   SchemaMark schemaMark();
+  // Changes the schema mark of every connection to the file. Call it in each Change that writes what the system tables
+  // say about a dataset or domain.
+  void announceSchemaChange();
   // Runs `read`, which reads the schema of a table and then runs SQL that depends on it. If the SQL fails because
   // another connection has changed the schema in between, runs `read` once more, in one snapshot.
   template <class Read>
@@ -289,15 +292,10 @@ class Connection {
     std::optional<CommitMark> lastCommit;  // outside a transaction
     unsigned snapshot = 0;                 // inside one
     int64_t ownChanges = 0;
-    int64_t schemaVersion = 0;  // only in a mark of the schemas
     uint64_t rollbacks = 0, clientWrites = 0;
     friend bool operator==(const ContentMark&, const ContentMark&) = default;
   };
   std::optional<ContentMark> readContentMark();
-  // The same for the tables' schemas. This mark stays the same while a transaction writes only rows.
-  std::optional<ContentMark> readSchemasMark();
-  // The number of times that this connection has given a table a new schema version; see touchTable.
-  uint64_t& newTableVersions() noexcept { return newTableVersions_; }
 
   // Starts the rowid sequence of a table after `last`, unless a table of that name whose creation was rolled back has
   // left one.
@@ -363,7 +361,6 @@ class Connection {
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   uint64_t clientWrites_ = 0;
-  uint64_t newTableVersions_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes

@@ -24,7 +24,10 @@ const Table::Schema& Table::latestSchema() {
 Table::Schema Table::readLatest() {
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) return nullptr;
-  return isCurrent(connection(), *schema_) ? schema_ : load(name);
+  if (!isCurrent(connection(), *schema_)) return load(name);
+  for (const FieldSchema& field : schema_->fields)
+    if (!field.domain.empty()) static_cast<void>(workspace_->domains().find(field.domain));  // reloads a changed one
+  return schema_;
 }
 
 bool Table::update() { return adopt(readLatest()); }

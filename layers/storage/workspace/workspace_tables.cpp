@@ -64,7 +64,7 @@ Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
   for (const auto& table : heldTables())
     if (isNamed(*table) && table->update() && isNamed(*table)) return table;
   const auto mark = connection().schemaMark();  // read first, so that a later change is noticed
-  auto schema = schemaOfClosed(name);
+  auto schema = schemaOfClosed(name, mark);
   if (!schema) schema = loadSchema(name);
   if (const Ref<Table> renamed = findOpen(schema->id)) {
     renamed->refresh();
@@ -93,17 +93,17 @@ std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_vi
   return std::make_shared<const TableSchema>(std::move(schema));
 }
 
-std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16string_view name) {
+std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16string_view name,
+                                                                   Connection::SchemaMark mark) {
   const auto closed = std::ranges::find_if(
       closed_, [&](const ClosedTable& table) { return FoldCaseEqual()(table.schema->name, name); });
   if (closed == closed_.end()) return nullptr;
-  const auto mark = connection().readSchemasMark();
-  if (mark && mark == closed->checkedAt) return closed->schema;
-  if (closed->clientWrites != connection().clientWrites() || !isCurrent(connection(), *closed->schema)) {
+  const bool isUntouched = closed->clientWrites == connection().clientWrites();
+  if (!isUntouched || (closed->mark != mark && !isCurrent(connection(), *closed->schema))) {
     closed_.erase(closed);
     return nullptr;
   }
-  closed->checkedAt = mark;
+  closed->mark = mark;
   return closed->schema;
 }
 
@@ -117,7 +117,7 @@ void WorkspaceTables::forget(Table& table) noexcept {
   if (known != closed_.end()) return;
   std::erase_if(closed_, [&](const ClosedTable& closed) { return closed.schema->id == schema->id; });
   if (closed_.size() == kMostClosed) closed_.erase(closed_.begin());
-  static_cast<void>(guard([&] { closed_.push_back({schema, connection().clientWrites()}); }));
+  static_cast<void>(guard([&] { closed_.push_back({schema, table.schemaMark(), connection().clientWrites()}); }));
 }
 
 void WorkspaceTables::updateTables() noexcept {

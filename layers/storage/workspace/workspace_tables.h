@@ -55,11 +55,11 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Opening a table that was closed a short time ago must be fast, because catalogs open their tables for each search.
   struct ClosedTable {
     std::shared_ptr<const TableSchema> schema;
-    uint64_t clientWrites;  // a client's SQL may have written the system tables without raising the schema's version
-    std::optional<Connection::ContentMark> checkedAt{};  // the schema is current while the schemas have this mark
+    Connection::SchemaMark mark;  // when the schema was last known to be current
+    uint64_t clientWrites;        // a client's SQL may write the system tables without a change of the mark
   };
-  // Returns null if the table was not closed recently, or has changed since.
-  std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name);
+  // Returns null if the table was not closed recently, or has changed since. `mark` is the current schema mark.
+  std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name, Connection::SchemaMark mark);
 
   // Returns owning references, so that a loop over them is safe while tables are opened and released.
   std::vector<Ref<Table>> heldTables() const;
