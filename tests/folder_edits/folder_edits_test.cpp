@@ -31,6 +31,20 @@ class FolderEditTest : public testing::Test {
   const int64_t a = addTree(trees, 1), b = addTree(trees, 2);
 };
 
+TEST_F(FolderEditTest, NothingIsLockedAfterASessionWhoseFirstEditWasRolledBack) {
+  ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
+  const auto heldCursor = search(trees);
+  ASSERT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);
+  addTree(trees, 3);
+  ASSERT_EQ(query<ITransactions>(workspace)->AbortTransaction(), S_OK);
+  ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+
+  ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
+  EXPECT_EQ(getRow(trees, a)->Delete(), S_OK) << lastError();
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{b, 2}}));
+}
+
 TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
   for (const bool saves : {false, true}) {
     const Folder files;

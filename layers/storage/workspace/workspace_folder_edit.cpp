@@ -176,6 +176,9 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     requireNoTransaction();
     std::vector<Ref<Table>> tables;
     adoptPendingEdits(tables);
+    // A session whose first edit was rolled back has no delta table, but still keeps others from editing its table.
+    for (const auto& table : openEditedTables())
+      if (std::ranges::find(tables, table) == tables.end()) tables.push_back(table);
     take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
