@@ -79,6 +79,35 @@ TEST(SpatialSearchTest, FindsShapesThatReachTheTableWithoutBeingSet) {
   EXPECT_EQ(target.searched(lying(kMeets, degrees(point(7, 50)))), Oids{3}) << "from another class's buffer";
 }
 
+// The spatial index rounds them to infinity.
+TEST(SpatialSearchTest, FindsCoordinatesThatExceedA32BitNumber) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  constexpr double kFar[] = {3.5e38, 1e39, 1e100, -1e39, -1e100, 1e38, 7};
+  for (const bool buffered : {true, false}) {
+    const auto places =
+        newTable(workspace, buffered ? u"Loaded" : u"Inserted",
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon)}));
+    const auto cursor = openInsert(places, buffered);
+    for (const double x : kFar)
+      ASSERT_EQ(cursor->InsertRow(newBuffer(places, {{}, polygon(square(x, 1, std::abs(x) / 8))}).get(), nullptr),
+                S_OK);
+    ASSERT_GE(cursor->Flush(), S_OK);
+    for (int64_t oid = 0; const double x : kFar) {
+      SCOPED_TRACE(x);
+      const double size = std::abs(x) / 8;
+      const auto around = envelope(x - size, -1e200, x + 2 * size, 1e200);
+      EXPECT_EQ(oidsOf(search(places, lying(kByBounds, around))), Oids{++oid});
+      EXPECT_EQ(oidsOf(search(places, lying(kMeets, around))), Oids{oid});
+      EXPECT_EQ(oidsOf(search(places, lying(kMeets, point(x + size / 2, 1 + size / 2)))), Oids{oid});
+    }
+    Ref<IEnvelope> extent;
+    ASSERT_EQ(query<IGeoDataset>(places)->get_Extent(extent.out()), S_OK) << lastError();
+    EXPECT_EQ(boundsOf(extent).XMin, -1e100);
+    EXPECT_EQ(boundsOf(extent).XMax, 1e100 + 1e100 / 8);
+  }
+}
+
 TEST(SpatialSearchTest, TheWholeWorldHoldsEveryRow) {
   const Points europe = {{6, 51}, {15, 51}, {9, 47.5}, {-9, 38}, {30, 70}};
   const std::pair<int32_t, Points> classes[] = {

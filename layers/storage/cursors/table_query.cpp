@@ -253,6 +253,7 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
 
   const vornSearchOrder order = ask(*filter, &ISpatialFilter::get_SearchOrder);
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
+  bounds_ = widenedForIndex(bounds_);
   const int32_t classId = result_ ? result_->shapeClassId : table.id;
   if (isBounded && classId >= 0 && !(hasClause && order == vornSearchOrderAttribute))
     addCondition(

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfloat>
+#include <cmath>
 
 #include "geometry/formats/blob.h"
 #include "storage/schema/schema_tables.h"
@@ -58,6 +60,12 @@ void createSpatialIndex(Connection& connection, const TableSchema& table) {
                              index, shape, key, table.sqlName, removal, entry));
 }
 
+WKSEnvelope widenedForIndex(const WKSEnvelope& bounds) noexcept {
+  const auto low = [](double side) { return side < -FLT_MAX ? -INFINITY : side; };
+  const auto high = [](double side) { return side > FLT_MAX ? INFINITY : side; };
+  return {low(bounds.XMin), low(bounds.YMin), high(bounds.XMax), high(bounds.YMax)};
+}
+
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
   const std::string& shape = table.fields[table.shape].sqlName;
   if (table.id < 0) {  // there is no spatial index, as for a view
@@ -78,7 +86,8 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
     if (!boxes.step()) return {};
     double& extreme = sides[side] = boxes.real(1);
     // A box contains its shape, so the search can stop at the first box that is within the bound found so far.
-    while (boxes.step() && (side < 2 ? boxes.real(0) < extreme : boxes.real(0) > extreme))
+    while (boxes.step() && (side < 2 ? std::min<double>(boxes.real(0), FLT_MAX) < extreme
+                                     : std::max<double>(boxes.real(0), -FLT_MAX) > extreme))
       extreme = side < 2 ? std::min(extreme, boxes.real(1)) : std::max(extreme, boxes.real(1));
   }
   return {sides[0], sides[1], sides[2], sides[3]};

@@ -1,7 +1,8 @@
 // The spatial index of a feature class: an R-tree with one bounding box for each non-empty shape.
 //
 // Its columns are vorn$id (the rowid), vorn$x0, vorn$x1, vorn$y0 and vorn$y1. The boxes are rounded outwards to
-// 32-bit floats, so they can select candidates but do not give an exact extent.
+// 32-bit floats, so they can select candidates but do not give an exact extent. Both sides of a box can be infinite, if
+// the shape lies beyond the range of a float.
 #pragma once
 
 #include <sqlite3.h>
@@ -16,6 +17,9 @@ namespace vorn::storage {
 
 std::string spatialIndexName(int32_t classId);
 void createSpatialIndex(Connection& connection, const TableSchema& table);
+
+// Returns a box for searching the index: it meets the box of every shape that meets `bounds`.
+WKSEnvelope widenedForIndex(const WKSEnvelope& bounds) noexcept;
 
 // Returns the exact bounds of all shapes, or an empty envelope if there are none. With a spatial index it reads
 // only the outermost shapes.
