@@ -13,6 +13,14 @@ using namespace stored;
 
 void plant(const Site& site) { plantTrees(site.workspace, 6); }
 std::vector<Variant> newTree() { return {{}, point(7, 7), {}, 7, u"elm"}; }
+void plantNone(const Site& site) { plantTrees(site.workspace, 0); }
+// Inserts enough rows for an index of several nodes, and does not commit them.
+Ref<ICursor> load(const Site& site) {
+  const auto trees = treesOf(site);
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 60; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, point(i, i), {}, i}).get(), nullptr));
+  return cursor;
+}
 Ref<IRowBuffer> onlyHeight(const Ref<ITable>& trees) { return newBuffer(trees, {{}, {}, {}, 70}); }
 Ref<ISet> someOf(const Ref<ITable>& trees) { return objectsAt(trees, {2, 3, 5}); }
 
@@ -85,6 +93,20 @@ const Change kRowChanges[] = {
        const auto cursor = openInsert(trees);
        for (int i = 0; i < 3; ++i) check(cursor->InsertRow(newBuffer(trees, newTree()).get(), nullptr));
        return committing([=] { return cursor->Flush(); });
+     }},
+    // The spatial index of a class that was empty is written at the end, or when it is searched.
+    {"FlushALoad", plantNone,
+     [](const Site& site) { return committing([=, cursor = load(site)] { return cursor->Flush(); }); }},
+    {"SearchALoad", plantNone,
+     [](const Site& site) {
+       const auto cursor = load(site);
+       const auto filter = lying(vornSpatialRelIntersects, envelope(2.5, 2.5, 4.5, 4.5));
+       return Call{[=, trees = treesOf(site)] {
+                     int64_t found = 0;
+                     const HRESULT result = trees->RowCount(filter.get(), &found);
+                     return succeeded(result) && found != 2 ? E_FAIL : result;
+                   },
+                   [=] { return cursor->Flush() == S_OK ? "" : kLost; }};
      }},
     {"UpdateRow", plant,
      [](const Site& site) {

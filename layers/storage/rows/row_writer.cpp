@@ -120,8 +120,12 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   }
   for (const int field : {table_->length, table_->area})
     if (field >= 0) bindMeasure(insert_, field + 1, field);
-  if (!write(insert_) && !table_->isView) throwLeftOut(*table_);  // SQLite does not count what triggers do for a view
-  return sqlite3_last_insert_rowid(connection_.get());
+  const auto insertRow = [&] {
+    if (!write(insert_) && !table_->isView) throwLeftOut(*table_);  // SQLite does not count what triggers do for a view
+    return sqlite3_last_insert_rowid(connection_.get());
+  };
+  const bool hasIndex = table_->shape >= 0 && table_->id >= 0;
+  return hasIndex && connection_.isWaiting() ? connection_.waitingBoxes().collect(*table_, insertRow) : insertRow();
 }
 
 std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, UpdateOptions options) const {

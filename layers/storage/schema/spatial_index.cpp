@@ -17,7 +17,8 @@ void bound(sqlite3_context* context, int, sqlite3_value** values) {
   if (sqlite3_value_type(values[0]) != SQLITE_BLOB) return;  // the result is null
   const void* shape = sqlite3_value_blob(values[0]);
   const WKSEnvelope bounds = geometry::blobBounds(shape, sqlite3_value_bytes(values[0]));
-  if (!(bounds.XMin <= bounds.XMax)) return;
+  if (!(bounds.XMin <= bounds.XMax && bounds.YMin <= bounds.YMax)) return;
+  if (static_cast<WaitingBoxes*>(sqlite3_user_data(context))->take(bounds)) return;
   const double sides[] = {bounds.XMin, bounds.YMin, bounds.XMax, bounds.YMax};
   sqlite3_result_double(context, sides[sqlite3_value_int(values[1]) & 3]);
 }
@@ -101,11 +102,12 @@ std::string outerBoxSql(int32_t classId) {
   return sql;
 }
 
-void registerSpatialFunctions(sqlite3* database) {
+void registerSpatialFunctions(sqlite3* database, WaitingBoxes& waiting) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-  if (sqlite3_create_function_v2(database, "vorn_bound", 2, kFlags, nullptr, bound, nullptr, nullptr, nullptr) ||
+  if (sqlite3_create_function_v2(database, "vorn_bound", 2, kFlags, &waiting, bound, nullptr, nullptr, nullptr) ||
       sqlite3_rtree_query_callback(database, "vorn_outermost", outermost, nullptr, nullptr))
     throw std::bad_alloc();
+  waiting.registerFunction(database);
 }
 
 }  // namespace vorn::storage

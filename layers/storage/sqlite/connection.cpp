@@ -11,6 +11,7 @@
 
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"
+#include "storage/schema/spatial_index.h"
 #include "storage/sqlite/file.h"
 
 namespace vorn::storage {
@@ -232,6 +233,7 @@ Connection::Connection(const std::string& path) : Connection() {
     isAlone_ = opened.isAlone;
   } while (isOutdated());
   readOnly_ = sqlite3_db_readonly(database_, "main") != 0;
+  registerSpatialFunctions(database_, waitingBoxes_);
   sqlite3_set_authorizer(database_, authorize, &foreign_);
   // After some failures SQLite rolls back the whole transaction, and each later write would commit by itself. So the
   // writes of a Change or transaction that was rolled back are refused.
@@ -270,6 +272,7 @@ Statement Connection::prepare(std::string_view sql) {
   if (isRollbackDue_) [[unlikely]]
     finishRollback();
   leaveOldSnapshot();
+  prepareIndexesFor(sql);
   const auto known = std::ranges::find(idle_.rbegin(), idle_.rend(), sql, &IdleStatement::sql);
   if (known == idle_.rend()) return prepareNew(sql);
   sqlite3_stmt* statement = known->statement;
@@ -280,6 +283,7 @@ Statement Connection::prepare(std::string_view sql) {
 Statement Connection::prepareForeign(std::string_view sql, Foreign* changes) {
   if (isRollbackDue_) finishRollback();
   leaveOldSnapshot();
+  prepareIndexesFor(sql);
   foreign_.isPreparing = true;
   const std::unique_ptr<Foreign, void (*)(Foreign*)> end(&foreign_, [](Foreign* statement) { *statement = {}; });
   Statement prepared = prepareNew(sql);
@@ -463,11 +467,11 @@ void Connection::finishRollback() {
 // Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
-  const int result = sqlite3_step(commitAll_.get());
-  commitAll_.reset();
-  if (result == SQLITE_DONE) return;
   try {
-    throwError(result);
+    if (state_ == State::Waiting) waitingBoxes_.write();
+    const int result = sqlite3_step(commitAll_.get());
+    commitAll_.reset();
+    if (result != SQLITE_DONE) throwError(result);
   } catch (...) {
     rollBack();
     if (publisher_) publisher_->afterRollback();
@@ -610,8 +614,21 @@ void Connection::beginWaiting() {
   const std::unique_ptr<sqlite3, void (*)(sqlite3*)> restore(database_, [](sqlite3* database) {
     sqlite3_exec(database, "PRAGMA temp_store = DEFAULT", nullptr, nullptr, nullptr);
   });
+  waitingBoxes_.clear();
   execute("PRAGMA temp_store = MEMORY");
   execute("BEGIN IMMEDIATE");
+}
+
+// If this fails, the batch is lost, as after a failed commit.
+void Connection::writeWaitingBoxes() {
+  try {
+    waitingBoxes_.write();
+  } catch (...) {
+    rollBack();
+    state_ = State::Idle;
+    lostBatches_.push_back(batch_);
+    throw;
+  }
 }
 
 bool Connection::flush() {

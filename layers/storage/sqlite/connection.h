@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/failure.h"
+#include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
 
 namespace vorn::storage {
@@ -194,6 +195,8 @@ class Connection {
   bool flush();  // commits the buffered rows; returns false if there were none
   void tryToFlush() noexcept;
   bool isWaiting() const noexcept { return state_ == State::Waiting; }
+  // The boxes of the batch's shapes that are not in the spatial indexes yet.
+  WaitingBoxes& waitingBoxes() noexcept { return waitingBoxes_; }
   // Whether this batch of buffered rows was rolled back.
   bool wasLost(uint64_t batch) const noexcept;
 
@@ -319,6 +322,11 @@ class Connection {
       parkOutdatedReaders();
   }
   void parkOutdatedReaders() noexcept;
+  void prepareIndexesFor(std::string_view sql) {
+    if (state_ == State::Waiting && waitingBoxes_.areNeededBy(sql)) [[unlikely]]
+      writeWaitingBoxes();
+  }
+  void writeWaitingBoxes();
   template <class Action, class Repeat>
   decltype(auto) repeatIfOutdated(Action& action, Repeat&& repeat) {
     const int64_t version = schemaVersion_;
@@ -379,6 +387,7 @@ class Connection {
   bool isPublishing_ = false;
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
+  WaitingBoxes waitingBoxes_{*this};
   Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {

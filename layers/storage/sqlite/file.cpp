@@ -27,7 +27,6 @@
 #include "storage/cursors/table_query.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/schema_tables.h"
-#include "storage/schema/spatial_index.h"
 
 namespace vorn::storage {
 namespace {
@@ -185,7 +184,6 @@ Database connect(const std::string& path, int flags, const char* vfs = nullptr, 
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
   require(sqlite3_exec(opened, kLimitLogSize, nullptr, nullptr, nullptr), database, path);
   sqlite3_wal_hook(opened, writeBackLongLog, nullptr);  // replaces SQLite's own, see writeBackLog
-  registerSpatialFunctions(opened);
   registerMeasureFunctions(opened);
   registerSearchFunctions(opened);
   return database;
