@@ -9,12 +9,16 @@
 #include <benchmark/benchmark.h>
 
 #include <string>
+#include <utility>
 
 class Pair {
  public:
   using Run = void(benchmark::State&);
-  Pair(const std::string& name, Run* ours, Run* bare) {
-    benchmark::RegisterBenchmark((name + "/ours").c_str(), ours);
-    benchmark::RegisterBenchmark((name + "/bare").c_str(), bare);
+  // `repetitions` is for runs that take seconds. By default the command line decides; see main.cpp.
+  Pair(const std::string& name, Run* ours, Run* bare, int repetitions = 0) {
+    for (const auto& [side, run] : {std::pair("/ours", ours), std::pair("/bare", bare)}) {
+      auto* const added = benchmark::RegisterBenchmark((name + side).c_str(), run);
+      if (repetitions) added->Repetitions(repetitions);
+    }
   }
 };
