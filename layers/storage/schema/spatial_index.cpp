@@ -107,7 +107,6 @@ void registerSpatialFunctions(sqlite3* database, WaitingBoxes& waiting) {
   if (sqlite3_create_function_v2(database, "vorn_bound", 2, kFlags, &waiting, bound, nullptr, nullptr, nullptr) ||
       sqlite3_rtree_query_callback(database, "vorn_outermost", outermost, nullptr, nullptr))
     throw std::bad_alloc();
-  waiting.registerFunction(database);
 }
 
 }  // namespace vorn::storage

@@ -31,7 +31,7 @@ std::string outerBoxSql(int32_t classId);
 
 // Registers two SQL functions. vorn_bound(shape, n), which the triggers call, returns XMin, YMin, XMax or YMax for
 // n from 0 to 3, or null for an empty shape. `MATCH vorn_outermost(n)` makes the R-tree return its boxes sorted by
-// that bound, outermost first. `waiting` may take the bounds that the triggers ask for, and registers its own function.
+// that bound, outermost first. `waiting` may take the bounds that the triggers ask for.
 void registerSpatialFunctions(sqlite3* database, WaitingBoxes& waiting);
 
 }  // namespace vorn::storage

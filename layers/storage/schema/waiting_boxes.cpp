@@ -170,39 +170,17 @@ bool WaitingBoxes::areNeededBy(std::string_view sql) const noexcept {
   });
 }
 
-// SQLite protects the tables of an R-tree from all statements except those that run inside another statement, as those
-// of the R-tree do.
 void WaitingBoxes::write() {
   if (std::ranges::all_of(classes_, [](const FilledClass& filled) { return filled.boxes.empty(); })) return;
-  try {
-    connection_.run("SELECT vorn_write_boxes()");
-  } catch (...) {
-    if (const auto cause = std::exchange(failure_, nullptr)) std::rethrow_exception(cause);
-    throw;
-  }
-}
-
-void WaitingBoxes::writeAll() {
+  // Normally SQLite protects the tables of an R-tree from all statements but its own.
+  const auto protect = [](sqlite3* database) { sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); };
+  const std::unique_ptr<sqlite3, decltype(protect)> unprotected(connection_.get(), protect);
+  sqlite3_db_config(connection_.get(), SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
   for (FilledClass& filled : classes_) {
     filled.isCollecting = false;
     if (auto boxes = std::exchange(filled.boxes, {}); !boxes.empty())
       IndexWriter(connection_, filled.index).write(std::move(boxes));
   }
-}
-
-void WaitingBoxes::registerFunction(sqlite3* database) {
-  const auto run = [](sqlite3_context* context, int, sqlite3_value**) {
-    auto& self = *static_cast<WaitingBoxes*>(sqlite3_user_data(context));
-    try {
-      self.writeAll();
-    } catch (...) {
-      self.failure_ = std::current_exception();
-      sqlite3_result_error_code(context, SQLITE_ERROR);
-    }
-  };
-  if (sqlite3_create_function_v2(database, "vorn_write_boxes", 0, SQLITE_UTF8 | SQLITE_DIRECTONLY, this, run, nullptr,
-                                 nullptr, nullptr))
-    throw std::bad_alloc();
 }
 
 }  // namespace vorn::storage

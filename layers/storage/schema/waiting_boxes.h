@@ -14,11 +14,8 @@
 //  - A rollback discards the boxes. If the process ends early, the file has neither the rows nor their boxes.
 #pragma once
 
-#include <sqlite3.h>
-
 #include <array>
 #include <cstdint>
-#include <exception>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -56,9 +53,6 @@ class WaitingBoxes {
   // Call when the batch has ended.
   void clear() noexcept { classes_.clear(); }
 
-  // Registers the SQL function that writes the boxes.
-  void registerFunction(sqlite3* database);
-
  private:
   using Sides = std::array<float, 4>;  // XMin, XMax, YMin and YMax, rounded outwards
   struct Box {
@@ -77,13 +71,11 @@ class WaitingBoxes {
   // Also allocates the memory for the next box, because a row that was inserted must not lack its box.
   FilledClass& prepareFor(const TableSchema& table);
   bool canCollect(const TableSchema& table, const std::string& index);
-  void writeAll();
 
   Connection& connection_;
   std::vector<FilledClass> classes_;  // all that the batch has inserted into
   State state_ = State::Idle;
-  Sides sides_{};               // of the row that is being inserted
-  std::exception_ptr failure_;  // of the SQL function
+  Sides sides_{};  // of the row that is being inserted
 };
 
 }  // namespace vorn::storage
