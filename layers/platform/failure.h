@@ -75,6 +75,12 @@ inline void check(HRESULT result) {
   return succeeded(result);
 }
 
+// The result of a method that does not report why it failed: S_OK, or E_FAIL. Only a lack of memory keeps its code.
+[[nodiscard]] constexpr HRESULT withoutReason(HRESULT result) noexcept {
+  if (result == E_OUTOFMEMORY) return result;
+  return succeeded(result) ? S_OK : E_FAIL;
+}
+
 // Ignores the failure of an optional step. Throws if memory ran out.
 inline void tolerate(HRESULT result) { static_cast<void>(hasValue(result)); }
 

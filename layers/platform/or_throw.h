@@ -14,12 +14,13 @@ Ref<I> createOrThrow(const Guid& clsid) {
   return object;
 }
 
-// Like query, but throws `missing` if the object is null or does not implement I.
+// Like query, but throws `missing` if the object is null or does not implement I, and E_OUTOFMEMORY if the object could
+// not create the part of itself that implements I.
 template <class I, class Pointer>
 Ref<I> queryOrThrow(const Pointer& object, HRESULT missing = E_NOINTERFACE) {
-  Ref<I> found = query<I>(object);
-  if (!found) throw Failure(missing);
-  return found;
+  void* found = nullptr;
+  if (!object || !hasValue(object->QueryInterface(I::iid, &found)) || !found) throw Failure(missing);
+  return Ref<I>::adopt(static_cast<I*>(found));
 }
 
 }  // namespace vorn

@@ -97,7 +97,7 @@ HRESULT registerObjectMap() noexcept {
                  u"DuzIzidudod Error Lookup Service");
     return S_OK;
   });
-  return succeeded(result) ? result : error::ResourceMissing;
+  return succeeded(result) || result == E_OUTOFMEMORY ? result : error::ResourceMissing;
 }
 
 // The lookup service stays registered, because other libraries use it too.
@@ -106,7 +106,7 @@ HRESULT unregisterObjectMap() noexcept {
     for (const ClassRow& row : objectMap().rows()) RETURN_IF_FAILED(unregisterClass(registry, row));
     return S_OK;
   });
-  return succeeded(result) ? result : error::ResourceMissing;
+  return succeeded(result) || result == E_OUTOFMEMORY ? result : error::ResourceMissing;
 }
 
 }  // namespace vorn

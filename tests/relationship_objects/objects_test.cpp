@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "relationship_objects/related.h"
+#include "support/failing_memory.h"
 
 namespace vorn::stored {
 namespace {
@@ -61,6 +62,8 @@ TEST_F(RelationshipObjectsTest, EnumeratorsYieldRelationshipsThatFindTheirEnds) 
     const auto first = ask(*found, &IEnumRelationship::Next);
     EXPECT_TRUE(sameObject(ask(*first, &IRelationship::get_RelationshipClass).get(), owner.get()));
     EXPECT_EQ(query<IRow>(first) != nullptr, clsid == CLSID_AttributedRelationship);
+    for (const auto get : {&IRelationship::get_OriginObject, &IRelationship::get_DestinationObject})
+      EXPECT_EQ(withFailingMemory([&] { return (*first.*get)(Ref<IObject>().out()); }), S_OK);
 
     EXPECT_EQ((*factory.*ofObject)(owner.get(), nullptr, found.out()), E_POINTER);
     EXPECT_EQ((*factory.*ofObject)(nullptr, objectAt(parks, 1).get(), found.out()), E_NOINTERFACE);

@@ -23,7 +23,7 @@ Variant storedObject(IUnknown& object, std::initializer_list<const char16_t*> fl
   const auto writer = createOrThrow<IXMLWriter>(CLSID_XMLWriter);
   const auto options = createOrThrow<IXMLFlags>(CLSID_XMLFlags);
   for (const char16_t* flag : flags) check(options->SetFlag(BString(flag), VARIANT_TRUE));
-  check(writer->SetStream(queryOrThrow<IStream>(stream, E_OUTOFMEMORY).get()));
+  check(writer->SetStream(queryOrThrow<IStream>(stream).get()));
   check(createOrThrow<IXMLSerializer>(CLSID_XMLSerializer)
             ->WriteObject(writer.get(), nullptr, options.get(), nullptr, nullptr, &object));
   return ask(*stream, &IXMLStream::get_Bytes);

@@ -53,8 +53,7 @@ void writeUnit(const Section& section, std::u16string_view kind, System& system,
 BString serializedXmlOf(IUnknown& object) {
   const auto stream = createOrThrow<IXMLStream>(CLSID_XMLStream);
   const auto writer = createOrThrow<IXMLWriter>(CLSID_XMLWriter);
-  // The stream creates this part of itself now, which only a lack of memory prevents.
-  check(writer->SetStream(queryOrThrow<IStream>(stream, E_OUTOFMEMORY).get()));
+  check(writer->SetStream(queryOrThrow<IStream>(stream).get()));
   check(createOrThrow<IXMLSerializer>(CLSID_XMLSerializer)
             ->WriteObject(writer.get(), nullptr, nullptr, nullptr, nullptr, &object));
   check(writer->Flush());

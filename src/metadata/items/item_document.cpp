@@ -21,7 +21,7 @@ class ItemWriter {
   ItemWriter() {
     check(create(CLSID_XMLStream, document_));
     check(create(CLSID_XMLWriter, writer_));
-    check(writer_->SetStream(queryOrThrow<IStream>(document_, E_OUTOFMEMORY).get()));
+    check(writer_->SetStream(queryOrThrow<IStream>(document_).get()));
   }
 
   Ref<IXMLStream> write(const Exchange& item, Row::Option form) {
@@ -103,7 +103,7 @@ class ItemReader {
  public:
   explicit ItemReader(IXMLStream& document) {
     check(create(CLSID_XMLReader, reader_));
-    check(reader_->SetStream(queryOrThrow<IStream>(&document, E_OUTOFMEMORY).get()));
+    check(reader_->SetStream(queryOrThrow<IStream>(&document).get()));
   }
 
   void read(Exchange& item) {

@@ -59,7 +59,7 @@ HRESULT download(Members& item, std::u16string_view link) {
   Ref<IDownloader> downloader;
   check(create(CLSID_Downloader, downloader));
   check(downloader->SetLimits(kLargestThumbnail, kLongestDownload));
-  if (failed(downloader->Download(BString(link), path))) return E_FAIL;
+  RETURN_IF_FAILED(withoutReason(downloader->Download(BString(link), path)));
   return takeFile(item, file, file);
 }
 

@@ -75,7 +75,7 @@ HRESULT saveMetadataFile(IPropertySet& document, const BString& path) noexcept {
   Ref<IByteBufferStream> stream;
   RETURN_IF_FAILED(create(CLSID_MemoryStream, stream));
   RETURN_IF_FAILED(query<IPersistStreamInit>(&document)->Save(stream.get(), true));
-  return failed(stream->SaveToFile(path)) ? E_FAIL : S_OK;  // the stream's error information gives the reason
+  return withoutReason(stream->SaveToFile(path));  // the stream's error information gives the reason
 }
 
 CopiedMetadata ofCopiedFile(const BString& source, const BString& target) {

@@ -25,10 +25,10 @@ DatasetKey keyOf(const NameServices& services, FdbDatasetName& name, const Ref<I
   DatasetKey key{ask(name, &IDatasetName::get_Type), ask(name, &IDatasetName::get_Name)};
   if (!services.qualifiesName) return key;
   VARIANT_BOOL isQualified = VARIANT_FALSE;
-  if (failed(queryOrThrow<IWorkspace>(workspace, E_FAIL)->get_IsBooleanOption(&isQualified))) throw Failure(E_FAIL);
+  check(withoutReason(queryOrThrow<IWorkspace>(workspace, E_FAIL)->get_IsBooleanOption(&isQualified)));
   if (isQualified == VARIANT_TRUE && name.featureDatasetName()) {
     BString container;
-    if (failed(name.featureDatasetName()->get_Name(container.out()))) throw Failure(E_FAIL);
+    check(withoutReason(name.featureDatasetName()->get_Name(container.out())));
     key.name = container.str() + u':' + key.name.str();
   }
   return key;
@@ -76,7 +76,7 @@ HRESULT NameServices::setMetadata(FdbDatasetName& name, IPropertySet* metadata) 
 
 HRESULT NameServices::synchronizeMetadata(FdbDatasetName& name, int32_t action, int32_t interval) noexcept {
   Ref<IUnknown> dataset;
-  if (failed(name.Open(dataset.out()))) return E_FAIL;
+  RETURN_IF_FAILED(withoutReason(name.Open(dataset.out())));
   const auto metadata = query<IMetadata>(dataset);
   return metadata ? metadata->SynchronizeMetadata(action, interval) : E_FAIL;
 }

@@ -40,12 +40,14 @@ class TopologyName final : public Implements<TopologyName, ITopologyName, ITopol
 
   HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override {
     if (!stream) return E_POINTER;
-    return failed(streamForm.save(*this, stream)) ? E_FAIL : write(stream, featureDatasetName_, clearDirty);
+    RETURN_IF_FAILED(withoutReason(streamForm.save(*this, stream)));
+    return write(stream, featureDatasetName_, clearDirty);
   }
   HRESULT Load(IStream* stream) noexcept override {
     if (!stream) return E_POINTER;
     Ref<IDatasetName> featureDataset;
-    if (failed(streamForm.load(*this, stream)) || failed(read(stream, featureDataset))) return E_FAIL;
+    RETURN_IF_FAILED(withoutReason(streamForm.load(*this, stream)));
+    RETURN_IF_FAILED(withoutReason(read(stream, featureDataset)));
     if (!featureDataset) return refuse<IPersistStream>(E_FAIL, u"The stream has no feature dataset name.");
     return setFeatureDatasetName(featureDataset.get());
   }

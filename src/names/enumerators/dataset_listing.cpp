@@ -30,7 +30,7 @@ std::vector<Entry> entriesOfRows(const Kind& kind, ISQLSyntax& syntax, const std
 BString featureDatasetName(const Scope& scope, bool masksFailure) {
   BString name;
   const HRESULT result = scope.featureDataset->get_Name(name.out());
-  check(failed(result) && masksFailure ? E_FAIL : result);
+  check(masksFailure ? withoutReason(result) : result);
   return name;
 }
 

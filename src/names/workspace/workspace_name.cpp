@@ -52,7 +52,7 @@ class WorkspaceName final
       path_ = view(path);
       properties_ = properties;
       factory_ = factory;
-      if (failed(factory->get_WorkspaceType(&type_))) throw Failure(E_FAIL);
+      check(withoutReason(factory->get_WorkspaceType(&type_)));
       factoryId_ = guidInside(ask(*factory, &IWorkspaceFactory::GetClassID));
     });
   }

@@ -41,9 +41,9 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
     if (!featureClass) return E_POINTER;
     class_ = featureClass;
     const auto dataset = query<IGeoDataset>(featureClass);
-    const bool isDescribed = dataset && succeeded(featureClass->get_ShapeFieldName(shapeField_.out())) &&
-                             succeeded(dataset->get_SpatialReference(reference_.out()));
-    return isDescribed ? S_OK : E_FAIL;
+    if (!dataset) return E_FAIL;
+    RETURN_IF_FAILED(withoutReason(featureClass->get_ShapeFieldName(shapeField_.out())));
+    return withoutReason(dataset->get_SpatialReference(reference_.out()));
   }
   HRESULT get_IsFilled(VARIANT_BOOL* filled) noexcept override { return answer(filled, isFilled_); }
 
@@ -226,7 +226,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
     return boundsInClassSystem(*geometry, output);
   }
   HRESULT FilterEnvelope(ISpatialFilter& filter, WKSEnvelope& bounds) const noexcept {
-    return succeeded(guard([&] { bounds = filterBounds(filter); })) ? S_OK : E_FAIL;
+    return withoutReason(guard([&] { bounds = filterBounds(filter); }));
   }
 
   IFeatureClass* class_ = nullptr;  // non-owning

@@ -56,7 +56,7 @@ auto acceptOrFail(Action&& action) {
   try {
     return action();
   } catch (Failure& failure) {
-    if (failure.result != E_OUTOFMEMORY) failure.result = E_FAIL;
+    failure.result = withoutReason(failure.result);
     throw;
   }
 }

@@ -122,7 +122,7 @@ class AttachmentData final
   std::u16string publish(const SAFEARRAY* bytes, FileSystemPath path, std::u16string_view urlPrefix) const {
     if (path.GetBaseName().empty()) throw Failure(E_FAIL);
     path.SetExtension(fileExtensionFor(*info_));
-    if (failed(SafeArray2File(bytes, path.str()))) throwCalleeFailure(E_FAIL);
+    check(withoutReason(SafeArray2File(bytes, path.str())));
     if (urlPrefix.empty()) return path.str();
     return std::u16string(urlPrefix).append(path.GetBaseName()).append(path.GetExtension());
   }
@@ -142,7 +142,7 @@ class AttachmentData final
     });
   }
   static HRESULT saveUrl(const AttachmentData& self, IStream* stream) noexcept {
-    return failed(write(stream, self.url_)) ? E_FAIL : S_OK;
+    return withoutReason(write(stream, self.url_));
   }
   static HRESULT loadUrl(AttachmentData& self, IStream* stream) noexcept { return read(stream, self.url_); }
 

@@ -15,7 +15,7 @@ namespace {
 // Returns the field's name as the class spells it.
 std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
   int32_t index = -1;
-  if (failed(objectClass.FindField(name, &index)) || index < 0)
+  if (!hasValue(objectClass.FindField(name, &index)) || index < 0)
     throw Failure(E_FAIL, u"There is no key field named " + std::u16string(view(name)));
   Ref<IField> field;
   check(ask(objectClass, &IClass::get_Fields)->get_Field(index, field.out()));
@@ -79,7 +79,7 @@ class MemoryRelationshipClass final
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, settings_.name); }
   HRESULT get_FullName(IName** name) noexcept override {
     RETURN_IF_FAILED(clearOut(name));
-    return failed(produce(name, [&] { return makeFullName(); })) ? E_FAIL : S_OK;
+    return withoutReason(produce(name, [&] { return makeFullName(); }));
   }
   HRESULT get_BrowseName(BSTR* name) noexcept override { return get_Name(name); }
   HRESULT put_BrowseName(BSTR) noexcept override { return E_FAIL; }

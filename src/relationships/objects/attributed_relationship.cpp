@@ -59,8 +59,8 @@ class AttributedRelationship final
 
   static HRESULT findForeignKeys(ITable& table, ForeignKeys& keys) noexcept {
     const auto owner = query<IAttributedRelationshipClassImpl>(&table);
-    if (!owner) return E_FAIL;
-    return succeeded(owner->GetForeignKeyFields(nullptr, nullptr, &keys.origin, &keys.destination)) ? S_OK : E_FAIL;
+    return owner ? withoutReason(owner->GetForeignKeyFields(nullptr, nullptr, &keys.origin, &keys.destination))
+                 : E_FAIL;
   }
 
   // Null until the row is set up.

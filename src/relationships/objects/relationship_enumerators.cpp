@@ -37,8 +37,7 @@ class RelationshipEnumerator final : public Implements<RelationshipEnumerator, I
     if (!source) return E_NOINTERFACE;
     const HRESULT opened = object_ ? source->OpenRelationshipCursor(object_.get(), rows_.out())
                                    : source->OpenRelationshipCursorEx(objects_.get(), rows_.out());
-    if (succeeded(opened)) return S_OK;
-    return kind_ == Kind::Attributed ? E_FAIL : opened;
+    return kind_ == Kind::Attributed || succeeded(opened) ? withoutReason(opened) : opened;
   }
 
  private:

@@ -13,7 +13,7 @@ class SimpleRelationship final : public Implements<SimpleRelationship, IRelation
     class_ = relationshipClass;
     originKey_ = destinationKey_ = {};
     const auto keys = query<IRelationshipClassImpl>(class_);
-    return keys && succeeded(keys->GetRelationshipKeys(row, originKey_.out(), destinationKey_.out())) ? S_OK : E_FAIL;
+    return keys ? withoutReason(keys->GetRelationshipKeys(row, originKey_.out(), destinationKey_.out())) : E_FAIL;
   }
 
   HRESULT get_RelationshipClass(IRelationshipClass** relationshipClass) noexcept override {
