@@ -1,7 +1,10 @@
 // Round trips and damaged input for every persistable class of every library.
 #include <gtest/gtest.h>
 
+#include "framework/cloning/cloning.h"
+#include "framework/streams/stream_bytes.h"
 #include "support/class_samples.h"
+#include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -25,6 +28,46 @@ TEST(PersistenceTest, EveryClassIsCompleteOrFailsWithoutMemory) {
   for (const auto& [name, object] : classSamples()) {
     SCOPED_TRACE(name);
     expectNothingIsMissingWithoutMemory(object.get());
+  }
+}
+
+// A new object may not be ready to be saved, and has no content then.
+std::string contentOf(IUnknown* object) {
+  const auto persisted = query<IPersistStream>(object);
+  if (!persisted) return savedXml(object);
+  const auto stream = memoryStreamOf("");
+  if (failed(persisted->Save(stream.get(), false))) return {};
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  return readToEnd(*stream);
+}
+
+// The fields and domains of a workspace, for example, are shared by everybody who has them.
+TEST(PersistenceTest, AnAssignmentWithoutMemoryChangesNothing) {
+  for (const auto& [name, object] : classSamples()) {
+    const auto sample = query<IClone>(object);
+    if (!sample) continue;
+    Guid clsid;
+    check(query<IClassID>(object)->GetCLSID(&clsid));
+    for (const bool empties : {false, true}) {
+      SCOPED_TRACE(name + (empties ? ", emptied" : ", filled"));
+      const auto source = empties ? made<IClone>(clsid) : sample;
+      if (failed(made<IClone>(clsid)->Assign(source.get()))) continue;  // some classes refuse an empty source
+      const auto target = empties ? cloneOf(sample) : made<IClone>(clsid);
+      const std::string before = contentOf(target.get());
+      bool isShort = true;
+      for (int32_t allowed = 0; isShort; allowed += 1 + allowed / 32) {
+        HRESULT result = S_OK;
+        {
+          const FailingMemory memory(allowed);
+          result = target->Assign(source.get());
+          isShort = memory.refused();
+        }
+        const bool isUnchanged = succeeded(result) || contentOf(target.get()) == before;
+        EXPECT_TRUE(isUnchanged) << "with " << allowed << " allocations";
+        EXPECT_TRUE(succeeded(result) || result == E_OUTOFMEMORY) << std::hex << result;
+        if (!isUnchanged) break;
+      }
+    }
   }
 }
 

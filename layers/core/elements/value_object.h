@@ -119,16 +119,20 @@ class ValueProperty {
     });
   }
   void copy(const Self& from, Self& to) const { copy_(from, to); }
+  void move(Self& from, Self& to) const { move_(from, to); }
 
  private:
   template <class T, class Holder>
   ValueProperty(Element element, T Holder::*member, Condition condition)
-      : element_(std::move(element)), conditions_{std::move(condition)}, copy_([member](const Self& from, Self& to) {
+      : element_(std::move(element)),
+        conditions_{std::move(condition)},
+        copy_([member](const Self& from, Self& to) {
           if constexpr (requires { deepCopyOf(from.*member); })
             to.*member = deepCopyOf(from.*member);
           else
             to.*member = from.*member;
-        }) {}
+        }),
+        move_([member](Self& from, Self& to) { to.*member = std::move(from.*member); }) {}
   template <class I, class Holder>
   static Condition isPresent(Ref<I> Holder::*member) {
     return [member](const Self& self, const DocumentPlace&) { return self.*member != nullptr; };
@@ -137,6 +141,7 @@ class ValueProperty {
   Element element_;
   std::vector<Condition> conditions_;
   std::function<void(const Self&, Self&)> copy_;
+  std::function<void(Self&, Self&)> move_;  // cannot fail
 };
 template <class Self>
 using ValueProperties = std::vector<ValueProperty<Self>>;
@@ -152,7 +157,9 @@ class ValueObject : public Implements<Self, Entries..., XmlDocumented, Cloned> {
   HRESULT copyTo(Self& copy) {
     const Self& self = static_cast<const Self&>(*this);
     return guard([&] {
-      for (const auto& property : allProperties()) property.copy(self, copy);
+      const auto whole = make<Self, Self>();
+      for (const auto& property : allProperties()) property.copy(self, *whole);
+      for (const auto& property : allProperties()) property.move(*whole, copy);
     });
   }
   bool isEqual(Self& other) {

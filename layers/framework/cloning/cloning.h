@@ -6,6 +6,19 @@
 
 namespace vorn {
 
+// Assigns several values, or none of them: all copies are made before the first target changes.
+//
+//   assignAll(Assignment{target.name_, name_}, Assignment{target.fields_, cloneOf(fields_)});
+template <class T>
+struct Assignment {
+  T& target;
+  T value;
+};
+template <class... T>
+void assignAll(Assignment<T>... assignments) noexcept {
+  ((assignments.target = std::move(assignments.value)), ...);
+}
+
 // The results of IClone's methods for a null argument and for an object of another class.
 struct CloneResults {
   HRESULT assignNull = E_POINTER, assignForeign = E_FAIL;
@@ -13,7 +26,8 @@ struct CloneResults {
 };
 
 // Implements IClone with the class's `HRESULT copyTo(Self&)` and `bool isEqual(Self&)`. The class may define
-// `static constexpr CloneResults cloneResults` to change the default results.
+// `static constexpr CloneResults cloneResults` to change the default results. Assign passes an object that is in use to
+// copyTo, so copyTo must change all of it or, if memory runs out, nothing: see assignAll.
 struct Cloned {
   using Interface = IClone;
   template <class Self>
@@ -57,7 +71,7 @@ struct Cloned {
 };
 
 // Implements IClone for a class that can be assigned from, and compared with, any object that implements I. The
-// class supplies `HRESULT assign(I&)` and `bool isEqual(I&)`.
+// class supplies `HRESULT assign(I&)` and `bool isEqual(I&)`. As with copyTo, a failed `assign` must change nothing.
 template <class I>
 struct ClonedAs {
   using Interface = IClone;

@@ -10,6 +10,7 @@
 #include <new>
 #include <stdexcept>
 #include <type_traits>
+#include <utility>
 
 namespace vorn {
 
@@ -59,6 +60,11 @@ class BaseArray {
   bool Reset(int32_t count) noexcept {
     Clear();
     return reallocate(blockFor(count));
+  }
+  void swap(BaseArray& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(count_, other.count_);
+    std::swap(capacity_, other.capacity_);
   }
   void Clear() noexcept {
     ::operator delete(data_);

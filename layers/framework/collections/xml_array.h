@@ -65,6 +65,17 @@ class XMLArray
     return S_OK;
   }
 
+  // A failed Load would leave a part of the source's elements, so a new array is loaded first.
+  HRESULT Assign(IClone* source) noexcept override {
+    return guard([&] {
+      const auto whole = make<Self, Self>();
+      RETURN_IF_FAILED(assignThroughStream(static_cast<Face<Self, IClone>*>(whole.get()), source));
+      elements_.swap(whole->elements_);
+      dirty_ = false;
+      return S_OK;
+    });
+  }
+
   HRESULT GetClassID(Guid* clsid) noexcept override { return answer(clsid, Self::about.clsid); }
   HRESULT IsDirty() noexcept override { return dirty_ ? S_OK : S_FALSE; }
   HRESULT GetSizeMax(uint64_t*) noexcept override { return E_NOTIMPL; }

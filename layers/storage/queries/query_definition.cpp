@@ -18,7 +18,7 @@ class QueryDefinition final : public Implements<QueryDefinition, Also<IQueryDefi
   QueryDefinition(Workspace& workspace, const QueryText& text) : workspace_(&workspace), text_(text) {}
 
   HRESULT copyTo(QueryDefinition& copy) {
-    copy.text_ = text_;
+    assignAll(Assignment{copy.text_, text_});
     copy.workspace_ = workspace_;
     copy.flag_ = flag_;
     return S_OK;

@@ -190,8 +190,9 @@ class FeatureClassRecordImpl final
 
   void assign(IFeatureClassRecord& record) {
     const auto& source = records::recordOf<FeatureClassRecordImpl>(record);
+    auto own = source.own_;
     values.assign(source.values);
-    own_ = source.own_;
+    own_ = std::move(own);
   }
 
   HRESULT get_FeatureNumber1(int32_t* number) noexcept override { return answer(number, own_.number1); }

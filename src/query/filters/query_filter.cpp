@@ -81,29 +81,30 @@ HRESULT QueryFilter::Assign(IClone* source) noexcept {
 // filter has none.
 HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
   return guard([&]() -> HRESULT {
-    if (!subFields_.empty()) target.subFields_ = subFields_;
-    if (!whereClause_.empty()) target.whereClause_ = whereClause_;
-    if (outputSpatialReference_) {
-      target.outputSpatialReference_ = copiedOrShared(outputSpatialReference_);
-      target.spatialReferenceFieldName_ = spatialReferenceFieldName_;
-    }
+    Ref<IFilterDefs> filterDefs;
+    RETURN_IF_FAILED(copyFilterDefs(filterDefs));
+    const bool projects = outputSpatialReference_ != nullptr;
+    assignAll(Assignment{target.subFields_, subFields_.empty() ? target.subFields_ : subFields_},
+              Assignment{target.whereClause_, whereClause_.empty() ? target.whereClause_ : whereClause_},
+              Assignment{target.outputSpatialReference_,
+                         projects ? copiedOrShared(outputSpatialReference_) : target.outputSpatialReference_},
+              Assignment{target.spatialReferenceFieldName_,
+                         projects ? spatialReferenceFieldName_ : target.spatialReferenceFieldName_},
+              Assignment{target.fidSet_, copiedOrShared(fidSet_)}, Assignment{target.prefixClause_, prefixClause_},
+              Assignment{target.postfixClause_, postfixClause_}, Assignment{target.filterDefs_, filterDefs},
+              Assignment{target.options_, cloneOf(options_)},
+              Assignment{target.outputTimeOffset_,
+                         outputTimeOffset_ ? copiedOrShared(outputTimeOffset_) : target.outputTimeOffset_});
     target.internalFlag_ = internalFlag_;
     target.resolution_ = resolution_;
-    target.fidSet_ = copiedOrShared(fidSet_);
-    target.prefixClause_ = prefixClause_;
-    target.postfixClause_ = postfixClause_;
-    RETURN_IF_FAILED(copyFilterDefs(target));
     target.offset_ = offset_;
     target.limit_ = limit_;
-    target.options_ = cloneOf(options_);
-    if (outputTimeOffset_) target.outputTimeOffset_ = copiedOrShared(outputTimeOffset_);
     return S_OK;
   });
 }
 
 // Clones each definition, because the list clones itself through a stream and not all definitions support that.
-HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
-  Ref<IFilterDefs> copies;
+HRESULT QueryFilter::copyFilterDefs(Ref<IFilterDefs>& copies) noexcept {
   RETURN_IF_FAILED(create(CLSID_FilterDefs, copies));
   int32_t count = 0;
   if (filterDefs_) RETURN_IF_FAILED(filterDefs_->get_Count(&count));
@@ -114,7 +115,7 @@ HRESULT QueryFilter::copyFilterDefs(QueryFilter& target) noexcept {
     if (!copy) return E_FAIL;
     RETURN_IF_FAILED(copies->Add(copy.get()));
   }
-  return target.putref_FilterDefs(copies.get());
+  return S_OK;
 }
 
 HRESULT QueryFilter::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {

@@ -93,7 +93,7 @@ class QueryFilter
   }
 
  private:
-  HRESULT copyFilterDefs(QueryFilter& target) noexcept;
+  HRESULT copyFilterDefs(Ref<IFilterDefs>& copies) noexcept;
   void clearBeforeLoad() noexcept;
   HRESULT readSingleFilterDefs(IStream* stream) noexcept;
   void appendSearch(std::u16string& text, std::u16string_view tables, std::u16string_view subFields,

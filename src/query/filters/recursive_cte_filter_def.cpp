@@ -19,12 +19,17 @@ class RecursiveCTEFilterDef final
     int32_t count = 0;
     Ref<IStringArray> list;
     check(source.GetList(&count, list.out()));
-    RETURN_IF_FAILED(SetList(count, list.get()));
-    number_ = ask(source, &IRecursiveCTEFilterDef::get_Number);
-    for (size_t i = 0; i < texts_.size(); ++i) {
+    if (!list) return E_POINTER;
+    auto texts = texts_;
+    for (size_t i = 0; i < texts.size(); ++i) {
       const BString text = ask(source, kGetters[i]);
-      if (i < 2 || !text.empty()) RETURN_IF_FAILED(put(i, text));
+      if (i < 2 && text.empty()) return E_INVALIDARG;
+      if (!text.empty()) texts[i] = text.view();
     }
+    const int32_t number = ask(source, &IRecursiveCTEFilterDef::get_Number);
+    RETURN_IF_FAILED(SetList(count, list.get()));
+    texts_ = std::move(texts);
+    number_ = number;
     return S_OK;
   }
   bool isEqual(IRecursiveCTEFilterDef& other) {

@@ -18,25 +18,25 @@ HRESULT SpatialFilter::SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noe
 
 // The geometry is shared: searches only read it, and it may be large.
 HRESULT SpatialFilter::copyTo(QueryFilter& target) noexcept {
-  if (failed(QueryFilter::copyTo(target))) return E_FAIL;
-  auto& filter = static_cast<SpatialFilter&>(target);
-  filter.searchOrder_ = searchOrder_;
-  filter.spatialRel_ = spatialRel_;
-  filter.geometry_ = geometry_;
-  filter.filterOwnsGeometry_ = filterOwnsGeometry_;
   return guard([&] {
-    filter.spatialRelDescription_ = spatialRelDescription_;
-    filter.geometryFieldName_ = geometryFieldName_;
+    std::u16string description = spatialRelDescription_, fieldName = geometryFieldName_;
+    check(withoutReason(QueryFilter::copyTo(target)));  // the last step that can fail
+    auto& filter = static_cast<SpatialFilter&>(target);
+    filter.searchOrder_ = searchOrder_;
+    filter.spatialRel_ = spatialRel_;
+    filter.spatialRelDescription_ = std::move(description);
+    filter.geometry_ = geometry_;
+    filter.geometryFieldName_ = std::move(fieldName);
+    filter.filterOwnsGeometry_ = filterOwnsGeometry_;
   });
 }
 
 HRESULT SpatialFilter::compare(QueryFilter& other, bool& equal) noexcept {
   const auto& filter = static_cast<SpatialFilter&>(other);
-  if (failed(QueryFilter::compare(other, equal))) return E_FAIL;
+  RETURN_IF_FAILED(withoutReason(QueryFilter::compare(other, equal)));
   equal = equal && spatialRel_ == filter.spatialRel_ && geometryFieldName_ == filter.geometryFieldName_ &&
           searchOrder_ == filter.searchOrder_;
-  if (equal && failed(compareObjects(geometry_.get(), filter.geometry_.get(), equal))) return E_FAIL;
-  return S_OK;
+  return equal ? withoutReason(compareObjects(geometry_.get(), filter.geometry_.get(), equal)) : S_OK;
 }
 
 // --- Persisted forms -----------------------------------------------------------------------------------

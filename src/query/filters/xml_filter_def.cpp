@@ -16,8 +16,10 @@ class XMLFilterDef final
   static const DocumentForm<XMLFilterDef> documentForm;
 
   HRESULT assign(IXMLFilterDef& source) {
-    RETURN_IF_FAILED(put_FieldName(ask(source, &IXMLFilterDef::get_FieldName)));
-    return put_Expression(ask(source, &IXMLFilterDef::get_Expression));
+    assignAll(Assignment{fieldName_, ask(source, &IXMLFilterDef::get_FieldName).str()},
+              Assignment{expression_, ask(source, &IXMLFilterDef::get_Expression).str()});
+    dirty_ = true;
+    return S_OK;
   }
   bool isEqual(IXMLFilterDef& other) {
     return fieldName_ == ask(other, &IXMLFilterDef::get_FieldName).view() &&

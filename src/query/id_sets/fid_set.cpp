@@ -22,7 +22,7 @@ class FIDSetCOMWrapper final
   const IdSet& ids() const noexcept { return ids_; }
 
   HRESULT copyTo(FIDSetCOMWrapper& target) {
-    target.ids_ = ids_;
+    assignAll(Assignment{target.ids_, ids_});
     target.dirty_ = true;
     return S_OK;
   }

@@ -20,7 +20,7 @@ class GUIDSetCOMWrapper final
   static const DocumentForm<GUIDSetCOMWrapper> documentForm;
 
   HRESULT copyTo(GUIDSetCOMWrapper& target) {
-    target.ids_ = ids_;
+    assignAll(Assignment{target.ids_, ids_});
     target.dirty_ = true;
     return S_OK;
   }

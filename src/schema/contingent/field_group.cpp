@@ -20,9 +20,7 @@ class FieldGroup final : public Implements<FieldGroup, Also<IFieldGroup, IFieldG
   HRESULT copyTo(FieldGroup& target) {
     if (&target == this) return S_OK;
     if (name_.empty()) return E_UNEXPECTED;
-    std::u16string name = name_;
-    target.fieldNames_ = fieldNames_;
-    target.name_ = std::move(name);
+    assignAll(Assignment{target.name_, name_}, Assignment{target.fieldNames_, fieldNames_});
     target.isRestrictive_ = isRestrictive_;
     return S_OK;
   }

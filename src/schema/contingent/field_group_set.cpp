@@ -49,12 +49,13 @@ class FieldGroupSet final : public Implements<FieldGroupSet, IFieldGroupSet, Clo
 
   HRESULT copyTo(FieldGroupSet& target) {
     if (&target == this) return S_OK;
-    target.groups_.clear();
+    const auto whole = make<FieldGroupSet, FieldGroupSet>();
     for (const auto& group : groups_) {
       const auto copy = cloneOf(group);
       if (!copy) return E_UNEXPECTED;
-      RETURN_IF_FAILED(target.Add(copy.get()));
+      RETURN_IF_FAILED(whole->Add(copy.get()));
     }
+    target.groups_ = std::move(whole->groups_);
     return S_OK;
   }
   bool isEqual(FieldGroupSet& other) noexcept {

@@ -184,18 +184,20 @@ HRESULT Field::CopyTo(IUnknown* target) noexcept {
   return field ? guard([&] { return copyTo(*field); }) : E_FAIL;
 }
 
-// Uses the target's setters, so that the rules of the field type apply. Properties that were never set on
-// this field keep the target's values.
+// Properties that were never set on this field keep the target's values.
 HRESULT Field::copyTo(Field& target) {
   if (&target == this) return S_OK;
-  if (!name_.empty()) RETURN_IF_FAILED(target.put_Name(BString(name_)));
-  if (aliasNameSet_) RETURN_IF_FAILED(target.put_AliasName(BString(aliasName_)));
-  RETURN_IF_FAILED(target.put_ModelName(BString(modelName_)));
-  RETURN_IF_FAILED(target.put_QueryName(BString(queryName())));
-  if (hasDefaultValue_) RETURN_IF_FAILED(target.put_DefaultValue(&defaultValue_));
-  if (domain_) target.set(target.domain_, domain_);
-  target.isNullableSet_ = false;  // otherwise a nullable target would reject an identity type
-  RETURN_IF_FAILED(target.put_Type(type_));
+  assignAll(Assignment{target.name_, name_.empty() ? target.name_ : name_}, Assignment{target.queryName_, queryName()},
+            Assignment{target.aliasName_, aliasNameSet_ ? aliasName_ : target.aliasName_},
+            Assignment{target.modelName_, modelName_.empty() ? target.modelName_ : modelName_},
+            Assignment{target.defaultValue_, hasDefaultValue_ ? defaultValue_ : target.defaultValue_},
+            Assignment{target.geometryDef_, geometryDef_ ? cloneOf(geometryDef_) : target.geometryDef_},
+            Assignment{target.rasterDef_, rasterDef_ ? cloneOf(rasterDef_) : target.rasterDef_});
+  if (aliasNameSet_) target.aliasNameSet_ = !aliasName_.empty();
+  target.modelNameSet_ |= !modelName_.empty();
+  target.hasDefaultValue_ |= hasDefaultValue_;
+  if (domain_) target.domain_ = domain_;
+  target.type_ = type_;
   target.length_ = length_;
   target.precision_ = precision_;
   target.scale_ = scale_;
@@ -206,8 +208,7 @@ HRESULT Field::copyTo(Field& target) {
   target.isNullable_ = isNullable_;
   target.isNullableSet_ = isNullableSet_;
   target.dbmsType_ = dbmsType_;
-  if (geometryDef_) target.geometryDef_ = cloneOf(geometryDef_);
-  if (rasterDef_) target.rasterDef_ = cloneOf(rasterDef_);
+  target.dirty_ = true;
   return S_OK;
 }
 

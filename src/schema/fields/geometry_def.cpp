@@ -92,7 +92,7 @@ bool GeometryDef::NativeIndex::operator==(const NativeIndex& other) const noexce
 
 // --- Copy and comparison -------------------------------------------------------------------------------
 
-// If the point count or the grid was never set, the target keeps its own.
+// If the point count or the grid was never set, the target keeps its own. Only the grid can fail to be copied.
 void GeometryDef::copyColumnTo(GeometryDef& target) {
   if (!gridSizes_.empty()) target.gridSizes_ = gridSizes_;
   if (avgNumPoints_ != 0) target.avgNumPoints_ = avgNumPoints_;
@@ -103,8 +103,8 @@ void GeometryDef::copyColumnTo(GeometryDef& target) {
   target.dirty_ = true;
 }
 
-void GeometryDef::copyIndexTo(GeometryDef& target) {
-  if (native().used) {
+void GeometryDef::copyIndexTo(GeometryDef& target) noexcept {
+  if (native_.used) {
     target.native_ = native_;
     target.internalFlag_ = VARIANT_FALSE;
   } else {
@@ -126,6 +126,7 @@ HRESULT GeometryDef::Assign(IClone* source) noexcept {
   GeometryDef* other = implementationOf<GeometryDef>(source);
   if (!other) return E_FAIL;
   return guard([&] {
+    if (!settingsSource_) other->native();  // loading the settings can fail, so it comes first
     other->copyColumnTo(*this);
     if (!settingsSource_) other->copyIndexTo(*this);
   });
@@ -159,14 +160,14 @@ const StreamForm<GeometryDef> GeometryDef::streamForm({1}, {
                                                                &GeometryDef::hasM_,
                                                            });
 
-// Load and Save report every stream failure as E_FAIL.
+// Load and Save do not report why the stream failed.
 HRESULT GeometryDef::Load(IStream* stream) noexcept {
   if (!stream) return E_POINTER;
-  return succeeded(Streamed::Body<GeometryDef>::Load(stream)) ? S_OK : E_FAIL;
+  return withoutReason(Streamed::Body<GeometryDef>::Load(stream));
 }
 HRESULT GeometryDef::Save(IStream* stream, int32_t clearDirty) noexcept {
   if (!stream) return E_POINTER;
-  return succeeded(Streamed::Body<GeometryDef>::Save(stream, clearDirty)) ? S_OK : E_FAIL;
+  return withoutReason(Streamed::Body<GeometryDef>::Save(stream, clearDirty));
 }
 
 const DocumentForm<GeometryDef> GeometryDef::documentForm = {

@@ -86,7 +86,7 @@ class GeometryDef final : public Implements<GeometryDef, Also<IGeometryDef, IGeo
     return guard([&] { native().*setting = value; });
   }
   void copyColumnTo(GeometryDef& target);
-  void copyIndexTo(GeometryDef& target);
+  void copyIndexTo(GeometryDef& target) noexcept;  // the settings must have been loaded
 
   HRESULT writeGridSizes(const DocumentPlace& place) const noexcept;
   HRESULT readGridSizes(const DocumentPlace& place) noexcept;

@@ -43,13 +43,11 @@ HRESULT Index::put_Name(BSTR name) noexcept {
 // If the name or the fields were never set, the target keeps its own. A derived name becomes the target's
 // explicit name.
 HRESULT Index::copyTo(Index& target) {
+  Ref<IFields> fields;
+  if (fields_) RETURN_IF_FAILED(copyObject(fields_.get(), fields));
   BString name;
   if (hasValue(get_Name(name.out())) && !name.empty()) RETURN_IF_FAILED(target.put_Name(name));
-  if (fields_) {
-    Ref<IFields> copy;
-    RETURN_IF_FAILED(copyObject(fields_.get(), copy));
-    RETURN_IF_FAILED(target.putref_Fields(copy.get()));
-  }
+  if (fields) target.fields_ = std::move(fields);
   target.isAscending_ = isAscending_;
   return target.set(target.isUnique_, isUnique_);
 }

@@ -78,12 +78,20 @@ HRESULT XMLIndex::put_XmlIndexType(vornXMLIndexType type) noexcept {
 HRESULT XMLIndex::assign(IXMLIndex& source) {
   const auto index = query<IIndex>(&source);
   if (!index) return E_POINTER;
-  name_ = ask(*index, &IIndex::get_Name);
-  description_ = ask(source, &IXMLIndex::get_Description);
-  check(putref_Fields(cloneOf(ask(*index, &IIndex::get_Fields)).get()));
-  check(put_XmlIndexType(ask(source, &IXMLIndex::get_XmlIndexType)));
-  check(putref_IncludedTags(cloneOf(ask(source, &IXMLIndex::get_IncludedTags)).get()));
-  return putref_ExcludedTags(cloneOf(ask(source, &IXMLIndex::get_ExcludedTags)).get());
+  const auto whole = make<XMLIndex, XMLIndex>();
+  whole->name_ = ask(*index, &IIndex::get_Name);
+  whole->description_ = ask(source, &IXMLIndex::get_Description);
+  check(whole->putref_Fields(cloneOf(ask(*index, &IIndex::get_Fields)).get()));
+  check(whole->put_XmlIndexType(ask(source, &IXMLIndex::get_XmlIndexType)));
+  check(whole->putref_IncludedTags(cloneOf(ask(source, &IXMLIndex::get_IncludedTags)).get()));
+  check(whole->putref_ExcludedTags(cloneOf(ask(source, &IXMLIndex::get_ExcludedTags)).get()));
+  name_ = std::move(whole->name_);
+  description_ = std::move(whole->description_);
+  fields_ = std::move(whole->fields_);
+  type_ = whole->type_;
+  includedTags_ = std::move(whole->includedTags_);
+  excludedTags_ = std::move(whole->excludedTags_);
+  return S_OK;
 }
 
 bool XMLIndex::isEqual(IXMLIndex& other) {

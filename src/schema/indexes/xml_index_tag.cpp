@@ -20,10 +20,11 @@ class XMLIndexTag final
   BString& valueText() noexcept { return name_; }
 
   HRESULT assign(IXMLIndexTag& source) {
-    name_ = ask(source, &IXMLIndexTag::get_Name);
-    dataType_ = ask(source, &IXMLIndexTag::get_DataType);
-    description_ = ask(source, &IXMLIndexTag::get_Description);
-    return put_LocationAlias(ask(source, &IXMLIndexTag::get_LocationAlias));
+    const int32_t alias = ask(source, &IXMLIndexTag::get_LocationAlias);
+    assignAll(Assignment{name_, ask(source, &IXMLIndexTag::get_Name)},
+              Assignment{dataType_, ask(source, &IXMLIndexTag::get_DataType)},
+              Assignment{description_, ask(source, &IXMLIndexTag::get_Description)});
+    return put_LocationAlias(alias);
   }
   bool isEqual(IXMLIndexTag& other) {
     return dataType_ == ask(other, &IXMLIndexTag::get_DataType) &&

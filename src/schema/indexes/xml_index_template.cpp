@@ -12,10 +12,13 @@ class XMLIndexTemplate final : public Implements<XMLIndexTemplate, IXMLIndexTemp
                                    .helpFile = u"ERROR_HELPFILE"};
 
   HRESULT assign(IXMLIndexTemplate& source) {
-    name_ = ask(source, &IXMLIndexTemplate::get_Name);
-    description_ = ask(source, &IXMLIndexTemplate::get_Description);
-    check(putref_IncludedTags(cloneOf(ask(source, &IXMLIndexTemplate::get_IncludedTags)).get()));
-    return putref_ExcludedTags(cloneOf(ask(source, &IXMLIndexTemplate::get_ExcludedTags)).get());
+    Ref<IXMLIndexTags> included, excluded;
+    check(keepTags(included, cloneOf(ask(source, &IXMLIndexTemplate::get_IncludedTags)).get()));
+    check(keepTags(excluded, cloneOf(ask(source, &IXMLIndexTemplate::get_ExcludedTags)).get()));
+    assignAll(Assignment{name_, ask(source, &IXMLIndexTemplate::get_Name)},
+              Assignment{description_, ask(source, &IXMLIndexTemplate::get_Description)},
+              Assignment{includedTags_, included}, Assignment{excludedTags_, excluded});
+    return S_OK;
   }
   bool isEqual(IXMLIndexTemplate& other) {
     return sameString(name_, ask(other, &IXMLIndexTemplate::get_Name)) &&
