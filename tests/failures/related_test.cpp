@@ -1,6 +1,7 @@
 // Attachments and relationships.
 #include "attachments/trees.h"
 #include "failures/changes.h"
+#include "storage/listeners.h"
 
 namespace vorn::failures {
 namespace {
@@ -61,6 +62,24 @@ constexpr auto kSeparate = [](IRelationshipClass& relation, IObject* origin, IOb
 constexpr auto kSeparateAll = [](IRelationshipClass& relation, IObject* origin, IObject*) {
   return relation.DeleteRelationshipsForObject(origin);
 };
+
+// Deletes trees and, with them, their parts. The result lists the rows for which the listeners of both received events.
+Call deleteHeardTrees(const Site& site) {
+  const auto deleted = std::make_shared<std::vector<int64_t>>();
+  deleted->reserve(100);  // the listeners themselves must not run out of memory
+  std::vector<std::shared_ptr<RowListener>> listeners;
+  const auto trees = treesOf(site), parts = openTable(site.workspace, u"Parts");
+  for (const auto& table : {trees, parts})
+    listeners.push_back(std::make_shared<RowListener>(table, [deleted](char event, IObject& row) {
+      if (event == '-') deleted->push_back(ask(row, &IObject::get_OID));
+    }));
+  return {[=, filter = where(u"OBJECTID < 3")] { return trees->DeleteSearchedRows(filter.get()); },
+          [=, parts = parts] {
+            std::string text;
+            for (const int64_t id : *deleted) text += std::to_string(id) + ' ';
+            return text;
+          }};
+}
 
 const Change kRelatedChanges[] = {
     // The parts of the tree are deleted with it.
@@ -134,6 +153,7 @@ const Change kRelatedChanges[] = {
      [](const Site& site) { return onRelation(site, u"PartCrews", 1, kSeparateAll); }},
     {"DeleteRowWithParts", relate,
      [](const Site& site) { return Call{[tree = getRow(treesOf(site), 1)] { return tree->Delete(); }}; }},
+    {"DeleteHeardRowsWithParts", relate, deleteHeardTrees},
 };
 TEST_CHANGES(Related, kRelatedChanges);
 

@@ -5,6 +5,7 @@
 #include "edit_sessions/sessions.h"
 #include "failures/changes.h"
 #include "splits/assets.h"
+#include "storage/listeners.h"
 
 namespace vorn::failures {
 namespace {
@@ -134,11 +135,24 @@ const Change kRowChanges[] = {
        const auto filter = lying(vornSpatialRelIntersects, envelope(2.5, 2.5, 4.5, 4.5), u"Species = 'oak'");
        return Call{[=, buffer = onlyHeight(trees)] { return trees->UpdateSearchedRows(filter.get(), buffer.get()); }};
      }},
+    // The row objects of so many events are made after the commit.
+    {"DeleteManyHeardRows", [](const Site& site) { plantTrees(site.workspace, 30); },
+     [](const Site& site) {
+       const auto trees = treesOf(site);
+       return Call{[=, listener = std::make_shared<RowListener>(trees, [](char, IObject&) {})] {
+         return trees->DeleteSearchedRows(nullptr);
+       }};
+     }},
     {"DeleteSearchedRows", plant,
      [](const Site& site) {
        return Call{[trees = treesOf(site), filter = where(u"OBJECTID = 4")] {
          return trees->DeleteSearchedRows(filter.get());
        }};
+     }},
+    {"ExecuteSQL", plant,
+     [](const Site& site) {
+       const BString sql(u"UPDATE Trees SET Species = upper(Species) || 'Ö' WHERE Height > 2");
+       return Call{[=, workspace = site.workspace] { return workspace->ExecuteSQL(sql); }};
      }},
     {"DeleteSearchedRowsOfASet", plant,
      [](const Site& site) {

@@ -127,6 +127,11 @@ const Change kSchemaChanges[] = {
      }},
     {"DeleteTable", plant,
      [](const Site& site) { return Call{[trees = query<IDataset>(treesOf(site))] { return trees->Delete(); }}; }},
+    {"DropTableBySQL", plant,
+     [](const Site& site) {
+       return Call{
+           [workspace = site.workspace, sql = BString(u"DROP TABLE Trees")] { return workspace->ExecuteSQL(sql); }};
+     }},
     {"AddField", plant,
      [](const Site& site) {
        return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};

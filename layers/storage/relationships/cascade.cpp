@@ -32,7 +32,7 @@ void Cascade::run() {
   for (const auto& [holder, ids] : toClear_) clear(holder, ids);
 }
 
-void Cascade::fireEvents() {
+void Cascade::fireEvents() noexcept {
   for (auto& [classId, events] : deleted_) events.fire();
   for (const auto& [classId, ids] : changed_)
     if (const Ref<Table> table = workspace_.findOpen(classId))

@@ -34,7 +34,7 @@ class Cascade {
   Cascade(Table& table, IdList ids);
   void run();
   // Notifies the sinks of the dependent rows' tables.
-  void fireEvents();
+  void fireEvents() noexcept;
 
  private:
   struct Batch {

@@ -1,7 +1,8 @@
 // The events for rows that are deleted without row objects.
 //
-// Sinks are notified only after the whole deletion has succeeded. Until then the values for their row objects wait in
-// a spool, so that only one object exists at a time. Values are read only if a sink needs objects.
+// Sinks are notified only after the whole deletion has succeeded. The row objects for the first events are made before
+// it, and for many rows the remaining values wait in a spool, so that few objects exist at a time. Values are read only
+// if a sink needs objects.
 #pragma once
 
 #include <optional>
@@ -13,26 +14,26 @@
 
 namespace vorn::storage {
 
-// Methods throw on failure.
 class DeletionEvents {
  public:
   // Whether the table has a sink for these events.
   static bool areWanted(Table& table) noexcept;
 
   explicit DeletionEvents(Table& table) noexcept : table_(&table) {}
-  // Call it before the rows are deleted.
+  // Call it before the rows are deleted. Throws on failure.
   void add(const std::vector<int64_t>& ids);
-  // Call it once, after the commit.
-  void fire();
+  // Call it once, after the commit. If memory does not suffice for the object of a spooled row, its OnDelete is
+  // omitted, because the deletion has been made. OnRowsDeleted always lists all rows.
+  void fire() noexcept;
 
  private:
-  void fireFor(IObject& object);
+  void fireFor(IObject& object) noexcept;
 
   const Ref<Table> table_;
   std::vector<int64_t> ids_;
+  std::vector<Ref<IObject>> objects_;
   std::optional<RowMaker> maker_;
-  std::optional<RowSpool> spool_;
-  std::vector<Ref<IObject>> edited_;  // in place of the spool if an edit session shows the rows
+  std::optional<RowSpool> spool_;  // not used if an edit session shows the rows
 };
 
 }  // namespace vorn::storage

@@ -13,8 +13,10 @@ void TableEvents::fireFor(HRESULT (IObjectClassEvents::*event)(IObject*) noexcep
     if (const auto object = query<IObject>(row)) fire(event, object.get());
 }
 
-void TableEvents::notifyStored(IRow& row, Stored stored) {
-  if (const auto object = objectForEvent(row))
+void TableEvents::notifyStored(IRow& row, Stored stored) noexcept {
+  Ref<IObject> object;
+  static_cast<void>(guard([&] { object = objectForEvent(row); }));
+  if (object)
     fire(stored == Stored::Inserted ? &IObjectClassEvents::OnCreate : &IObjectClassEvents::OnChange, object.get());
 }
 
@@ -39,7 +41,7 @@ Ref<IObject> TableEvents::objectForEvent(IRow& row) {
   if (!setup) return query<IObject>(&row);
   if (!isNarrowed(row) && !ask(*setup, &IRowSetup::get_Recycled)) return query<IObject>(&row);
   Ref<IRow> copy;
-  return succeeded(table().getWholeRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
+  return hasValue(table().getWholeRow(requireObjectId(row), copy.out())) ? query<IObject>(copy) : nullptr;
 }
 
 }  // namespace vorn::storage

@@ -27,7 +27,7 @@ class TableEvents : public TableEntry<TableEvents, IConnectionPointContainer, Ta
   // Fires OnChange for a row that was updated without a row object.
   void notifyUpdated(int64_t id) noexcept;
   // Fires OnCreate or OnChange.
-  void notifyStored(IRow& row, Stored stored);
+  void notifyStored(IRow& row, Stored stored) noexcept;
   // Fires OnRowsDeleted, unless the list is empty.
   void notifyDeleted(std::span<const int64_t> ids) noexcept;
   // Fires the given event of a field, if any, and then OnSchemaChanged. A sink may release the table's last reference,

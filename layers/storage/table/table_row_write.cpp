@@ -63,7 +63,7 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
   table().requireRow(tools.writer.remove(id) || Cascade::canReach(table()), id);
   cascade.run();
   change.commit();
-  if (const auto deleted = query<IRowImpl>(&row)) check(deleted->MarkDeleted());
+  if (const auto deleted = query<IRowImpl>(&row)) static_cast<void>(deleted->MarkDeleted());
   cascade.fireEvents();
 }
 
@@ -97,12 +97,13 @@ Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools) {
   return Stored::Updated;
 }
 
-void TableRowWrite::markStored(IRow& row) {
-  if (schema()->key < 0)
-    check(query<IRowImpl>(&row)->put_OwnerFlagA(VARIANT_FALSE));
-  else
-    ids().onStored(requireObjectId(row));
-  if (const auto status = query<IRowStatusImpl>(&row)) check(status->ResetFieldChangeStates());
+void TableRowWrite::markStored(IRow& row) noexcept {
+  if (schema()->key >= 0) {
+    if (int64_t id = 0; succeeded(row.get_OID(&id))) ids().onStored(id);
+  } else if (const auto own = query<IRowImpl>(&row)) {
+    static_cast<void>(own->put_OwnerFlagA(VARIANT_FALSE));
+  }
+  if (const auto status = query<IRowStatusImpl>(&row)) static_cast<void>(status->ResetFieldChangeStates());
 }
 
 HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {

@@ -40,7 +40,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   Stored writeStoredRow(IRow& row, WriteTools& tools);  // always writes to the table itself
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
-  void markStored(IRow& row);
+  void markStored(IRow& row) noexcept;
   // Deletes only this row. If it is gone already, returns false in a table that a cascade can reach, and throws
   // RowNotFound in any other.
   bool removeRow(int64_t id, WriteTools& tools);

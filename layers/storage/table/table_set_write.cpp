@@ -43,7 +43,7 @@ HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
     for (size_t i = 0; i < rows.size(); ++i) table().notifyStored(*rows[i], stored[i]);
     // Without this, the next Store would report the same move to the related objects again.
     for (const auto& row : rows)
-      if (const auto own = query<IRowImpl>(row)) check(own->OnStored());
+      if (const auto own = query<IRowImpl>(row)) static_cast<void>(own->OnStored());
   });
 }
 
@@ -75,7 +75,7 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
     for (size_t i = 0; i < rows.size(); ++i) {
       if (objects[i]) table().fire(&IObjectClassEvents::OnDelete, objects[i].get());
       for (IRow* row : {rows[i].get(), static_cast<IRow*>(objects[i].get())})
-        if (const auto deleted = query<IRowImpl>(row)) check(deleted->MarkDeleted());
+        if (const auto deleted = query<IRowImpl>(row)) static_cast<void>(deleted->MarkDeleted());
     }
     cascade.fireEvents();
   });

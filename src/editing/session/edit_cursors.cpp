@@ -264,8 +264,8 @@ HRESULT EditUpdateCursor::UpdateRow(IRow* row) noexcept {
       edits_->update(*record_, *row);
       notices_.onUpdated(*row, id);
     });
-    if (const auto status = query<IRowStatusImpl>(row)) check(status->ResetFieldChangeStates());
-    if (const auto own = query<IRowImpl>(row)) check(own->OnStored());
+    if (const auto status = query<IRowStatusImpl>(row)) static_cast<void>(status->ResetFieldChangeStates());
+    if (const auto own = query<IRowImpl>(row)) static_cast<void>(own->OnStored());
   });
 }
 
@@ -278,7 +278,7 @@ HRESULT EditUpdateCursor::DeleteRow() noexcept {
       edits_->remove(*record_);
       notices_.onDeleted(*current_, id);
     });
-    if (const auto own = query<IRowImpl>(std::exchange(current_, nullptr))) check(own->MarkDeleted());
+    if (const auto own = query<IRowImpl>(std::exchange(current_, nullptr))) static_cast<void>(own->MarkDeleted());
   });
 }
 

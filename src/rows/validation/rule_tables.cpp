@@ -150,7 +150,7 @@ void storeRuleRows(const ValidatedClass& owner, IAttributeRule& rule) {
                  {c_fnAttributeRulesSubtype, place.subtype},
                  {c_fnAttributeRulesDomainName, ask(rule, &IAttributeRule::get_DomainName).str()}});
   change.commit();
-  check(rule.put_ID(id.lVal));
+  static_cast<void>(rule.put_ID(id.lVal));  // the rule is stored, even if this fails
 }
 
 void deleteRuleRows(const ValidatedClass& owner, std::span<const int32_t> ids) {
