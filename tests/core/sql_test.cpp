@@ -12,6 +12,7 @@
 #include "core/sql/sql_query.h"
 #include "core/sql/sql_values.h"
 #include "platform/answer.h"
+#include "support/failing_memory.h"
 
 namespace vorn {
 namespace {
@@ -246,6 +247,19 @@ TEST(SqlQueryTest, RejectsExcessiveNesting) {
     for (int i = 0; i < kDeep; ++i) clause += behind;
     EXPECT_FALSE(SqlQuery(clause).IsValid()) << testing::PrintToString(before) << testing::PrintToString(behind);
   }
+}
+
+TEST(SqlQueryTest, DoesNotTakeALackOfMemoryForAnInvalidClause) {
+  EXPECT_EQ(withFailingMemory(
+                [] {
+                  return guard([] {
+                    SqlQuery query(u"UPPER(A) = 'X' OR A > 'y' COLLATE ICUFOLDCASE");
+                    query.SetColumnTypes({{vornFieldTypeString}});
+                    if (!query.IsValid() || !query.EvaluateExpression({{u"x"}})) throw Failure(E_UNEXPECTED);
+                  });
+                },
+                Resource::DatabaseMemory),
+            S_OK);
 }
 
 TEST(SqlQueryTest, ReportsClausesThatItCannotEvaluate) {

@@ -311,8 +311,8 @@ TEST_F(JoinInMemory, ReturnsEveryFailureOfTheTables) {
 TEST_F(JoinInMemory, NeverLosesRowsWhenMemoryRunsOut) {
   const auto filter = where(u"Trees.Height > 5 OR Species.Note = 'x'", u"Trees.OBJECTID, Species.Note");
   const auto countRows = [&](int& count) {
-    const auto setUp = create<IRelQueryCursorImpl>(CLSID_RelQueryCursor);
-    if (!setUp) return E_OUTOFMEMORY;
+    Ref<IRelQueryCursorImpl> setUp;
+    RETURN_IF_FAILED(create(CLSID_RelQueryCursor, setUp));
     RETURN_IF_FAILED(setUp->Init(relationship.get(), nullptr, trees.get(), species.get(), VARIANT_TRUE, nullptr,
                                  nullptr, nullptr, VARIANT_TRUE, trees.get(), VARIANT_TRUE, 500));
     RETURN_IF_FAILED(setUp->PrepareFilter(filter.get()));
@@ -321,14 +321,16 @@ TEST_F(JoinInMemory, NeverLosesRowsWhenMemoryRunsOut) {
     for (Ref<IRow> row; (result = cursor->NextRow(row.out())) == S_OK;) ++count;
     return result;
   };
-  // Some callees report a lack of memory as E_FAIL.
-  EXPECT_EQ(withFailingMemory([&] {
-              int count = 0;
-              if (failed(countRows(count))) return E_OUTOFMEMORY;
-              return count == 5 ? S_OK : E_UNEXPECTED;
-            }),
-            S_OK)
-      << lastError();
+  for (const Resource resource : {Resource::Memory, Resource::DatabaseMemory})
+    EXPECT_EQ(withFailingMemory(
+                  [&] {
+                    int count = 0;
+                    RETURN_IF_FAILED(countRows(count));
+                    return count == 5 ? S_OK : E_UNEXPECTED;
+                  },
+                  resource),
+              S_OK)
+        << lastError();
 }
 
 // The indexes of the fields would be wrong.

@@ -26,7 +26,7 @@ void bindBytes(sqlite3_stmt* statement, int parameter, IByteBufferStream& stream
   const int bound = bytes.empty()
                         ? sqlite3_bind_zeroblob(statement, parameter, 0)
                         : sqlite3_bind_blob64(statement, parameter, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
-  if (bound != SQLITE_OK) throw Failure(error::DatabaseError);
+  if (!sqlSucceeded(bound)) throw Failure(error::DatabaseError);
 }
 
 void bindObject(sqlite3_stmt* statement, int parameter, IUnknown* object, vornFieldType type) {
@@ -68,7 +68,7 @@ void SqlQuery::prepare() {
     sqlite3* connection = nullptr;
     const int opened = sqlite3_open_v2(":memory:", &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     connection_.reset(connection);
-    if (opened != SQLITE_OK) throw Failure(error::DatabaseError);
+    if (!sqlSucceeded(opened)) throw Failure(error::DatabaseError);
     // Limit the string length: PRINTF, REPLACE and others can build huge strings from a short clause.
     sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, 16 << 20);
     check(registerSqlFunctions(connection));
@@ -91,7 +91,7 @@ void SqlQuery::prepare() {
   const int prepared = sqlite3_prepare16_v2(connection_.get(), sql.data(),
                                             static_cast<int>(sql.size() * sizeof(char16_t)), &statement, nullptr);
   statement_.reset(statement);
-  code_ = prepared == SQLITE_OK ? Valid : Invalid;
+  code_ = sqlSucceeded(prepared) ? Valid : Invalid;
 }
 
 bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
@@ -105,7 +105,7 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
   }
   const int result = sqlite3_step(statement_.get());
   sqlite3_reset(statement_.get());
-  if (result != SQLITE_ROW && result != SQLITE_DONE) throw Failure(error::InvalidSql);
+  if (!sqlSucceeded(result)) throw Failure(error::InvalidSql);
   return result == SQLITE_ROW;
 }
 

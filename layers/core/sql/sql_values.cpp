@@ -16,6 +16,12 @@
 
 namespace vorn {
 
+bool sqlSucceeded(int result) {
+  // Only a collation without memory interrupts statements.
+  if (result == SQLITE_NOMEM || result == SQLITE_INTERRUPT) throw std::bad_alloc();
+  return result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE;
+}
+
 const char* sqlColumnType(vornFieldType type) noexcept {
   switch (type) {
     case vornFieldTypeSmallInteger:
@@ -176,7 +182,7 @@ void bindSqlValue(sqlite3_stmt* statement, int parameter, const VARIANT& value, 
         throw Failure(DISP_E_TYPEMISMATCH);
     }
   };
-  if (bind() != SQLITE_OK) throw Failure(error::DatabaseError);
+  if (!sqlSucceeded(bind())) throw Failure(error::DatabaseError);
 }
 
 }  // namespace vorn

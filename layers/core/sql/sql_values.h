@@ -20,6 +20,10 @@ std::string sqlDate(double date, vornFieldType type = vornFieldTypeDate);
 // Parses a stored date. Returns nullopt if the string is not a date.
 std::optional<double> dateOfSql(std::string_view text);
 
+// Whether SQLite has succeeded, by its result code. Throws std::bad_alloc if it has run out of memory, so that this is
+// never mistaken for an invalid statement.
+bool sqlSucceeded(int result);
+
 // Binds a field value to a statement parameter. Throws for objects, which have no common representation.
 void bindSqlValue(sqlite3_stmt* statement, int parameter, const VARIANT& value, vornFieldType type);
 

@@ -141,7 +141,7 @@ bool Statement::finish(int result) {
   if (result == SQLITE_ROW) return true;
   sqlite3_reset(statement_);
   if (result == SQLITE_DONE) return false;
-  connection_->detectRollback();
+  connection_->detectRollback(result);
   connection_->throwError(result);
 }
 
@@ -300,7 +300,7 @@ Statement Connection::prepareNew(std::string_view sql) {
                                 &statement, &rest);
   } while (isIndexBeingWritten(result) && waitForTurn(nullptr, waits++));
   if (result != SQLITE_OK) {
-    detectRollback();  // preparing a statement on a virtual table runs SQL
+    detectRollback(result);  // preparing a statement on a virtual table runs SQL
     throwError(result);
   }
   Statement prepared(*this, statement);
@@ -371,7 +371,7 @@ std::optional<Connection::ContentMark> Connection::readContentMark() {
 
 void Connection::throwError(int result) const {
   if (result == SQLITE_CONSTRAINT_COMMITHOOK)
-    throw Failure(error::DatabaseError, u"The change was rolled back after an earlier failure.");
+    throw Failure(causeOfRollback(), u"The change was rolled back after an earlier failure.");
   const int code = isIndexBeingWritten(result) ? SQLITE_BUSY : causeOf(database_, result);
   if (code == SQLITE_NOMEM || foreign_.lacksMemory) throw std::bad_alloc();
   const std::string_view detail = sqlite3_errmsg(database_);
@@ -395,7 +395,7 @@ void Connection::throwError(int result) const {
 void Connection::execute(const char* sql) {
   const int result = sqlite3_exec(database_, sql, nullptr, nullptr, nullptr);
   if (result == SQLITE_OK) return;
-  detectRollback();
+  detectRollback(result);
   throwError(result);
 }
 
@@ -412,8 +412,9 @@ void Connection::makeTemporary() {
 }
 
 // Updates the state after an error, because some errors make SQLite roll back the whole transaction.
-void Connection::detectRollback() noexcept {
+void Connection::detectRollback(int cause) noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
+  wasMemoryShort_ |= causeOf(database_, cause) == SQLITE_NOMEM;
   if (state_ == State::Waiting) {
     try {
       lostBatches_.push_back(batch_);
@@ -437,9 +438,10 @@ void Connection::rollBack(Extent extent) noexcept {
   parkReaders();
   Sequences sequences;
   ignoreFailure([&] { sequences = readSequences(); });
-  const auto succeeds = [](Statement& statement) {
+  const auto succeeds = [this](Statement& statement) {
     const int result = sqlite3_step(statement.get());
     statement.reset();
+    wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
   if (extent == Extent::Transaction || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
@@ -534,6 +536,7 @@ bool Connection::startTransaction() {
   requireWritable();
   flush();
   parkReaders();
+  wasMemoryShort_ = false;
   execute("BEGIN IMMEDIATE");
   state_ = State::User;
   return true;
@@ -657,7 +660,10 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
   connection_.requireWritable(purpose);
   connection_.flush();
   connection_.parkReaders();
-  if (!nested_) connection_.setWaitsForDisk(purpose != Purpose::Provisional);
+  if (!nested_) {
+    connection_.wasMemoryShort_ = false;
+    connection_.setWaitsForDisk(purpose != Purpose::Provisional);
+  }
   connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
@@ -683,6 +689,8 @@ void Connection::Change::rollBack() noexcept {
 }
 
 void Connection::Change::commit() {
+  // SQLite may have rolled back the transaction already.
+  if (sqlite3_get_autocommit(connection_.database_)) connection_.throwError(SQLITE_CONSTRAINT_COMMITHOOK);
   if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
   if (nested_) connection_.run("RELEASE change");  // after a failure, the destructor rolls back
   close();

@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+#include <vorn/errors.h>
+
 #include "platform/failure.h"
 #include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
@@ -178,6 +180,8 @@ class Connection {
 
   bool inTransaction() const noexcept { return state_ == State::User || state_ == State::RolledBack; }
   bool wasRolledBack() const noexcept { return state_ == State::RolledBack; }
+  // Why SQLite has rolled back the transaction or the outermost Change.
+  HRESULT causeOfRollback() const noexcept { return wasMemoryShort_ ? E_OUTOFMEMORY : error::DatabaseError; }
   bool startTransaction();  // returns false and does nothing if a transaction or Change is open
   void commitTransaction();
   void abortTransaction();
@@ -350,7 +354,7 @@ class Connection {
   void commit();
   enum class Extent : uint8_t { Transaction, Change };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
-  void detectRollback() noexcept;
+  void detectRollback(int cause) noexcept;
   void finishRollback();
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
@@ -378,11 +382,12 @@ class Connection {
   std::optional<CommitMark> commitBeforeSnapshot_;
   // Prepared in advance, so that a rollback also works when memory has run out.
   Statement commitAll_, rollBackAll_, rollBackChange_, releaseChange_;
-  bool waitsForDisk_ = true;    // whether a commit does; false from a Provisional change until the next other write
-  bool isTemporary_ = false;    // whether nothing waits for the disk
-  bool isRollbackDue_ = false;  // set if a rollback has failed
-  int openChanges_ = 0;         // the number of open Change objects
-  int openOperations_ = 0;      // those of them that are edit operations
+  bool waitsForDisk_ = true;     // whether a commit does; false from a Provisional change until the next other write
+  bool isTemporary_ = false;     // whether nothing waits for the disk
+  bool isRollbackDue_ = false;   // set if a rollback has failed
+  bool wasMemoryShort_ = false;  // see causeOfRollback
+  int openChanges_ = 0;          // the number of open Change objects
+  int openOperations_ = 0;       // those of them that are edit operations
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows

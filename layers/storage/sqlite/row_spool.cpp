@@ -4,6 +4,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/sql/sql_values.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 
@@ -46,8 +47,7 @@ RowSpool::OwnStatement RowSpool::prepare(const std::string& sql) {
 }
 
 void RowSpool::require(int result) const {
-  if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
-  if (result == SQLITE_NOMEM) throw std::bad_alloc();
+  if (sqlSucceeded(result)) return;
   throw Failure(error::DatabaseError,
                 toUtf16(fmt::format("Rows could not be kept in a temporary file: {}.", sqlite3_errstr(result))));
 }

@@ -67,7 +67,7 @@ HRESULT WorkspaceEditSession::StopEditOperation() noexcept {
 
 void WorkspaceEditSession::requireNotRolledBack() {
   if (connection().wasRolledBack())
-    throw Failure(error::DatabaseError, u"The edit session was rolled back after an earlier failure.");
+    throw Failure(connection().causeOfRollback(), u"The edit session was rolled back after an earlier failure.");
 }
 
 void WorkspaceEditSession::recordForLastOperation() noexcept {
