@@ -13,6 +13,7 @@
 #include "platform/values/variant.h"
 #include "support/persisted.h"
 #include "support/stream_bytes.h"
+#include "support/stream_stubs.h"
 
 namespace vorn {
 namespace {
@@ -169,6 +170,33 @@ TEST(StoredRowsTest, BlobsAreKeptWithTheirRow) {
   EXPECT_EQ(bytesOf(valueOf(next(rows), 1)), "");
   EXPECT_EQ(bytesOf(valueOf(next(rows), 1)), "three");
   EXPECT_EQ(bytesOf(first), "one");  // recycling a row does not change a blob that the client holds
+}
+
+// A host's stream that reports bytes, but has no buffer.
+struct HollowStream final : Implements<HollowStream, StubsOfStream<IByteBufferStream>> {
+  static constexpr ClassInfo about{.name = u"HollowStream"};
+  HRESULT get_Size(uint32_t* size) noexcept override { return answer(size, 4); }
+  HRESULT Reserved15() noexcept override { return E_NOTIMPL; }
+  HRESULT SaveToFile(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT LoadFromFile(BSTR) noexcept override { return E_NOTIMPL; }
+  HRESULT PutBuffer(void*, uint32_t, int32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT ImportFromMemory(const void*, uint32_t) noexcept override { return E_NOTIMPL; }
+  HRESULT GetBuffer(void** data, uint32_t* size) noexcept override { return *data = nullptr, get_Size(size); }
+};
+
+TEST(StoredRowsTest, ABlobWithoutABufferIsRefused) {
+  const Variant hollow(make<HollowStream, IByteBufferStream>()), other(make<HollowStream, IByteBufferStream>());
+  EXPECT_FALSE(equalValues(hollow, other));
+  EXPECT_EQ(guard([&] { static_cast<void>(cloneObject(hollow.punkVal)); }), E_POINTER);
+
+  const Folder folder;
+  const auto things = newTable(newWorkspace(folder.file()), u"Things",
+                               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"V", vornFieldTypeBlob)}));
+  insert(things, {{}, blob("kept")});
+  const auto row = getRow(things, 1);
+  setValue(row, 1, hollow);
+  EXPECT_EQ(row->Store(), E_POINTER);
+  EXPECT_EQ(bytesOf(valueOf(getRow(things, 1), 1)), "kept");
 }
 
 TEST(StoredRowsTest, ShapesRoundTrip) {

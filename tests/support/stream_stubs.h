@@ -5,11 +5,13 @@
 
 namespace vorn {
 
-// An entry of an interface list. Its methods return E_NOTIMPL unless the class overrides them.
-struct StreamStubs {
-  using Interface = IStream;
+// An entry of an interface list, for IStream or an interface that extends it. The methods of IStream return E_NOTIMPL
+// unless the class overrides them.
+template <class I>
+struct StubsOfStream {
+  using Interface = I;
   template <class Self>
-  struct Body : Face<Self, IStream> {
+  struct Body : Face<Self, I> {
     HRESULT Write(const void*, uint32_t, uint32_t*) noexcept override { return E_NOTIMPL; }
     HRESULT Read(void*, uint32_t, uint32_t*) noexcept override { return E_NOTIMPL; }
     HRESULT Seek(int64_t, SeekFrom, uint64_t*) noexcept override { return E_NOTIMPL; }
@@ -23,5 +25,6 @@ struct StreamStubs {
     HRESULT Clone(IStream**) noexcept override { return E_NOTIMPL; }
   };
 };
+using StreamStubs = StubsOfStream<IStream>;
 
 }  // namespace vorn

@@ -28,12 +28,10 @@ Ref<IUnknown> cloneObject(IUnknown* object) {
   if (const auto cloneable = query<IClone>(object)) return ask(*cloneable, &IClone::Clone);
   const auto bytes = query<IByteBufferStream>(object);
   if (!bytes) return nullptr;
-  void* data = nullptr;
-  uint32_t size = 0;
+  const std::span<const char> data = ask(*bytes, &IByteBufferStream::GetBuffer);
   Ref<IByteBufferStream> stream;
-  check(bytes->GetBuffer(&data, &size));
   check(create(CLSID_MemoryStream, stream));
-  check(stream->ImportFromMemory(data, size));
+  check(stream->ImportFromMemory(data.data(), static_cast<uint32_t>(data.size())));
   return stream;
 }
 

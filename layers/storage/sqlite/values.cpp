@@ -111,10 +111,8 @@ void readBytes(sqlite3_value* value, VARIANT& slot) {
 }
 
 void bindCopyOfBytes(Statement& statement, int index, IByteBufferStream& stream, std::string& memory) {
-  void* data = nullptr;
-  uint32_t size = 0;
-  check(stream.GetBuffer(&data, &size));
-  memory.assign(static_cast<const char*>(data), size);
+  const std::span<const char> bytes = ask(stream, &IByteBufferStream::GetBuffer);
+  memory.assign(bytes.begin(), bytes.end());
   statement.bindBlob(index, memory.data(), memory.size());
 }
 
