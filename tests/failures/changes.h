@@ -1,6 +1,6 @@
 // Calls that change a file, and what must hold when one of them runs out of memory or disk space on its way:
 //
-// - The call fails, and the file and the open workspace hold the old state.
+// - The call fails, and the file and the open workspace hold the old state. A lack of memory is reported as such.
 // - Or it succeeds, and its result is complete.
 // - The next call works.
 //
