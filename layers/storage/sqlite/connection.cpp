@@ -562,7 +562,7 @@ void Connection::commitTransaction() {
   if (state_ == State::User) publishSchema([&] { abortTransaction(); });
   if (std::exchange(state_, State::Idle) == State::RolledBack) {
     rollBack();
-    throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure.");
+    throw Failure(causeOfRollback(), u"The transaction was rolled back after an earlier failure.");
   }
   commit();
 }
