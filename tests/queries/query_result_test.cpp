@@ -33,6 +33,7 @@ TEST_F(QueryResults, FiltersNarrowTheQuery) {
       {limited, where(u"Towns.OID = 4", u"Town"), "-,Oak,-"},
       {limited, lying(vornSpatialRelIntersects, boxAround(0, 7)), "2,Elm,shape"},
       {limited, among({1, 3}), "3,Fir,shape"},
+      {limited, among({1, 2, 3}, u"Town < 'G' AND Towns.OID > 1"), "3,Fir,shape;2,Elm,shape"},
   };
   for (const auto& [texts, filter, rows] : cases) {
     const auto table = openQuery(texts);

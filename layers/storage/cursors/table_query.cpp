@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
@@ -12,6 +14,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
+#include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
@@ -24,6 +27,8 @@ namespace {
 
 enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset, kText, kNumbers };
 constexpr char kTestPointer[] = "vorn_passes";
+// Fetching this many rows takes no longer than a search of the spatial index, which may find millions.
+constexpr int64_t kFewIds = 100;
 
 void passes(sqlite3_context* context, int, sqlite3_value** values) {
   auto* test = static_cast<ISpatialTest*>(sqlite3_value_pointer(values[0], kTestPointer));
@@ -133,11 +138,17 @@ std::string TableQuery::objectId() const {
 }
 
 // Replaces the names of a result's fields by their SQL. Other names may still be columns of the query's tables.
-std::string TableQuery::print(const SqlClause& clause) const {
-  if (!result_) return toUtf8(clause.print());
-  return toUtf8(clause.print([&](size_t name) {
-    const int field = result_->resolve(clause.columns()[name]);
-    return field < 0 ? std::u16string() : toUtf16(column(*result_, field));
+// Qualifies the names of a table's rowid, because SQLite recognizes them alone only if there is no other table.
+std::string TableQuery::print(const TableSchema& table, const SqlClause& clause) const {
+  return toUtf8(clause.print([&](size_t column) {
+    const std::u16string& name = clause.columns()[column];
+    if (result_) {
+      const int field = result_->resolve(name);
+      return field < 0 ? std::u16string() : toUtf16(this->column(*result_, field));
+    }
+    const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
+    const bool isRowId = std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName) && table.find(name) < 0;
+    return isRowId ? toUtf16(objectId()) : std::u16string();
   }));
 }
 
@@ -146,8 +157,11 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   check(filter->get_WhereClause(clause.out()));
   const bool hasClause = !isBlankClause(clause.view());
   readIds(filter);
-  if (hasClause && !readComparison(table, clause.view())) addCondition(print(SqlClause(clause.view())));
+  const size_t before = rest_.size();
+  if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, SqlClause(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
+  if (idSet_) addIds(rest_.size() > before);
+  if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
   if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
@@ -237,13 +251,31 @@ void TableQuery::readIds(IQueryFilter* filter) {
   Ref<IFIDSet> set;
   if (holder) check(holder->get_FIDSet(set.out()));
   if (!set) return;
-  ids_ = selections::readIds(*set);
-  hasOneId_ = ids_.size() == 1;  // finding one row through a list takes several times as long
-  addCondition(hasOneId_ ? fmt::format("{} = ?{}", objectId(), int{kIds})
-                         : fmt::format("{} IN (SELECT vorn$id FROM vorn_ids(?{}))", objectId(), int{kIds}));
+  int64_t first = 0, second = 0;
+  const Ref<IEnumIDs> ids = ask(*set, &IFIDSet::get_IDs);
+  hasOneId_ = fetched(ids->Next(&first)) && !fetched(ids->Next(&second));
+  if (hasOneId_) {  // finding one row through a set takes several times as long
+    ids_ = {first};
+    addCondition(fmt::format("{} = ?{}", objectId(), int{kIds}));
+    return;
+  }
+  // The set may change while the rows are read.
+  idSet_ = cloneOf(set);
+  if (!idSet_) idSet_ = selections::idSetOf(selections::readIds(*set));
 }
 
-// The spatial index preselects the candidates, unless the filter asks to search by its where clause first.
+// Adds the condition that a row is in the filter's id set. If the filter has other conditions by which SQLite can find
+// rows, it either tests these rows against the set or steps through the ids, whichever takes less time. Both happen in
+// a subquery, so that the order of the rows does not depend on this choice.
+void TableQuery::addIds(bool hasConditions) {
+  const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(ask(*idSet_, &IFIDSet::Count), 1)));
+  const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
+  if (!hasConditions) return addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
+  rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id, table_, ids, rest_);
+}
+
+// The spatial index preselects the candidates, unless the filter names only a few ids or asks to search by its where
+// clause first.
 void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause) {
   spatialTest_ = spatialTestOf(filter, table.reference.get());
   if (!spatialTest_) return;
@@ -255,13 +287,13 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   bounds_ = widenedForIndex(bounds_);
   const int32_t classId = result_ ? result_->shapeClassId : table.id;
-  if (isBounded && classId >= 0 && !(hasClause && order == vornSearchOrderAttribute))
+  const bool hasFewIds = hasOneId_ || (idSet_ && ask(*idSet_, &IFIDSet::Count) <= kFewIds);
+  if (isBounded && classId >= 0 && !hasFewIds && !(hasClause && order == vornSearchOrderAttribute))
     addCondition(
         fmt::format("{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
                     "AND vorn$y0 <= ?{})",
                     result_ ? result_->shapeRowId : objectId(), spatialIndexName(classId), int{kXMin}, int{kXMax},
                     int{kYMin}, int{kYMax}));
-  addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.
@@ -293,7 +325,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     distinct_ = isDistinctPrefix(clause.view());
   }
   check(definition->get_PostfixClause(clause.out()));
-  if (!isBlankClause(clause.view())) rest_ += ' ' + print(postfixClause(clause.view()));
+  if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(clause.view()));
   if (const auto more = query<IQueryFilterDefinition3>(definition)) {
     check(more->GetOffsetAndLimit(&offset_, &limit_));
     offset_ = std::max(offset_, 0);
@@ -318,7 +350,10 @@ std::string TableQuery::count() const {
 void TableQuery::bind(Statement& statement) const {
   // Binding a parameter that the statement does not use has no effect.
   idList_ = ids_;
-  hasOneId_ ? statement.bind(kIds, ids_.front()) : bindIds(statement, kIds, idList_);
+  if (hasOneId_)
+    statement.bind(kIds, ids_.front());
+  else
+    idSet_ ? bindIds(statement, kIds, *idSet_) : bindIds(statement, kIds, idList_);
   statement.bind(kXMin, bounds_.XMin);
   statement.bind(kXMax, bounds_.XMax);
   statement.bind(kYMin, bounds_.YMin);

@@ -60,6 +60,7 @@ class TableQuery {
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(IQueryFilter* filter);
+  void addIds(bool hasConditions);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
@@ -69,7 +70,7 @@ class TableQuery {
   int requireField(const TableSchema& table, const std::u16string& name) const;
   std::string column(const TableSchema& table, int field) const;
   std::string objectId() const;
-  std::string print(const SqlClause& clause) const;
+  std::string print(const TableSchema& table, const SqlClause& clause) const;
 
   const QuerySchema* result_ = nullptr;  // null for a stored table
   std::vector<int> fields_;
@@ -79,6 +80,7 @@ class TableQuery {
   std::string fieldColumns_;
   std::string rest_;  // the SQL after the table name
   std::vector<int64_t> ids_;
+  Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
   bool hasOneId_ = false;  // the filter has a set of one id, which is bound as a number
   mutable IdList idList_;  // the view of ids_ that a running statement reads
   Ref<ISpatialTest> spatialTest_;

@@ -2,20 +2,29 @@
 
 #include <new>
 
+#include <vorn/ref.h>
+
+#include "platform/failure.h"
+
 namespace vorn::storage {
 namespace {
 
-constexpr char kPointerType[] = "vorn_ids";
-enum Column { kId, kList };  // the list is the function's argument
+constexpr char kListPointer[] = "vorn_ids", kSetPointer[] = "vorn_id_set";
+enum Column { kId, kSource, kSize };  // the last two are the function's arguments
+enum Plan { kNothing, kList, kWholeSet, kLookup };
 
 struct Cursor : sqlite3_vtab_cursor {
   IdList ids;
   size_t at = 0;
+  // For a set, `ids` is empty or refers to `id`.
+  Ref<IEnumIDs> following;
+  int64_t id = 0;
 };
 Cursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<Cursor*>(cursor); }
 
 int connect(sqlite3* database, void*, int, const char* const*, sqlite3_vtab** table, char**) {
-  if (const int result = sqlite3_declare_vtab(database, "CREATE TABLE x(vorn$id INTEGER, list HIDDEN)")) return result;
+  constexpr char kColumns[] = "CREATE TABLE x(vorn$id INTEGER, vorn$source HIDDEN, vorn$size HIDDEN)";
+  if (const int result = sqlite3_declare_vtab(database, kColumns)) return result;
   if (const int result = sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY)) return result;
   *table = new (std::nothrow) sqlite3_vtab{};
   return *table ? SQLITE_OK : SQLITE_NOMEM;
@@ -26,15 +35,32 @@ int disconnect(sqlite3_vtab* table) {
 }
 
 int plan(sqlite3_vtab*, sqlite3_index_info* info) {
+  int id = -1, source = -1, size = -1;
   for (int i = 0; i < info->nConstraint; ++i) {
     const auto& constraint = info->aConstraint[i];
-    if (constraint.iColumn != kList || constraint.op != SQLITE_INDEX_CONSTRAINT_EQ) continue;
-    if (!constraint.usable) return SQLITE_CONSTRAINT;
-    info->aConstraintUsage[i] = {.argvIndex = 1, .omit = 1};
-    info->idxNum = 1;
+    if (constraint.op != SQLITE_INDEX_CONSTRAINT_EQ || constraint.iColumn < kId) continue;
+    if (constraint.iColumn != kId && !constraint.usable) return SQLITE_CONSTRAINT;
+    if (constraint.usable) (constraint.iColumn == kId ? id : constraint.iColumn == kSource ? source : size) = i;
   }
   info->estimatedCost = 100;
   info->estimatedRows = 100;
+  if (source < 0) return SQLITE_OK;
+  info->aConstraintUsage[source] = {.argvIndex = 1, .omit = 1};
+  info->idxNum = kList;
+  if (size < 0) return SQLITE_OK;
+  info->aConstraintUsage[size] = {.argvIndex = 2, .omit = 1};
+  if (id >= 0) {
+    info->aConstraintUsage[id] = {.argvIndex = 3, .omit = 0};  // SQLite compares again, since a value may be no integer
+    info->idxNum = kLookup;
+    info->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
+    info->estimatedCost = info->estimatedRows = 1;
+    return SQLITE_OK;
+  }
+  info->idxNum = kWholeSet;
+  if (sqlite3_value* count = nullptr; sqlite3_vtab_rhs_value(info, size, &count) == SQLITE_OK)
+    info->estimatedRows = sqlite3_value_int64(count);
+  // Fetching the row of an id takes several times as long as moving to the next row of a table.
+  info->estimatedCost = 4.0 * static_cast<double>(info->estimatedRows);
   return SQLITE_OK;
 }
 
@@ -46,16 +72,40 @@ int close(sqlite3_vtab_cursor* cursor) {
   delete &of(cursor);
   return SQLITE_OK;
 }
-int start(sqlite3_vtab_cursor* cursor, int hasList, const char*, int, sqlite3_value** arguments) {
-  // A client's SQL can call the function but cannot bind a pointer, so it gets an empty list.
-  const void* list = hasList ? sqlite3_value_pointer(arguments[0], kPointerType) : nullptr;
-  of(cursor).ids = list ? *static_cast<const IdList*>(list) : IdList();
-  of(cursor).at = 0;
-  return SQLITE_OK;
+
+int showId(Cursor& cursor, HRESULT result, bool isFound) {
+  cursor.ids = isFound ? IdList(&cursor.id, 1) : IdList();
+  cursor.at = 0;
+  return succeeded(result) ? SQLITE_OK : result == E_OUTOFMEMORY ? SQLITE_NOMEM : SQLITE_MISMATCH;
 }
 int next(sqlite3_vtab_cursor* cursor) {
-  ++of(cursor).at;
-  return SQLITE_OK;
+  Cursor& ids = of(cursor);
+  if (!ids.following) return ++ids.at, SQLITE_OK;
+  const HRESULT result = ids.following->Next(&ids.id);
+  return showId(ids, result, result == S_OK);
+}
+int start(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** arguments) {
+  // A client's SQL can call the function but cannot bind a pointer, so it gets no ids.
+  Cursor& ids = of(cursor);
+  ids.ids = {};
+  ids.at = 0;
+  ids.following = nullptr;
+  if (plan == kNothing) return SQLITE_OK;
+  if (plan == kList) {
+    const void* list = sqlite3_value_pointer(arguments[0], kListPointer);
+    if (list) ids.ids = *static_cast<const IdList*>(list);
+    return SQLITE_OK;
+  }
+  auto* const set = static_cast<IFIDSet*>(sqlite3_value_pointer(arguments[0], kSetPointer));
+  if (!set) return SQLITE_OK;
+  if (plan == kLookup) {
+    ids.id = sqlite3_value_int64(arguments[2]);
+    VARIANT_BOOL isFound = VARIANT_FALSE;
+    const HRESULT result = set->Find(ids.id, &isFound);
+    return showId(ids, result, isFound != VARIANT_FALSE);
+  }
+  const HRESULT result = set->get_IDs(ids.following.out());
+  return ids.following ? next(cursor) : showId(ids, result, false);
 }
 int atEnd(sqlite3_vtab_cursor* cursor) { return of(cursor).at >= of(cursor).ids.size(); }
 int column(sqlite3_vtab_cursor* cursor, sqlite3_context* context, int column) {
@@ -81,8 +131,9 @@ constexpr sqlite3_module kModule{.xConnect = connect,
 }  // namespace
 
 void bindIds(Statement& statement, int parameter, const IdList& ids) {
-  statement.bindPointer(parameter, const_cast<IdList*>(&ids), kPointerType);
+  statement.bindPointer(parameter, const_cast<IdList*>(&ids), kListPointer);
 }
+void bindIds(Statement& statement, int parameter, IFIDSet& ids) { statement.bindPointer(parameter, &ids, kSetPointer); }
 
 void registerIdLists(sqlite3* database) {
   if (sqlite3_create_module_v2(database, "vorn_ids", &kModule, nullptr, nullptr)) throw std::bad_alloc();

@@ -1,10 +1,19 @@
-// Passes a list of rowids to a statement. `SELECT vorn$id FROM vorn_ids(?)` yields them in the order of the list.
+// Passes rowids to a statement, as a list or as a set.
+//
+//   vorn_ids(?)         yields the ids of a list, in its order
+//   vorn_ids(?, 4096)   yields the ids of a set, in ascending order. It can also look up a single id, so in a join with
+//                       a table, SQLite decides which of the two to step through. The number is the approximate size of
+//                       the set, by which it decides.
+//
+// The only visible column is vorn$id.
 #pragma once
 
 #include <sqlite3.h>
 
 #include <cstdint>
 #include <span>
+
+#include <vorn/id_sets.h>
 
 #include "storage/sqlite/connection.h"
 
@@ -14,6 +23,8 @@ using IdList = std::span<const int64_t>;
 
 // Copies neither the span nor its elements. Both must stay valid until the statement is reset.
 void bindIds(Statement& statement, int parameter, const IdList& ids);
+// The set must neither change nor be released until the statement is reset.
+void bindIds(Statement& statement, int parameter, IFIDSet& ids);
 
 // Registers the table-valued function vorn_ids.
 void registerIdLists(sqlite3* database);
