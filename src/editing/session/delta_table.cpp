@@ -18,6 +18,8 @@ namespace vorn {
 namespace {
 
 constexpr int32_t kOwnFields = 3;
+// The records of a larger set are found by reading all records, because most of its ids have none.
+constexpr int64_t kMostSearched = 1000;
 
 // The resource under which delta tables are locked, by the class ids of their edited tables.
 constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
@@ -287,9 +289,15 @@ int64_t DeltaTable::count(IQueryFilter* filter) const {
 IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
   requireOpen();
   IdSet ids;
-  const auto cursor =
-      search(newFilter(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()), condition, among).get());
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ids.add(ask(*row, &IRow::get_OID));
+  const bool readsAll = among && ask(*among, &IFIDSet::Count) > kMostSearched;
+  const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
+  const auto cursor = search(newFilter(field, condition, readsAll ? nullptr : among).get());
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
+    const int64_t id = ask(*row, &IRow::get_OID);
+    VARIANT_BOOL isAmong = VARIANT_TRUE;
+    if (readsAll) check(among->Find(id, &isAmong));
+    if (isAmong) ids.add(id);
+  }
   return ids;
 }
 

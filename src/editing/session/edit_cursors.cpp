@@ -181,7 +181,10 @@ void EditUpdateCursor::open() {
     edits_->copyStoredRows(untouched.stored.get(), untouched.skipped.combined(vornSetUnion, returned_));
   }
   const DeltaTable& delta = edits_->delta();
-  records_ = delta.search(delta.filterFor(filter_.get(), kIsShownRecord).get());
+  const Ref<IQueryFilter> shown = delta.filterFor(filter_.get(), kIsShownRecord);
+  if (const Ref<IFIDSet> wanted = selections::idSetOfFilter(*shown))
+    check(queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(delta.findIds({}, wanted.get())).get()));
+  records_ = delta.search(shown.get());
   removals_ = edits_->removals();
 }
 

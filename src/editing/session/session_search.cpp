@@ -108,6 +108,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   recorded = edits.delta().findIds(onlyInserts ? kIsNewRecord : u"", wanted.get());
   if (!recorded.count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, *this);
+  if (wanted) check(ids->putref_FIDSet(fidSetOf(recorded).get()));
   if (which != vornEditSearchUntouched)
     records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
   if (readsStored) excludeRecorded(edits.table(), wanted.get());
