@@ -4,9 +4,12 @@
 
 #include <algorithm>
 
+#include <vorn/geometry.h>
+#include <vorn/query.h>
 #include <vorn/virtual_tables.h>
 
 #include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
@@ -47,6 +50,15 @@ std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t
       return {insertWhere(fmt::format("SelectionID IN ({}, {}) GROUP BY ObjectID", first, second)),
               removeAll(fmt::format("{} AND ObjectID IN ({})", idsOf(first), idsOf(second)))};
   }
+}
+
+// Whether the database finds the rows of the search through the table's spatial index.
+bool usesSpatialIndex(IQueryFilter& filter) {
+  const auto spatial = query<ISpatialFilter>(&filter);
+  if (!spatial || !ask(*spatial, &ISpatialFilter::get_Geometry)) return false;
+  const vornSpatialRelEnum relation = ask(*spatial, &ISpatialFilter::get_SpatialRel);
+  return relation != vornSpatialRelUndefined && relation != vornSpatialRelRelation &&
+         ask(*spatial, &ISpatialFilter::get_SearchOrder) == vornSearchOrderSpatial;
 }
 
 }  // namespace
@@ -170,8 +182,16 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
                        sameObject(workspaceOfTable(target_.get()).get(), workspace().get()) && exists();
   if (!canJoin) return searchIds(request, *idSetOf(readAll()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
-  check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField, kSelectionIdField,
-                                        id_, condition));
+  if (usesSpatialIndex(*request.filter)) {
+    // The plus sign makes the database look up each row that the spatial index finds. It would otherwise read all
+    // stored ids first.
+    const std::u16string id = sqlName(ask(*target_, &ITable::get_OIDFieldName).view());
+    condition =
+        toUtf16(fmt::format("({}, +{}) IN (SELECT SelectionID, ObjectID FROM SelectedObjects)", id_, toUtf8(id)));
+  } else {
+    check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField,
+                                          kSelectionIdField, id_, condition));
+  }
   return searchConditions(request, {condition}, shared_from_this());
 }
 
